@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+
+namespace resip {
+
+/// Wall time is for stamps alone and counts from 1601-01-01 UTC. Waits, expiries and retries use
+/// the monotonic clock, which no change of the system's time moves.
+namespace Clock {
+
+inline constexpr std::uint64_t kUnixEpochMs = 11'644'473'600'000;
+
+std::uint64_t wallMicros();
+std::uint64_t wallMs();
+std::uint64_t monoMicros();
+std::uint64_t monoMs();
+
+}  // namespace Clock
+}  // namespace resip
