@@ -8,7 +8,10 @@ set_target_properties(orvane PROPERTIES
     VERSION ${PROJECT_VERSION}
     SOVERSION ${PROJECT_VERSION_MAJOR}
     LINK_DEPENDS ${CMAKE_SOURCE_DIR}/packaging/exports.map)
-target_link_libraries(orvane PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${ROOMS}>")
+# Whole archives: static initialisers and exported classes count though nothing here calls them.
+list(JOIN ROOMS "," rooms)
+set_property(TARGET orvane PROPERTY LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${rooms}")
+target_link_libraries(orvane PRIVATE ${ROOMS})
 target_link_options(orvane PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/packaging/exports.map
                                    -Wl,--exclude-libs,ALL)
 target_include_directories(orvane PUBLIC $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>

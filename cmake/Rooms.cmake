@@ -9,6 +9,7 @@ function(room name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp
                                                 ${CMAKE_SOURCE_DIR}/src/${name}/*.h)
     add_library(${name} STATIC ${sources})
+    set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
 
     set(door ${CMAKE_BINARY_DIR}/rooms/${name})
     file(MAKE_DIRECTORY ${door})
