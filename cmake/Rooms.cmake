@@ -8,7 +8,7 @@ function(room name)
     cmake_parse_arguments(ROOM "" "" "KNOWS;USES" ${ARGN})
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${name}/*.cpp
                                                 ${CMAKE_SOURCE_DIR}/src/${name}/*.h)
-    add_library(${name} STATIC ${sources})
+    add_library(${name} STATIC ${CMAKE_SOURCE_DIR}/src/Precompiled.h ${sources})
     set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
 
     set(door ${CMAKE_BINARY_DIR}/rooms/${name})
