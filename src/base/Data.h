@@ -7,6 +7,7 @@
 #include <iosfwd>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace resip {
 
@@ -23,8 +24,8 @@ public:
     Data(std::string_view bytes) : mBytes(bytes) {}
     explicit Data(char c) : mBytes(1, c) {}
     template <std::integral T>
-        requires(!std::same_as<T, char> && !std::same_as<T, bool>)
-    explicit Data(T number) : mBytes(std::to_string(number)) {}
+    requires(!std::same_as<T, char> && !std::same_as<T, bool>) explicit Data(T number)
+        : mBytes(std::to_string(number)) {}
 
     const char* c_str() const noexcept { return mBytes.c_str(); }
     const char* data() const noexcept { return mBytes.data(); }
@@ -41,13 +42,21 @@ public:
 
     void clear() noexcept { mBytes.clear(); }
     void reserve(size_type bytes) { mBytes.reserve(bytes); }
-    Data& append(const char* bytes, size_type length);
-    Data& operator+=(std::string_view text);
-    Data& operator+=(char c);
+    Data& append(const char* bytes, size_type length) { return *this += {bytes, length}; }
+    Data& operator+=(std::string_view text) {
+        mBytes.append(text);
+        return *this;
+    }
+    Data& operator+=(char c) {
+        mBytes += c;
+        return *this;
+    }
 
     /// The part from `position` on, at most `length` bytes. A position behind the end gives "".
     Data substr(size_type position, size_type length = npos) const;
-    size_type find(std::string_view text, size_type from = 0) const noexcept;
+    size_type find(std::string_view text, size_type from = 0) const noexcept {
+        return mBytes.find(text, from);
+    }
     /// Replaces every `match`; gives back how many there were.
     int replace(std::string_view match, std::string_view by);
     bool startsWith(std::string_view text) const noexcept { return mBytes.starts_with(text); }
@@ -72,19 +81,35 @@ public:
     Data md5() const;             ///< the 16 bytes of the digest
     Data md5Hex() const;
 
-    friend bool operator==(const Data& a, const Data& b) noexcept { return a.mBytes == b.mBytes; }
-    friend bool operator==(const Data& a, std::string_view b) noexcept { return a.mBytes == b; }
-    friend bool operator==(const Data& a, const char* b) noexcept { return a.mBytes == b; }
-    friend std::strong_ordering operator<=>(const Data& a, const Data& b) noexcept {
-        return a.mBytes.compare(b.mBytes) <=> 0;
+    /// With a Data or any other text: none is copied.
+    template <std::convertible_to<std::string_view> Text>
+    friend bool operator==(const Data& a, const Text& b) noexcept {
+        return std::string_view(a) == std::string_view(b);
+    }
+    template <std::convertible_to<std::string_view> Text>
+    friend std::strong_ordering operator<=>(const Data& a, const Text& b) noexcept {
+        return std::string_view(a).compare(b) <=> 0;
+    }
+
+    template <std::convertible_to<std::string_view> Text>
+    friend Data operator+(const Data& a, const Text& b) {
+        return joined(a, b);
+    }
+    template <std::convertible_to<std::string_view> Text>
+    friend Data operator+(Data&& a, const Text& b) {
+        return std::move(a += b);
+    }
+    template <std::convertible_to<std::string_view> Text>
+    requires(!std::same_as<Text, Data>) friend Data operator+(const Text& a, const Data& b) {
+        return joined(a, b);
     }
 
 private:
+    static Data joined(std::string_view a, std::string_view b);
+
     std::string mBytes;
 };
 
-Data operator+(const Data& a, std::string_view b);
-Data operator+(const char* a, const Data& b);
 std::ostream& operator<<(std::ostream& out, const Data& data);
 
 }  // namespace resip
