@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 namespace orv {
 
@@ -38,11 +39,12 @@ public:
         append(bytes.data(), bytes.data() + bytes.size());
     }
     string(const string& other) : string(other.m_begin, other.size()) {}
-    string(string&& other) noexcept : string() { swap(other); }
-    ~string();
+    string(string&& other) noexcept { take(other); }
+    ~string() { releaseBlock(); }
 
     string& operator=(string other) noexcept {
-        swap(other);
+        releaseBlock();
+        take(other);
         return *this;
     }
 
@@ -66,7 +68,11 @@ public:
         return *this;
     }
 
-    void reserve(std::size_t length);
+    void reserve(std::size_t length) {
+        if (length >= static_cast<std::size_t>(m_capacityEnd - m_begin)) {
+            moveToBlock(length, nullptr, 0);
+        }
+    }
     /// New bytes are zero.
     void resize(std::size_t length);
 
@@ -93,7 +99,11 @@ public:
     /// At most `length` bytes from `position` on; "" behind the end.
     string substr(std::size_t position, std::size_t length = npos) const;
 
-    void swap(string& other) noexcept;
+    void swap(string& other) noexcept {
+        string old = std::move(*this);
+        take(other);
+        other.take(old);
+    }
 
     /// Bytes compare as signed values: whatever is not ASCII comes first.
     bool operator<(const string& other) const noexcept {
@@ -103,19 +113,36 @@ public:
 
 private:
     void becomeEmpty() noexcept {
-        m_begin = m_end = m_buffer;
-        m_capacityEnd = m_buffer + c_nbuffer;
+        useBuffer(0);
         *m_end = 0;
+    }
+    void useBuffer(std::size_t length) noexcept {
+        m_begin = m_buffer;
+        m_end = m_buffer + length;
+        m_capacityEnd = m_buffer + c_nbuffer;
+    }
+    /// Leaves `other` empty. This string must not own a block.
+    void take(string& other) noexcept {
+        if (other.m_begin == other.m_buffer) {
+            std::copy_n(other.m_buffer, c_nbuffer, m_buffer);
+            useBuffer(other.size());
+        } else {
+            m_begin = other.m_begin;
+            m_end = other.m_end;
+            m_capacityEnd = other.m_capacityEnd;
+        }
+        other.becomeEmpty();
+    }
+    void releaseBlock() noexcept {
+        if (m_begin != m_buffer) allocator::static_deallocate(m_begin, m_capacityEnd - m_begin);
     }
     void growAndAppend(const char* bytes, std::size_t count);
     void moveToBlock(std::size_t length, const char* tail, std::size_t count);
-    void releaseBlock() noexcept;
-    void pointAtOwnBuffer() noexcept;
 
     char* m_begin;
     char* m_end;          ///< the terminator
     char* m_capacityEnd;  ///< behind the last byte of the buffer or of the block
-    char m_buffer[c_nbuffer];
+    char m_buffer[c_nbuffer] = {};
 };
 
 /// Whatever a std::string_view can look at: literals, std::string, std::string_view.

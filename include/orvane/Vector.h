@@ -26,9 +26,9 @@ public:
     using const_iterator = const T*;
 
     vector() noexcept = default;
-    vector(std::initializer_list<T> values) { copy(values.begin(), values.end()); }
-    vector(const vector& other) { copy(other.begin(), other.end()); }
-    vector(vector&& other) noexcept { swap(other); }
+    vector(std::initializer_list<T> values) : vector() { copy(values.begin(), values.end()); }
+    vector(const vector& other) : vector() { copy(other.begin(), other.end()); }
+    vector(vector&& other) noexcept : vector() { swap(other); }
     ~vector() {
         clear();
         Allocator::static_deallocate(m_begin, capacity() * sizeof(T));

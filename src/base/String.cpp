@@ -29,16 +29,6 @@ std::optional<wchar_t> readUtf8(const char*& at) {
 
 }  // namespace
 
-string::~string() {
-    releaseBlock();
-}
-
-void string::reserve(std::size_t length) {
-    if (length >= static_cast<std::size_t>(m_capacityEnd - m_begin)) {
-        moveToBlock(length, nullptr, 0);
-    }
-}
-
 void string::growAndAppend(const char* bytes, std::size_t count) {
     const std::size_t needed = size() + count + 1;
     moveToBlock(std::min<std::size_t>(needed * 3 / 2, npos - 1), bytes, count);
@@ -56,24 +46,6 @@ string string::substr(std::size_t position, std::size_t length) const {
     return all.substr(std::min(position, all.size()), length);
 }
 
-void string::swap(string& other) noexcept {
-    if (this == &other) return;
-    const bool inlineHere = m_begin == m_buffer;
-    const bool inlineThere = other.m_begin == other.m_buffer;
-    std::swap(m_begin, other.m_begin);
-    std::swap(m_end, other.m_end);
-    std::swap(m_capacityEnd, other.m_capacityEnd);
-    std::swap(m_buffer, other.m_buffer);
-    if (inlineThere) pointAtOwnBuffer();
-    if (inlineHere) other.pointAtOwnBuffer();
-}
-
-void string::pointAtOwnBuffer() noexcept {
-    m_end = m_buffer + size();
-    m_begin = m_buffer;
-    m_capacityEnd = m_buffer + c_nbuffer;
-}
-
 /// The old block goes last: `tail` may lie in it.
 void string::moveToBlock(std::size_t length, const char* tail, std::size_t count) {
     if (length >= npos || size() + count > length) throw std::length_error("orv::string");
@@ -85,10 +57,6 @@ void string::moveToBlock(std::size_t length, const char* tail, std::size_t count
     m_begin = block;
     m_end = end;
     m_capacityEnd = block + length + 1;
-}
-
-void string::releaseBlock() noexcept {
-    if (m_begin != m_buffer) allocator::static_deallocate(m_begin, m_capacityEnd - m_begin);
 }
 
 string::operator std::wstring() const {

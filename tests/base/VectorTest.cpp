@@ -74,6 +74,8 @@ TEST(Vector, SurvivesAFailedCopy) {
         Fragile::copiesLeft = 100;
         orv::vector<Fragile> v;
         for (int i = 0; i < 3; ++i) v.push_back(value);  // fills the block of 3
+        Fragile::copiesLeft = std::min(copies, 2);
+        EXPECT_THROW(orv::vector<Fragile>{v}, std::runtime_error);
         Fragile::copiesLeft = copies;
         if (copies < 4) {
             EXPECT_THROW(v.push_back(value), std::runtime_error);
