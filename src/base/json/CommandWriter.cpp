@@ -1,0 +1,3 @@
+#include "CommandWriter.h"
+
+template class rapidjson::Writer<Orvane::Json::TextOutput>;

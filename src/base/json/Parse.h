@@ -1,0 +1,17 @@
+#pragma once
+
+#include <rapidjson/fwd.h>
+
+#include <string_view>
+
+namespace Orvane::Json {
+
+/// Reads one JSON document from outside. False leaves `document` null; its GetParseError() then
+/// names the reason. Whatever this accepts is safe to walk and to copy recursively.
+bool parse(std::string_view text, rapidjson::Document& document);
+
+/// Cuts `text` before the bracket that opens level 513, which leaves no complete document. For
+/// parsers whose results are copied, written or read level by level on the stack.
+std::string_view withinNestingLimit(std::string_view text);
+
+}  // namespace Orvane::Json

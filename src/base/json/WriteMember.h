@@ -1,0 +1,51 @@
+#pragma once
+
+#include <orvane/String.h>
+
+#include <cmath>
+#include <cstring>
+#include <string_view>
+#include <type_traits>
+
+#include "CommandWriter.h"
+
+namespace Orvane::Json {
+
+/// Writes numbers, texts, enumerations as their signed number, and lists of all these. A char array
+/// is a text that ends at its first zero byte or fills it. A record specialises this: an object
+/// with one WriteMember per field.
+template <class T>
+void Write(CommandWriter& writer, const T& value) {
+    if constexpr (std::is_same_v<T, bool>) {
+        writer.Bool(value);
+    } else if constexpr (std::is_enum_v<T>) {
+        writer.Int64(static_cast<std::make_signed_t<std::underlying_type_t<T>>>(value));
+    } else if constexpr (std::is_integral_v<T> && std::is_signed_v<T>) {
+        writer.Int64(value);
+    } else if constexpr (std::is_integral_v<T>) {
+        writer.Uint64(value);
+    } else if constexpr (std::is_floating_point_v<T>) {
+        std::isfinite(value) ? writer.Double(value) : writer.Null();
+    } else if constexpr (std::is_array_v<T>) {
+        writer.String(value, strnlen(value, sizeof value));
+    } else if constexpr (std::is_same_v<T, orv::string>) {
+        writer.String(value.c_str(), value.size());
+    } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
+        const std::string_view text = value;
+        writer.String(text.data(), text.size());
+    } else if constexpr (requires { value.begin() != value.end(); }) {
+        writer.StartArray();
+        for (const auto& element : value) Write(writer, element);
+        writer.EndArray();
+    } else {
+        static_assert(!sizeof(T), "include the header that specialises Write for this record");
+    }
+}
+
+template <class T>
+void WriteMember(CommandWriter& writer, const char* key, const T& value) {
+    writer.Key(key);
+    Write(writer, value);
+}
+
+}  // namespace Orvane::Json
