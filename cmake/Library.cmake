@@ -12,8 +12,7 @@ set_target_properties(orvane PROPERTIES
 list(JOIN ROOMS "," rooms)
 set_property(TARGET orvane PROPERTY LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${rooms}")
 target_link_libraries(orvane PRIVATE ${ROOMS})
-target_link_options(orvane PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/packaging/exports.map
-                                   -Wl,--exclude-libs,ALL)
+target_link_options(orvane PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/packaging/exports.map)
 target_include_directories(orvane PUBLIC $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>
                                          $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
 target_compile_features(orvane PUBLIC cxx_std_17)
