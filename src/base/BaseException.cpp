@@ -11,9 +11,9 @@ Data withoutFolder(std::string_view file) {
 
 }  // namespace
 
-BaseException::BaseException(Data message, const char* file, int line)
+BaseException::BaseException(Data message, CodePlace place)
     : mMessage(std::move(message)),
-      mText(withoutFolder(file) + ":" + Data(line) + ": " + mMessage) {}
+      mText(withoutFolder(place.file) + ":" + Data(place.line) + ": " + mMessage) {}
 
 std::ostream& operator<<(std::ostream& out, const BaseException& error) {
     return out << error.name() << " at " << error.what();
