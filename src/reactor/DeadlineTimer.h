@@ -30,7 +30,7 @@ public:
     void process(FdSet& fds) override;
     void buildFdSet(FdSet&) override {}
     std::uint32_t timeTillNext() override;
-    const char* name() const override { return mName.c_str(); }
+    const char* name() const override;
 
 private:
     Reactor* const mReactor;
@@ -39,7 +39,7 @@ private:
     DeadlineTimerHandler* mHandler = nullptr;  ///< null: not armed
     unsigned short mTimerId = 0;
     void* mUserData = nullptr;
-    Data mName;
+    mutable char mName[24];
 };
 
 }  // namespace resip

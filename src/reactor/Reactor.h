@@ -47,7 +47,7 @@ public:
     /// Runs the callback on the reactor's thread and waits for it; at once when called there.
     /// What the callback throws comes out here. False when the reactor ended first.
     bool execute(ReadCallbackBase* callback);
-    /// Runs the callback after `ms` milliseconds.
+    /// Runs the callback after `ms` milliseconds, or never when the reactor ends before.
     void postMS(ReadCallbackBase* callback, int ms);
     /// Returns when everything posted before has run, with all that it posted in turn.
     void flush();
@@ -68,23 +68,26 @@ public:
 
 private:
     enum class State { Constructed, Running, Stopping };
-    struct Waiter;
+    class Waiter;
     struct Entry {
         std::unique_ptr<ReadCallbackBase> callback;
-        Waiter* waiter = nullptr;  ///< whoever sits in execute() or flush() for this entry
+        Waiter* waiter = nullptr;  ///< whoever sits in `execute` for this entry
     };
     enum class Drain { OneTurn, Everything };
 
     void thread() override;
     void turn();
     std::uint32_t prepareWait();
+    bool mayWait();
     void reportWait(int result);
+    void serveHandlers();
+    void runDelayed();
     void processCallbacks(Drain how);
     bool takeBatch();
-    void run(Entry& entry);
-    bool push(Entry entry);
-    bool wait(Entry entry, Waiter& waiter);
+    void runOne(Entry entry);
     void close();
+    bool closeIfIdle();
+    bool push(Entry entry);
 
     const Data mName;
     SelectInterruptor mInterruptor;
@@ -98,9 +101,10 @@ private:
     bool mClosed = false;  ///< the loop has ended for good
 
     // Of the reactor's thread alone.
-    std::vector<Entry> mBatch;  ///< taken from mQueue, run up to mNextInBatch
+    std::vector<Entry> mBatch;  ///< taken from mQueue; run up to mNextInBatch
     std::size_t mNextInBatch = 0;
     std::deque<Entry> mDeferred;  ///< callbacks that end their target
+    std::multimap<std::uint64_t, std::unique_ptr<ReadCallbackBase>> mDelayed;  ///< by due time
     std::map<ReactorEventHandler*, bool> mHandlers;  ///< false: leaves at the next turn
     FdSet mFds;
     bool mWaitFailed = false;

@@ -67,11 +67,14 @@ bool ReactorBinded::isAlive(LivenessKey key) {
 
 void ReactorBinded::releaseOnReactor(Reactor* reactor) {
     if (!leave(mKey)) return;
-    reactor->post(makeStaticReadCallback([this] { release(); }));
+    // A reactor that has ended runs nothing any more, so nothing can race with the caller.
+    if (!reactor->post(makeStaticReadCallback([this] { release(); }))) release();
 }
 
 void ReactorBinded::releaseAfterQueued(Reactor* reactor) {
-    reactor->post(new ReadCallbackReactorSafeReleaseAfter(this, reactor));
+    if (!reactor->post(new ReadCallbackReactorSafeReleaseAfter(this, reactor))) {
+        releaseOnReactor(reactor);
+    }
 }
 
 }  // namespace resip

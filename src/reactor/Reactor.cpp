@@ -1,0 +1,340 @@
+#include "Reactor.h"
+
+#include <cerrno>
+#include <system_error>
+
+#include "base/Clock.h"
+#include "base/Log.h"
+
+namespace resip {
+namespace {
+
+constexpr std::uint32_t kLongestWaitMs = 60'000;
+
+// A stream of posts must not keep sockets and timers waiting: after so many batches the loop looks
+// at them again.
+constexpr int kBatchesPerTurn = 16;
+
+// What a callback posts while the reactor ends still runs, but not for ever.
+constexpr int kClosingTurns = 64;
+
+constexpr std::size_t kKeptCapacity = 4096;
+
+void logEscaped(const Data& reactor, const char* what) {
+    LOG_AT(Crit, Subsystem::RESIP, "Reactor " << reactor << ": a callback threw " << what);
+}
+
+/// Runs `work` and keeps the reactor's thread alive when it throws.
+template <typename Work>
+void guarded(const Data& reactor, Work work) {
+    try {
+        work();
+    } catch (const std::exception& error) {
+        logEscaped(reactor, error.what());
+    } catch (...) {
+        logEscaped(reactor, "something that is no exception");
+    }
+}
+
+}  // namespace
+
+/// The caller's end of one `execute`. Lives on the caller's stack.
+class Reactor::Waiter {
+public:
+    void finish(bool ran, std::exception_ptr thrown = nullptr) {
+        std::lock_guard lock(mMutex);
+        mRan = ran;
+        mThrown = std::move(thrown);
+        mFinished = true;
+        // Under the lock: the caller may not leave, and take this object along, before.
+        mCondition.notify_one();
+    }
+
+    bool wait() {
+        std::unique_lock lock(mMutex);
+        mCondition.wait(lock, [this] { return mFinished; });
+        if (mThrown) std::rethrow_exception(mThrown);
+        return mRan;
+    }
+
+private:
+    std::mutex mMutex;
+    std::condition_variable mCondition;
+    std::exception_ptr mThrown;
+    bool mFinished = false;
+    bool mRan = false;
+};
+
+Reactor::Reactor(Data name) : mName(std::move(name)) {}
+
+Reactor::~Reactor() {
+    stop();
+    join();
+    close();
+}
+
+void Reactor::start() {
+    mState = State::Running;
+    run();
+}
+
+void Reactor::stop() {
+    mState = State::Stopping;
+    interrupt();
+}
+
+void Reactor::addRef() { ++mRefCount; }
+
+void Reactor::release() {
+    if (--mRefCount > 0) return;
+    if (isCurrentThread()) {
+        mDeleteOnExit = true;
+        stop();
+    } else {
+        delete this;
+    }
+}
+
+bool Reactor::isCurrentThread() const noexcept { return mThreadId == thisThreadId(); }
+
+// ---- Posting
+
+bool Reactor::push(Entry entry) {
+    std::lock_guard lock(mQueueMutex);
+    if (mClosed) return false;
+    mQueue.push_back(std::move(entry));
+    // Under the lock: the callback may be the one that ends this reactor.
+    if (std::exchange(mAsleep, false)) interrupt();
+    return true;
+}
+
+bool Reactor::post(ReadCallbackBase* callback) {
+    return push({std::unique_ptr<ReadCallbackBase>(callback)});
+}
+
+bool Reactor::execute(ReadCallbackBase* callback) {
+    std::unique_ptr<ReadCallbackBase> owned(callback);
+    if (isCurrentThread()) {
+        (*owned)();
+        return true;
+    }
+    Waiter waiter;
+    return push({std::move(owned), &waiter}) && waiter.wait();
+}
+
+void Reactor::postMS(ReadCallbackBase* callback, int ms) {
+    const std::uint64_t due = Clock::monoMs() + static_cast<std::uint64_t>(std::max(ms, 0));
+    std::unique_ptr<ReadCallbackBase> owned(callback);
+    if (isCurrentThread()) {
+        mDelayed.emplace(due, std::move(owned));
+        return;
+    }
+    post(makeStaticReadCallback([this, due, owned = std::move(owned)]() mutable {
+        mDelayed.emplace(due, std::move(owned));
+    }));
+}
+
+void Reactor::flush() {
+    if (isCurrentThread()) {
+        processCallbacks(Drain::Everything);
+    } else {
+        execute(makeStaticReadCallback([this] { processCallbacks(Drain::Everything); }));
+    }
+}
+
+// ---- Handlers
+
+void Reactor::registerEventHandler(ReactorEventHandler* handler) { mHandlers[handler] = true; }
+
+void Reactor::unregisterEventHandler(ReactorEventHandler* handler) {
+    // The loop may be walking the map: the entry stays until the next turn.
+    if (const auto entry = mHandlers.find(handler); entry != mHandlers.end()) entry->second = false;
+}
+
+void Reactor::safeUnregisterEventHandler(ReactorEventHandler* handler) {
+    if (isCurrentThread()) {
+        unregisterEventHandler(handler);
+    } else {
+        post(makeReadCallback(&Reactor::unregisterEventHandler, this, handler));
+    }
+}
+
+void Reactor::safeDeleteEventHandler(ReactorEventHandler* handler) {
+    if (!handler) return;
+    safeUnregisterEventHandler(handler);
+    std::unique_ptr<ReactorEventHandler> owned(handler);
+    if (!isCurrentThread()) post(makeStaticReadCallback([owned = std::move(owned)] {}));
+}
+
+void Reactor::setSelectTimeoutHandler(ReactorSelectTimeoutHandler* handler,
+                                      std::uint32_t thresholdMs) {
+    mSelectTimeoutHandler = handler;
+    mSelectTimeoutThresholdMs = thresholdMs;
+}
+
+// ---- The loop
+
+void Reactor::thread() {
+    mThreadId = thisThreadId();
+    nameThisThread(mName.c_str());
+    processCallbacks(Drain::OneTurn);
+    while (mState == State::Running) turn();
+    close();
+    mThreadId = 0;
+    if (mDeleteOnExit) delete this;
+}
+
+void Reactor::turn() {
+    const int result = mFds.wait(static_cast<int>(prepareWait()));
+    reportWait(result);
+    if (result >= 0) {
+        mInterruptor.process(mFds);
+        serveHandlers();
+        runDelayed();
+    }
+    processCallbacks(Drain::OneTurn);
+    // While a closed socket makes every wait fail, posted work still runs and takes its handler out.
+    if (result < 0) std::this_thread::yield();
+}
+
+std::uint32_t Reactor::prepareWait() {
+    mFds.clear();
+    mInterruptor.buildFdSet(mFds);
+    std::uint32_t wait = kLongestWaitMs;
+    for (auto entry = mHandlers.begin(); entry != mHandlers.end();) {
+        if (!entry->second) {
+            entry = mHandlers.erase(entry);
+            continue;
+        }
+        entry->first->buildFdSet(mFds);
+        wait = std::min(wait, entry->first->timeTillNext());
+        ++entry;
+    }
+    if (!mDelayed.empty()) {
+        const auto now = Clock::monoMs();
+        const auto due = mDelayed.begin()->first;
+        wait = due > now ? static_cast<std::uint32_t>(std::min<std::uint64_t>(wait, due - now)) : 0;
+    }
+    if (!mayWait()) return 0;
+    if (mSelectTimeoutHandler && wait >= mSelectTimeoutThresholdMs) {
+        mSelectTimeoutHandler->onSelectTimeout(wait);
+    }
+    return wait;
+}
+
+bool Reactor::mayWait() {
+    if (mNextInBatch < mBatch.size() || !mDeferred.empty()) return false;
+    std::lock_guard lock(mQueueMutex);
+    mAsleep = mQueue.empty();
+    return mAsleep;
+}
+
+void Reactor::reportWait(int result) {
+    if (result < 0 && !mWaitFailed) {
+        LOG_AT(Err, Subsystem::RESIP,
+               "Reactor::thread() " << mName << " (" << mThreadId << ") select result count: "
+                                    << result << " with error: "
+                                    << std::generic_category().message(errno)
+                                    << ". Further contiguous select failures for this reactor will "
+                                       "not be logged to avoid log spam; check the log for select "
+                                       "success for this reactor");
+    } else if (result >= 0 && mWaitFailed) {
+        LOG_AT(Err, Subsystem::RESIP,
+               "Reactor::thread() " << mName << " (" << mThreadId
+                                    << ") select success after previously failed select (bad fd "
+                                       "cleared?)");
+    }
+    mWaitFailed = result < 0;
+}
+
+void Reactor::serveHandlers() {
+    for (const auto& [handler, active] : mHandlers) {
+        if (active) guarded(mName, [&, handler = handler] { handler->process(mFds); });
+    }
+}
+
+void Reactor::runDelayed() {
+    const auto now = Clock::monoMs();
+    while (!mDelayed.empty() && mDelayed.begin()->first <= now) {
+        runOne({std::move(mDelayed.extract(mDelayed.begin()).mapped())});
+    }
+}
+
+/// Runs posted callbacks in order. One that ends its target waits until nothing else is queued.
+/// A callback may call this again, by `flush`: the inner call goes on where the outer one stands.
+void Reactor::processCallbacks(Drain how) {
+    for (int batches = 0; how == Drain::Everything || batches < kBatchesPerTurn;) {
+        if (mNextInBatch < mBatch.size()) {
+            Entry entry = std::move(mBatch[mNextInBatch++]);
+            if (entry.callback->releasesTarget()) {
+                mDeferred.push_back(std::move(entry));
+            } else {
+                runOne(std::move(entry));
+            }
+        } else if (takeBatch()) {
+            ++batches;
+        } else if (!mDeferred.empty()) {
+            Entry entry = std::move(mDeferred.front());
+            mDeferred.pop_front();
+            runOne(std::move(entry));
+        } else {
+            return;
+        }
+    }
+}
+
+bool Reactor::takeBatch() {
+    mBatch.clear();
+    mNextInBatch = 0;
+    if (mBatch.capacity() > kKeptCapacity) mBatch.shrink_to_fit();
+    std::lock_guard lock(mQueueMutex);
+    mAsleep = false;
+    mBatch.swap(mQueue);
+    return !mBatch.empty();
+}
+
+void Reactor::runOne(Entry entry) {
+    if (!entry.waiter) return guarded(mName, [&] { (*entry.callback)(); });
+    std::exception_ptr thrown;
+    try {
+        (*entry.callback)();
+    } catch (...) {
+        thrown = std::current_exception();
+    }
+    entry.callback.reset();  // it may refer to the waiting caller's variables
+    entry.waiter->finish(true, std::move(thrown));
+}
+
+/// Ends the queue: whoever posts afterwards is told, and whoever still waits is let go.
+void Reactor::close() {
+    for (int turns = 0; mThreadId != 0 && turns < kClosingTurns && !closeIfIdle(); ++turns) {
+        processCallbacks(Drain::OneTurn);
+    }
+    std::deque<Entry> dropped;
+    {
+        std::lock_guard lock(mQueueMutex);
+        mClosed = true;
+        std::move(mBatch.begin() + static_cast<std::ptrdiff_t>(mNextInBatch), mBatch.end(),
+                  std::back_inserter(dropped));
+        std::move(mDeferred.begin(), mDeferred.end(), std::back_inserter(dropped));
+        std::move(mQueue.begin(), mQueue.end(), std::back_inserter(dropped));
+        mBatch.clear();
+        mNextInBatch = 0;
+        mDeferred.clear();
+        mQueue.clear();
+    }
+    for (auto& entry : dropped) {
+        entry.callback.reset();
+        if (entry.waiter) entry.waiter->finish(false);
+    }
+    mDelayed.clear();
+}
+
+bool Reactor::closeIfIdle() {
+    if (mNextInBatch < mBatch.size() || !mDeferred.empty()) return false;
+    std::lock_guard lock(mQueueMutex);
+    mClosed = mQueue.empty();
+    return mClosed;
+}
+
+}  // namespace resip
