@@ -32,7 +32,9 @@ public:
     std::unique_ptr<T> getNext(int ms) {
         std::unique_lock lock(mMutex);
         const auto generation = mInterrupts;
-        const auto ready = [&] { return !mEntries.empty() || mInterrupts != generation; };
+        const auto ready = [&] {
+            return !mEntries.empty() || mClosed || mInterrupts != generation;
+        };
         if (ms == 0) {
             mCondition.wait(lock, ready);
         } else if (ms > 0) {
@@ -49,6 +51,15 @@ public:
         {
             std::lock_guard lock(mMutex);
             ++mInterrupts;
+        }
+        mCondition.notify_all();
+    }
+
+    /// Ends every wait, those to come as well. What is queued can still be taken.
+    void close() {
+        {
+            std::lock_guard lock(mMutex);
+            mClosed = true;
         }
         mCondition.notify_all();
     }
@@ -83,6 +94,7 @@ private:
     std::condition_variable mCondition;
     std::deque<std::unique_ptr<T>> mEntries;
     unsigned mInterrupts = 0;
+    bool mClosed = false;
 };
 
 }  // namespace resip

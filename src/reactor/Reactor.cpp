@@ -18,8 +18,6 @@ constexpr int kBatchesPerTurn = 16;
 // What a callback posts while the reactor ends still runs, but not for ever.
 constexpr int kClosingTurns = 64;
 
-constexpr std::size_t kKeptCapacity = 4096;
-
 void logEscaped(const Data& reactor, const char* what) {
     LOG_AT(Crit, Subsystem::RESIP, "Reactor " << reactor << ": a callback threw " << what);
 }
@@ -38,8 +36,8 @@ void guarded(const Data& reactor, Work work) {
 
 }  // namespace
 
-/// The caller's end of one `execute`. Lives on the caller's stack.
-class Reactor::Waiter {
+/// The caller's end of one `execute` or `flush`. Lives on the caller's stack.
+class ReactorWaiter {
 public:
     void finish(bool ran, std::exception_ptr thrown = nullptr) {
         std::lock_guard lock(mMutex);
@@ -63,6 +61,11 @@ private:
     std::exception_ptr mThrown;
     bool mFinished = false;
     bool mRan = false;
+};
+
+/// Where a `flush` stands in the queue.
+class Reactor::FlushMark final : public ReadCallbackBase {
+    void operator()() override {}
 };
 
 Reactor::Reactor(Data name) : mName(std::move(name)) {}
@@ -99,17 +102,17 @@ bool Reactor::isCurrentThread() const noexcept { return mThreadId == thisThreadI
 
 // ---- Posting
 
-bool Reactor::push(Entry entry) {
+bool Reactor::push(std::unique_ptr<ReadCallbackBase> callback) {
     std::lock_guard lock(mQueueMutex);
     if (mClosed) return false;
-    mQueue.push_back(std::move(entry));
+    mQueue.push(std::move(callback));
     // Under the lock: the callback may be the one that ends this reactor.
     if (std::exchange(mAsleep, false)) interrupt();
     return true;
 }
 
 bool Reactor::post(ReadCallbackBase* callback) {
-    return push({std::unique_ptr<ReadCallbackBase>(callback)});
+    return push(std::unique_ptr<ReadCallbackBase>(callback));
 }
 
 bool Reactor::execute(ReadCallbackBase* callback) {
@@ -118,8 +121,9 @@ bool Reactor::execute(ReadCallbackBase* callback) {
         (*owned)();
         return true;
     }
-    Waiter waiter;
-    return push({std::move(owned), &waiter}) && waiter.wait();
+    ReactorWaiter waiter;
+    callback->mWaiter = &waiter;
+    return push(std::move(owned)) && waiter.wait();
 }
 
 void Reactor::postMS(ReadCallbackBase* callback, int ms) {
@@ -135,11 +139,11 @@ void Reactor::postMS(ReadCallbackBase* callback, int ms) {
 }
 
 void Reactor::flush() {
-    if (isCurrentThread()) {
-        processCallbacks(Drain::Everything);
-    } else {
-        execute(makeStaticReadCallback([this] { processCallbacks(Drain::Everything); }));
-    }
+    if (isCurrentThread()) return processCallbacks(Drain::Everything);
+    ReactorWaiter waiter;
+    auto mark = std::make_unique<FlushMark>();
+    mark->mWaiter = &waiter;
+    if (push(std::move(mark))) waiter.wait();
 }
 
 // ---- Handlers
@@ -223,7 +227,7 @@ std::uint32_t Reactor::prepareWait() {
 }
 
 bool Reactor::mayWait() {
-    if (mNextInBatch < mBatch.size() || !mDeferred.empty()) return false;
+    if (!mBatch.empty() || !mDeferred.empty()) return false;
     std::lock_guard lock(mQueueMutex);
     mAsleep = mQueue.empty();
     return mAsleep;
@@ -256,7 +260,7 @@ void Reactor::serveHandlers() {
 void Reactor::runDelayed() {
     const auto now = Clock::monoMs();
     while (!mDelayed.empty() && mDelayed.begin()->first <= now) {
-        runOne({std::move(mDelayed.extract(mDelayed.begin()).mapped())});
+        runOne(std::move(mDelayed.extract(mDelayed.begin()).mapped()));
     }
 }
 
@@ -264,45 +268,53 @@ void Reactor::runDelayed() {
 /// A callback may call this again, by `flush`: the inner call goes on where the outer one stands.
 void Reactor::processCallbacks(Drain how) {
     for (int batches = 0; how == Drain::Everything || batches < kBatchesPerTurn;) {
-        if (mNextInBatch < mBatch.size()) {
-            Entry entry = std::move(mBatch[mNextInBatch++]);
-            if (entry.callback->releasesTarget()) {
-                mDeferred.push_back(std::move(entry));
+        if (!mBatch.empty()) {
+            auto callback = mBatch.pop();
+            if (callback->releasesTarget()) {
+                mDeferred.push(std::move(callback));
             } else {
-                runOne(std::move(entry));
+                runOne(std::move(callback));
             }
         } else if (takeBatch()) {
             ++batches;
         } else if (!mDeferred.empty()) {
-            Entry entry = std::move(mDeferred.front());
-            mDeferred.pop_front();
-            runOne(std::move(entry));
+            runOne(mDeferred.pop());
         } else {
+            // Inside a callback the work posted before it is not done yet.
+            if (mRunning == 0) finishFlushing(true);
             return;
         }
     }
 }
 
+void Reactor::finishFlushing(bool ran) {
+    for (ReactorWaiter* waiter : std::exchange(mFlushing, {})) waiter->finish(ran);
+}
+
 bool Reactor::takeBatch() {
-    mBatch.clear();
-    mNextInBatch = 0;
-    if (mBatch.capacity() > kKeptCapacity) mBatch.shrink_to_fit();
     std::lock_guard lock(mQueueMutex);
     mAsleep = false;
     mBatch.swap(mQueue);
     return !mBatch.empty();
 }
 
-void Reactor::runOne(Entry entry) {
-    if (!entry.waiter) return guarded(mName, [&] { (*entry.callback)(); });
+void Reactor::runOne(std::unique_ptr<ReadCallbackBase> callback) {
+    ReactorWaiter* const waiter = callback->mWaiter;
+    if (waiter && typeid(*callback) == typeid(FlushMark)) return mFlushing.push_back(waiter);
     std::exception_ptr thrown;
-    try {
-        (*entry.callback)();
-    } catch (...) {
-        thrown = std::current_exception();
+    ++mRunning;
+    if (waiter) {
+        try {
+            (*callback)();
+        } catch (...) {
+            thrown = std::current_exception();
+        }
+    } else {
+        guarded(mName, [&] { (*callback)(); });
     }
-    entry.callback.reset();  // it may refer to the waiting caller's variables
-    entry.waiter->finish(true, std::move(thrown));
+    --mRunning;
+    callback.reset();  // it may refer to the waiting caller's variables
+    if (waiter) waiter->finish(true, std::move(thrown));
 }
 
 /// Ends the queue: whoever posts afterwards is told, and whoever still waits is let go.
@@ -310,28 +322,24 @@ void Reactor::close() {
     for (int turns = 0; mThreadId != 0 && turns < kClosingTurns && !closeIfIdle(); ++turns) {
         processCallbacks(Drain::OneTurn);
     }
-    std::deque<Entry> dropped;
+    CallbackList queued;
     {
         std::lock_guard lock(mQueueMutex);
         mClosed = true;
-        std::move(mBatch.begin() + static_cast<std::ptrdiff_t>(mNextInBatch), mBatch.end(),
-                  std::back_inserter(dropped));
-        std::move(mDeferred.begin(), mDeferred.end(), std::back_inserter(dropped));
-        std::move(mQueue.begin(), mQueue.end(), std::back_inserter(dropped));
-        mBatch.clear();
-        mNextInBatch = 0;
-        mDeferred.clear();
-        mQueue.clear();
+        queued.swap(mQueue);
     }
-    for (auto& entry : dropped) {
-        entry.callback.reset();
-        if (entry.waiter) entry.waiter->finish(false);
+    for (CallbackList* dropped : {&mBatch, &mDeferred, &queued}) {
+        while (!dropped->empty()) {
+            ReactorWaiter* const waiter = dropped->pop()->mWaiter;
+            if (waiter) waiter->finish(false);
+        }
     }
+    finishFlushing(false);
     mDelayed.clear();
 }
 
 bool Reactor::closeIfIdle() {
-    if (mNextInBatch < mBatch.size() || !mDeferred.empty()) return false;
+    if (!mBatch.empty() || !mDeferred.empty()) return false;
     std::lock_guard lock(mQueueMutex);
     mClosed = mQueue.empty();
     return mClosed;

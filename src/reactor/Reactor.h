@@ -3,12 +3,12 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
 
+#include "CallbackList.h"
 #include "ReactorEventHandler.h"
 #include "ReadCallback.h"
 #include "base/Data.h"
@@ -68,11 +68,7 @@ public:
 
 private:
     enum class State { Constructed, Running, Stopping };
-    class Waiter;
-    struct Entry {
-        std::unique_ptr<ReadCallbackBase> callback;
-        Waiter* waiter = nullptr;  ///< whoever sits in `execute` for this entry
-    };
+    class FlushMark;
     enum class Drain { OneTurn, Everything };
 
     void thread() override;
@@ -84,10 +80,11 @@ private:
     void runDelayed();
     void processCallbacks(Drain how);
     bool takeBatch();
-    void runOne(Entry entry);
+    void runOne(std::unique_ptr<ReadCallbackBase> callback);
+    void finishFlushing(bool ran);
     void close();
     bool closeIfIdle();
-    bool push(Entry entry);
+    bool push(std::unique_ptr<ReadCallbackBase> callback);
 
     const Data mName;
     SelectInterruptor mInterruptor;
@@ -96,14 +93,15 @@ private:
     std::atomic<unsigned> mRefCount{0};
 
     std::mutex mQueueMutex;  ///< guards the next three
-    std::vector<Entry> mQueue;
+    CallbackList mQueue;
     bool mAsleep = false;  ///< the loop waits, or is about to: a post must wake it
     bool mClosed = false;  ///< the loop has ended for good
 
     // Of the reactor's thread alone.
-    std::vector<Entry> mBatch;  ///< taken from mQueue; run up to mNextInBatch
-    std::size_t mNextInBatch = 0;
-    std::deque<Entry> mDeferred;  ///< callbacks that end their target
+    CallbackList mBatch;     ///< taken from mQueue, not run yet
+    CallbackList mDeferred;  ///< callbacks that end their target
+    std::vector<ReactorWaiter*> mFlushing;
+    int mRunning = 0;  ///< callbacks under way, one inside the other
     std::multimap<std::uint64_t, std::unique_ptr<ReadCallbackBase>> mDelayed;  ///< by due time
     std::map<ReactorEventHandler*, bool> mHandlers;  ///< false: leaves at the next turn
     FdSet mFds;

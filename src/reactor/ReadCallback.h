@@ -11,6 +11,8 @@
 
 namespace resip {
 
+class ReactorWaiter;
+
 /// One unit of work, made on one thread and run once on another. Whoever takes it out of its queue
 /// runs and deletes it.
 class ReadCallbackBase {
@@ -21,20 +23,12 @@ public:
     /// True when the callback ends its target: the reactor runs it after everything queued before.
     virtual bool releasesTarget() const { return false; }
 
-    /// The complete object that the callback is bound to, or null. For comparing alone: the object
-    /// may be gone.
-    virtual const void* target() const { return nullptr; }
+private:
+    friend class CallbackList;
+    friend class Reactor;
+    ReadCallbackBase* mNext = nullptr;
+    ReactorWaiter* mWaiter = nullptr;  ///< whoever sits in Reactor::execute or flush for this
 };
-
-/// The address by which one object is known, whichever of its bases points to it.
-template <typename T>
-const void* completeObject(const T* object) {
-    if constexpr (std::is_polymorphic_v<T>) {
-        return object ? dynamic_cast<const void*>(object) : nullptr;
-    } else {
-        return object;
-    }
-}
 
 /// Calls a member function of one object with copies of the arguments. An argument wrapped in
 /// std::ref stays a reference; its owner then waits for the call, as `Reactor::execute` does.
@@ -45,7 +39,6 @@ public:
     _ReadCallback(Method method, T* target, LivenessKey binded, Given&&... args)
         : mBinded(binded),
           mTarget(target),
-          mObject(completeObject(target)),
           mMethod(method),
           mArgs(std::forward<Given>(args)...) {}
 
@@ -53,12 +46,10 @@ public:
         if (mBinded && !ReactorBinded::isAlive(mBinded)) return;
         std::apply([this](auto&... args) { std::invoke(mMethod, mTarget, args...); }, mArgs);
     }
-    const void* target() const override { return mObject; }
 
 private:
     const LivenessKey mBinded;  ///< 0: the target's owner keeps it alive
     T* const mTarget;
-    const void* const mObject;
     const Method mMethod;
     std::tuple<Args...> mArgs;
 };

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <orvane/Export.h>
+#include <orvane/PhoneLogger.h>
+#include <orvane/String.h>
+
+namespace Orvane {
+
+class AddressTransformer;
+class SslCipherOptions;
+
+/// What went wrong in a module.
+struct PhoneErrorEvent {
+    orv::string errorText;
+};
+
+/// Hears of errors that concern no single account, call or other object.
+class ORVANE_API PhoneHandler {
+public:
+    virtual int onError(const orv::string& module, const PhoneErrorEvent& event) = 0;
+    virtual ~PhoneHandler() = default;
+};
+
+class ORVANE_API PhoneErrorHandler {
+public:
+    virtual int onError(const orv::string& module, const PhoneErrorEvent& event) = 0;
+    virtual ~PhoneErrorHandler() = default;
+};
+
+/// The root of the library. Every manager is found through a phone, by its own
+/// `getInterface(Phone*)`, and all of a phone's work happens on one thread of its own.
+///
+/// Handlers are called from `process`, on the thread that calls it. They are not owned: each stays
+/// alive until it has been replaced, or the phone released.
+class ORVANE_API Phone {
+public:
+    /// Timeouts of `process`, here and at every manager.
+    static constexpr int kBlockingModeInfinite = 0;
+    static constexpr int kBlockingModeNonBlocking = -1;
+
+    /// What `process` returns once the phone ends.
+    static constexpr int kPhoneDisabled = -1;
+
+    static Phone* create();
+    /// Ends the phone with all its managers, and returns when their threads have ended too. Modules
+    /// get up to 6.5 seconds to say goodbye to their servers. Not from a handler that is called on
+    /// the phone's own thread.
+    static void release(Phone* phone);
+    static const orv::string& getVersion();
+
+    /// Once, right after `create`. `startNetworkChangePolling` watches the machine's addresses from
+    /// the start; otherwise the first NetworkChangeHandler does.
+    virtual int initialize(PhoneHandler* handler, const SslCipherOptions& ciphers,
+                           bool startNetworkChangePolling) = 0;
+    virtual int initialize(PhoneHandler* handler, bool startNetworkChangePolling) = 0;
+    virtual int initialize(PhoneErrorHandler* handler, bool startNetworkChangePolling) = 0;
+
+    /// Kept for applications that call it; texts are UTF-8 and need no conversion.
+    virtual int setStringConverter(orv::string (*fromLibrary)(const orv::string&),
+                                   orv::string (*toLibrary)(const char*));
+
+    // ---- Logging. The log is one for the whole process: the last phone to change it decides.
+
+    /// Hands every line of the log to `logger`, on a thread of its own.
+    virtual int setCallbackLoggingEnabled(PhoneLogger* logger, bool enabled) = 0;
+    /// Writes the log to a file named for `id`, in the log directory.
+    virtual int setFileLoggingEnabled(const orv::string& id, bool enabled) = 0;
+    /// A prefix of file names: end it with "/" to have the files inside the folder.
+    virtual int setLogDirectory(const orv::string& directory) = 0;
+    virtual int setLogLevel(LogLevel level) = 0;
+
+    // ----
+
+    virtual void setErrorHandler(PhoneErrorHandler* handler) = 0;
+    virtual PhoneErrorHandler* getErrorHandler() = 0;
+
+    /// Turns addresses as people type them into URIs. The phone owns it; null brings back the
+    /// default.
+    virtual void setAddressTransformer(AddressTransformer* transformer) = 0;
+    virtual AddressTransformer* getAddressTransformer() = 0;
+
+    /// Names this machine; the same at every start. Empty before `initialize`.
+    virtual const orv::string& getDeviceUuid() = 0;
+
+    /// Runs the handlers of every event that is waiting, of this phone and of all its managers.
+    /// When none is, waits for the first: `timeout` milliseconds, without limit or not at all.
+    /// Returns 0, or kPhoneDisabled once the phone ends.
+    virtual int process(int timeout) = 0;
+    /// Lets a waiting `process` return.
+    virtual void interruptProcess() = 0;
+
+protected:
+    virtual ~Phone() = default;
+};
+
+}  // namespace Orvane

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "base/Fifo.h"
+#include "reactor/ReadCallback.h"
+
+namespace resip {
+class Reactor;
+}
+
+namespace Orvane {
+
+/// The calls to application handlers that one event source has made and the application has not
+/// heard yet. Filled on the worker, emptied by `process` on the application's threads.
+///
+/// Held by shared pointer: a handler may release the phone, and with it the source, from inside
+/// `process`.
+class CallbackFifoHolder {
+public:
+    virtual ~CallbackFifoHolder() = default;
+
+    /// Queues a call. Null is legal: it ends the pass that meets it.
+    void post(resip::ReadCallbackBase* callback);
+
+    /// Waits for the first call as `timeout` says (milliseconds; 0 without limit, below 0 not at
+    /// all), runs it and all that are queued by then. -1 once the source has shut down, else 0.
+    static int process(const std::shared_ptr<CallbackFifoHolder>& holder, int timeout);
+
+    /// Runs what is queued and gives back whether there was anything.
+    static bool runQueued(const std::shared_ptr<CallbackFifoHolder>& holder);
+
+    /// Lets every waiting `process` go; it returns 0.
+    void interruptWaiters() { mFifo.interruptWaiters(); }
+    /// The source ends: `process` returns -1 from now on, waiting calls included.
+    void shutDown();
+    bool isShutDown() const noexcept { return mShutDown; }
+
+    /// Drops the calls that `matches`.
+    template <typename Predicate>
+    void removeIf(Predicate matches) {
+        mFifo.removeIf(matches);
+    }
+
+protected:
+    /// After every queued call, on the thread that queued it.
+    virtual void onQueued() = 0;
+
+private:
+    static bool runFrom(const std::shared_ptr<CallbackFifoHolder>& holder,
+                        std::unique_ptr<resip::ReadCallbackBase> callback);
+
+    std::atomic<bool> mShutDown{false};
+    resip::Fifo<resip::ReadCallbackBase> mFifo;
+};
+
+/// What a phone offers to its event sources.
+class EventSourcePhone {
+public:
+    virtual resip::Reactor* getSdkReactor() = 0;
+    /// A source has queued a call for the application.
+    virtual void onCallbackQueued() = 0;
+
+protected:
+    ~EventSourcePhone() = default;
+};
+
+/// The queue of a source that the phone itself pumps.
+class CallbackFifoHolder2 final : public CallbackFifoHolder {
+public:
+    explicit CallbackFifoHolder2(EventSourcePhone* phone) : mPhone(phone) {}
+
+private:
+    void onQueued() override { mPhone->onCallbackQueued(); }
+
+    EventSourcePhone* const mPhone;
+};
+
+}  // namespace Orvane

@@ -1,0 +1,73 @@
+#include "EventPump.h"
+
+#include <chrono>
+
+namespace Orvane {
+
+void EventPump::add(std::shared_ptr<CallbackFifoHolder> source) {
+    std::lock_guard lock(mMutex);
+    std::erase_if(mSources, [](const auto& old) { return old->isShutDown(); });
+    mSources.push_back(std::move(source));
+}
+
+int EventPump::process(const std::shared_ptr<EventPump>& pump, int timeout) {
+    const auto self = pump;  // the caller's own pointer may die in a handler
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
+    for (;;) {
+        const unsigned seen = self->mEvents;
+        if (self->mShutDown) return -1;
+        const bool ranAny = self->runAll();
+        if (self->mShutDown) return -1;
+        if (ranAny || timeout < 0) return 0;
+
+        std::unique_lock lock(self->mMutex);
+        const auto interrupts = self->mInterrupts;
+        const auto done = [&] {
+            return self->mEvents != seen || self->mShutDown || self->mInterrupts != interrupts;
+        };
+        ++self->mWaiting;
+        bool inTime = true;
+        if (timeout == 0) {
+            self->mCondition.wait(lock, done);
+        } else {
+            inTime = self->mCondition.wait_until(lock, deadline, done);
+        }
+        --self->mWaiting;
+        if (!inTime || self->mInterrupts != interrupts) return self->mShutDown ? -1 : 0;
+    }
+}
+
+bool EventPump::runAll() {
+    std::vector<std::shared_ptr<CallbackFifoHolder>> sources;
+    {
+        std::lock_guard lock(mMutex);
+        sources = mSources;
+    }
+    bool ranAny = false;
+    for (const auto& source : sources) {
+        ranAny |= CallbackFifoHolder::runQueued(source);
+        if (mShutDown) break;
+    }
+    return ranAny;
+}
+
+void EventPump::wake() {
+    ++mEvents;
+    if (mWaiting == 0) return;
+    std::lock_guard lock(mMutex);
+    mCondition.notify_all();
+}
+
+void EventPump::interrupt() {
+    std::lock_guard lock(mMutex);
+    ++mInterrupts;
+    mCondition.notify_all();
+}
+
+void EventPump::shutDown() {
+    std::lock_guard lock(mMutex);
+    mShutDown = true;
+    mCondition.notify_all();
+}
+
+}  // namespace Orvane

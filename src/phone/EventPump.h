@@ -1,0 +1,40 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "CallbackFifoHolder.h"
+
+namespace Orvane {
+
+/// Runs the events of a phone and of its modules, in the order in which the sources were added.
+/// Held by shared pointer, since a handler may release the phone from inside `process`. Any thread.
+class EventPump {
+public:
+    void add(std::shared_ptr<CallbackFifoHolder> source);
+
+    /// Phone::process.
+    static int process(const std::shared_ptr<EventPump>& pump, int timeout);
+
+    /// Some source has an event.
+    void wake();
+    /// Every waiting `process` returns 0.
+    void interrupt();
+    /// The phone ends: `process` returns -1, waiting calls included.
+    void shutDown();
+
+private:
+    bool runAll();
+
+    std::mutex mMutex;
+    std::condition_variable mCondition;
+    std::vector<std::shared_ptr<CallbackFifoHolder>> mSources;
+    std::atomic<unsigned> mEvents{0};  ///< counts, so that none slips in between a look and a wait
+    std::atomic<int> mWaiting{0};
+    unsigned mInterrupts = 0;
+    std::atomic<bool> mShutDown{false};
+};
+
+}  // namespace Orvane

@@ -1,0 +1,158 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "CallbackFifoHolder.h"
+#include "HandlerCall.h"
+#include "reactor/Reactor.h"
+
+namespace Orvane {
+
+/// The simpler source of modules that serve one application handler per handle. A handler or
+/// observer that also implements `SyncHandler` is called at once, on the worker. Somebody who is
+/// registered twice hears an event twice. The phone does not pump these sources: the application
+/// calls their own `process`.
+template <typename Handle, typename Handler, typename SyncHandler>
+class EventSource {
+public:
+    explicit EventSource(resip::Reactor* sdkReactor)
+        : mSdkReactor(sdkReactor), mCallbackFifo(std::make_shared<Queue>()) {}
+    virtual ~EventSource() { mCallbackFifo->shutDown(); }
+    EventSource(const EventSource&) = delete;
+    EventSource& operator=(const EventSource&) = delete;
+
+    // ---- Any thread.
+
+    virtual int process(int timeout) { return CallbackFifoHolder::process(mCallbackFifo, timeout); }
+    virtual void interruptProcess() {
+        mCallbackFifo->interruptWaiters();
+        mSdkReactor->interrupt();
+    }
+
+    /// Calls `function(context)` on the worker after every queued event. The first hook stays until
+    /// a null function takes it away.
+    void setCallbackHook(void (*function)(void*), void* context) {
+        onWorker(!function, [=, this] {
+            auto& hook = mCallbackFifo->hook;
+            if (!function) {
+                hook = nullptr;
+            } else if (!hook || !context) {
+                hook = [=] { function(context); };
+            }
+        });
+    }
+
+    /// Null takes the handler away: what is queued by then runs on this thread before the call
+    /// returns, nothing afterwards.
+    int setHandler(Handle handle, Handler* handler) {
+        onWorker(!handler, [=, this] { mHandlers[handle] = handler; });
+        if (!handler) drain();
+        return 0;
+    }
+    int addObserver(Handle handle, Handler* observer) {
+        if (observer) onWorker(false, [=, this] { mObserversByHandle[handle].insert(observer); });
+        return 0;
+    }
+    int removeObserver(Handle handle, Handler* observer) {
+        if (!observer) return 0;
+        onWorker(true, [=, this] {
+            const auto entry = mObserversByHandle.find(handle);
+            if (entry == mObserversByHandle.end()) return;
+            entry->second.erase(observer);
+            if (entry->second.empty()) mObserversByHandle.erase(entry);
+        });
+        drain();
+        return 0;
+    }
+
+    // ---- Worker only.
+
+    void addObserver(Handler* observer) { mObservers.insert(observer); }
+    void removeObserver(Handler* observer) { mObservers.erase(observer); }
+    void addSharedObserver(const std::shared_ptr<Handler>& observer) {
+        mSharedObservers.insert(observer);
+    }
+    void removeSharedObserver(const std::shared_ptr<Handler>& observer) {
+        mSharedObservers.erase(std::weak_ptr(observer));
+    }
+    bool hasObserver(Handle handle, Handler* observer) const {
+        return getObservers(handle).contains(observer);
+    }
+    std::set<Handler*> getObservers(Handle handle) const {
+        const auto entry = mObserversByHandle.find(handle);
+        return entry == mObserversByHandle.end() ? std::set<Handler*>() : entry->second;
+    }
+
+protected:
+    template <typename Member, typename First, typename Event>
+    void fireEvent(const char* name, Member member, Handle handle, const First& first,
+                   const Event& event) {
+        if (mCallbackFifo->isShutDown()) return;
+        onFireEvent(handle, name);
+        for (const auto& weak : std::vector(mSharedObservers.begin(), mSharedObservers.end())) {
+            if (const auto observer = weak.lock()) deliver(observer.get(), member, first, event);
+        }
+        // Copies: whoever is called may add or remove others. One that has left is not called.
+        for (Handler* observer : std::vector(mObservers.begin(), mObservers.end())) {
+            if (mObservers.contains(observer)) deliver(observer, member, first, event);
+        }
+        for (Handler* observer : getObservers(handle)) {
+            if (hasObserver(handle, observer)) deliver(observer, member, first, event);
+        }
+        if (const auto entry = mHandlers.find(handle); entry != mHandlers.end()) {
+            deliver(entry->second, member, first, event);
+        }
+    }
+
+    /// At the start of every firing.
+    virtual void onFireEvent(Handle, const char* /*name*/) {}
+
+    resip::Reactor* sdkReactor() const { return mSdkReactor; }
+
+private:
+    struct Queue final : CallbackFifoHolder {
+        std::function<void()> hook;  ///< of the worker
+        void onQueued() override {
+            if (hook) hook();
+        }
+    };
+
+    template <typename Member, typename First, typename Event>
+    void deliver(Handler* handler, Member member, const First& first, const Event& event) {
+        if (!isCallableHandler(handler)) return;
+        if (dynamic_cast<SyncHandler*>(handler)) {
+            (handler->*member)(first, event);
+        } else {
+            mCallbackFifo->post(
+                new TypedHandlerCall<Handler, Member, First, Event>(this, handler, member, first,
+                                                                    event));
+        }
+    }
+
+    template <typename Work>
+    void onWorker(bool await, Work work) {
+        if (mSdkReactor->isCurrentThread()) {
+            work();
+        } else if (await) {
+            mSdkReactor->execute(resip::makeStaticReadCallback(std::move(work)));
+        } else {
+            mSdkReactor->post(resip::makeStaticReadCallback(std::move(work)));
+        }
+    }
+    void drain() {
+        if (!mSdkReactor->isCurrentThread()) process(-1);
+    }
+
+    resip::Reactor* const mSdkReactor;
+    const std::shared_ptr<Queue> mCallbackFifo;
+    std::map<Handle, Handler*> mHandlers;
+    std::map<Handle, std::set<Handler*>> mObserversByHandle;
+    std::set<Handler*> mObservers;
+    std::set<std::weak_ptr<Handler>, std::owner_less<>> mSharedObservers;
+};
+
+}  // namespace Orvane

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <tuple>
+#include <type_traits>
+
+#include "reactor/ReadCallback.h"
+
+namespace Orvane {
+
+/// Marks a handler that hears events at once, on the worker, instead of through the queue.
+class EventSyncHandlerBase {};
+
+template <typename Handler>
+class EventSyncHandler : public Handler, public EventSyncHandlerBase {};
+
+/// False for null and for the two values that stand for "no handler" in places where null means
+/// something else. Nothing else may look at a handler before this did.
+inline bool isCallableHandler(const void* handler) {
+    const auto value = reinterpret_cast<std::uintptr_t>(handler);
+    return value != 0 && value != 0xDEADBEEF && value != 0xDEADBEFF;
+}
+
+/// One event on its way to one application handler, with copies of what it tells.
+class HandlerCall : public resip::ReadCallbackBase {
+public:
+    /// Whether this call comes from `source` and goes to the object at `handler`, by the address
+    /// of the complete object: the handler may be known by another of its bases here.
+    bool isFor(const void* source, const void* handler) const {
+        return source == mSource && handler == mHandler;
+    }
+
+protected:
+    HandlerCall(const void* source, const void* handler) : mSource(source), mHandler(handler) {}
+
+private:
+    const void* const mSource;
+    const void* const mHandler;
+};
+
+template <typename Handler, typename Member, typename... Args>
+class TypedHandlerCall final : public HandlerCall {
+public:
+    TypedHandlerCall(const void* source, Handler* handler, Member member, const Args&... args)
+        : HandlerCall(source, dynamic_cast<const void*>(handler)),
+          mHandler(handler),
+          mMember(member),
+          mArgs(args...) {}
+
+    void operator()() override {
+        std::apply([this](const Args&... args) { (mHandler->*mMember)(args...); }, mArgs);
+    }
+
+private:
+    Handler* const mHandler;
+    const Member mMember;
+    const std::tuple<Args...> mArgs;
+};
+
+/// The class that a pointer to member belongs to.
+template <typename Member>
+struct MemberClass;
+template <typename Result, typename Class, typename... Args>
+struct MemberClass<Result (Class::*)(Args...)> {
+    using type = Class;
+};
+
+}  // namespace Orvane

@@ -1,0 +1,333 @@
+#include "PhoneInterface.h"
+
+#include <curl/curl.h>
+#include <openssl/crypto.h>
+#include <openssl/err.h>
+#include <orvane/AddressTransformer.h>
+
+#include "AsioHolder.h"
+#include "BuildInfo.h"
+#include "DefaultAddressTransformer.h"
+#include "LibxmlSharedUsage.h"
+#include "PhoneLogging.h"
+#include "SdkPool.h"
+#include "platform/DeviceUuid.h"
+#include "reactor/BackgroundManager.h"
+
+namespace Orvane {
+namespace {
+
+void logUnhandled(const orv::string& module, const PhoneErrorEvent& event) {
+    LOG_AT(Err, LogSubsystem::PHONE,
+           "An unhandled error occurred in " << module << ": " << event.errorText);
+}
+
+void logTlsMismatch() {
+    if (OpenSSL_version_num() == OPENSSL_VERSION_NUMBER) return;
+    LOG_AT(Err, LogSubsystem::PHONE,
+           "OpenSSL runtime does not match headers from compilation, "
+               << OpenSSL_version_num() << " vs " << OPENSSL_VERSION_NUMBER);
+}
+
+void initializeHttpOnce() {
+    static const CURLcode done = curl_global_init(CURL_GLOBAL_ALL);
+    if (done != CURLE_OK) LOG_AT(Err, LogSubsystem::PHONE, "libcurl does not start: " << done);
+}
+
+resip::Reactor* startedReactor(const char* name) {
+    auto* reactor = new resip::Reactor(name);
+    reactor->addRef();
+    reactor->start();
+    return reactor;
+}
+
+}  // namespace
+
+/// They write every error to the log, whether or not the application listens.
+class PhoneInterface::DefaultPhoneHandler final : public EventSyncHandler<PhoneHandler> {
+    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
+        logUnhandled(module, event);
+        return 0;
+    }
+};
+class PhoneInterface::DefaultErrorHandler final : public EventSyncHandler<PhoneErrorHandler> {
+    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
+        logUnhandled(module, event);
+        return 0;
+    }
+};
+
+// ---- Creation
+
+const orv::string& Phone::getVersion() {
+    static const orv::string version = BuildInfo::kVersion;
+    return version;
+}
+
+int Phone::setStringConverter(orv::string (*)(const orv::string&), orv::string (*)(const char*)) {
+    return 0;
+}
+
+Phone* Phone::create() {
+    auto asio = AsioHolder::create();
+    asio->start();
+    auto* worker = startedReactor("PhoneInterface-Master");
+    BackgroundManager::instance().addReactor(worker);
+    auto* phone = new PhoneInterface({worker, std::move(asio), true},
+                                     std::make_unique<PhoneLogging>());
+    phone->setLogLevel(LogLevel_None);
+    return phone;
+}
+
+PhoneInternal* PhoneInternal::create(int threadPoolThreadIdx) {
+    if (threadPoolThreadIdx < 0) return nullptr;
+    const auto slot = sdkPoolSlot(static_cast<unsigned>(threadPoolThreadIdx));
+    slot.worker->addRef();
+    return new PhoneInterface({slot.worker, slot.asio, false}, std::make_unique<PhoneLogging>());
+}
+
+PhoneInternal* PhoneInternal::create(PhoneInternal* other) {
+    return PhoneInterface::create(other, nullptr);
+}
+
+PhoneInternal* PhoneInterface::create(PhoneInternal* other, resip::Reactor* loggerReactor) {
+    auto* sharing = from(other);
+    if (!sharing) return nullptr;
+    sharing->getSdkReactor()->addRef();
+    return new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false},
+                              std::make_unique<PhoneLogging>(loggerReactor));
+}
+
+PhoneInterface::PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> logging)
+    : EventSource2(threads.worker, std::make_shared<CallbackFifoHolder2>(this), false,
+                   LogSubsystem::PHONE),
+      mAsio(std::move(threads.asio)),
+      mOwnsWorker(threads.owned),
+      mCallbackReactor(startedReactor("Orvane_CallbackThread")),
+      mLogging(std::move(logging)),
+      mDefaultPhoneHandler(std::make_unique<DefaultPhoneHandler>()),
+      mDefaultErrorHandler(std::make_unique<DefaultErrorHandler>()),
+      mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
+      mShutdownTimer(threads.worker) {
+    logTlsMismatch();
+    initializeHttpOnce();
+    LibxmlSharedUsage::addRef();
+    mPump->add(callbackFifo());
+    addSdkObserver(mDefaultPhoneHandler.get());
+    addSdkObserver(mDefaultErrorHandler.get());
+    LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::PhoneInterface(): " << this);
+}
+
+int PhoneInterface::initialize(PhoneHandler* handler, const SslCipherOptions& ciphers,
+                               bool startNetworkChangePolling) {
+    {
+        std::lock_guard lock(mCiphersMutex);
+        mCiphers = ciphers;
+    }
+    return initialize(handler, startNetworkChangePolling);
+}
+
+int PhoneInterface::initialize(PhoneHandler* handler, const PhoneInitSettings& settings, int) {
+    return initialize(handler, settings.ciphers, settings.startNetworkChangePolling);
+}
+
+int PhoneInterface::initialize(PhoneHandler* handler, bool startNetworkChangePolling) {
+    setHandler(handler);
+    return finishInitialize(startNetworkChangePolling);
+}
+
+int PhoneInterface::initialize(PhoneErrorHandler* handler, bool startNetworkChangePolling) {
+    setErrorHandler(handler);
+    return finishInitialize(startNetworkChangePolling);
+}
+
+int PhoneInterface::finishInitialize(bool) {
+    DeviceUuid::get(mDeviceUuid);
+    mInitialized = true;
+    return 0;
+}
+
+// ---- Modules
+
+PhoneModule* PhoneInterface::findOrCreate(Phone* phone, const char* name,
+                                          PhoneModule* (*make)(PhoneInterface*)) {
+    auto* self = from(phone);
+    if (!self) return nullptr;
+    PhoneModule* module = self->mModules.find(name);
+    if (module) return module;
+    const auto findOrMake = [&] {
+        module = self->mModules.find(name);
+        if (module || self->isReleasing()) return;
+        std::unique_ptr<PhoneModule> made(make(self));
+        if (self->registerInterface(name, made.get())) module = made.release();
+    };
+    try {
+        self->getSdkReactor()->execute(resip::makeStaticReadCallback(findOrMake));
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::PHONE, "cannot create module " << name << ": " << error.what());
+    }
+    return module;
+}
+
+bool PhoneInterface::registerInterface(const orv::string& name, PhoneModule* module) {
+    if (!getSdkReactor()->isCurrentThread()) {
+        LOG_AT(Warning, LogSubsystem::PHONE,
+               "PhoneInterface::registerInterface: current thread is not sdk, module "
+                   << name << " thread " << std::this_thread::get_id());
+    }
+    if (!mModules.add(name.c_str(), module)) return false;
+    if (auto* source = dynamic_cast<EventSourceBase*>(module)) mPump->add(source->callbackFifo());
+    return true;
+}
+
+PhoneModule* PhoneInterface::getInterfaceByName(const orv::string& name) const {
+    return mModules.find(name.c_str());
+}
+
+void PhoneInterface::runOnSdkThread(void (*function)(void*), void* context) {
+    getSdkReactor()->post(resip::makeStaticReadCallback(function, context));
+}
+
+void PhoneInterface::runOnSdkThread(void (*function)()) {
+    getSdkReactor()->post(resip::makeStaticReadCallback(function));
+}
+
+void PhoneInterface::runOnSdkThreadSync(void (*function)(void*), void* context) {
+    getSdkReactor()->execute(resip::makeStaticReadCallback(function, context));
+}
+
+void PhoneInterface::runOnAsioThread(void (*function)(void*), void* context) {
+    if (mAsio) mAsio->post(function, context);
+}
+
+void PhoneInterface::getSslErrorOnSdkThread(unsigned long* error) {
+    getSdkReactor()->execute(
+        resip::makeStaticReadCallback([error] { *error = ERR_peek_last_error(); }));
+}
+
+// ---- Handlers and hooks
+
+/// Returns when the former handler is out of use.
+template <typename Handler>
+void PhoneInterface::replaceHandler(std::atomic<Handler*>& current, Handler* next) {
+    getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        auto& registry = static_cast<EventHandler<Handler, null_handle_t>&>(*this);
+        Handler* const former = current.exchange(next);
+        if (former != next) registry.removeAppHandler(former);
+        registry.addAppHandler(next);
+    }));
+}
+
+void PhoneInterface::setHandler(PhoneHandler* handler) { replaceHandler(mAppPhoneHandler, handler); }
+
+void PhoneInterface::setErrorHandler(PhoneErrorHandler* handler) {
+    replaceHandler(mAppErrorHandler, handler);
+}
+
+PhoneErrorHandler* PhoneInterface::getErrorHandler() {
+    PhoneErrorHandler* const handler = mAppErrorHandler;
+    return handler ? handler : mDefaultErrorHandler.get();
+}
+
+void PhoneInterface::fireError(const orv::string& module, const orv::string& text) {
+    const PhoneErrorEvent event{text};
+    fireEvent({}, "PhoneHandler::onError", &PhoneHandler::onError, module, event);
+    fireEvent({}, "PhoneErrorHandler::onError", &PhoneErrorHandler::onError, module, event);
+}
+
+void PhoneInterface::onCallbackQueued() {
+    mPump->wake();
+    resip::Lock lock(mHookMutex);
+    if (const Hook hook = mCallbackHook; hook.function) hook();
+}
+
+void PhoneInterface::interruptProcess() {
+    mPump->interrupt();
+    EventSource2::interruptProcess();
+}
+
+void PhoneInterface::setCallbackHook(void (*function)(void*), void* context) {
+    resip::Lock lock(mHookMutex);
+    mCallbackHook = {function, context};
+}
+
+void PhoneInterface::addHook(void (*function)(void*), void* context) {
+    if (function) mHooks.push_back({function, context});
+}
+
+void PhoneInterface::addShutdownHook(void (*function)(void*), void* context) {
+    if (function) mShutdownHooks.push_back({function, context});
+}
+
+// ---- Settings
+
+SslCipherOptions PhoneInterface::sslCipherOptions() const {
+    std::lock_guard lock(mCiphersMutex);
+    return mCiphers;
+}
+
+void PhoneInterface::setAddressTransformer(AddressTransformer* transformer) {
+    if (transformer == mAddressTransformer.get()) return;
+    if (transformer) {
+        mAddressTransformer.reset(transformer);
+    } else {
+        mAddressTransformer = std::make_unique<DefaultAddressTransformer>();
+    }
+}
+
+AddressTransformer* PhoneInterface::getAddressTransformer() { return mAddressTransformer.get(); }
+
+void PhoneInterface::setStoredText(const orv::string& text) { mStoredText = text; }
+
+// ---- Permissions
+
+void PhoneInterface::setPermissionsHandler(PermissionsHandler* handler) {
+    mPermissionsHandler = handler;
+}
+
+void PhoneInterface::requestPermissions(int requestCode, const std::vector<Permission>&) {
+    if (!mPermissionsHandler) return;
+    // Names are the platform's own, and this one has none.
+    getSdkReactor()->post(resip::makeReadCallback(&PermissionsHandler::onPermissionsRequested,
+                                                  mPermissionsHandler, requestCode,
+                                                  std::vector<orv::string>()));
+}
+
+void PhoneInterface::onRequestPermissionsResult(int requestCode,
+                                                std::vector<Permission> permissions,
+                                                std::vector<bool> granted) {
+    getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::dispatchPermissionsResult, this,
+                                                  requestCode, std::move(permissions),
+                                                  std::move(granted)));
+}
+
+// ---- Logging
+
+void PhoneInterface::logBuildInfo() {
+    LOG_AT(Info, LogSubsystem::PHONE, "Orvane_build_stamp{" << BuildInfo::kBuildStamp << "}");
+    LOG_AT(Info, LogSubsystem::PHONE, "SDK version info: " << BuildInfo::document() << "\n");
+    LOG_AT(Info, LogSubsystem::PHONE, OPENSSL_VERSION_TEXT);
+    logTlsMismatch();
+}
+
+int PhoneInterface::setCallbackLoggingEnabled(PhoneLogger* logger, bool enabled) {
+    return mLogging->setCallbackLoggingEnabled(logger, enabled);
+}
+int PhoneInterface::setCallbackLoggingEnabled(PhoneLogger2* logger, bool enabled) {
+    return mLogging->setCallbackLoggingEnabled(logger, enabled);
+}
+int PhoneInterface::setFileLoggingEnabled(const orv::string& id, bool enabled) {
+    return mLogging->setFileLoggingEnabled(id, enabled, this);
+}
+int PhoneInterface::setLogDirectory(const orv::string& directory) {
+    return mLogging->setLogDirectory(directory);
+}
+int PhoneInterface::setLogLevel(LogLevel level) { return mLogging->setLogLevel(level); }
+void PhoneInterface::log(LogLevel level, const orv::string& text) { mLogging->log(level, text); }
+int PhoneInterface::createLocalFileLogger(const orv::string& id, bool enabled) {
+    return mLogging->createLocalFileLogger(id, enabled);
+}
+int PhoneInterface::setLocalLogger(void*, bool enabled) { return mLogging->setLocalLogger(enabled); }
+LocalLogger* PhoneInterface::getLocalLogger() { return mLogging->getLocalLogger(); }
+
+}  // namespace Orvane

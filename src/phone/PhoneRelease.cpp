@@ -1,0 +1,128 @@
+// How a phone ends. Everything here runs on the worker, but for Phone::release itself and
+// Remains::end.
+
+#include <openssl/crypto.h>
+#include <orvane/AddressTransformer.h>
+
+#include "AsioHolder.h"
+#include "LibxmlSharedUsage.h"
+#include "PhoneInterface.h"
+#include "PhoneLogging.h"
+#include "reactor/BackgroundManager.h"
+
+namespace Orvane {
+namespace {
+
+constexpr std::uint32_t kPreReleasePeriodMs = 500;
+constexpr int kPreReleaseChecks = 13;
+constexpr std::uint32_t kAsioPeriodMs = 10;
+constexpr int kAsioChecks = 500;
+
+}  // namespace
+
+void Phone::release(Phone* phone) {
+    LOG_AT(Debug, LogSubsystem::PHONE, "Phone::release(): phone: " << phone);
+    auto* self = PhoneInterface::from(phone);
+    if (!self) return;
+    if (self->getSdkReactor()->isCurrentThread()) {
+        LOG_AT(Err, LogSubsystem::PHONE,
+               "Phone::release() on the phone's own thread does not wait for its end");
+        return self->preReleaseModules();
+    }
+    std::promise<PhoneInterface::Remains> waiter;
+    auto remains = waiter.get_future();
+    self->getSdkReactor()->post(
+        resip::makeStaticReadCallback([self, waiter = std::move(waiter)]() mutable {
+            self->mReleaseWaiter = std::move(waiter);
+            self->preReleaseModules();
+        }));
+    remains.get().end();
+}
+
+void PhoneInterface::preReleaseModules() {
+    if (mLife != Life::Alive) return;
+    mLife = Life::PreReleasing;
+    for (PhoneModule* module : mModules.latestFirst()) module->PreRelease();
+    wakeAfter(kPreReleasePeriodMs);
+}
+
+void PhoneInterface::wakeAfter(std::uint32_t ms) {
+    mShutdownTimer.expires_from_now(ms);
+    mShutdownTimer.async_wait(this, 1, nullptr);
+}
+
+void PhoneInterface::onTimer(unsigned short, void*) {
+    if (mLife == Life::PreReleasing) checkPreRelease();
+    else if (mLife == Life::DrainingAsio) checkAsio();
+}
+
+void PhoneInterface::checkPreRelease() {
+    const auto modules = mModules.latestFirst();
+    const bool completed = std::all_of(modules.begin(), modules.end(), [](PhoneModule* module) {
+        return module->PreReleaseCompleted();
+    });
+    if (!completed && ++mShutdownChecks < kPreReleaseChecks) return wakeAfter(kPreReleasePeriodMs);
+    drainAsio();
+}
+
+/// Waits for what the modules gave to the asynchronous-I/O thread. The worker keeps turning
+/// meanwhile: that thread may be waiting for it.
+void PhoneInterface::drainAsio() {
+    mLife = Life::DrainingAsio;
+    mShutdownChecks = 0;
+    getSdkReactor()->flush();
+    mAsioDrained = mAsio->mark();
+    checkAsio();
+}
+
+void PhoneInterface::checkAsio() {
+    if (!*mAsioDrained && ++mShutdownChecks < kAsioChecks) return wakeAfter(kAsioPeriodMs);
+    releaseImpl();
+}
+
+void PhoneInterface::releaseImpl() {
+    if (mLife == Life::Releasing) return;
+    mLife = Life::Releasing;
+    mModules.close();
+    for (const Hook& hook : mShutdownHooks) hook();
+    for (PhoneModule* module : mModules.latestFirst()) module->Release();
+    mModules.clear();
+    getSdkReactor()->flush();
+    releaseRef();
+}
+
+void PhoneInterface::releaseRef() {
+    if (--mRefCount > 0) return;
+    // In a later turn: the module whose destructor brings us here still has its bases to destroy.
+    if (!getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::teardown, this))) teardown();
+}
+
+void PhoneInterface::teardown() {
+    if (mOwnsWorker) BackgroundManager::instance().removeReactor(getSdkReactor());
+    Remains remains{{mCallbackReactor, getSdkReactor()}, std::move(mAsio)};
+    if (auto* logger = mLogging->shutDown()) remains.reactors.push_back(logger);
+    auto waiter = std::move(mReleaseWaiter);
+    delete this;
+    if (waiter) {
+        waiter->set_value(std::move(remains));
+    } else {
+        // Those threads may be waiting for the worker, so the worker may not wait for them.
+        std::thread([remains = std::move(remains)]() mutable { remains.end(); }).detach();
+    }
+}
+
+void PhoneInterface::Remains::end() {
+    asio.reset();
+    for (resip::Reactor* reactor : reactors) reactor->release();
+}
+
+PhoneInterface::~PhoneInterface() {
+    LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::~PhoneInterface(): " << this);
+    mPump->shutDown();
+    removeSdkObserver(mDefaultPhoneHandler.get());
+    removeSdkObserver(mDefaultErrorHandler.get());
+    LibxmlSharedUsage::release();
+    for (const Hook& hook : mHooks) hook();
+}
+
+}  // namespace Orvane

@@ -1,0 +1,206 @@
+#include "phone/EventSource.h"
+
+#include <gtest/gtest.h>
+
+#include "phone/EventSource2.h"
+
+namespace Orvane {
+namespace {
+
+struct Event {
+    int number;
+    friend std::ostream& operator<<(std::ostream& out, const Event& e) { return out << e.number; }
+};
+
+struct Handler {
+    virtual ~Handler() = default;
+    virtual int onEvent(unsigned handle, const Event& event) = 0;
+};
+struct HandlerInternal : Handler {
+    virtual int onInternal(unsigned handle, const Event& event) = 0;
+};
+
+/// Writes down what it hears, and does something when it hears it.
+template <typename Base>
+struct Recorder : Base {
+    int onEvent(unsigned handle, const Event& event) override {
+        heard.emplace_back(handle, event.number);
+        if (then) then();
+        return 0;
+    }
+    std::vector<std::pair<unsigned, int>> heard;
+    std::function<void()> then;
+};
+struct InternalRecorder : Recorder<HandlerInternal> {
+    int onInternal(unsigned handle, const Event& event) override { return onEvent(handle, event); }
+};
+using App = Recorder<Handler>;
+using Observer = Recorder<EventSyncHandler<Handler>>;
+using Heard = std::vector<std::pair<unsigned, int>>;
+
+struct FakePhone : EventSourcePhone {
+    explicit FakePhone(resip::Reactor* worker) : reactor(worker) {}
+    resip::Reactor* getSdkReactor() override { return reactor; }
+    void onCallbackQueued() override { ++queued; }
+    resip::Reactor* reactor;
+    std::atomic<int> queued{0};
+};
+
+class EventSourceTest : public testing::Test {
+protected:
+    using Source = EventSource2<EventHandler<Handler, unsigned, std::string>>;
+
+    EventSourceTest() {
+        worker->addRef();
+        worker->start();
+        source = std::make_unique<Source>(worker, std::make_shared<CallbackFifoHolder2>(&phone),
+                                          true, LogSubsystem::PHONE);
+    }
+    ~EventSourceTest() override {
+        source.reset();
+        worker->release();
+    }
+    void onWorker(std::function<void()> work) {
+        worker->execute(resip::makeStaticReadCallback(std::move(work)));
+    }
+    void fire(unsigned handle, int number, const std::string& filter = "") {
+        onWorker([&] {
+            source->fireEvent(filter, "onEvent", &Handler::onEvent, handle, handle, Event{number});
+        });
+    }
+
+    resip::Reactor* worker = new resip::Reactor("events");
+    FakePhone phone{worker};
+    std::unique_ptr<Source> source;
+};
+
+TEST_F(EventSourceTest, EachRegistrationHearsItsEventsOnce) {
+    App all, one, filtered;
+    Observer observer;
+    onWorker([&] {
+        source->addAppHandler(&all);
+        source->addAppHandler(&all, 1);
+        source->addAppHandler(&one, 1);
+        source->addAppHandler(&filtered, 1, "dialog");
+        source->addAppHandler(reinterpret_cast<Handler*>(std::uintptr_t{0xDEADBEFF}), 1);
+    });
+    source->addSdkObserver(&observer);
+    fire(1, 10);
+    fire(2, 20);
+    fire(1, 30, "dialog");
+    EXPECT_EQ(observer.heard, (Heard{{1, 10}, {2, 20}, {1, 30}}));
+    EXPECT_TRUE(all.heard.empty());
+    EXPECT_EQ(phone.queued, 6);
+
+    EXPECT_EQ(source->process(-1), 0);
+    EXPECT_EQ(all.heard, (Heard{{1, 10}, {2, 20}, {1, 30}}));
+    EXPECT_EQ(one.heard, (Heard{{1, 10}, {1, 30}}));
+    EXPECT_EQ(filtered.heard, (Heard{{1, 30}}));
+}
+
+TEST_F(EventSourceTest, InternalEventsReachOnlyThoseWhoImplementThem) {
+    App plain;
+    InternalRecorder internal;
+    onWorker([&] {
+        source->addAppHandler(&plain);
+        source->addAppHandler(&internal);
+        source->fireEvent(std::string(), "onInternal", &HandlerInternal::onInternal, 1u, 1u,
+                          Event{5});
+        // Queued through another interface of the same object, and gone all the same.
+        source->removeAppHandler(&internal);
+    });
+    source->process(-1);
+    EXPECT_TRUE(plain.heard.empty());
+    EXPECT_TRUE(internal.heard.empty());
+}
+
+TEST_F(EventSourceTest, RemovalDropsWhatIsQueuedOnlyWhenNothingIsLeftOfTheHandler) {
+    App leaving, staying;
+    onWorker([&] {
+        source->addAppHandler(&leaving, 1);
+        source->addAppHandler(&staying, 1);
+        source->addAppHandler(&staying, 2);
+    });
+    fire(1, 10);
+    onWorker([&] {
+        source->removeAppHandler(&leaving, 1);
+        source->removeAppHandler(&staying, 1);
+    });
+    source->process(-1);
+    EXPECT_TRUE(leaving.heard.empty());
+    EXPECT_EQ(staying.heard, (Heard{{1, 10}}));
+}
+
+TEST_F(EventSourceTest, AnObserverMayRemoveAndDeleteAnotherDuringTheEvent) {
+    auto victims = std::make_unique<std::array<Observer, 2>>();
+    auto shared = std::make_shared<Observer>();
+    // Whichever of the two is called first removes the other.
+    for (auto& victim : *victims) {
+        victim.then = [&, self = &victim] {
+            for (auto& other : *victims) {
+                if (&other != self) source->removeSdkObserver(&other);
+            }
+        };
+        source->addSdkObserver(&victim);
+    }
+    source->addSharedSdkObserver(shared);
+    fire(1, 10);
+    EXPECT_EQ((*victims)[0].heard.size() + (*victims)[1].heard.size(), 1u);
+    EXPECT_EQ(shared->heard.size(), 1u);
+    for (auto& victim : *victims) source->removeSdkObserver(&victim);
+    victims.reset();
+    shared.reset();
+    fire(1, 20);
+}
+
+TEST_F(EventSourceTest, TheEndOfTheSourceLetsWaitingReadersGo) {
+    std::atomic<int> result{1};
+    std::thread reader([&] { result = source->process(0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    source->interruptProcess();
+    reader.join();
+    EXPECT_EQ(result, 0);
+
+    const auto queue = source->callbackFifo();
+    reader = std::thread([&] { result = CallbackFifoHolder::process(queue, 0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    source.reset();
+    reader.join();
+    EXPECT_EQ(result, -1);
+}
+
+struct SyncMark {
+    virtual ~SyncMark() = default;
+};
+struct MarkedRecorder : Recorder<Handler>, SyncMark {};
+struct OldSource : EventSource<unsigned, Handler, SyncMark> {
+    using EventSource::EventSource;
+    using EventSource::fireEvent;
+};
+
+TEST_F(EventSourceTest, OneHandlerPerHandle) {
+    OldSource old(worker);
+    App first, second;
+    MarkedRecorder observer;
+    const auto fireOld = [&](int number) {
+        onWorker([&] { old.fireEvent("onEvent", &Handler::onEvent, 1u, 1u, Event{number}); });
+    };
+    static int hooked = 0;
+    old.setCallbackHook([](void*) { ++hooked; }, nullptr);
+    old.setHandler(1, &first);
+    old.setHandler(1, &second);
+    old.addObserver(1, &observer);
+    fireOld(10);
+    EXPECT_EQ(observer.heard, (Heard{{1, 10}}));
+    EXPECT_TRUE(second.heard.empty());
+    old.setHandler(1, nullptr);  // runs what was queued
+    fireOld(20);
+    old.process(-1);
+    EXPECT_TRUE(first.heard.empty());
+    EXPECT_EQ(second.heard, (Heard{{1, 10}}));
+    EXPECT_EQ(hooked, 1);
+    old.removeObserver(1, &observer);
+}
+
+}  // namespace
+}  // namespace Orvane
