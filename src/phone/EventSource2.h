@@ -44,6 +44,15 @@ public:
         : EventSourceBase(sdkReactor, callbackFifo),
           Parts(sdkReactor, callbackFifo, logEvents, logSubsystem)... {}
 
+    using Parts::addAppHandler...;
+    using Parts::addSdkObserver...;
+    using Parts::addSharedSdkObserver...;
+    using Parts::purgeHandler...;
+    using Parts::removeAppHandler...;
+    using Parts::removeSdkObserver...;
+    using Parts::removeSharedSdkObserver...;
+    using Parts::removeSyncHandler...;
+
     /// EventHandler::fireEvent of the part whose handlers have `member`.
     template <typename Filter, typename Member, typename... Args>
     void fireEvent(const Filter& filter, const char* name, Member member, const Args&... args) {

@@ -17,11 +17,6 @@
 namespace Orvane {
 namespace {
 
-void logUnhandled(const orv::string& module, const PhoneErrorEvent& event) {
-    LOG_AT(Err, LogSubsystem::PHONE,
-           "An unhandled error occurred in " << module << ": " << event.errorText);
-}
-
 void logTlsMismatch() {
     if (OpenSSL_version_num() == OPENSSL_VERSION_NUMBER) return;
     LOG_AT(Err, LogSubsystem::PHONE,
@@ -42,20 +37,6 @@ resip::Reactor* startedReactor(const char* name) {
 }
 
 }  // namespace
-
-/// They write every error to the log, whether or not the application listens.
-class PhoneInterface::DefaultPhoneHandler final : public EventSyncHandler<PhoneHandler> {
-    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
-        logUnhandled(module, event);
-        return 0;
-    }
-};
-class PhoneInterface::DefaultErrorHandler final : public EventSyncHandler<PhoneErrorHandler> {
-    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
-        logUnhandled(module, event);
-        return 0;
-    }
-};
 
 // ---- Creation
 
@@ -105,16 +86,14 @@ PhoneInterface::PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> lo
       mOwnsWorker(threads.owned),
       mCallbackReactor(startedReactor("Orvane_CallbackThread")),
       mLogging(std::move(logging)),
-      mDefaultPhoneHandler(std::make_unique<DefaultPhoneHandler>()),
-      mDefaultErrorHandler(std::make_unique<DefaultErrorHandler>()),
       mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
       mShutdownTimer(threads.worker) {
     logTlsMismatch();
     initializeHttpOnce();
     LibxmlSharedUsage::addRef();
     mPump->add(callbackFifo());
-    addSdkObserver(mDefaultPhoneHandler.get());
-    addSdkObserver(mDefaultErrorHandler.get());
+    addSdkObserver(&mDefaultPhoneHandler);
+    addSdkObserver(&mDefaultErrorHandler);
     LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::PhoneInterface(): " << this);
 }
 
@@ -226,7 +205,7 @@ void PhoneInterface::setErrorHandler(PhoneErrorHandler* handler) {
 
 PhoneErrorHandler* PhoneInterface::getErrorHandler() {
     PhoneErrorHandler* const handler = mAppErrorHandler;
-    return handler ? handler : mDefaultErrorHandler.get();
+    return handler ? handler : &mDefaultErrorHandler;
 }
 
 void PhoneInterface::fireError(const orv::string& module, const orv::string& text) {
@@ -299,6 +278,36 @@ void PhoneInterface::onRequestPermissionsResult(int requestCode,
     getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::dispatchPermissionsResult, this,
                                                   requestCode, std::move(permissions),
                                                   std::move(granted)));
+}
+
+void PhoneInterface::dispatchPermissionsResult(int requestCode,
+                                               const std::vector<Permission>& permissions,
+                                               const std::vector<bool>& granted) {
+    // A module that nobody has asked for waits for nothing.
+    const auto tell = [&](const char* name, Permission permission) {
+        auto* module = dynamic_cast<PermissionUser*>(mModules.find(name));
+        if (module) module->onPermissionGranted(requestCode, permission);
+    };
+    const auto tellFileTransfers = [&](Permission permission) {
+        tell("SipFileTransferManagerInterface", permission);
+        tell("XmppFileTransferManagerInterface", permission);
+    };
+    for (std::size_t i = 0; i < std::min(permissions.size(), granted.size()); ++i) {
+        if (!granted[i]) continue;
+        switch (permissions[i]) {
+            case Permission_RecordAudio:
+            case Permission_Camera:
+                tell("MediaManagerInterface", permissions[i]);
+                break;
+            case Permission_WriteFiles:
+                tellFileTransfers(Permission_WriteFiles);
+                tell("RecordingManager", Permission_WriteFiles);
+                [[fallthrough]];  // whoever may write may read
+            case Permission_ReadFiles:
+                tellFileTransfers(Permission_ReadFiles);
+                break;
+        }
+    }
 }
 
 // ---- Logging

@@ -151,8 +151,15 @@ private:
         void* context = nullptr;
         void operator()() const { function(context); }
     };
-    class DefaultPhoneHandler;
-    class DefaultErrorHandler;
+    /// Writes every error to the log, whether or not the application listens.
+    template <typename Handler>
+    class ErrorLog final : public EventSyncHandler<Handler> {
+        int onError(const orv::string& module, const PhoneErrorEvent& event) override {
+            LOG_AT(Err, LogSubsystem::PHONE,
+                   "An unhandled error occurred in " << module << ": " << event.errorText);
+            return 0;
+        }
+    };
 
     PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> logging);
     ~PhoneInterface() override;
@@ -181,8 +188,8 @@ private:
     resip::Reactor* const mCallbackReactor;
     const std::unique_ptr<PhoneLogging> mLogging;
 
-    const std::unique_ptr<DefaultPhoneHandler> mDefaultPhoneHandler;
-    const std::unique_ptr<DefaultErrorHandler> mDefaultErrorHandler;
+    ErrorLog<PhoneHandler> mDefaultPhoneHandler;
+    ErrorLog<PhoneErrorHandler> mDefaultErrorHandler;
     std::atomic<PhoneHandler*> mAppPhoneHandler{nullptr};
     std::atomic<PhoneErrorHandler*> mAppErrorHandler{nullptr};
     PermissionsHandler* mPermissionsHandler = nullptr;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <orvane/PhoneInternal.h>
+
 namespace Orvane {
 
 /// One feature of a phone. Created, released and destroyed on the phone's worker; the phone knows
@@ -15,6 +17,15 @@ public:
     /// End. A module usually deletes itself here; one that lives on, to finish something, keeps the
     /// phone alive through the PhoneRef that it holds.
     virtual void Release() = 0;
+};
+
+/// A module that has work waiting until the user grants something. Called on the worker.
+class PermissionUser {
+public:
+    virtual void onPermissionGranted(int requestCode, Permission permission) = 0;
+
+protected:
+    ~PermissionUser() = default;
 };
 
 }  // namespace Orvane

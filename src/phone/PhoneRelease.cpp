@@ -119,8 +119,8 @@ void PhoneInterface::Remains::end() {
 PhoneInterface::~PhoneInterface() {
     LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::~PhoneInterface(): " << this);
     mPump->shutDown();
-    removeSdkObserver(mDefaultPhoneHandler.get());
-    removeSdkObserver(mDefaultErrorHandler.get());
+    removeSdkObserver(&mDefaultPhoneHandler);
+    removeSdkObserver(&mDefaultErrorHandler);
     LibxmlSharedUsage::release();
     for (const Hook& hook : mHooks) hook();
 }

@@ -1,0 +1,256 @@
+#include <dirent.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <future>
+
+#include "phone/AsioHolder.h"
+#include "phone/PhoneInterface.h"
+
+namespace Orvane {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// What happened, in order, from any thread.
+class Journal {
+public:
+    void note(std::string what) {
+        std::lock_guard lock(mMutex);
+        mEntries.push_back(std::move(what));
+    }
+    std::vector<std::string> entries() const {
+        std::lock_guard lock(mMutex);
+        return mEntries;
+    }
+
+private:
+    mutable std::mutex mMutex;
+    std::vector<std::string> mEntries;
+};
+
+struct Handler {
+    virtual ~Handler() = default;
+    virtual int onEvent(unsigned handle, const int& event) = 0;
+};
+
+/// A module that reports what becomes of it.
+class Module : public EventSource2<EventHandler<Handler>>, public PhoneModule {
+public:
+    Module(PhoneInterface* phone, Journal& journal, std::string name)
+        : EventSource2(phone->getSdkReactor(), std::make_shared<CallbackFifoHolder2>(phone), false,
+                       LogSubsystem::PHONE),
+          journal(journal),
+          name(std::move(name)),
+          phone(phone) {}
+    ~Module() override { journal.note(name + " gone"); }
+    void PreRelease() override { journal.note(name + " pre"); }
+    bool PreReleaseCompleted() override { return checksLeft-- <= 0; }
+    void Release() override {
+        journal.note(name + " release");
+        if (!lingers) delete this;
+    }
+
+    Journal& journal;
+    const std::string name;
+    const PhoneRef phone;
+    int checksLeft = 0;
+    bool lingers = false;
+};
+
+int threadsNow() {
+    int count = 0;
+    DIR* tasks = ::opendir("/proc/self/task");
+    while (const dirent* entry = ::readdir(tasks)) count += entry->d_name[0] != '.';
+    ::closedir(tasks);
+    return count;
+}
+
+class PhoneTest : public testing::Test {
+protected:
+    static Module* addModule(Phone* phone, Journal& journal, const char* name) {
+        auto* self = PhoneInterface::from(phone);
+        Module* module = nullptr;
+        self->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+            module = new Module(self, journal, name);
+            self->registerInterface(name, module);
+        }));
+        return module;
+    }
+    Journal journal;
+};
+
+TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
+    Phone::release(Phone::create());  // what the process keeps after its first phone
+    const int threadsBefore = threadsNow();
+
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+    addModule(phone, journal, "first");
+    addModule(phone, journal, "second")->checksLeft = 1;
+    const auto note = [](void* context) { static_cast<Journal*>(context)->note("hook"); };
+    const auto noteEnd = [](void* context) { static_cast<Journal*>(context)->note("end"); };
+    phone->addShutdownHook(note, &journal);
+    phone->addHook(noteEnd, &journal);
+
+    const auto start = std::chrono::steady_clock::now();
+    Phone::release(phone);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);  // two checks
+    EXPECT_EQ(journal.entries(),
+              (std::vector<std::string>{"second pre", "first pre", "hook", "second release",
+                                        "second gone", "first release", "first gone", "end"}));
+    EXPECT_EQ(threadsNow(), threadsBefore);
+}
+
+TEST_F(PhoneTest, AModuleThatLingersKeepsThePhoneAlive) {
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    Module* module = addModule(phone, journal, "module");
+    module->lingers = true;
+    auto* worker = phone->getSdkReactor();
+    worker->addRef();
+    auto released = std::async(std::launch::async, [&] { Phone::release(phone); });
+    EXPECT_EQ(released.wait_for(1s), std::future_status::timeout);
+    EXPECT_EQ(journal.entries().back(), "module release");
+    worker->execute(resip::makeStaticReadCallback([module] { delete module; }));
+    released.get();
+    worker->release();
+}
+
+TEST_F(PhoneTest, PhonesOfOneWorkerEndInAnyOrder) {
+    EXPECT_EQ(PhoneInternal::create(static_cast<PhoneInternal*>(nullptr)), nullptr);
+    EXPECT_EQ(PhoneInternal::create(-1), nullptr);
+
+    auto* owner = static_cast<PhoneInterface*>(Phone::create());
+    auto* sharing = static_cast<PhoneInterface*>(PhoneInternal::create(owner));
+    auto* pooled = static_cast<PhoneInterface*>(PhoneInternal::create(1));
+    auto* pooledToo = static_cast<PhoneInterface*>(PhoneInternal::create(1));
+    EXPECT_EQ(sharing->getSdkReactor(), owner->getSdkReactor());
+    EXPECT_EQ(sharing->asioHolder(), owner->asioHolder());
+    EXPECT_EQ(pooled->getSdkReactor(), pooledToo->getSdkReactor());
+    EXPECT_EQ(pooled->getSdkReactor()->name(), "SDK Pool 1");
+
+    Phone::release(owner);
+    std::promise<void> alive;
+    sharing->runOnSdkThreadSync([](void* p) { static_cast<std::promise<void>*>(p)->set_value(); },
+                                &alive);
+    EXPECT_EQ(alive.get_future().wait_for(0s), std::future_status::ready);
+    for (Phone* phone : {sharing, pooled, pooledToo}) Phone::release(phone);
+}
+
+TEST_F(PhoneTest, ReleaseSurvivesAnAsioThreadThatWaitsForTheWorker) {
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    std::atomic<int> ran{0};
+    struct Context {
+        PhoneInterface* phone;
+        std::atomic<int>* ran;
+    } context{phone, &ran};
+    phone->runOnAsioThread(
+        [](void* p) {
+            const Context c = *static_cast<Context*>(p);
+            std::this_thread::sleep_for(700ms);  // into the release
+            c.phone->getSdkReactor()->execute(resip::makeStaticReadCallback([c] { ++*c.ran; }));
+        },
+        &context);
+    const auto start = std::chrono::steady_clock::now();
+    Phone::release(phone);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+    EXPECT_EQ(ran, 1);
+}
+
+struct Errors : PhoneHandler {
+    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
+        heard.push_back(std::string(module.c_str()) + ": " + event.errorText.c_str());
+        if (then) then();
+        return 0;
+    }
+    std::vector<std::string> heard;
+    std::function<void()> then;
+};
+
+TEST_F(PhoneTest, ProcessWaitsForAnySourceAndServesAll) {
+    struct AppHandler : Handler {
+        int onEvent(unsigned, const int& event) override { return heard = event; }
+        int heard = 0;
+    } handler;
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    Errors errors;
+    phone->initialize(&errors, false);
+    Module* module = addModule(phone, journal, "module");
+
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(phone->process(50), 0);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 50ms);
+
+    // The event of a module ends a wait without limit.
+    std::thread later([&] {
+        std::this_thread::sleep_for(50ms);
+        phone->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+            module->addAppHandler(&handler, 1);
+            module->fireEvent({}, "onEvent", &Handler::onEvent, 1u, 1u, 42);
+            phone->fireError("Module", "trouble");
+        }));
+    });
+    while (!handler.heard || errors.heard.empty()) EXPECT_EQ(phone->process(0), 0);
+    EXPECT_EQ(handler.heard, 42);
+    EXPECT_EQ(errors.heard, (std::vector<std::string>{"Module: trouble"}));
+    later.join();
+
+    // interruptProcess lets a waiting thread go, and so does the end of the phone.
+    auto waiting = std::async(std::launch::async, [&] { return phone->process(0); });
+    std::this_thread::sleep_for(20ms);
+    phone->interruptProcess();
+    EXPECT_EQ(waiting.get(), 0);
+    waiting = std::async(std::launch::async, [&] { return phone->process(0); });
+    std::this_thread::sleep_for(20ms);
+    Phone::release(phone);
+    EXPECT_EQ(waiting.get(), -1);
+}
+
+TEST_F(PhoneTest, AHandlerMayReleaseThePhoneThatCallsIt) {
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    Errors errors;
+    phone->initialize(&errors, false);
+    errors.then = [&] { Phone::release(phone); };
+    phone->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        phone->fireError("Module", "first");
+        phone->fireError("Module", "never heard");
+    }));
+    EXPECT_EQ(phone->process(-1), -1);
+    EXPECT_EQ(errors.heard.size(), 1u);
+}
+
+struct SlowModule : PhoneModule {
+    explicit SlowModule(PhoneInterface*) {
+        ++made;
+        std::this_thread::sleep_for(20ms);
+    }
+    void Release() override { delete this; }
+    static inline std::atomic<int> made{0};
+};
+
+TEST_F(PhoneTest, AModuleIsMadeOnceAndNeverWhileThePhoneEnds) {
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    const auto get = [&] { return PhoneInterface::getOrCreateModule<SlowModule>(phone, "Slow"); };
+    auto other = std::async(std::launch::async, get);
+    auto* mine = get();
+    EXPECT_EQ(other.get(), mine);
+    EXPECT_EQ(SlowModule::made, 1);
+    EXPECT_EQ(PhoneInterface::getOrCreateModule<SlowModule>(nullptr, "Slow"), nullptr);
+
+    struct Late {
+        PhoneInterface* phone;
+        SlowModule* module = reinterpret_cast<SlowModule*>(1);
+    } late{phone};
+    phone->addShutdownHook(
+        [](void* p) {
+            auto& late = *static_cast<Late*>(p);
+            late.module = PhoneInterface::getOrCreateModule<SlowModule>(late.phone, "TooLate");
+        },
+        &late);
+    Phone::release(phone);
+    EXPECT_EQ(late.module, nullptr);
+    EXPECT_EQ(SlowModule::made, 1);
+}
+
+}  // namespace
+}  // namespace Orvane
