@@ -69,5 +69,3 @@ BENCHMARK(post<ReactorTarget>)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::k
 BENCHMARK(post<AsioTarget>)->Arg(1)->Arg(8)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
-
-BENCHMARK_MAIN();
