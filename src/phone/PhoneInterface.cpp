@@ -7,7 +7,6 @@
 
 #include "AsioHolder.h"
 #include "BuildInfo.h"
-#include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
 #include "PhoneLogging.h"
 #include "SdkPool.h"
@@ -86,7 +85,6 @@ PhoneInterface::PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> lo
       mOwnsWorker(threads.owned),
       mCallbackReactor(startedReactor("Orvane_CallbackThread")),
       mLogging(std::move(logging)),
-      mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
       mShutdownTimer(threads.worker) {
     logTlsMismatch();
     initializeHttpOnce();
@@ -247,11 +245,7 @@ SslCipherOptions PhoneInterface::sslCipherOptions() const {
 
 void PhoneInterface::setAddressTransformer(AddressTransformer* transformer) {
     if (transformer == mAddressTransformer.get()) return;
-    if (transformer) {
-        mAddressTransformer.reset(transformer);
-    } else {
-        mAddressTransformer = std::make_unique<DefaultAddressTransformer>();
-    }
+    mAddressTransformer.reset(transformer);
 }
 
 AddressTransformer* PhoneInterface::getAddressTransformer() { return mAddressTransformer.get(); }

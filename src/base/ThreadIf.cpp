@@ -1,0 +1,62 @@
+#include "ThreadIf.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstring>
+
+namespace resip {
+
+ThreadIf::~ThreadIf() { join(); }
+
+void ThreadIf::run() {
+    // The lock keeps a thread that deletes this object at once waiting, in `join`, until the
+    // handle is stored.
+    std::lock_guard lock(mMutex);
+    mThread = std::thread([this] { thread(); });
+}
+
+void ThreadIf::shutdown() {
+    std::lock_guard lock(mMutex);
+    mShutdown = true;
+    mCondition.notify_all();
+}
+
+bool ThreadIf::waitForShutdown(int ms) const {
+    std::unique_lock lock(mMutex);
+    return mCondition.wait_for(lock, std::chrono::milliseconds(ms), [this] { return mShutdown; });
+}
+
+bool ThreadIf::isShutdown() const {
+    std::lock_guard lock(mMutex);
+    return mShutdown;
+}
+
+void ThreadIf::join() {
+    std::thread thread;
+    {
+        std::lock_guard lock(mMutex);
+        thread.swap(mThread);
+    }
+    if (!thread.joinable()) return;
+    if (thread.get_id() == std::this_thread::get_id()) {
+        thread.detach();
+    } else {
+        thread.join();
+    }
+}
+
+void nameThisThread(const char* name) {
+    char cut[16];  // what the kernel keeps, with the terminator
+    std::strncpy(cut, name, sizeof cut - 1);
+    cut[sizeof cut - 1] = '\0';
+    ::pthread_setname_np(::pthread_self(), cut);
+}
+
+unsigned int thisThreadId() {
+    static thread_local const auto id = static_cast<unsigned int>(::gettid());
+    return id;
+}
+
+}  // namespace resip
