@@ -93,6 +93,12 @@ Data unescape(std::string_view text, bool plusIsBlank) {
 
 }  // namespace
 
+bool equalsNoCase(std::string_view a, std::string_view b) noexcept {
+    return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin(), [](char x, char y) {
+               return x == y || lower(x) == lower(y);
+           });
+}
+
 Data Data::substr(size_type position, size_type length) const {
     return std::string_view(*this).substr(std::min(position, size()), length);
 }
@@ -112,12 +118,6 @@ int Data::replace(std::string_view match, std::string_view by) {
     result.append(mBytes, copied);
     mBytes = std::move(result);
     return count;
-}
-
-bool Data::equalsNoCase(std::string_view other) const noexcept {
-    return size() == other.size() && std::equal(begin(), end(), other.begin(), [](char a, char b) {
-               return a == b || lower(a) == lower(b);
-           });
 }
 
 Data Data::toLower() const {

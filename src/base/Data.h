@@ -11,6 +11,9 @@
 
 namespace resip {
 
+/// ASCII only: bytes above 0x7F differ by case.
+bool equalsNoCase(std::string_view a, std::string_view b) noexcept;
+
 /// A byte string: any bytes, NUL included. Ordered and compared as unsigned bytes.
 class Data {
 public:
@@ -62,8 +65,10 @@ public:
     bool startsWith(std::string_view text) const noexcept { return mBytes.starts_with(text); }
     bool endsWith(std::string_view text) const noexcept { return mBytes.ends_with(text); }
 
-    /// ASCII only: bytes above 0x7F stay as they are and differ by case.
-    bool equalsNoCase(std::string_view other) const noexcept;
+    /// ASCII only: bytes above 0x7F stay as they are.
+    bool equalsNoCase(std::string_view other) const noexcept {
+        return resip::equalsNoCase(mBytes, other);
+    }
     Data toLower() const;
     Data toUpper() const;
 

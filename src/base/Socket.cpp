@@ -1,0 +1,54 @@
+#include "Socket.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace resip {
+namespace {
+
+/// The system keeps twice the size asked for, for its own book-keeping, and tells that number.
+int bufferSize(int fd, int option) {
+    int doubled = 0;
+    socklen_t length = sizeof doubled;
+    return getsockopt(fd, SOL_SOCKET, option, &doubled, &length) == 0 ? doubled / 2 : -1;
+}
+
+/// Never shrinks: the system's default may be the larger one.
+int growBuffer(int fd, int option, int bytes) {
+    const int size = bufferSize(fd, option);
+    if (size < 0 || size >= bytes) return size;
+    if (setsockopt(fd, SOL_SOCKET, option, &bytes, sizeof bytes) != 0) return -1;
+    return bufferSize(fd, option);
+}
+
+}  // namespace
+
+int createSocketFor(const Tuple& address) {
+    const int type = address.getType() == TransportType::UDP ? SOCK_DGRAM : SOCK_STREAM;
+    const int fd = socket(address.getSockaddr().sa_family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    const int on = 1;
+    if (fd >= 0 && !address.isV4()) {
+        setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+    }
+    return fd;
+}
+
+bool setNonBlocking(int fd) {
+    const int flags = fcntl(fd, F_GETFL);
+    return flags >= 0 && fcntl(fd, F_SETFL, flags | O_NONBLOCK) == 0;
+}
+
+int closeSocket(int fd) {
+    return close(fd);
+}
+
+int setReceiveBuffer(int fd, int bytes) {
+    return growBuffer(fd, SO_RCVBUF, bytes);
+}
+
+int setSendBuffer(int fd, int bytes) {
+    return growBuffer(fd, SO_SNDBUF, bytes);
+}
+
+}  // namespace resip

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Tuple.h"
+
+namespace resip {
+
+/// A socket to send from or to bind to `address`: non-blocking, closed on exec, IPv6 alone where
+/// the address is IPv6; datagrams for UDP, else a stream. -1 on failure (errno).
+int createSocketFor(const Tuple& address);
+
+/// False on failure (errno), as when `fd` is no descriptor.
+bool setNonBlocking(int fd);
+
+/// 0, or -1 on failure. The descriptor is free either way.
+int closeSocket(int fd);
+
+/// Ask for a buffer of at least `bytes`. They give back what the system granted, or -1 on failure.
+int setReceiveBuffer(int fd, int bytes);
+int setSendBuffer(int fd, int bytes);
+
+}  // namespace resip

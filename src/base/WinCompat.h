@@ -1,0 +1,22 @@
+#pragma once
+
+#include "BaseException.h"
+#include "GenericIPAddress.h"
+
+namespace resip {
+
+class WinCompat {
+public:
+    /// There is no way to the destination.
+    class Exception final : public BaseException {
+    public:
+        using BaseException::BaseException;
+        const char* name() const noexcept override { return "WinCompat::Exception"; }
+    };
+
+    /// The local address, with port 0, from which the system would send to `destination`. For the
+    /// any-address that is the address of the default route. Sends nothing.
+    static GenericIPAddress determineSourceInterface(const GenericIPAddress& destination);
+};
+
+}  // namespace resip
