@@ -185,8 +185,8 @@ orv_json::value_proxy::operator unsigned int() const {
     return impl::integer<unsigned int>(*this);
 }
 
-// The JSON library converts a boolean to any integer type but its own two, which are `long` here.
-// It is `long` that takes a boolean, and `long long` that refuses it.
+// `long` takes a boolean and `long long` refuses it. For the JSON library it is the other way
+// round: it refuses a boolean for its own integer types alone, which are `long` here.
 static_assert(std::is_same_v<json::number_integer_t, long>);
 orv_json::value_proxy::operator long() const {
     return impl::integer<long long>(*this);

@@ -1,13 +1,14 @@
 #include <gtest/gtest.h>
+#include <orvane/Vector.h>
 
+#include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "base/json/JsonFunctionSerializer.h"
 #include "base/json/Parse.h"
 #include "base/json/ReadMember.h"
 #include "base/json/WriteMember.h"
-
-#include <orvane/Vector.h>
 
 namespace {
 

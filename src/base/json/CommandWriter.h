@@ -15,12 +15,6 @@ struct TextOutput {
     std::string& text;
 };
 
-}  // namespace Orvane::Json
-
-extern template class rapidjson::Writer<Orvane::Json::TextOutput>;
-
-namespace Orvane::Json {
-
 /// Appends one JSON value to a text that outlives it, without white space: StartObject(), then one
 /// WriteMember per member, then EndObject().
 class CommandWriter : TextOutput, public rapidjson::Writer<TextOutput> {

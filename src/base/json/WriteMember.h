@@ -32,7 +32,7 @@ void Write(CommandWriter& writer, const T& value) {
         writer.String(value.c_str(), value.size());
     } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
         const std::string_view text = value;
-        writer.String(text.data(), text.size());
+        writer.String(text.empty() ? "" : text.data(), text.size());
     } else if constexpr (requires { value.begin() != value.end(); }) {
         writer.StartArray();
         for (const auto& element : value) Write(writer, element);

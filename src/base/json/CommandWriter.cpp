@@ -1,3 +1,0 @@
-#include "CommandWriter.h"
-
-template class rapidjson::Writer<Orvane::Json::TextOutput>;
