@@ -21,6 +21,12 @@ public:
         return mBits[byte / 64] >> byte % 64 & 1;
     }
 
+    constexpr CharSet operator|(const CharSet& other) const noexcept {
+        CharSet both = *this;
+        for (int i = 0; i < 4; ++i) both.mBits[i] |= other.mBits[i];
+        return both;
+    }
+
 private:
     std::uint64_t mBits[4] = {};
 };

@@ -1,0 +1,47 @@
+#include "phone/DefaultAddressTransformer.h"
+
+namespace Orvane {
+
+TEST(DefaultAddressTransformer, CompletesAndReducesAddresses) {
+    struct Case {
+        const char* address;
+        const char* domain;
+        const char* result;  ///< null: refused, the address stays
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {"100", "example.org", "sip:100@example.org"},
+             {"100", "example.org:5070", "sip:100@example.org:5070"},
+             {"100", "sip:example.org:5070", "sip:100@example.org:5070"},
+             {"100", "sip:admin@example.org;transport=tcp", "sip:100@example.org"},
+             {"sip:bob", "example.org", "sip:bob@example.org"},
+             {"bob@host.net", "example.org", "sip:bob@host.net"},
+             {"bob@host.net:5070", "example.org", "sip:bob@host.net:5070"},
+             {"sip:bob:secret@host.net:5060;lr?Subject=x", "example.org", "sip:bob@host.net"},
+             {"sip:+12025550100;cpc=ordinary@host.net", "example.org", "sip:+12025550100@host.net"},
+             {"tel:+12025550100", "example.org", "sip:+12025550100@example.org;user=phone"},
+             {"tel:100", "sip:example.org:5070", "sip:100@example.org:5070;user=phone"},
+             // A secure address stays secure, and its port 5060 is not the default.
+             {"sips:bob@host.net;transport=tcp", "example.org", "sips:bob@host.net"},
+             {"sips:bob@host.net:5060", "example.org", "sips:bob@host.net:5060"},
+             {"100", "sips:example.org", "sips:100@example.org"},
+             {"bob@[2001:db8::1]:5070", "example.org", "sip:bob@[2001:db8::1]:5070"},
+             {"bob", "[2001:db8::1]", "sip:bob@[2001:db8::1]"},
+             // What a keypad and a keyboard can produce goes out as a legal URI.
+             {"*72#", "example.org", "sip:*72%23@example.org"},
+             {"a%40b", "example.org", "sip:a%40b@example.org"},
+             {"100", "", nullptr},
+             {"100", "exa mple", nullptr},
+             {"tel:100", "tel:200", nullptr},
+             {"\"Bob\" <sip:bob@host.net>", "example.org", nullptr},
+             {"bob\r\nTo: x", "example.org", nullptr},
+         }) {
+        AddressTransformContext context;
+        context.domain = c.domain;
+        orv::string result = "old";
+        const int code = DefaultAddressTransformer().transform(c.address, context, result);
+        EXPECT_EQ(code, c.result ? 0 : static_cast<int>(0x80000001)) << c.address;
+        EXPECT_EQ(result, c.result ? c.result : c.address) << c.domain;
+    }
+}
+
+}  // namespace Orvane
