@@ -3,10 +3,10 @@
 #include <curl/curl.h>
 #include <openssl/crypto.h>
 #include <openssl/err.h>
-#include <orvane/AddressTransformer.h>
 
 #include "AsioHolder.h"
 #include "BuildInfo.h"
+#include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
 #include "PhoneLogging.h"
 #include "SdkPool.h"
@@ -53,8 +53,8 @@ Phone* Phone::create() {
     asio->start();
     auto* worker = startedReactor("PhoneInterface-Master");
     BackgroundManager::instance().addReactor(worker);
-    auto* phone = new PhoneInterface({worker, std::move(asio), true},
-                                     std::make_unique<PhoneLogging>());
+    auto* phone =
+        new PhoneInterface({worker, std::move(asio), true}, std::make_unique<PhoneLogging>());
     phone->setLogLevel(LogLevel_None);
     return phone;
 }
@@ -85,6 +85,7 @@ PhoneInterface::PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> lo
       mOwnsWorker(threads.owned),
       mCallbackReactor(startedReactor("Orvane_CallbackThread")),
       mLogging(std::move(logging)),
+      mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
       mShutdownTimer(threads.worker) {
     logTlsMismatch();
     initializeHttpOnce();
@@ -195,7 +196,9 @@ void PhoneInterface::replaceHandler(std::atomic<Handler*>& current, Handler* nex
     }));
 }
 
-void PhoneInterface::setHandler(PhoneHandler* handler) { replaceHandler(mAppPhoneHandler, handler); }
+void PhoneInterface::setHandler(PhoneHandler* handler) {
+    replaceHandler(mAppPhoneHandler, handler);
+}
 
 void PhoneInterface::setErrorHandler(PhoneErrorHandler* handler) {
     replaceHandler(mAppErrorHandler, handler);
@@ -245,12 +248,16 @@ SslCipherOptions PhoneInterface::sslCipherOptions() const {
 
 void PhoneInterface::setAddressTransformer(AddressTransformer* transformer) {
     if (transformer == mAddressTransformer.get()) return;
-    mAddressTransformer.reset(transformer);
+    mAddressTransformer.reset(transformer ? transformer : new DefaultAddressTransformer);
 }
 
-AddressTransformer* PhoneInterface::getAddressTransformer() { return mAddressTransformer.get(); }
+AddressTransformer* PhoneInterface::getAddressTransformer() {
+    return mAddressTransformer.get();
+}
 
-void PhoneInterface::setStoredText(const orv::string& text) { mStoredText = text; }
+void PhoneInterface::setStoredText(const orv::string& text) {
+    mStoredText = text;
+}
 
 // ---- Permissions
 
@@ -325,12 +332,20 @@ int PhoneInterface::setFileLoggingEnabled(const orv::string& id, bool enabled) {
 int PhoneInterface::setLogDirectory(const orv::string& directory) {
     return mLogging->setLogDirectory(directory);
 }
-int PhoneInterface::setLogLevel(LogLevel level) { return mLogging->setLogLevel(level); }
-void PhoneInterface::log(LogLevel level, const orv::string& text) { mLogging->log(level, text); }
+int PhoneInterface::setLogLevel(LogLevel level) {
+    return mLogging->setLogLevel(level);
+}
+void PhoneInterface::log(LogLevel level, const orv::string& text) {
+    mLogging->log(level, text);
+}
 int PhoneInterface::createLocalFileLogger(const orv::string& id, bool enabled) {
     return mLogging->createLocalFileLogger(id, enabled);
 }
-int PhoneInterface::setLocalLogger(void*, bool enabled) { return mLogging->setLocalLogger(enabled); }
-LocalLogger* PhoneInterface::getLocalLogger() { return mLogging->getLocalLogger(); }
+int PhoneInterface::setLocalLogger(void*, bool enabled) {
+    return mLogging->setLocalLogger(enabled);
+}
+LocalLogger* PhoneInterface::getLocalLogger() {
+    return mLogging->getLocalLogger();
+}
 
 }  // namespace Orvane

@@ -25,8 +25,8 @@ std::string_view withoutBrackets(std::string_view host) noexcept;
 /// The host as a message has it: an IPv6 address gets its brackets.
 Data withBrackets(std::string_view host);
 
-/// RFC 5118 4.10: by the grammar of RFC 3261 an IPv6 address may hold ":::" for "::". skipHost takes
-/// it, but nothing else understands it.
+/// RFC 5118 4.10: by the grammar of RFC 3261 an IPv6 address may hold ":::" for "::". skipHost
+/// takes it, but nothing else understands it.
 Data withoutExtraColon(std::string_view host);
 
 }  // namespace resip
