@@ -21,6 +21,18 @@ constexpr char upper(char c) {
     return c >= 'a' && c <= 'z' ? static_cast<char>(c & ~0x20) : c;
 }
 
+/// Eight characters in one number, each as `lower` gives it: the sums set the top bit of every byte
+/// from 'A' on, and of every byte above 'Z'.
+std::uint64_t lowerEight(const char* text) {
+    constexpr std::uint64_t kEach = 0x0101010101010101;
+    std::uint64_t word;
+    std::memcpy(&word, text, sizeof word);
+    const std::uint64_t low = word & kEach * 0x7F;
+    const std::uint64_t fromA = low + kEach * (0x80 - 'A');
+    const std::uint64_t aboveZ = low + kEach * (0x7F - 'Z');
+    return word | ((fromA ^ aboveZ) & ~word & kEach * 0x80) >> 2;
+}
+
 template <typename Map>
 Data mapped(std::string_view text, Map map) {
     std::string result(text);
@@ -94,9 +106,19 @@ Data unescape(std::string_view text, bool plusIsBlank) {
 }  // namespace
 
 bool equalsNoCase(std::string_view a, std::string_view b) noexcept {
-    return a.size() == b.size() && std::equal(a.begin(), a.end(), b.begin(), [](char x, char y) {
-               return x == y || lower(x) == lower(y);
-           });
+    if (a.size() != b.size()) return false;
+    const auto same = [&](std::size_t at) {
+        return lowerEight(a.data() + at) == lowerEight(b.data() + at);
+    };
+    if (a.size() < 8) {
+        return std::equal(a.begin(), a.end(), b.begin(),
+                          [](char x, char y) { return lower(x) == lower(y); });
+    }
+    const std::size_t last = a.size() - 8;
+    for (std::size_t at = 0; at < last; at += 8) {
+        if (!same(at)) return false;
+    }
+    return same(last);
 }
 
 Data Data::substr(size_type position, size_type length) const {
@@ -151,19 +173,19 @@ Data Data::hex() const {
 }
 
 Data Data::toBase64(bool lineBreaks) const {
-    constexpr size_type kLine = 64;
+    constexpr size_type kLineBytes = 48;  // 64 characters
     std::string result;
-    result.reserve((size() + 2) / 3 * 4 * (kLine + 1) / kLine + 1);
+    result.reserve((size() + 2) / 3 * 4 + (lineBreaks ? size() / kLineBytes : 0));
     for (size_type i = 0; i < size(); i += 3) {
-        if (lineBreaks && i && i % (kLine / 4 * 3) == 0) result += '\n';
+        if (lineBreaks && i && i % kLineBytes == 0) result += '\n';
         const auto byte = [&](size_type at) {
             return at < size() ? static_cast<unsigned char>(mBytes[at]) : 0u;
         };
         const unsigned group = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
-        result += kBase64Digits[group >> 18];
-        result += kBase64Digits[group >> 12 & 63];
-        result += i + 1 < size() ? kBase64Digits[group >> 6 & 63] : '=';
-        result += i + 2 < size() ? kBase64Digits[group & 63] : '=';
+        const char digits[] = {kBase64Digits[group >> 18], kBase64Digits[group >> 12 & 63],
+                               i + 1 < size() ? kBase64Digits[group >> 6 & 63] : '=',
+                               i + 2 < size() ? kBase64Digits[group & 63] : '='};
+        result.append(digits, sizeof digits);
     }
     return result;
 }

@@ -12,9 +12,9 @@ public:
     Tuple() = default;
     explicit Tuple(const GenericIPAddress& address, TransportType type = TransportType::UNKNOWN)
         : GenericIPAddress(address), mType(type) {}
-    /// A text that is no address gives the any-address, to which nothing is ever sent.
+    /// A text that is no address, "" too, gives the any-address: good to bind to, never to send to.
     Tuple(std::string_view address, int port, TransportType type = TransportType::UNKNOWN)
-        : Tuple(parse(address, port).value_or(GenericIPAddress()), type) {}
+        : Tuple(parse(address, port).value_or(GenericIPAddress(in_addr{}, port)), type) {}
 
     TransportType getType() const noexcept { return mType; }
     void setType(TransportType type) noexcept { mType = type; }

@@ -15,7 +15,8 @@ public:
     };
 
     /// The local address, with port 0, from which the system would send to `destination`. For the
-    /// any-address that is the address of the default route. Sends nothing.
+    /// any-address that is the address of the default route. Sends nothing, but takes five system
+    /// calls: keep the answer where many messages go one way.
     static GenericIPAddress determineSourceInterface(const GenericIPAddress& destination);
 };
 
