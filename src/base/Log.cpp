@@ -144,6 +144,12 @@ void Log::setMaxFileSize(std::uint64_t bytes) {
     log.maxSize = bytes;
 }
 
+void Log::setExternalLogger(ExternalLogger* logger) {
+    Sink& log = sink();
+    std::lock_guard lock(log.mutex);
+    log.external = logger;
+}
+
 bool Log::isExternalLogger(const ExternalLogger* logger) {
     Sink& log = sink();
     std::lock_guard lock(log.mutex);

@@ -44,6 +44,9 @@ public:
     /// A file that would pass this size is kept under another name and begun anew. 0: no limit.
     static void setMaxFileSize(std::uint64_t bytes);
 
+    /// Replaces the external logger alone.
+    static void setExternalLogger(ExternalLogger* logger);
+
     /// Whether `logger` is the external logger in use.
     static bool isExternalLogger(const ExternalLogger* logger);
 

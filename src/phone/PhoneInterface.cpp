@@ -9,6 +9,7 @@
 #include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
 #include "PhoneLogging.h"
+#include "ProcessLog.h"
 #include "SdkPool.h"
 #include "platform/DeviceUuid.h"
 #include "reactor/BackgroundManager.h"
@@ -53,8 +54,7 @@ Phone* Phone::create() {
     asio->start();
     auto* worker = startedReactor("PhoneInterface-Master");
     BackgroundManager::instance().addReactor(worker);
-    auto* phone =
-        new PhoneInterface({worker, std::move(asio), true}, std::make_unique<PhoneLogging>());
+    auto* phone = new PhoneInterface({worker, std::move(asio), true}, true);
     phone->setLogLevel(LogLevel_None);
     return phone;
 }
@@ -63,7 +63,7 @@ PhoneInternal* PhoneInternal::create(int threadPoolThreadIdx) {
     if (threadPoolThreadIdx < 0) return nullptr;
     const auto slot = sdkPoolSlot(static_cast<unsigned>(threadPoolThreadIdx));
     slot.worker->addRef();
-    return new PhoneInterface({slot.worker, slot.asio, false}, std::make_unique<PhoneLogging>());
+    return new PhoneInterface({slot.worker, slot.asio, false}, true);
 }
 
 PhoneInternal* PhoneInternal::create(PhoneInternal* other) {
@@ -74,23 +74,26 @@ PhoneInternal* PhoneInterface::create(PhoneInternal* other, resip::Reactor* logg
     auto* sharing = from(other);
     if (!sharing) return nullptr;
     sharing->getSdkReactor()->addRef();
-    return new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false},
-                              std::make_unique<PhoneLogging>(loggerReactor));
+    return new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false}, !loggerReactor);
 }
 
-PhoneInterface::PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> logging)
+PhoneInterface::PhoneInterface(Threads threads, bool controlsLog)
     : EventSource2(threads.worker, std::make_shared<CallbackFifoHolder2>(this), false,
                    LogSubsystem::PHONE),
       mAsio(std::move(threads.asio)),
       mOwnsWorker(threads.owned),
       mCallbackReactor(startedReactor("Orvane_CallbackThread")),
-      mLogging(std::move(logging)),
+      mLogging(std::make_unique<PhoneLogging>(threads.worker, controlsLog)),
       mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
       mShutdownTimer(threads.worker) {
     logTlsMismatch();
     initializeHttpOnce();
     LibxmlSharedUsage::addRef();
     mPump->add(callbackFifo());
+    for (resip::Reactor* reactor : {getSdkReactor(), mCallbackReactor}) {
+        reactor->post(resip::makeStaticReadCallback(&LogOwner::setForThread, threads.worker));
+    }
+    mAsio->post(&LogOwner::setForThread, threads.worker);
     addSdkObserver(&mDefaultPhoneHandler);
     addSdkObserver(&mDefaultErrorHandler);
     LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::PhoneInterface(): " << this);

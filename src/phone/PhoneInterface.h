@@ -35,8 +35,8 @@ public:
     /// Null for a null phone and for one that is not of this library.
     static PhoneInterface* from(Phone* phone) { return dynamic_cast<PhoneInterface*>(phone); }
 
-    /// A phone on `other`'s worker that writes its log through `loggerReactor` and leaves the
-    /// process's log settings alone.
+    /// A phone on `other`'s worker. With a `loggerReactor` it belongs to somebody who delivers the
+    /// log already: its own callback logging is refused.
     static PhoneInternal* create(PhoneInternal* other, resip::Reactor* loggerReactor);
 
     // ---- For modules: where work runs.
@@ -141,6 +141,7 @@ private:
     struct Remains {
         std::vector<resip::Reactor*> reactors;
         std::shared_ptr<AsioHolder> asio;
+        std::unique_ptr<PhoneLogging> logging;
         void end();
     };
     /// Alive until released; then the modules finish, then the asynchronous-I/O thread does what it
@@ -161,7 +162,7 @@ private:
         }
     };
 
-    PhoneInterface(Threads threads, std::unique_ptr<PhoneLogging> logging);
+    PhoneInterface(Threads threads, bool controlsLog);
     ~PhoneInterface() override;
 
     static PhoneModule* findOrCreate(Phone* phone, const char* name,
@@ -186,7 +187,7 @@ private:
     std::shared_ptr<AsioHolder> mAsio;
     const bool mOwnsWorker;
     resip::Reactor* const mCallbackReactor;
-    const std::unique_ptr<PhoneLogging> mLogging;
+    std::unique_ptr<PhoneLogging> mLogging;
 
     ErrorLog<PhoneHandler> mDefaultPhoneHandler;
     ErrorLog<PhoneErrorHandler> mDefaultErrorHandler;

@@ -24,10 +24,12 @@ void Phone::release(Phone* phone) {
     LOG_AT(Debug, LogSubsystem::PHONE, "Phone::release(): phone: " << phone);
     auto* self = PhoneInterface::from(phone);
     if (!self) return;
-    if (self->getSdkReactor()->isCurrentThread()) {
+    if (self->getSdkReactor()->isCurrentThread() || self->mLogging->isLoggerThread()) {
         LOG_AT(Err, LogSubsystem::PHONE,
-               "Phone::release() on the phone's own thread does not wait for its end");
-        return self->preReleaseModules();
+               "Phone::release() on a thread of the phone does not wait for its end");
+        self->getSdkReactor()->post(
+            resip::makeReadCallback(&PhoneInterface::preReleaseModules, self));
+        return;
     }
     std::promise<PhoneInterface::Remains> waiter;
     auto remains = waiter.get_future();
@@ -93,14 +95,18 @@ void PhoneInterface::releaseImpl() {
 
 void PhoneInterface::releaseRef() {
     if (--mRefCount > 0) return;
-    // In a later turn: the module whose destructor brings us here still has its bases to destroy.
-    if (!getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::teardown, this))) teardown();
+    // In a later turn: the module whose destructor brings us here still has its bases to destroy. And
+    // not while a logger is inside a call: it may be using the phone.
+    mLogging->stopCallbacks([this] {
+        if (!getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::teardown, this))) {
+            teardown();
+        }
+    });
 }
 
 void PhoneInterface::teardown() {
     if (mOwnsWorker) BackgroundManager::instance().removeReactor(getSdkReactor());
-    Remains remains{{mCallbackReactor, getSdkReactor()}, std::move(mAsio)};
-    if (auto* logger = mLogging->shutDown()) remains.reactors.push_back(logger);
+    Remains remains{{mCallbackReactor, getSdkReactor()}, std::move(mAsio), std::move(mLogging)};
     auto waiter = std::move(mReleaseWaiter);
     delete this;
     if (waiter) {
@@ -112,6 +118,7 @@ void PhoneInterface::teardown() {
 }
 
 void PhoneInterface::Remains::end() {
+    logging.reset();
     asio.reset();
     for (resip::Reactor* reactor : reactors) reactor->release();
 }
