@@ -232,6 +232,7 @@ TEST_F(ReactorTest, ServesSocketsWhileCallbacksKeepComing) {
     ASSERT_EQ(::read(fds[1], &byte, 1), 1);
     stop = true;
     execute([&] { reactor->unregisterEventHandler(&echo); });
+    reactor->flush();  // a last callback may have been posted before `stop` was seen
     for (int fd : {fds[0], fds[1], high}) ::close(fd);
 }
 
