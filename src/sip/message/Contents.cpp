@@ -1,0 +1,83 @@
+#include "Contents.h"
+
+#include <map>
+#include <mutex>
+#include <sstream>
+
+#include "ContentsFactory.h"
+#include "GenericContents.h"
+
+namespace resip {
+namespace {
+
+struct Registry {
+    std::mutex mutex;
+    std::map<Data, const ContentsFactoryBase*> factories;
+};
+
+// Factories are static objects of many files: the registry is there before the first of them and
+// after the last.
+Registry& registry() {
+    static auto* const theRegistry = new Registry;
+    return *theRegistry;
+}
+
+Data keyOf(const Mime& type) {
+    return (Data(type.type()) + "/" + type.subtype()).toLower();
+}
+
+}  // namespace
+
+ContentsFactoryBase::ContentsFactoryBase(const Mime& type) : mKey(keyOf(type)) {
+    std::lock_guard lock(registry().mutex);
+    registry().factories[mKey] = this;
+}
+
+ContentsFactoryBase::~ContentsFactoryBase() {
+    std::lock_guard lock(registry().mutex);
+    const auto entry = registry().factories.find(mKey);
+    if (entry != registry().factories.end() && entry->second == this) {
+        registry().factories.erase(entry);
+    }
+}
+
+std::unique_ptr<Contents> Contents::create(const HeaderFieldValue& bytes, const Mime& type) {
+    std::lock_guard lock(registry().mutex);
+    const auto entry = registry().factories.find(keyOf(type));
+    if (entry != registry().factories.end()) return entry->second->make(bytes, type);
+    return std::make_unique<GenericContents>(bytes, type);
+}
+
+Contents::Contents(const Contents& other)
+    : contentId(other.contentId),
+      contentDisposition(other.contentDisposition),
+      contentTransferEncoding(other.contentTransferEncoding),
+      mType(other.mType),
+      mParsed(other.mParsed) {
+    if (!other.mReceived.bytes) return;
+    mOwn = std::make_shared<const std::string>(other.mReceived.text());
+    mReceived = {mOwn->data(), mOwn->size()};
+}
+
+std::string Contents::bodyData() const {
+    if (mReceived.bytes) return std::string(mReceived.text());
+    std::ostringstream out;
+    encodeParsed(out);
+    return std::move(out).str();
+}
+
+void Contents::checkParsed() const {
+    if (mParsed || !mReceived.bytes) return;
+    ParseBuffer in(mReceived.text());
+    // Reading a body on demand changes nothing that a caller could see.
+    const_cast<Contents*>(this)->parse(in);
+    mParsed = true;
+}
+
+void Contents::markChanged() {
+    checkParsed();
+    mReceived = {};
+    mOwn.reset();
+}
+
+}  // namespace resip

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "TransactionUser.h"
+#include "base/FdSet.h"
+#include "base/GenericIPAddress.h"
+#include "base/SelectInterruptor.h"
+#include "sip/transport/Transport.h"
+
+namespace resip {
+
+class BaseSecurity;
+class DnsStub;
+
+struct SipStackOptions {
+    std::vector<GenericIPAddress> nameServers;  ///< before the system's
+    bool useSystemNameServers = true;
+    bool lookUpIpv6 = true;
+    /// Woken when work is queued from outside `process`.
+    AsyncProcessHandler* wakeUp = nullptr;
+    /// For every socket, before it is bound or connected; false refuses it.
+    std::function<bool(int fd, TransportType type)> onSocketCreated;
+    std::function<void(int fd)> onSocketClosing;
+};
+
+struct TransportOptions {
+    Data interfaceText;  ///< local address; "" for all
+    bool listen = true;  ///< streams: also take connections
+    Data tlsDomain;      ///< whose certificate, when there are several
+    Data certificatePem;
+    Data privateKeyPem;
+    Data keyPassPhrase;
+    bool verifyClients = false;  ///< TLS: ask those who connect for a certificate
+};
+
+/// Transports, DNS and transactions of one user agent (RFC 3261 17 and 18, RFC 3263).
+///
+/// It has no thread: its owner calls `buildFdSet`, waits, and calls `process`. Everything happens
+/// on that thread. Several stacks live beside each other, each on its own.
+class SipStack {
+public:
+    SipStack(std::unique_ptr<BaseSecurity> security, SipStackOptions options);
+    ~SipStack();
+
+    // ---- Driving it
+
+    void buildFdSet(FdSet& fds);
+    void process(FdSet& fds);
+    /// Upper limit of the wait; 0: now.
+    std::uint32_t getTimeTillNextProcessMS() const;
+
+    // ---- Transports
+
+    /// Port 0 leaves the choice to the system. Throws Transport::Exception when the port is taken,
+    /// BaseSecurity::Exception for a bad certificate or key.
+    Transport* addTransport(TransportType type, int port, IpVersion version,
+                            const TransportOptions& options = {});
+    void closeConnections(Transport* transport);
+    /// Sends from this local address alone; "" lifts that.
+    void bindToAddress(Transport* transport, const Data& address);
+    /// One that is not in use still receives.
+    void setTransportInUse(Transport* transport, bool inUse);
+    bool isTransportInUse(const Transport* transport) const;
+    void setPreferIpv6(bool prefer);
+    bool preferIpv6() const;
+    /// Opens every datagram socket anew. Tries all before it throws.
+    void resetTransports();
+
+    /// Requests for this name are for us. Our own addresses always are.
+    void addAlias(const Data& host, int port);
+    bool isMyDomain(const Data& host, int port) const;
+
+    // ---- Messages
+
+    void registerTransactionUser(TransactionUser& user);
+    void unregisterTransactionUser(TransactionUser& user);
+    /// Requests open a transaction, responses answer one. `user` hears what comes of it.
+    void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
+    /// Bytes as they are over an open flow, or to an address.
+    void sendRaw(const Tuple& destination, std::string bytes);
+    /// Hands `message` to `user` after `ms` milliseconds, unless it has gone by then.
+    void postMS(std::unique_ptr<Message> message, std::uint32_t ms, TransactionUser* user);
+
+    // ----
+
+    BaseSecurity* security() const;
+    std::shared_ptr<DnsStub> dnsStub() const;
+    /// Forgets records, results and marks.
+    void clearDnsCache();
+    void setRfc5626Version(int version);
+    int rfc5626Version() const;
+
+private:
+    class Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+}  // namespace resip

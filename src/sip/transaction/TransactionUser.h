@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+
+#include "base/Data.h"
+#include "base/Fifo.h"
+#include "sip/message/Message.h"
+
+namespace resip {
+
+class SipMessage;
+
+/// Whoever sends requests through a stack and answers those that arrive: the dialog layer, a test.
+///
+/// The stack posts into `fifo` responses, requests that `isForMe`, DnsResultDataMessage and the two
+/// notes below; a user deletes what it does not know. Register it with the stack while it lives:
+/// messages for one that has gone are deleted.
+class TransactionUser {
+public:
+    virtual ~TransactionUser() = default;
+
+    /// Any thread.
+    void post(std::unique_ptr<Message> message) {
+        mFifo.add(message.release());
+        onPosted();
+    }
+    virtual const Data& name() const = 0;
+
+    /// Whether a request that belongs to no transaction is for this user.
+    virtual bool isForMe(const SipMessage&) const { return true; }
+    /// Whether it hears of the end of its transactions and of its connections.
+    virtual bool wantsTerminations() const { return false; }
+
+protected:
+    /// Something was posted; wakes the loop that reads the queue.
+    virtual void onPosted() {}
+
+    Fifo<Message> mFifo;
+};
+
+/// A transaction of this user has ended.
+class TransactionTerminated final : public TransactionMessage {
+public:
+    TransactionTerminated(Data transactionId, bool isClient)
+        : mTransactionId(std::move(transactionId)), mIsClient(isClient) {}
+    const Data& getTransactionId() const override { return mTransactionId; }
+    bool isClientTransaction() const override { return mIsClient; }
+    std::unique_ptr<Message> clone() const override {
+        return std::make_unique<TransactionTerminated>(*this);
+    }
+    std::ostream& encode(std::ostream& out) const override { return encodeBrief(out); }
+    std::ostream& encodeBrief(std::ostream& out) const override;
+
+private:
+    Data mTransactionId;
+    bool mIsClient;
+};
+
+}  // namespace resip

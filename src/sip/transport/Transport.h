@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "base/BaseException.h"
+#include "base/FdSet.h"
+#include "base/Tuple.h"
+
+namespace resip {
+
+class SipMessage;
+
+/// Why a message could not be sent. Of several reasons a transaction keeps the highest.
+enum class TransportFailure {
+    None = 0,
+    FlowGone = 1,
+    General = 2,
+    NoSocket = 3,
+    BadConnect = 4,
+    Shutdown = 5,
+    ConnectionUnknown = 6,
+    ConnectionException = 7,
+    NoTransport = 8,
+    NoRoute = 9,
+    CertificateNameMismatch = 10,
+    CertificateValidationFailure = 11,
+    ProtocolMismatch = 12,  ///< the peer does not speak TLS
+    NoSharedCipher = 13,
+};
+
+/// One address on which the stack sends and receives. Owned by the stack, driven on its thread.
+class Transport {
+public:
+    class Exception : public BaseException {
+    public:
+        using BaseException::BaseException;
+        const char* name() const noexcept override { return "Transport::Exception"; }
+    };
+
+    /// What comes in, and what became of what went out. The transport selector implements it.
+    class Listener {
+    public:
+        virtual void onMessage(std::unique_ptr<SipMessage> message) = 0;
+        /// `transactionId` as given to `send`; `detail` is an errno or 0.
+        virtual void onSendFailed(const Data& transactionId, TransportFailure reason,
+                                  int detail) = 0;
+        /// `byUs`: closed through `closeConnections`.
+        virtual void onConnectionClosed(const Tuple& flow, bool byUs) = 0;
+        /// A CRLF that answers a keep-alive.
+        virtual void onPong(const Tuple& flow) = 0;
+
+    protected:
+        ~Listener() = default;
+    };
+
+    virtual ~Transport() = default;
+
+    /// Where it is bound; its type and IP version.
+    const Tuple& tuple() const noexcept { return mTuple; }
+    int port() const noexcept { return mTuple.getPort(); }
+    IpVersion ipVersion() const noexcept { return mTuple.ipVersion(); }
+    TransportType transport() const noexcept { return mTuple.getType(); }
+    /// The local address it is restricted to, or "".
+    const Data& interfaceText() const noexcept { return mInterface; }
+
+    /// Queues bytes for `destination`; its flow key, when set, names an open connection and no
+    /// other will do. Failure is reported to the listener, never thrown.
+    virtual void send(const Tuple& destination, std::string bytes, const Data& transactionId) = 0;
+
+    virtual void buildFdSet(FdSet& fds) = 0;
+    virtual void process(FdSet& fds) = 0;
+    /// Milliseconds until `process` is due whatever the sockets do.
+    virtual std::uint32_t getTimeTillNextProcessMS() const { return 0xFFFFFFFF; }
+
+    /// Opens the sockets anew on the same address, after the network changed. Streams keep their
+    /// connections. Throws Exception when the address cannot be bound.
+    virtual void reset() = 0;
+    virtual void closeConnections() {}
+
+protected:
+    Transport(Tuple tuple, Data interfaceText, Listener& listener)
+        : mTuple(std::move(tuple)), mInterface(std::move(interfaceText)), mListener(listener) {}
+
+    Tuple mTuple;
+    Data mInterface;
+    Listener& mListener;
+};
+
+}  // namespace resip

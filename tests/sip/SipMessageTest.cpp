@@ -1,0 +1,163 @@
+#include "sip/message/SipMessage.h"
+
+#include <gtest/gtest.h>
+
+#include "sip/message/Contents.h"
+
+namespace resip {
+namespace {
+
+const std::string kInvite =
+    "INVITE sip:bob@biloxi.example.com;transport=tcp SIP/2.0\r\n"
+    "v: SIP/2.0/UDP pc33.atlanta.example.com:5061;branch=z9hG4bK776asdhds;rport\r\n"
+    "Via: SIP/2.0/TCP [2001:db8::9:1];branch=z9hG4bK2 , SIP/2.0/UDP a.example;branch=b3\r\n"
+    "Max-Forwards: 70\r\n"
+    "X-Custom: one, and the same line\r\n"
+    "To: \"Bob, the \\\"builder\\\"\" <sip:bob@biloxi.example.com;user=phone>\r\n"
+    "f: Alice <sip:alice@atlanta.example.com>;tag=1928301774\r\n"
+    "Call-ID:  a84b4c76e66710@pc33.atlanta.example.com \r\n"
+    "CSeq: 314159 INVITE\r\n"
+    "m: <sip:alice@pc33.atlanta.example.com>;expires=60,\r\n"
+    " \"A, B\" <sip:c@d;x=1,2>\r\n"
+    "Subject: folded\r\n"
+    "  text\r\n"
+    "x-custom: two\r\n"
+    "Content-Type: text/plain\r\n"
+    "Content-Length: 4\r\n"
+    "\r\n"
+    "bodyand more";
+
+std::unique_ptr<SipMessage> parsed(std::string text = kInvite) {
+    return SipMessage::fromWire(std::move(text));
+}
+
+TEST(SipMessage, ReadsWhatTheWireSays) {
+    const auto message = parsed();
+    const SipMessage& m = *message;
+    EXPECT_FALSE(m.check());
+    EXPECT_EQ(m.method(), INVITE);
+    EXPECT_EQ(m.header(h_RequestLine).uri().param("transport"), "tcp");
+    ASSERT_EQ(m.header(h_Vias).size(), 3u);
+    EXPECT_EQ(m.header(h_Vias).front().sentByPort(), 5061);
+    EXPECT_TRUE(m.header(h_Vias).front().hasRport());
+    EXPECT_EQ((++m.header(h_Vias).begin())->sentByHost(), "2001:db8::9:1");
+    EXPECT_EQ(m.header(h_To).displayName(), "Bob, the \"builder\"");
+    EXPECT_EQ(m.header(h_To).uri().param("user"), "phone");
+    EXPECT_FALSE(m.header(h_To).hasParam("user"));
+    EXPECT_EQ(m.header(h_From).param("tag"), "1928301774");
+    EXPECT_EQ(m.header(h_CallID).value(), "a84b4c76e66710@pc33.atlanta.example.com");
+    EXPECT_EQ(m.header(h_CSeq).sequence(), 314159u);
+    ASSERT_EQ(m.header(h_Contacts).size(), 2u);
+    EXPECT_EQ(m.header(h_Contacts).back().uri().param("x"), "1,2");
+    EXPECT_EQ(m.header(h_Subject).value(), "folded text");
+    EXPECT_EQ(m.header(ExtensionHeader("X-CUSTOM")),
+              (std::vector<Data>{"one, and the same line", "two"}));
+    EXPECT_EQ(m.getTransactionId(), "z9hG4bK776asdhds");
+    EXPECT_EQ(m.getContents()->bodyData(), "body");
+    EXPECT_FALSE(m.exists(h_Expires));
+    EXPECT_THROW(m.header(h_Expires), ParseException);
+}
+
+TEST(SipMessage, ChangesOneThingAndLeavesTheRest) {
+    auto message = parsed();
+    message->header(h_Vias).front().setParam("received", "192.0.2.1");
+    message->header(h_MaxForwards).setNumber(69);
+    message->header(h_Expires).setNumber(30);
+    message->remove(h_Subject);
+    const SipMessage copy(*message);
+    message.reset();  // copies stand on their own
+    EXPECT_EQ(
+        copy.toWire(),
+        "INVITE sip:bob@biloxi.example.com;transport=tcp SIP/2.0\r\n"
+        "Via: SIP/2.0/UDP pc33.atlanta.example.com:5061;branch=z9hG4bK776asdhds;rport;"
+        "received=192.0.2.1\r\n"
+        "Via: SIP/2.0/TCP [2001:db8::9:1];branch=z9hG4bK2\r\n"
+        "Via: SIP/2.0/UDP a.example;branch=b3\r\n"
+        "From: Alice <sip:alice@atlanta.example.com>;tag=1928301774\r\n"
+        "To: \"Bob, the \\\"builder\\\"\" <sip:bob@biloxi.example.com;user=phone>\r\n"
+        "Call-ID: a84b4c76e66710@pc33.atlanta.example.com\r\n"
+        "CSeq: 314159 INVITE\r\n"
+        "Max-Forwards: 69\r\n"
+        "X-Custom: one, and the same line\r\n"
+        "Contact: <sip:alice@pc33.atlanta.example.com>;expires=60, \"A, B\" <sip:c@d;x=1,2>\r\n"
+        "x-custom: two\r\n"
+        "Content-Type: text/plain\r\n"
+        "Expires: 30\r\n"
+        "Content-Length: 4\r\n"
+        "\r\n"
+        "body");
+}
+
+TEST(SipMessage, BuildsARequestFromNothing) {
+    SipMessage m;
+    m.header(h_RequestLine).setMethod(REGISTER);
+    m.header(h_RequestLine).setUri(Uri("sip:example.com"));
+    m.header(h_To).setUri(Uri("sip:alice@example.com"));
+    m.header(h_From) = m.header(h_To);
+    m.header(h_From).setParam("tag", "x");
+    m.header(h_CSeq) = CSeq(1, REGISTER);
+    m.header(h_CallID).setValue("id");
+    m.header(h_Vias).push_back(Via());
+    m.header(h_Vias).front().setTransport("TLS");
+    m.header(h_Vias).front().setSentBy("::1", 5061);
+    m.header(h_Vias).front().setBranch("z9hG4bKx");
+    Auth auth("Digest");
+    auth.setParam("username", "a\"b");
+    auth.setParam("nonce", "");
+    auth.setParam("response", "secret");
+    auth.setParam("qop", "auth");
+    m.header(h_Authorizations).push_back(auth);
+    const std::string wire = m.toWire();
+    EXPECT_EQ(
+        wire,
+        "REGISTER sip:example.com SIP/2.0\r\n"
+        "Via: SIP/2.0/TLS [::1]:5061;branch=z9hG4bKx\r\n"
+        "From: <sip:alice@example.com>;tag=x\r\n"
+        "To: <sip:alice@example.com>\r\n"
+        "Call-ID: id\r\n"
+        "CSeq: 1 REGISTER\r\n"
+        "Authorization: Digest username=\"a\\\"b\", nonce=\"\", response=\"secret\", qop=auth\r\n"
+        "Content-Length: 0\r\n"
+        "\r\n");
+    EXPECT_FALSE(parsed(wire)->check());
+    EXPECT_EQ(parsed(wire)->header(h_Authorizations).front().param("username"), "a\"b");
+
+    std::ostringstream log;
+    m.encodeForLog(log);
+    EXPECT_EQ(log.str().find("secret"), std::string::npos);
+    EXPECT_THROW(m.header(h_Subject).setValue("a\r\nBad: header"), ParseException);
+    EXPECT_THROW(m.addHeader(ExtensionHeader("X-A"), "a\nb"), ParseException);
+}
+
+TEST(SipMessage, NamesWhatIsWrongWithARequest) {
+    const auto with = [](const std::string& from, const std::string& to) {
+        std::string text = kInvite;
+        return text.replace(text.find(from), from.size(), to);
+    };
+    const struct {
+        std::string text;
+        int code;
+    } cases[] = {
+        {with("CSeq: 314159 INVITE", "CSeq: 314159 BYE"), 400},
+        {with("CSeq: 314159", "CSeq: 4294967296"), 400},
+        {with("Call-ID:", "Not-ID:"), 400},
+        {with("X-Custom:", "CSeq:"), 400},
+        {with("f: Alice <sip:alice@atlanta.example.com>", "f: \"Alice <sip:a@b>"), 400},
+        {with("sip:bob@biloxi", "sip:bob @biloxi"), 400},
+        {with("SIP/2.0\r\nv", "SIP/7.0\r\nv"), 505},
+        {with("Length: 4", "Length: 400"), 400},
+        {with("Length: 4", "Length: -4"), 400},
+    };
+    for (const auto& c : cases) {
+        const auto problem = parsed(c.text)->check();
+        ASSERT_TRUE(problem) << c.text;
+        EXPECT_EQ(problem->statusCode, c.code) << c.text;
+    }
+    for (const char* text : {"", "\r\n\r\n", "INVITE", "INVITE sip:a@b SIP/2.0\r\nVia: x",
+                             "\xff\r\n\r\n", "SIP/2.0 20 OK\r\n\r\n", "SIP/2.0 2000 OK\r\n\r\n"}) {
+        EXPECT_THROW(parsed(text), ParseException) << text;
+    }
+}
+
+}  // namespace
+}  // namespace resip
