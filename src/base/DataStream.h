@@ -1,5 +1,6 @@
 #pragma once
 
+#include <locale>
 #include <ostream>
 #include <streambuf>
 
@@ -7,10 +8,14 @@
 
 namespace resip {
 
-/// Appends what is streamed to a Data of the caller, at once.
+/// Appends what is streamed to a Data of the caller, at once. Numbers come out plain, whatever
+/// locale the application has chosen.
 class DataStream final : public std::ostream {
 public:
-    explicit DataStream(Data& target) : std::ostream(nullptr), mBuffer(target) { rdbuf(&mBuffer); }
+    explicit DataStream(Data& target) : std::ostream(nullptr), mBuffer(target) {
+        rdbuf(&mBuffer);
+        imbue(std::locale::classic());
+    }
 
 private:
     class Buffer final : public std::streambuf {

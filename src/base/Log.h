@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <ostream>
 
 #include "Data.h"
@@ -11,7 +12,14 @@ namespace resip {
 class ExternalLogger;
 class Subsystem;
 
-/// The process's one log: a level, an output and at most one external logger serve everybody.
+/// The process's one log: a level, an output and at most one external logger serve everybody, on
+/// any thread.
+///
+/// A message may have several lines. The output marks the further ones with an empty first column,
+/// so that text from outside cannot pass for a line of the log:
+///
+///     DEBUG | 20260401-093000.125 |             RESIP | 4711 | Transport.cpp:88 | received
+///           | OPTIONS sip:example.org SIP/2.0
 class Log {
 public:
     enum Level {
@@ -34,14 +42,16 @@ public:
         ExternalOnlyNoHeaders,  ///< the same; ExternalLogger::writeHeader writes the head
     };
 
-    /// Replaces every setting. A file that cannot be opened gives false and changes nothing.
+    /// Replaces all but the size limit. A file that cannot be opened gives false and changes
+    /// nothing. Before a replaced external logger is deleted, clearExternalLogger waits for it.
     static bool initialize(Output output, Level level, const Data& appName,
                            const Data& fileName = {}, ExternalLogger* external = nullptr);
 
     static void setLevel(Level level) noexcept { sLevel.store(level, std::memory_order_relaxed); }
     static Level level() noexcept { return sLevel.load(std::memory_order_relaxed); }
 
-    /// A file that would pass this size is kept under another name and begun anew. 0: no limit.
+    /// A file that would pass this size is renamed to NAME.old, in place of the one before, and
+    /// begun anew. 0: no limit.
     static void setMaxFileSize(std::uint64_t bytes);
 
     /// Replaces the external logger alone.
@@ -50,15 +60,18 @@ public:
     /// Whether `logger` is the external logger in use.
     static bool isExternalLogger(const ExternalLogger* logger);
 
-    /// Removes the external logger if it is `logger`. No call into it runs any more when this
-    /// returns, except one that the calling thread itself is in.
+    /// Removes the external logger if it is `logger`, and waits for the calls into it that other
+    /// threads are in. From inside such a call it does not wait for others that do the same.
     static void clearExternalLogger(const ExternalLogger* logger);
 
     static bool isOn(Level level, const Subsystem& subsystem) noexcept;
 
-    /// Writes one line. Use LOG_AT, which builds the text only when it is wanted.
+    /// Writes one line, whatever the level. LOG_AT asks first, and builds the text only if wanted.
     static void write(Level level, const Subsystem& subsystem, const char* file, int line,
                       std::string_view message);
+
+    /// A source file without its folders, as a line names it.
+    static std::string_view fileName(std::string_view path);
 
 private:
     static std::atomic<Level> sLevel;
@@ -95,7 +108,9 @@ class ExternalLogger {
 public:
     virtual ~ExternalLogger() = default;
 
-    /// True lets the log go on with its own output.
+    /// `message` is as it was written, line breaks included; `messageWithHeaders` is the line of
+    /// the log's own output. With ExternalOnlyNoHeaders both are the message behind what
+    /// `writeHeader` wrote. True lets the log go on with its own output.
     virtual bool operator()(Log::Level level, const Subsystem& subsystem, const Data& appName,
                             const char* file, int line, const Data& message,
                             const Data& messageWithHeaders) = 0;
@@ -104,7 +119,7 @@ public:
     virtual void writeHeader(std::ostream&) {}
 };
 
-/// The stream behind one LOG_AT.
+/// One line that is being built; its end writes it. It leaves errno as it found it.
 class LogLine {
 public:
     LogLine(Log::Level level, const Subsystem& subsystem, const char* file, int line);
@@ -115,8 +130,11 @@ public:
     std::ostream& stream();
 
 private:
-    struct Buffer;
-    Buffer& mBuffer;
+    class Buffer;
+    void write();
+
+    const int mErrno;
+    std::unique_ptr<Buffer> mBuffer;
     const Log::Level mLevel;
     const Subsystem& mSubsystem;
     const char* const mFile;
@@ -124,12 +142,11 @@ private:
 };
 
 /// LOG_AT(Err, LogSubsystem::PHONE, "no route to " << host);
-#define LOG_AT(level, subsystem, text)                                                       \
-    do {                                                                                     \
-        if (::resip::Log::isOn(::resip::Log::level, subsystem)) {                            \
-            ::resip::LogLine(::resip::Log::level, subsystem, __FILE__, __LINE__).stream()    \
-                << text;                                                                     \
-        }                                                                                    \
+#define LOG_AT(level, subsystem, text)                                                             \
+    do {                                                                                           \
+        if (::resip::Log::isOn(::resip::Log::level, subsystem)) [[unlikely]] {                     \
+            ::resip::LogLine(::resip::Log::level, subsystem, __FILE__, __LINE__).stream() << text; \
+        }                                                                                          \
     } while (false)
 
 }  // namespace resip
