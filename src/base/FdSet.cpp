@@ -1,5 +1,6 @@
 #include "FdSet.h"
 
+#include <algorithm>
 #include <cerrno>
 
 namespace resip {
@@ -9,36 +10,58 @@ void FdSet::clear() {
     mEntries.clear();
 }
 
-pollfd& FdSet::entry(int fd) {
-    const auto position = static_cast<std::size_t>(fd);
-    if (position >= mIndexOf.size()) mIndexOf.resize(position + 1, -1);
-    if (mIndexOf[position] < 0) {
-        mIndexOf[position] = static_cast<int>(mEntries.size());
+void FdSet::ask(int fd, short events) {
+    if (fd < 0) return;
+    const auto place = static_cast<std::size_t>(fd);
+    if (place >= mIndexOf.size()) mIndexOf.resize(place + 1, -1);
+    if (mIndexOf[place] < 0) {
+        mIndexOf[place] = static_cast<int>(mEntries.size());
         mEntries.push_back({fd, 0, 0});
     }
-    return mEntries[static_cast<std::size_t>(mIndexOf[position])];
+    mEntries[static_cast<std::size_t>(mIndexOf[place])].events |= events;
 }
 
-void FdSet::setRead(int fd) { entry(fd).events |= POLLIN; }
-void FdSet::setWrite(int fd) { entry(fd).events |= POLLOUT; }
-void FdSet::setExcept(int fd) { entry(fd).events |= POLLPRI; }
+void FdSet::setRead(int fd) {
+    ask(fd, POLLIN);
+}
+void FdSet::setWrite(int fd) {
+    ask(fd, POLLOUT);
+}
+// Not POLLPRI: nobody reads urgent data, so a peer could keep the loop spinning with one byte of
+// it.
+void FdSet::setExcept(int fd) {
+    ask(fd, 0);
+}
 
 int FdSet::wait(int ms) {
     const int ready = ::poll(mEntries.data(), mEntries.size(), ms);
-    if (ready >= 0 || errno != EINTR) return ready;
-    for (auto& entry : mEntries) entry.revents = 0;
-    return 0;
+    if (ready < 0) {
+        for (auto& entry : mEntries) entry.revents = 0;
+        return errno == EINTR ? 0 : ready;
+    }
+    const auto isClosed = [](const pollfd& entry) { return (entry.revents & POLLNVAL) != 0; };
+    if (ready > 0 && std::any_of(mEntries.begin(), mEntries.end(), isClosed)) {
+        errno = EBADF;
+        return -1;
+    }
+    return ready;
 }
 
-short FdSet::ready(int fd) const {
-    const auto position = static_cast<std::size_t>(fd);
-    if (position >= mIndexOf.size() || mIndexOf[position] < 0) return 0;
-    return mEntries[static_cast<std::size_t>(mIndexOf[position])].revents;
+short FdSet::answer(int fd) const {
+    const auto place = static_cast<std::size_t>(fd);
+    if (place >= mIndexOf.size() || mIndexOf[place] < 0) return 0;
+    return mEntries[static_cast<std::size_t>(mIndexOf[place])].revents;
 }
 
-// A closed or broken connection is readable: the read tells what happened.
-bool FdSet::canRead(int fd) const { return ready(fd) & (POLLIN | POLLHUP | POLLERR); }
-bool FdSet::canWrite(int fd) const { return ready(fd) & (POLLOUT | POLLERR); }
-bool FdSet::hasError(int fd) const { return ready(fd) & (POLLERR | POLLNVAL); }
+// A broken connection can be read and written: the call tells what happened.
+bool FdSet::canRead(int fd) const {
+    return answer(fd) & (POLLIN | POLLHUP | POLLERR);
+}
+bool FdSet::canWrite(int fd) const {
+    return answer(fd) & (POLLOUT | POLLHUP | POLLERR);
+}
+bool FdSet::hasError(int fd) const {
+    return answer(fd) & (POLLERR | POLLNVAL);
+}
 
 }  // namespace resip

@@ -20,10 +20,10 @@ public:
 
     /// Appends and wakes one reader. The queue owns the entry from here on.
     void add(T* entry) {
-        {
-            std::lock_guard lock(mMutex);
-            mEntries.emplace_back(entry);
-        }
+        std::unique_ptr<T> owned(entry);
+        std::lock_guard lock(mMutex);
+        mEntries.push_back(std::move(owned));
+        // Under the lock, here and below: whoever wakes up may delete the queue.
         mCondition.notify_one();
     }
 
@@ -48,19 +48,15 @@ public:
 
     /// Ends every wait that is under way.
     void interruptWaiters() {
-        {
-            std::lock_guard lock(mMutex);
-            ++mInterrupts;
-        }
+        std::lock_guard lock(mMutex);
+        ++mInterrupts;
         mCondition.notify_all();
     }
 
     /// Ends every wait, those to come as well. What is queued can still be taken.
     void close() {
-        {
-            std::lock_guard lock(mMutex);
-            mClosed = true;
-        }
+        std::lock_guard lock(mMutex);
+        mClosed = true;
         mCondition.notify_all();
     }
 

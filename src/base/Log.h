@@ -36,7 +36,7 @@ public:
     };
 
     enum class Output {
-        Console,
+        Console,  ///< standard error
         File,
         ExternalOnly,           ///< the external logger alone, with the line's usual head
         ExternalOnlyNoHeaders,  ///< the same; ExternalLogger::writeHeader writes the head

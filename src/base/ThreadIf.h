@@ -15,7 +15,7 @@ public:
     ThreadIf(const ThreadIf&) = delete;
     ThreadIf& operator=(const ThreadIf&) = delete;
 
-    /// Starts the thread, which calls `thread()`. That call may delete the object.
+    /// Starts the thread, once. It calls `thread()`, which may delete the object.
     virtual void run();
     /// Asks the thread to end; it looks at `isShutdown` or sleeps in `waitForShutdown`.
     virtual void shutdown();
@@ -23,7 +23,7 @@ public:
     virtual bool waitForShutdown(int ms) const;
     bool isShutdown() const;
 
-    /// Waits for the thread to end. On that very thread: lets it go instead.
+    /// Waits for the thread to end; one caller does. On that very thread: lets it go instead.
     void join();
 
 protected:

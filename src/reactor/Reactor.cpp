@@ -191,13 +191,11 @@ void Reactor::thread() {
 void Reactor::turn() {
     const int result = mFds.wait(static_cast<int>(prepareWait()));
     reportWait(result);
-    if (result >= 0) {
-        mInterruptor.process(mFds);
-        serveHandlers();
-        runDelayed();
-    }
+    mInterruptor.process(mFds);
+    serveHandlers();
+    runDelayed();
     processCallbacks(Drain::OneTurn);
-    // While a closed socket makes every wait fail, posted work still runs and takes its handler out.
+    // A closed socket makes every wait fail, until somebody takes its handler out.
     if (result < 0) std::this_thread::yield();
 }
 

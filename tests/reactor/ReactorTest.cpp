@@ -1,7 +1,7 @@
 #include "reactor/Reactor.h"
 
-#include <gtest/gtest.h>
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -26,7 +26,9 @@ protected:
     ~ReactorTest() override {
         if (reactor) reactor->release();
     }
-    void post(std::function<void()> work) { reactor->post(makeStaticReadCallback(std::move(work))); }
+    void post(std::function<void()> work) {
+        reactor->post(makeStaticReadCallback(std::move(work)));
+    }
     void execute(std::function<void()> work) {
         reactor->execute(makeStaticReadCallback(std::move(work)));
     }
@@ -215,23 +217,29 @@ struct Echo : ReactorEventHandler {
     int fd;
 };
 
-TEST_F(ReactorTest, ServesSocketsWhileCallbacksKeepComing) {
+TEST_F(ReactorTest, ServesSocketsWhileCallbacksKeepComingAndOthersAreBroken) {
     int fds[2];
     ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM, 0, fds), 0);
     const int high = ::fcntl(fds[0], F_DUPFD, 1500);  // beyond what a select set holds
     if (high < 0) GTEST_SKIP() << "no descriptor above 1024 allowed here";
-    Echo echo(high);
+    Echo echo(high), closed(high + 1);
     std::atomic<bool> stop{false};
     std::function<void()> again = [&] {
         if (!stop) post(again);
     };
-    execute([&] { reactor->registerEventHandler(&echo); });
+    execute([&] {
+        reactor->registerEventHandler(&closed);
+        reactor->registerEventHandler(&echo);
+    });
     post(again);
     char byte = 'x';
     ASSERT_EQ(::write(fds[1], &byte, 1), 1);
     ASSERT_EQ(::read(fds[1], &byte, 1), 1);
     stop = true;
-    execute([&] { reactor->unregisterEventHandler(&echo); });
+    execute([&] {
+        reactor->unregisterEventHandler(&closed);
+        reactor->unregisterEventHandler(&echo);
+    });
     reactor->flush();  // a last callback may have been posted before `stop` was seen
     for (int fd : {fds[0], fds[1], high}) ::close(fd);
 }
