@@ -45,11 +45,19 @@ public:
 
     /// Writes the application's own text into the log.
     virtual void log(LogLevel level, const orv::string& text) = 0;
-    /// Gives this phone a log file of its own, "logs/<id>.log" in the log directory.
+    /// Gives this phone a log file of its own until it is released: "logs/<id>.log" in the log
+    /// directory. `setLogLevel` says how much goes into it.
+    ///
+    /// It holds what the phone's threads write, what the application writes through `log` of this
+    /// phone, and what threads write that belong to no phone. Phones that share a worker share its
+    /// lines. Callback logging is not for such a phone.
     virtual int createLocalFileLogger(const orv::string& id, bool enabled) = 0;
     virtual int reservedOperation(int reserved) = 0;
+    /// Keeps this phone from callback logging, without a file.
     virtual int setLocalLogger(void* reserved, bool enabled) = 0;
     virtual LocalLogger* getLocalLogger() = 0;
+    /// Beside a PhoneLogger or alone. Another one takes the place of the first; disabling ends both
+    /// kinds.
     virtual int setCallbackLoggingEnabled(PhoneLogger2* logger, bool enabled) = 0;
 
     /// Posts a call to the phone's worker thread.

@@ -14,7 +14,7 @@ enum LogLevel : int {
 };
 
 /// Hears every line of the log, one at a time, on the logger thread. The texts live as long as the
-/// call.
+/// call. It may use the phone; the lines that this writes on its own thread do not come back to it.
 class ORVANE_API PhoneLogger {
 public:
     virtual ~PhoneLogger() = default;

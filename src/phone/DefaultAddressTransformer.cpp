@@ -1,11 +1,11 @@
 #include "DefaultAddressTransformer.h"
 
+#include "base/Result.h"
 #include "sip/message/Uri.h"
 
 namespace Orvane {
 namespace {
 
-constexpr int kFailed = static_cast<int>(0x80000001);
 constexpr int kSipPort = 5060;
 
 resip::Uri parseDomain(std::string_view text) {

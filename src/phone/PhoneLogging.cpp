@@ -7,6 +7,7 @@
 #include "MediaStackLog.h"
 #include "PhoneInterface.h"
 #include "base/LogSubsystem.h"
+#include "base/Result.h"
 #include "base/Utils.h"
 #include "base/trace/DebugRecordings.h"
 
@@ -15,8 +16,6 @@ namespace {
 
 using resip::Lock;
 using resip::Log;
-
-constexpr int kFailed = static_cast<int>(0x80000001);
 
 /// What a public level means for the log, and for the trace of the media engine.
 struct Levels {

@@ -35,7 +35,8 @@ protected:
     ~LogListener() = default;
 };
 
-/// Says whose lines the calling thread writes, for as long as the object lives.
+/// Says whose lines the calling thread writes, for as long as the object lives: a phone's worker
+/// stands for all phones on it. A module marks every thread that it starts for a phone.
 class LogOwner {
 public:
     explicit LogOwner(const void* owner) : mFormer(std::exchange(sCurrent, owner)) {}

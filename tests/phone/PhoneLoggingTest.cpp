@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "base/LogSubsystem.h"
+#include "base/Result.h"
 #include "base/trace/TextLog.h"
 #include "base/trace/Trace.h"
 #include "phone/PhoneInterface.h"
@@ -16,7 +17,6 @@ namespace {
 namespace fs = std::filesystem;
 using webrtc::TraceKind;
 
-constexpr int kFailed = static_cast<int>(0x80000001);
 constexpr PhoneLogger* kNoLogger = nullptr;
 
 /// Writes down the lines of one subsystem.
