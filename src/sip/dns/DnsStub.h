@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <iosfwd>
 #include <memory>
 #include <vector>
 
@@ -24,6 +25,8 @@ struct DnsSrvRecord {
     int priority = 0;
     int weight = 0;
 };
+std::ostream& operator<<(std::ostream& out, const DnsSrvRecord& record);
+
 struct DnsNaptrRecord {
     int order = 0;
     int preference = 0;

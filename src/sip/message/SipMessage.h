@@ -296,4 +296,13 @@ private:
     std::optional<Problem> mProblem;  ///< found while reading
 };
 
+/// `LOG_AT(Stack, ..., ForLog(message))` writes all of it but its secrets.
+struct ForLog {
+    explicit ForLog(const SipMessage& message) : message(message) {}
+    const SipMessage& message;
+    friend std::ostream& operator<<(std::ostream& out, const ForLog& l) {
+        return l.message.encodeForLog(out);
+    }
+};
+
 }  // namespace resip

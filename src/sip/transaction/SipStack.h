@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -13,7 +12,6 @@
 
 namespace resip {
 
-class BaseSecurity;
 class DnsStub;
 
 struct SipStackOptions {
@@ -22,9 +20,7 @@ struct SipStackOptions {
     bool lookUpIpv6 = true;
     /// Woken when work is queued from outside `process`.
     AsyncProcessHandler* wakeUp = nullptr;
-    /// For every socket, before it is bound or connected; false refuses it.
-    std::function<bool(int fd, TransportType type)> onSocketCreated;
-    std::function<void(int fd)> onSocketClosing;
+    SocketHooks sockets;
 };
 
 struct TransportOptions {
@@ -43,7 +39,7 @@ struct TransportOptions {
 /// on that thread. Several stacks live beside each other, each on its own.
 class SipStack {
 public:
-    SipStack(std::unique_ptr<BaseSecurity> security, SipStackOptions options);
+    explicit SipStack(SipStackOptions options);
     ~SipStack();
 
     // ---- Driving it
@@ -87,7 +83,6 @@ public:
 
     // ----
 
-    BaseSecurity* security() const;
     std::shared_ptr<DnsStub> dnsStub() const;
     /// Forgets records, results and marks.
     void clearDnsCache();

@@ -4,6 +4,7 @@
 
 #include "base/Data.h"
 #include "base/Fifo.h"
+#include "base/Tuple.h"
 #include "sip/message/Message.h"
 
 namespace resip {
@@ -38,7 +39,7 @@ protected:
     Fifo<Message> mFifo;
 };
 
-/// A transaction of this user has ended.
+/// Nobody waits for an answer to this request any more.
 class TransactionTerminated final : public TransactionMessage {
 public:
     TransactionTerminated(Data transactionId, bool isClient)
@@ -54,6 +55,36 @@ public:
 private:
     Data mTransactionId;
     bool mIsClient;
+};
+
+/// News of a flow, for those who want terminations.
+class FlowMessage : public Message {
+public:
+    explicit FlowMessage(const Tuple& flow) : mFlow(flow) {}
+    const Tuple& flow() const noexcept { return mFlow; }
+    std::ostream& encode(std::ostream& out) const override { return encodeBrief(out); }
+    std::ostream& encodeBrief(std::ostream& out) const override;
+
+private:
+    Tuple mFlow;
+};
+
+/// The peer, or the network, has closed a connection.
+class ConnectionTerminated final : public FlowMessage {
+public:
+    using FlowMessage::FlowMessage;
+    std::unique_ptr<Message> clone() const override {
+        return std::make_unique<ConnectionTerminated>(*this);
+    }
+};
+
+/// The other end of a flow has answered a keep-alive.
+class KeepAlivePong final : public FlowMessage {
+public:
+    using FlowMessage::FlowMessage;
+    std::unique_ptr<Message> clone() const override {
+        return std::make_unique<KeepAlivePong>(*this);
+    }
 };
 
 }  // namespace resip

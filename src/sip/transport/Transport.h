@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "base/BaseException.h"
@@ -27,6 +28,13 @@ enum class TransportFailure {
     CertificateValidationFailure = 11,
     ProtocolMismatch = 12,  ///< the peer does not speak TLS
     NoSharedCipher = 13,
+};
+
+/// What the owner of a stack wants to know of its sockets.
+struct SocketHooks {
+    /// Before a socket is bound or connected; false refuses it.
+    std::function<bool(int fd, TransportType type)> onCreated;
+    std::function<void(int fd)> onClosing;
 };
 
 /// One address on which the stack sends and receives. Owned by the stack, driven on its thread.
@@ -79,12 +87,19 @@ public:
     virtual void closeConnections() {}
 
 protected:
-    Transport(Tuple tuple, Data interfaceText, Listener& listener)
-        : mTuple(std::move(tuple)), mInterface(std::move(interfaceText)), mListener(listener) {}
+    Transport(const Tuple& tuple, Data interfaceText, Listener& listener, const SocketHooks& hooks);
 
-    Tuple mTuple;
+    /// A new non-blocking socket of this transport's kind, bound to `address`. Throws Exception.
+    int openSocket(const Tuple& address) const;
+    void closeSocket(int fd) const;
+
+    Tuple mTuple;  ///< its transport key names this transport, and no other in the process
     Data mInterface;
     Listener& mListener;
+    const SocketHooks& mHooks;
 };
+
+/// Never the same twice in a process, and never 0.
+std::uint64_t newFlowKey();
 
 }  // namespace resip

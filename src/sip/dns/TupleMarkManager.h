@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "base/Tuple.h"
+
+namespace resip {
+
+/// What a stack has learned of servers: black ones are left out, grey ones come last, white ones
+/// first among equals. Each mark ends by itself.
+class TupleMarkManager {
+public:
+    enum class Mark { None, White, Grey, Black };
+
+    void mark(const Tuple& tuple, Mark mark, std::uint64_t forMs);
+    Mark markOf(const Tuple& tuple) const;
+    void clear() { mMarks.clear(); }
+
+private:
+    struct Entry {
+        Mark mark;
+        std::uint64_t untilMs;  ///< monotonic
+    };
+    std::map<Tuple, Entry> mMarks;
+};
+
+}  // namespace resip

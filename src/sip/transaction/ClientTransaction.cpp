@@ -1,0 +1,421 @@
+#include "ClientTransaction.h"
+
+#include "DnsResultDataMessage.h"
+#include "TransactionController.h"
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "base/Timer.h"
+#include "sip/dns/TupleMarkManager.h"
+#include "sip/message/Responses.h"
+#include "sip/transport/MessageDecorator.h"
+
+namespace resip {
+namespace {
+
+/// RFC 3261 18.1.1: what might not fit into one packet goes over a stream.
+constexpr std::size_t kLargestUdpRequest = 1300;
+
+constexpr std::uint64_t kGreyMs = 99'000;
+constexpr std::uint64_t kBlackMs = 300'000;
+constexpr std::uint64_t kWhiteMs = 300'000;
+constexpr std::uint32_t kLongestRetryAfter = 3600;
+
+/// Seconds, 0 when the server says nothing that makes sense.
+std::uint64_t retryAfterMs(const SipMessage& response) {
+    try {
+        if (!response.exists(h_RetryAfter)) return 0;
+        return std::min(response.header(h_RetryAfter).number(), kLongestRetryAfter) * 1000ull;
+    } catch (const ParseException&) {
+        return 0;
+    }
+}
+
+struct FailureText {
+    int statusCode;
+    const char* reason;
+    int warning;
+};
+
+FailureText failureText(TransportFailure failure, int rfc5626Version) {
+    using enum TransportFailure;
+    switch (failure) {
+        case FlowGone:
+            return {rfc5626Version >= 5 ? 430 : 410, "Flow failed", 397};
+        case Shutdown:
+            return {503, "Transport shutdown: no transports left to try", 397};
+        case NoTransport:
+            return {503, "No matching transport found", 397};
+        case NoRoute:
+            return {503, "No route to host", 397};
+        case CertificateNameMismatch:
+            return {503, "Certificate name mismatch", 399};
+        case CertificateValidationFailure:
+            return {503, "Certificate validation failure", 399};
+        case ProtocolMismatch:
+            return {503, "Transport Protocol Mismatch", 399};
+        case NoSharedCipher:
+            return {503, "No Shared TLS Cipher", 399};
+        default:
+            return {503, "Transport failure: no transports left to try", 397};
+    }
+}
+
+}  // namespace
+
+ClientTransaction::ClientTransaction(TransactionController& controller,
+                                     std::unique_ptr<SipMessage> request, TransactionUser* user)
+    : TransactionState(controller),
+      mRequest(std::move(request)),
+      mUser(user),
+      mId(mRequest->getTransactionId()),
+      mWireBranch(mId) {}
+
+ClientTransaction::~ClientTransaction() = default;
+
+// ---- Where to
+
+void ClientTransaction::start() {
+    if (mRequest->method() == INVITE) {
+        startTimer(TransactionTimer::B, Timer::TB);
+    } else if (mRequest->method() != ACK) {
+        startTimer(TransactionTimer::F, mRequest->timerF() ? mRequest->timerF() : Timer::TF.load());
+    }
+    if (const auto& tuple = mRequest->forceTuple()) {
+        mTarget = *tuple;
+        mResolved = true;
+        if (!send()) fail(makeFailure());
+        return;
+    }
+    mTargets = mController.makeDnsResult(*this);
+    mTargets->lookup(nextHop(*mRequest));
+    if (mTargets->state() != DnsResult::State::Pending) onDnsResult();
+}
+
+void ClientTransaction::onDnsResult() {
+    if (mResolved || isEnded()) return;
+    handUp(std::make_unique<DnsResultDataMessage>(mId, true, mRequest->method(), mTargets.get()),
+           mUser);
+    if (mTargets->state() == DnsResult::State::Pending) return;
+    mResolved = true;
+    tryNext();
+}
+
+void ClientTransaction::tryNext() {
+    while (mTargets && mTargets->state() == DnsResult::State::Available) {
+        mTarget = mTargets->next();
+        if (send()) return;
+    }
+    fail(makeFailure());
+}
+
+bool ClientTransaction::send() {
+    mSent = std::make_unique<SipMessage>(*mRequest);
+    if (mAttempts++ > 0) {
+        // RFC 3263 4.3: to another server it is another transaction.
+        const Data branch = mId + "-" + Data(mAttempts);
+        mController.renameClient(*this, branch);
+        mWireBranch = branch;
+    }
+    mSent->header(h_Vias).front().setBranch(mWireBranch);
+    if (mTarget.getType() == TransportType::UDP && sendInsteadOverTcp()) return true;
+    auto sent = mController.selector().transmit(*mSent, mTarget, mWireBranch);
+    if (sent.failure != TransportFailure::None) {
+        mFailure = std::max(mFailure, sent.failure);
+        return false;
+    }
+    mBytes = std::move(sent.bytes);
+    mLastSentMicros = Clock::monoMicros();
+    onSent();
+    return true;
+}
+
+/// A large request tries TCP first, unless its URI asks for UDP.
+bool ClientTransaction::sendInsteadOverTcp() {
+    if (!mTargets || !mController.selector().has(TransportType::TCP, mTarget.ipVersion())) {
+        return false;
+    }
+    if (nextHop(*mRequest).hasParam("transport")) return false;
+    if (mSent->toWire().size() <= kLargestUdpRequest) return false;
+    Tuple stream = mTarget;
+    stream.setType(TransportType::TCP);
+    stream.setTransportKey(0);
+    stream.setFlowKey(0);
+    SipMessage request(*mSent);
+    auto sent = mController.selector().transmit(request, stream, mWireBranch);
+    if (sent.failure != TransportFailure::None) return false;
+    *mSent = request;
+    mDatagramTarget = std::exchange(mTarget, stream);
+    mBytes = std::move(sent.bytes);
+    mLastSentMicros = Clock::monoMicros();
+    onSent();
+    return true;
+}
+
+void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
+    if (!isTrying() || isEnded()) return;
+    if (reason > mFailure) {
+        mFailure = reason;
+        mFailureDetail = detail;
+    }
+    if (mDatagramTarget) {
+        // The server takes no stream: the large request goes as a datagram after all.
+        mTarget = *std::exchange(mDatagramTarget, std::nullopt);
+        mSent = std::make_unique<SipMessage>(*mRequest);
+        mSent->header(h_Vias).front().setBranch(mWireBranch);
+        auto sent = mController.selector().transmit(*mSent, mTarget, mWireBranch);
+        if (sent.failure == TransportFailure::None) {
+            mBytes = std::move(sent.bytes);
+            mLastSentMicros = Clock::monoMicros();
+            return onSent();
+        }
+    }
+    tryNext();
+}
+
+void ClientTransaction::sendAgain() {
+    mLastSentMicros = Clock::monoMicros();
+    mController.selector().retransmit(mTarget, mBytes, mWireBranch);
+}
+
+void ClientTransaction::startTimer(TransactionTimer timer, std::uint64_t ms) {
+    mController.startTimer(*this, timer, ms);
+}
+
+// ---- Answers
+
+void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
+    mDatagramTarget.reset();
+    if (mWireBranch != mId) response->header(h_Vias).front().setBranch(mId);
+    const bool isInviteTrying =
+        response->header(h_StatusLine).statusCode() == 100 && mRequest->method() == INVITE;
+    if (!isInviteTrying) {
+        const auto ms = (Clock::monoMicros() - mLastSentMicros) / 1000;
+        response->addHeader(h_XResponseTime, std::to_string(ms));
+    }
+    dispatch(std::move(response));
+}
+
+void ClientTransaction::respond(std::unique_ptr<SipMessage> response) {
+    if (mTargets && mAttempts > 0) noteServer(*response);
+    handUp(std::move(response), mUser);
+}
+
+/// What a response says of the server steers where the next requests go.
+void ClientTransaction::noteServer(SipMessage& response) {
+    using enum TupleMarkManager::Mark;
+    const auto mark = [this](TupleMarkManager::Mark mark, std::uint64_t ms) {
+        if (ms) mController.marks().mark(mTarget, mark, ms);
+    };
+    const auto alternatives = mTargets->alternatives();
+    const auto greyMs = std::max<std::uint64_t>(1, alternatives) * kGreyMs;
+    const auto nameAlternatives = [&] {
+        if (alternatives) response.addHeader(h_XAlternativesAvailable, "true");
+    };
+    const bool isRegister = mRequest->method() == REGISTER;
+    const auto retryMs = retryAfterMs(response);
+    int code = response.header(h_StatusLine).statusCode();
+    if (code == 407 && !response.exists(h_ProxyAuthenticates)) code = 503;
+    switch (code) {
+        case 503:
+            nameAlternatives();
+            mark(Black, retryMs ? retryMs : alternatives ? kBlackMs : 0);
+            break;
+        case 408:
+            if (response.isFromWire() || !isRegister || !isTrying()) break;
+            mark(Grey, greyMs);
+            nameAlternatives();
+            break;
+        case 500:
+            if (retryMs) {
+                mark(Black, retryMs);
+            } else if (isRegister) {
+                mark(Grey, greyMs);
+            }
+            break;
+        case 600:
+            mark(Grey, greyMs);
+            break;
+        default:
+            mark(White, kWhiteMs);
+    }
+}
+
+std::unique_ptr<SipMessage> ClientTransaction::makeTimeout() const {
+    if (mResolved) {
+        auto response = makeResponse(*mRequest, 408, "Request Timeout");
+        response->setReason("Request Timeout");
+        return response;
+    }
+    auto response = makeResponse(*mRequest, 503, "DNS Timeout");
+    response->setReason("DNS Timeout");
+    response->header(h_Warnings).push_back(Warning(398, mController.hostName(), ""));
+    return response;
+}
+
+std::unique_ptr<SipMessage> ClientTransaction::makeFailure() const {
+    if (mFailure == TransportFailure::None) {
+        const bool failed = mTargets && mTargets->state() == DnsResult::State::Error;
+        auto response = makeResponse(*mRequest, 503, "No DNS results");
+        response->setReason("No DNS results");
+        response->header(h_Warnings)
+            .push_back(
+                Warning(failed ? 396 : 395, mController.hostName(),
+                        failed ? "No response to DNS queries" : "Empty DNS query responses"));
+        return response;
+    }
+    const auto text = failureText(mFailure, mController.rfc5626Version());
+    auto response = makeResponse(*mRequest, text.statusCode, text.reason);
+    response->setReason(text.reason);
+    const Data detail = Data(static_cast<int>(mFailure)) + "," + Data(mFailureDetail) + ")";
+    const Data why = mFailure == TransportFailure::FlowGone ? Data("Flow no longer exists")
+                     : mTargets ? "No other DNS entries to try (" + detail
+                                : "Transport failure (" + detail;
+    response->header(h_Warnings).push_back(Warning(text.warning, mController.hostName(), why));
+    return response;
+}
+
+// ---- INVITE
+
+void InviteClientTransaction::onSent() {
+    if (isReliable()) return;
+    mRetransmitMs = Timer::T1;
+    startTimer(TransactionTimer::A, mRetransmitMs);
+}
+
+void InviteClientTransaction::enter(State next) {
+    mState = next;
+    switch (next) {
+        case State::Calling:
+        case State::Proceeding:
+            break;
+        case State::Completed:
+            startTimer(TransactionTimer::D, isReliable() ? 0 : Timer::TD.load());
+            break;
+        case State::Accepted:
+            startTimer(TransactionTimer::M, 64 * Timer::T1);
+            break;
+        case State::Terminated:
+            end();
+            break;
+    }
+}
+
+void InviteClientTransaction::onTimer(TransactionTimer timer) {
+    switch (timer) {
+        case TransactionTimer::A:
+            if (mState != State::Calling || isReliable()) break;
+            sendAgain();
+            mRetransmitMs *= 2;
+            startTimer(TransactionTimer::A, mRetransmitMs);
+            break;
+        case TransactionTimer::B:
+            if (mState == State::Calling) fail(makeTimeout());
+            break;
+        case TransactionTimer::D:
+        case TransactionTimer::M:
+            enter(State::Terminated);
+            break;
+        default:
+            break;
+    }
+}
+
+void InviteClientTransaction::fail(std::unique_ptr<SipMessage> response) {
+    respond(std::move(response));
+    enter(State::Terminated);
+}
+
+void InviteClientTransaction::dispatch(std::unique_ptr<SipMessage> response) {
+    const int code = response->header(h_StatusLine).statusCode();
+    switch (mState) {
+        case State::Calling:
+        case State::Proceeding:
+            if (code >= 300) acknowledge(*response);
+            respond(std::move(response));
+            enter(code < 200 ? State::Proceeding : code < 300 ? State::Accepted : State::Completed);
+            break;
+        case State::Completed:
+            // Our ACK was lost.
+            if (code >= 300) acknowledge(*response);
+            break;
+        case State::Accepted:
+            // Again, or from another fork: the user acknowledges each.
+            if (code >= 200 && code < 300) respond(std::move(response));
+            break;
+        case State::Terminated:
+            break;
+    }
+}
+
+/// RFC 3261 17.1.1.3
+void InviteClientTransaction::acknowledge(const SipMessage& response) {
+    if (!mAck) {
+        const SipMessage& invite = sentRequest();
+        mAck = std::make_unique<SipMessage>();
+        mAck->header(h_RequestLine) = invite.header(h_RequestLine);
+        mAck->header(h_RequestLine).setMethod(ACK);
+        mAck->header(h_Vias).push_back(invite.header(h_Vias).front());
+        if (invite.exists(h_Routes)) mAck->header(h_Routes) = invite.header(h_Routes);
+        mAck->header(h_From) = invite.header(h_From);
+        mAck->header(h_To) = response.header(h_To);
+        mAck->header(h_CallID) = invite.header(h_CallID);
+        mAck->header(h_CSeq) = CSeq(invite.header(h_CSeq).sequence(), ACK);
+        mAck->header(h_MaxForwards).setNumber(70);
+        const auto& decorator = invite.outboundDecorator();
+        if (decorator && decorator->copyToStackFailureAcks()) mAck->setOutboundDecorator(decorator);
+    }
+    SipMessage ack(*mAck);
+    Tuple destination = target();
+    mController.selector().transmit(ack, destination, {});
+}
+
+// ---- Everything else
+
+void NonInviteClientTransaction::onSent() {
+    if (isReliable()) return;
+    mRetransmitMs = Timer::T1;
+    startTimer(TransactionTimer::E, mRetransmitMs);
+}
+
+void NonInviteClientTransaction::enter(State next) {
+    mState = next;
+    if (next == State::Completed)
+        startTimer(TransactionTimer::K, isReliable() ? 0 : Timer::T4.load());
+    if (next == State::Terminated) end();
+}
+
+void NonInviteClientTransaction::onTimer(TransactionTimer timer) {
+    const bool waiting = mState == State::Trying || mState == State::Proceeding;
+    switch (timer) {
+        case TransactionTimer::E:
+            if (!waiting || isReliable()) break;
+            sendAgain();
+            mRetransmitMs = mState == State::Proceeding
+                                ? Timer::T2.load()
+                                : std::min<std::uint64_t>(2 * mRetransmitMs, Timer::T2);
+            startTimer(TransactionTimer::E, mRetransmitMs);
+            break;
+        case TransactionTimer::F:
+            if (waiting) fail(makeTimeout());
+            break;
+        case TransactionTimer::K:
+            enter(State::Terminated);
+            break;
+        default:
+            break;
+    }
+}
+
+void NonInviteClientTransaction::fail(std::unique_ptr<SipMessage> response) {
+    respond(std::move(response));
+    enter(State::Terminated);
+}
+
+void NonInviteClientTransaction::dispatch(std::unique_ptr<SipMessage> response) {
+    if (mState != State::Trying && mState != State::Proceeding) return;
+    const int code = response->header(h_StatusLine).statusCode();
+    respond(std::move(response));
+    enter(code < 200 ? State::Proceeding : State::Completed);
+}
+
+}  // namespace resip

@@ -1,0 +1,133 @@
+#pragma once
+
+#include <optional>
+
+#include "TransactionState.h"
+#include "sip/dns/DnsResult.h"
+
+namespace resip {
+
+/// A request of ours: finds where to send it, tries one address after the other when a transport
+/// fails, and hands its responses up. The state machines are in the derived classes.
+class ClientTransaction : public TransactionState, private DnsResult::Listener {
+public:
+    /// Asks for the destination, or takes the one that the request was given.
+    void start();
+    void onResponse(std::unique_ptr<SipMessage> response);
+    void onSendFailed(TransportFailure reason, int detail) final;
+
+    /// As the transaction user knows it. Each address gets a branch of its own on the wire.
+    const Data& id() const noexcept { return mId; }
+    const Data& wireBranch() const noexcept { return mWireBranch; }
+    const Tuple& target() const noexcept { return mTarget; }
+    /// The request as it was sent last, with all its places filled.
+    const SipMessage& sentRequest() const { return *mSent; }
+    TransactionUser* user() const noexcept { return mUser; }
+
+    /// A CANCEL carries the branch under which its INVITE went out.
+    void setWireBranch(const Data& branch) { mWireBranch = branch; }
+
+protected:
+    ClientTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request,
+                      TransactionUser* user);
+    ~ClientTransaction() override;
+
+    /// The request is on its way to a new address.
+    virtual void onSent() = 0;
+    /// Every response; what it gives up to the user it passes to `respond`.
+    virtual void dispatch(std::unique_ptr<SipMessage> response) = 0;
+    /// No final response yet and none provisional either: another address may still be tried.
+    virtual bool isTrying() const = 0;
+    virtual void fail(std::unique_ptr<SipMessage> response) = 0;
+
+    void startTimer(TransactionTimer timer, std::uint64_t ms);
+    void sendAgain();
+    /// Gives a response to the user, after what it says of the server has been noted.
+    void respond(std::unique_ptr<SipMessage> response);
+    /// The answer that the stack gives in place of a server.
+    std::unique_ptr<SipMessage> makeTimeout() const;
+    bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
+
+    const std::unique_ptr<SipMessage> mRequest;
+
+private:
+    void onDnsResult() override;
+    void tryNext();
+    bool send();
+    bool sendInsteadOverTcp();
+    std::unique_ptr<SipMessage> makeFailure() const;
+    void noteServer(SipMessage& response);
+
+    TransactionUser* const mUser;
+    const Data mId;
+    Data mWireBranch;
+    int mAttempts = 0;
+    std::unique_ptr<DnsResult> mTargets;  ///< null: the request came with its one address
+    Tuple mTarget;
+    /// A large request went to mTarget over TCP in place of this one.
+    std::optional<Tuple> mDatagramTarget;
+    std::unique_ptr<SipMessage> mSent;
+    std::string mBytes;
+    std::uint64_t mLastSentMicros = 0;
+    TransportFailure mFailure = TransportFailure::None;
+    int mFailureDetail = 0;
+    bool mResolved = false;
+};
+
+/// RFC 3261 figure 5, with the Accepted state of RFC 6026.
+class InviteClientTransaction final : public ClientTransaction {
+public:
+    InviteClientTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request,
+                            TransactionUser* user)
+        : ClientTransaction(controller, std::move(request), user) {}
+    void onTimer(TransactionTimer timer) override;
+
+private:
+    enum class State { Calling, Proceeding, Completed, Accepted, Terminated };
+    void onSent() override;
+    void dispatch(std::unique_ptr<SipMessage> response) override;
+    bool isTrying() const override { return mState == State::Calling; }
+    void fail(std::unique_ptr<SipMessage> response) override;
+    void enter(State next);
+    void acknowledge(const SipMessage& response);
+
+    State mState = State::Calling;
+    std::uint64_t mRetransmitMs = 0;
+    std::unique_ptr<SipMessage> mAck;
+};
+
+/// RFC 3261 figure 6.
+class NonInviteClientTransaction final : public ClientTransaction {
+public:
+    NonInviteClientTransaction(TransactionController& controller,
+                               std::unique_ptr<SipMessage> request, TransactionUser* user)
+        : ClientTransaction(controller, std::move(request), user) {}
+    void onTimer(TransactionTimer timer) override;
+
+private:
+    enum class State { Trying, Proceeding, Completed, Terminated };
+    void onSent() override;
+    void dispatch(std::unique_ptr<SipMessage> response) override;
+    bool isTrying() const override { return mState == State::Trying; }
+    void fail(std::unique_ptr<SipMessage> response) override;
+    void enter(State next);
+
+    State mState = State::Trying;
+    std::uint64_t mRetransmitMs = 0;
+};
+
+/// The ACK of a 2xx: sent once each time the user says so, and never answered.
+class AckTransaction final : public ClientTransaction {
+public:
+    AckTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request)
+        : ClientTransaction(controller, std::move(request), nullptr) {}
+    void onTimer(TransactionTimer) override {}
+
+private:
+    void onSent() override { end(); }
+    void dispatch(std::unique_ptr<SipMessage>) override {}
+    bool isTrying() const override { return true; }
+    void fail(std::unique_ptr<SipMessage>) override { end(); }
+};
+
+}  // namespace resip

@@ -1,0 +1,183 @@
+#include "SipStack.h"
+
+#include "TransactionController.h"
+#include "base/Log.h"
+#include "sip/transport/UdpTransport.h"
+
+namespace resip {
+
+class SipStack::Impl {
+public:
+    explicit Impl(SipStackOptions options)
+        : dns(std::make_shared<DnsStub>(
+              DnsStub::DnsSettings{options.nameServers, options.useSystemNameServers,
+                                   options.lookUpIpv6, 0, 0},
+              nullptr, options.wakeUp)),
+          controller(std::move(options.sockets), dns) {}
+
+    std::unique_ptr<Transport> makeTransport(TransportType type, const Tuple& address,
+                                             const TransportOptions& options);
+
+    struct Delayed {
+        std::unique_ptr<Message> message;
+        TransactionUser* user;
+    };
+    struct Domain {
+        Data host;
+        int port;
+    };
+
+    const std::shared_ptr<DnsStub> dns;
+    TransactionController controller;
+    TimerQueue<Delayed> delayed;
+    std::vector<Domain> domains;
+};
+
+std::unique_ptr<Transport> SipStack::Impl::makeTransport(TransportType type, const Tuple& address,
+                                                         const TransportOptions& options) {
+    auto& selector = controller.selector();
+    switch (type) {
+        case TransportType::UDP:
+            return std::make_unique<UdpTransport>(address, options.interfaceText, controller,
+                                                  selector.hooks());
+        default:
+            throw Transport::Exception("no such transport: " + Data(transportName(type)));
+    }
+}
+
+SipStack::SipStack(SipStackOptions options) : mImpl(std::make_unique<Impl>(std::move(options))) {}
+
+SipStack::~SipStack() = default;
+
+// ---- Driving it
+
+void SipStack::buildFdSet(FdSet& fds) {
+    mImpl->controller.selector().buildFdSet(fds);
+    mImpl->dns->buildFdSet(fds);
+}
+
+void SipStack::process(FdSet& fds) {
+    mImpl->dns->process(fds);
+    mImpl->controller.selector().process(fds);
+    mImpl->controller.process();
+    mImpl->delayed.process([this](Impl::Delayed& delayed) {
+        if (mImpl->controller.hasUser(delayed.user)) delayed.user->post(std::move(delayed.message));
+    });
+}
+
+std::uint32_t SipStack::getTimeTillNextProcessMS() const {
+    return std::min({mImpl->controller.getTimeTillNextProcessMS(),
+                     mImpl->controller.selector().getTimeTillNextProcessMS(),
+                     mImpl->dns->getTimeTillNextProcessMS(), mImpl->delayed.untilNext()});
+}
+
+// ---- Transports
+
+Transport* SipStack::addTransport(TransportType type, int port, IpVersion version,
+                                  const TransportOptions& options) {
+    const char* const any = version == IpVersion::V4 ? "0.0.0.0" : "::";
+    const Data address = options.interfaceText.empty() ? Data(any) : options.interfaceText;
+    return mImpl->controller.selector().add(
+        mImpl->makeTransport(type, Tuple(address, port, type), options));
+}
+
+void SipStack::closeConnections(Transport* transport) {
+    transport->closeConnections();
+}
+
+void SipStack::bindToAddress(Transport* transport, const Data& address) {
+    mImpl->controller.selector().bindToAddress(transport, address);
+}
+
+void SipStack::setTransportInUse(Transport* transport, bool inUse) {
+    mImpl->controller.selector().setInUse(transport, inUse);
+}
+
+bool SipStack::isTransportInUse(const Transport* transport) const {
+    return mImpl->controller.selector().isInUse(transport);
+}
+
+void SipStack::setPreferIpv6(bool prefer) {
+    mImpl->controller.setPreferIpv6(prefer);
+}
+bool SipStack::preferIpv6() const {
+    return mImpl->controller.preferIpv6();
+}
+
+void SipStack::resetTransports() {
+    const auto report = [this] {
+        LOG_AT(Info, Subsystem::RESIP,
+               "SipStack::resetTransports(): mPorts.size: "
+                   << mImpl->controller.selector().transports().size()
+                   << " mDomains.size: " << mImpl->domains.size());
+    };
+    try {
+        mImpl->controller.selector().resetTransports();
+    } catch (const Transport::Exception&) {
+        report();
+        throw;
+    }
+    report();
+}
+
+void SipStack::addAlias(const Data& host, int port) {
+    LOG_AT(Info, Subsystem::RESIP, "Adding domain alias: " << host << ":" << port);
+    mImpl->domains.push_back({host, port});
+}
+
+bool SipStack::isMyDomain(const Data& host, int port) const {
+    for (const auto& domain : mImpl->domains) {
+        if (domain.host.equalsNoCase(host) && (!domain.port || !port || domain.port == port)) {
+            return true;
+        }
+    }
+    const auto address = GenericIPAddress::parse(host);
+    if (!address) return false;
+    for (const auto& transport : mImpl->controller.selector().transports()) {
+        if (port && transport->port() != port) continue;
+        const Tuple& own = transport->tuple();
+        if (own.isAnyAddress() || own.addressText() == host) return true;
+    }
+    return false;
+}
+
+// ---- Messages
+
+void SipStack::registerTransactionUser(TransactionUser& user) {
+    mImpl->controller.addUser(user);
+}
+void SipStack::unregisterTransactionUser(TransactionUser& user) {
+    mImpl->controller.removeUser(user);
+}
+
+void SipStack::send(std::unique_ptr<SipMessage> message, TransactionUser* user) {
+    mImpl->controller.send(std::move(message), user);
+}
+
+void SipStack::sendRaw(const Tuple& destination, std::string bytes) {
+    mImpl->controller.selector().retransmit(destination, bytes, {});
+}
+
+void SipStack::postMS(std::unique_ptr<Message> message, std::uint32_t ms, TransactionUser* user) {
+    mImpl->delayed.add(ms, {std::move(message), user});
+}
+
+// ----
+
+std::shared_ptr<DnsStub> SipStack::dnsStub() const {
+    return mImpl->dns;
+}
+
+void SipStack::clearDnsCache() {
+    mImpl->dns->clearCache();
+    mImpl->controller.marks().clear();
+}
+
+void SipStack::setRfc5626Version(int version) {
+    mImpl->controller.setRfc5626Version(version);
+}
+int SipStack::rfc5626Version() const {
+    return mImpl->controller.rfc5626Version();
+}
+
+}  // namespace resip

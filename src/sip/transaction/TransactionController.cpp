@@ -1,0 +1,310 @@
+#include "TransactionController.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "base/Timer.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+namespace {
+
+constexpr std::string_view kMagicCookie = "z9hG4bK";
+
+Data ownHostName() {
+    char name[256] = "localhost";
+    ::gethostname(name, sizeof name - 1);
+    return name;
+}
+
+/// RFC 3261 18.2.1 and RFC 3581 4: tells the sender where its request came from.
+void noteSource(SipMessage& request) {
+    Via& via = request.header(h_Vias).front();
+    const Data address = request.getSource().addressText();
+    if (via.hasRport()) {
+        via.setParam("rport", std::to_string(request.getSource().getPort()));
+        via.setParam("received", address);
+    } else if (via.sentByHost() != address) {
+        via.setParam("received", address);
+    }
+}
+
+}  // namespace
+
+Uri nextHop(const SipMessage& request) {
+    if (request.forceTarget()) return *request.forceTarget();
+    if (request.exists(h_Routes) && !request.header(h_Routes).empty()) {
+        return request.header(h_Routes).front().uri();
+    }
+    return request.header(h_RequestLine).uri();
+}
+
+TransactionController::TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns)
+    : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(ownHostName()) {}
+
+TransactionController::~TransactionController() = default;
+
+void TransactionController::process() {
+    for (auto& failure : std::exchange(mFailures, {})) {
+        for (Transactions* transactions : {&mClients, &mServers}) {
+            const auto entry = transactions->find(failure.key);
+            if (entry == transactions->end()) continue;
+            const auto transaction = entry->second;
+            transaction->onSendFailed(failure.reason, failure.detail);
+            sweep(*transaction);
+            break;
+        }
+    }
+    mTimers.process([this](const TimerEvent& event) {
+        const auto transaction = event.transaction.lock();
+        if (!transaction || transaction->isEnded()) return;
+        transaction->onTimer(event.timer);
+        sweep(*transaction);
+    });
+}
+
+std::uint32_t TransactionController::getTimeTillNextProcessMS() const {
+    return mFailures.empty() ? mTimers.untilNext() : 0;
+}
+
+// ---- Users
+
+void TransactionController::addUser(TransactionUser& user) {
+    mUsers.push_back(&user);
+}
+void TransactionController::removeUser(TransactionUser& user) {
+    std::erase(mUsers, &user);
+}
+bool TransactionController::hasUser(const TransactionUser* user) const {
+    return std::find(mUsers.begin(), mUsers.end(), user) != mUsers.end();
+}
+
+TransactionUser* TransactionController::userFor(const SipMessage& request) const {
+    const auto user = std::find_if(mUsers.begin(), mUsers.end(), [&](const TransactionUser* user) {
+        return user->isForMe(request);
+    });
+    return user == mUsers.end() ? nullptr : *user;
+}
+
+// ---- Keeping transactions
+
+Data TransactionController::clientKey(std::string_view branch, bool isCancel) {
+    return isCancel ? "CANCEL " + Data(branch) : Data(branch);
+}
+
+Data TransactionController::serverKey(const SipMessage& message) {
+    const Via& via = message.header(h_Vias).front();
+    std::string key = message.method() == CANCEL ? "CANCEL " : "";
+    key.append(via.branch()).append("|").append(via.sentByHost());
+    key.append(":").append(std::to_string(via.sentByPort()));
+    if (!via.branch().starts_with(kMagicCookie)) {
+        // A branch of RFC 2543 names nothing: 17.2.3.
+        key.append(message.header(h_CallID).value()).append("|");
+        key.append(message.header(h_From).rawParam("tag")).append("|");
+        key.append(std::to_string(message.header(h_CSeq).sequence()));
+    }
+    return key;
+}
+
+Data TransactionController::keyOf(const ServerTransaction& transaction) {
+    return transaction.mKey;
+}
+
+template <typename Transaction>
+Transaction& TransactionController::keep(Transactions& transactions, const Data& key,
+                                         std::unique_ptr<Transaction> transaction) {
+    Transaction& kept = *transaction;
+    kept.mKey = key;
+    transactions[key] = std::move(transaction);
+    return kept;
+}
+
+void TransactionController::sweep(TransactionState& transaction) {
+    if (!transaction.isEnded()) return;
+    for (Transactions* transactions : {&mClients, &mServers}) {
+        const auto entry = transactions->find(transaction.mKey);
+        if (entry == transactions->end() || entry->second.get() != &transaction) continue;
+        if (!mBranches.empty()) {
+            if (auto* client = dynamic_cast<ClientTransaction*>(&transaction)) {
+                mBranches.erase(client->id());
+            }
+        }
+        transactions->erase(entry);
+        return;
+    }
+}
+
+void TransactionController::renameClient(ClientTransaction& transaction, const Data& branch) {
+    const bool isCancel = transaction.mKey.startsWith("CANCEL ");
+    auto entry = mClients.extract(transaction.mKey);
+    if (entry.empty()) return;
+    entry.key() = transaction.mKey = clientKey(branch, isCancel);
+    mClients.insert(std::move(entry));
+    mBranches[transaction.id()] = branch;
+}
+
+void TransactionController::startTimer(TransactionState& transaction, TransactionTimer timer,
+                                       std::uint64_t ms) {
+    for (const Transactions* transactions : {&mClients, &mServers}) {
+        const auto entry = transactions->find(transaction.mKey);
+        if (entry == transactions->end() || entry->second.get() != &transaction) continue;
+        mTimers.add(ms, {entry->second, timer});
+        return;
+    }
+}
+
+std::unique_ptr<DnsResult> TransactionController::makeDnsResult(DnsResult::Listener& listener) {
+    return std::make_unique<DnsResult>(mDns, mMarks, *this, listener);
+}
+
+// ---- From the network
+
+void TransactionController::onMessage(std::unique_ptr<SipMessage> message) {
+    LOG_AT(Stack, Subsystem::RESIP, "from " << message->getSource() << "\n" << ForLog(*message));
+    // Ours to set, whatever a peer writes.
+    message->remove(h_XResponseTime);
+    message->remove(h_XAlternativesAvailable);
+    if (const auto problem = message->check()) {
+        LOG_AT(Info, Subsystem::RESIP, "refused " << *message << ": " << problem->text);
+        const bool answerable = message->isRequest() && message->method() != ACK &&
+                                message->isWellFormed(h_Vias) && !message->header(h_Vias).empty();
+        if (!answerable) return;
+        noteSource(*message);
+        return respondStatelessly(*message, problem->statusCode, problem->text);
+    }
+    TransactionState::correctTransportMismatch(message.get());
+    if (message->isRequest()) {
+        onRequest(std::move(message));
+    } else {
+        onResponse(std::move(message));
+    }
+}
+
+void TransactionController::onResponse(std::unique_ptr<SipMessage> response) {
+    const Via& via = response->header(h_Vias).front();
+    const auto entry = mClients.find(clientKey(via.branch(), response->method() == CANCEL));
+    if (entry == mClients.end()) {
+        LOG_AT(Debug, Subsystem::RESIP, "an answer to nothing that was asked: " << *response);
+        return;
+    }
+    const auto transaction = std::static_pointer_cast<ClientTransaction>(entry->second);
+    transaction->onResponse(std::move(response));
+    sweep(*transaction);
+}
+
+void TransactionController::onRequest(std::unique_ptr<SipMessage> request) {
+    noteSource(*request);
+    const Data key = serverKey(*request);
+    const auto entry = mServers.find(key);
+    if (entry != mServers.end()) {
+        const auto transaction = std::static_pointer_cast<ServerTransaction>(entry->second);
+        transaction->onRequestAgain(*request);
+        return sweep(*transaction);
+    }
+    openServer(key, std::move(request));
+}
+
+void TransactionController::openServer(const Data& key, std::unique_ptr<SipMessage> request) {
+    TransactionUser* const user = userFor(*request);
+    if (request->method() == ACK) {
+        if (user) user->post(std::move(request));
+        return;
+    }
+    if (!user) return respondStatelessly(*request, 404, {});
+    // The timers of a transaction find it by its key, so it is kept before it begins.
+    if (request->method() == INVITE) {
+        keep(mServers, key, std::make_unique<InviteServerTransaction>(*this, *request, user))
+            .start();
+    } else {
+        keep(mServers, key, std::make_unique<NonInviteServerTransaction>(*this, *request, user))
+            .start();
+    }
+    user->post(std::move(request));
+}
+
+void TransactionController::respondStatelessly(const SipMessage& request, int statusCode,
+                                               std::string_view reason) {
+    auto response = makeResponse(request, statusCode, reason);
+    Tuple target = ServerTransaction::responseTarget(request);
+    mSelector.transmit(*response, target, {});
+}
+
+void TransactionController::onSendFailed(const Data& transactionId, TransportFailure reason,
+                                         int detail) {
+    if (!transactionId.empty()) mFailures.push_back({transactionId, reason, detail});
+}
+
+void TransactionController::onConnectionClosed(const Tuple& flow, bool byUs) {
+    if (byUs) return;
+    for (TransactionUser* user : mUsers) {
+        if (user->wantsTerminations()) user->post(std::make_unique<ConnectionTerminated>(flow));
+    }
+}
+
+void TransactionController::onPong(const Tuple& flow) {
+    for (TransactionUser* user : mUsers) {
+        if (user->wantsTerminations()) user->post(std::make_unique<KeepAlivePong>(flow));
+    }
+}
+
+// ---- From users
+
+void TransactionController::send(std::unique_ptr<SipMessage> message, TransactionUser* user) {
+    if (message->isRequest()) {
+        sendRequest(std::move(message), user);
+    } else {
+        sendResponse(std::move(message));
+    }
+}
+
+void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
+                                        TransactionUser* user) {
+    const MethodTypes method = request->method();
+    Data branch = request->getTransactionId();
+    if (branch.empty()) throw ParseException("a request without a branch");
+    const auto begin = [&](auto transaction, const Data& key) {
+        auto& kept = keep(mClients, key, std::move(transaction));
+        kept.start();
+        sweep(kept);
+    };
+    switch (method) {
+        case ACK:
+            return begin(std::make_unique<AckTransaction>(*this, std::move(request)),
+                         "ACK " + branch);
+        case INVITE:
+            return begin(std::make_unique<InviteClientTransaction>(*this, std::move(request), user),
+                         branch);
+        case CANCEL: {
+            // It goes where its INVITE went, under the same branch.
+            if (const auto renamed = mBranches.find(branch); renamed != mBranches.end()) {
+                branch = renamed->second;
+            }
+            if (const auto invite = mClients.find(branch); invite != mClients.end()) {
+                request->setForceTarget(
+                    static_cast<const ClientTransaction&>(*invite->second).target());
+            }
+            auto cancel =
+                std::make_unique<NonInviteClientTransaction>(*this, std::move(request), user);
+            cancel->setWireBranch(branch);
+            return begin(std::move(cancel), clientKey(branch, true));
+        }
+        default:
+            begin(std::make_unique<NonInviteClientTransaction>(*this, std::move(request), user),
+                  branch);
+    }
+}
+
+void TransactionController::sendResponse(std::unique_ptr<SipMessage> response) {
+    const auto entry = mServers.find(serverKey(*response));
+    if (entry == mServers.end()) {
+        LOG_AT(Info, Subsystem::RESIP, "too late, or to nobody: " << *response);
+        return;
+    }
+    const auto transaction = std::static_pointer_cast<ServerTransaction>(entry->second);
+    transaction->onResponse(std::move(response));
+    sweep(*transaction);
+}
+
+}  // namespace resip

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "ClientTransaction.h"
+#include "ServerTransaction.h"
+#include "TimerQueue.h"
+#include "sip/dns/TupleMarkManager.h"
+#include "sip/transport/TransportSelector.h"
+
+namespace resip {
+
+/// Finds the transaction for every message that comes in from the network or down from a user, and
+/// makes new ones. All on the stack's thread.
+class TransactionController final : public Transport::Listener, public TransportCapabilities {
+public:
+    TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns);
+    ~TransactionController();
+
+    void process();
+    std::uint32_t getTimeTillNextProcessMS() const;
+
+    void addUser(TransactionUser& user);
+    void removeUser(TransactionUser& user);
+    bool hasUser(const TransactionUser* user) const;
+
+    /// From a user: a request opens a transaction, a response answers one.
+    void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
+
+    TransportSelector& selector() noexcept { return mSelector; }
+    TupleMarkManager& marks() noexcept { return mMarks; }
+    const Data& hostName() const noexcept { return mHostName; }
+    int rfc5626Version() const noexcept { return mRfc5626Version; }
+    void setRfc5626Version(int version) noexcept { mRfc5626Version = version; }
+    void setPreferIpv6(bool prefer) noexcept { mPreferIpv6 = prefer; }
+
+    // ---- For transactions
+
+    std::unique_ptr<DnsResult> makeDnsResult(DnsResult::Listener& listener);
+    void startTimer(TransactionState& transaction, TransactionTimer timer, std::uint64_t ms);
+    /// The request goes to another server, where it has another branch.
+    void renameClient(ClientTransaction& transaction, const Data& branch);
+    /// What names a transaction to the transports.
+    static Data keyOf(const ServerTransaction& transaction);
+
+    // ---- TransportCapabilities
+
+    bool has(TransportType type, IpVersion version) const override {
+        return mSelector.has(type, version);
+    }
+    bool preferIpv6() const override { return mPreferIpv6; }
+
+private:
+    using Transactions = std::unordered_map<Data, std::shared_ptr<TransactionState>>;
+    struct SendFailure {
+        Data key;
+        TransportFailure reason;
+        int detail;
+    };
+    struct TimerEvent {
+        std::weak_ptr<TransactionState> transaction;
+        TransactionTimer timer;
+    };
+
+    // Transport::Listener
+    void onMessage(std::unique_ptr<SipMessage> message) override;
+    void onSendFailed(const Data& transactionId, TransportFailure reason, int detail) override;
+    void onConnectionClosed(const Tuple& flow, bool byUs) override;
+    void onPong(const Tuple& flow) override;
+
+    void onRequest(std::unique_ptr<SipMessage> request);
+    void onResponse(std::unique_ptr<SipMessage> response);
+    void openServer(const Data& key, std::unique_ptr<SipMessage> request);
+    void sendRequest(std::unique_ptr<SipMessage> request, TransactionUser* user);
+    void sendResponse(std::unique_ptr<SipMessage> response);
+    void respondStatelessly(const SipMessage& request, int statusCode, std::string_view reason);
+    TransactionUser* userFor(const SipMessage& request) const;
+    static Data clientKey(std::string_view branch, bool isCancel);
+    static Data serverKey(const SipMessage& message);
+    template <typename Transaction>
+    Transaction& keep(Transactions& transactions, const Data& key,
+                      std::unique_ptr<Transaction> transaction);
+    /// Lets go of a transaction that has ended.
+    void sweep(TransactionState& transaction);
+
+    TransportSelector mSelector;
+    const std::shared_ptr<DnsStub> mDns;
+    TupleMarkManager mMarks;
+    const Data mHostName;
+    int mRfc5626Version = 5;
+    bool mPreferIpv6 = false;
+
+    std::vector<TransactionUser*> mUsers;
+    Transactions mClients;  ///< by the branch on the wire, and whether it is a CANCEL
+    Transactions mServers;  ///< by branch, sent-by, and whether it is a CANCEL
+    std::unordered_map<Data, Data>
+        mBranches;  ///< of INVITEs that went to another server: id to branch
+    TimerQueue<TimerEvent> mTimers;
+    std::vector<SendFailure> mFailures;  ///< told in the next turn, not inside the sending
+};
+
+/// Where RFC 3261 8.1.2 sends a request first: what was forced, the first route, or its own URI.
+Uri nextHop(const SipMessage& request);
+
+}  // namespace resip

@@ -1,0 +1,49 @@
+#include "Transport.h"
+
+#include <atomic>
+#include <cerrno>
+#include <system_error>
+
+#include "base/Socket.h"
+
+namespace resip {
+
+std::uint64_t newFlowKey() {
+    static std::atomic<std::uint64_t> last{0};
+    return ++last;
+}
+
+Transport::Transport(const Tuple& tuple, Data interfaceText, Listener& listener,
+                     const SocketHooks& hooks)
+    : mTuple(tuple), mInterface(std::move(interfaceText)), mListener(listener), mHooks(hooks) {
+    mTuple.setTransportKey(newFlowKey());
+}
+
+int Transport::openSocket(const Tuple& address) const {
+    const auto fail = [&](const char* what, int fd) {
+        const Data reason = std::generic_category().message(errno);
+        if (fd >= 0) closeSocket(fd);
+        throw Exception(Data(what) + " " + address.addressText() + ":" + Data(address.getPort()) +
+                        ": " + reason);
+    };
+    const int fd = createSocketFor(address);
+    if (fd < 0) fail("cannot create a socket for", fd);
+    if (mHooks.onCreated && !mHooks.onCreated(fd, transport())) {
+        errno = EPERM;
+        fail("the application refuses a socket for", fd);
+    }
+    if (transport() != TransportType::UDP) {
+        // A stream's port stays blocked for minutes after its last connection otherwise.
+        const int on = 1;
+        ::setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    }
+    if (::bind(fd, &address.getSockaddr(), address.length()) != 0) fail("cannot bind", fd);
+    return fd;
+}
+
+void Transport::closeSocket(int fd) const {
+    if (mHooks.onClosing) mHooks.onClosing(fd);
+    resip::closeSocket(fd);
+}
+
+}  // namespace resip

@@ -1,0 +1,168 @@
+#include "TransportSelector.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "MessageDecorator.h"
+#include "base/Log.h"
+#include "base/WinCompat.h"
+#include "sip/message/SipMessage.h"
+
+namespace resip {
+namespace {
+
+/// Local addresses are looked up anew now and then: routes change without a word.
+constexpr std::size_t kMostRoutes = 1000;
+
+}  // namespace
+
+Transport* TransportSelector::add(std::unique_ptr<Transport> transport) {
+    mTransports.push_back(std::move(transport));
+    mSettings[mTransports.back().get()] = {};
+    return mTransports.back().get();
+}
+
+void TransportSelector::buildFdSet(FdSet& fds) {
+    for (const auto& transport : mTransports) transport->buildFdSet(fds);
+}
+
+void TransportSelector::process(FdSet& fds) {
+    for (const auto& transport : mTransports) transport->process(fds);
+}
+
+std::uint32_t TransportSelector::getTimeTillNextProcessMS() const {
+    std::uint32_t wait = 0xFFFFFFFF;
+    for (const auto& transport : mTransports) {
+        wait = std::min(wait, transport->getTimeTillNextProcessMS());
+    }
+    return wait;
+}
+
+void TransportSelector::setInUse(const Transport* transport, bool inUse) {
+    mSettings.at(transport).inUse = inUse;
+}
+
+bool TransportSelector::isInUse(const Transport* transport) const {
+    return mSettings.at(transport).inUse;
+}
+
+void TransportSelector::bindToAddress(const Transport* transport, const Data& address) {
+    mSettings.at(transport).address = address;
+}
+
+bool TransportSelector::has(TransportType type, IpVersion version) const {
+    return std::any_of(mTransports.begin(), mTransports.end(), [&](const auto& transport) {
+        return transport->transport() == type && transport->ipVersion() == version &&
+               isInUse(transport.get());
+    });
+}
+
+void TransportSelector::resetTransports() {
+    LOG_AT(Debug, Subsystem::RESIP, "TransportSelector::resetTransports()");
+    mRoutes.clear();
+    std::optional<Transport::Exception> failed;
+    for (const auto& transport : mTransports) {
+        try {
+            transport->reset();
+        } catch (const Transport::Exception& error) {
+            failed = error;
+        }
+    }
+    if (failed) throw *failed;
+}
+
+Transport* TransportSelector::choose(const Tuple& destination) const {
+    for (const auto& transport : mTransports) {
+        if (destination.transportKey() == transport->tuple().transportKey()) return transport.get();
+    }
+    for (const auto& transport : mTransports) {
+        if (transport->transport() == destination.getType() &&
+            transport->ipVersion() == destination.ipVersion() && isInUse(transport.get())) {
+            return transport.get();
+        }
+    }
+    return nullptr;
+}
+
+Tuple TransportSelector::sourceFor(const Transport& transport, const Tuple& destination) {
+    Tuple source = transport.tuple();
+    const Data& wanted = mSettings.at(&transport).address;
+    if (!wanted.empty()) return Tuple(wanted, transport.port(), transport.transport());
+    if (!source.isAnyAddress()) return source;
+    GenericIPAddress host = destination;
+    host.setPort(0);
+    auto route = mRoutes.find(host);
+    if (route == mRoutes.end()) {
+        if (mRoutes.size() == kMostRoutes) mRoutes.clear();
+        route = mRoutes.emplace(host, WinCompat::determineSourceInterface(destination)).first;
+    }
+    source = Tuple(route->second, transport.transport());
+    source.setPort(transport.port());
+    return source;
+}
+
+void TransportSelector::complete(SipMessage& message, const Transport& transport,
+                                 const Tuple& source) {
+    const Data host = source.addressText();
+    const int port = source.getPort();
+    if (message.isRequest() && !message.header(h_Vias).empty()) {
+        Via& via = message.header(h_Vias).front();
+        if (via.transport().empty()) via.setTransport(transportName(transport.transport()));
+        if (via.sentByHost().empty()) via.setSentBy(host, port);
+    }
+    if (!message.exists(h_Contacts) || !message.isWellFormed(h_Contacts)) return;
+    for (NameAddr& contact : message.header(h_Contacts)) {
+        if (contact.isAllContacts() || contact.uri().empty()) continue;
+        const bool addTransport = contact.uri().hasParam("addTransport");
+        if (!contact.uri().host().empty() && !addTransport) continue;
+        Uri uri = contact.uri();
+        if (uri.host().empty()) {
+            uri.setHost(host);
+            if (uri.port() == 0) uri.setPort(port);
+        }
+        if (addTransport) {
+            uri.removeParam("addTransport");
+            if (transport.transport() != TransportType::UDP) {
+                uri.setParam("transport", transportParameter(transport.transport()));
+            }
+        }
+        contact.setUri(uri);
+    }
+}
+
+TransportSelector::Sent TransportSelector::transmit(SipMessage& message, Tuple& destination,
+                                                    const Data& transactionId) {
+    // Linux takes the any-address for this very host.
+    if (destination.isAnyAddress() || destination.getPort() == 0) {
+        return {TransportFailure::NoRoute, nullptr, {}};
+    }
+    Transport* const transport = choose(destination);
+    if (!transport) return {TransportFailure::NoTransport, nullptr, {}};
+    destination.setTransportKey(transport->tuple().transportKey());
+    try {
+        const Tuple source = sourceFor(*transport, destination);
+        complete(message, *transport, source);
+        if (const auto& decorator = message.outboundDecorator()) {
+            decorator->clone()->decorateMessage(message, source, destination, {});
+        }
+        Sent sent{TransportFailure::None, transport, message.toWire()};
+        LOG_AT(Stack, Subsystem::RESIP, "to " << destination << "\n" << ForLog(message));
+        transport->send(destination, sent.bytes, transactionId);
+        return sent;
+    } catch (const WinCompat::Exception&) {
+        return {TransportFailure::NoRoute, transport, {}};
+    } catch (const BaseException& error) {
+        // A decorator's fault, or text that must not be sent.
+        LOG_AT(Err, Subsystem::RESIP, "cannot send " << message << ": " << error);
+        return {TransportFailure::General, transport, {}};
+    }
+}
+
+void TransportSelector::retransmit(const Tuple& destination, const std::string& bytes,
+                                   const Data& transactionId) {
+    if (Transport* const transport = choose(destination)) {
+        transport->send(destination, bytes, transactionId);
+    }
+}
+
+}  // namespace resip

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "Transport.h"
+
+namespace resip {
+
+class SipMessage;
+
+/// The transports of one stack. It picks the one for a destination, fills in what only then is
+/// known, and sends.
+class TransportSelector {
+public:
+    explicit TransportSelector(SocketHooks hooks) : mHooks(std::move(hooks)) {}
+
+    const SocketHooks& hooks() const noexcept { return mHooks; }
+    Transport* add(std::unique_ptr<Transport> transport);
+    const std::vector<std::unique_ptr<Transport>>& transports() const noexcept {
+        return mTransports;
+    }
+
+    void buildFdSet(FdSet& fds);
+    void process(FdSet& fds);
+    std::uint32_t getTimeTillNextProcessMS() const;
+
+    /// A transport that is not in use still receives.
+    void setInUse(const Transport* transport, bool inUse);
+    bool isInUse(const Transport* transport) const;
+    /// Sends from this address alone; "" lifts that.
+    void bindToAddress(const Transport* transport, const Data& address);
+    /// Whether anything could be sent that way.
+    bool has(TransportType type, IpVersion version) const;
+
+    /// Opens every datagram socket anew. Throws when one failed, after it has tried them all.
+    void resetTransports();
+
+    struct Sent {
+        TransportFailure failure = TransportFailure::None;
+        Transport* transport = nullptr;
+        std::string bytes;  ///< for sending again to the same place
+    };
+    /// Sends `message` to `destination`, which gets the key of the transport that was chosen. Empty
+    /// places in the top Via and in the Contacts are filled in, the decorator is called, then the
+    /// message is written. What fails later is told to the transports' listener.
+    Sent transmit(SipMessage& message, Tuple& destination, const Data& transactionId);
+
+    /// The same bytes to the same place.
+    void retransmit(const Tuple& destination, const std::string& bytes, const Data& transactionId);
+
+private:
+    struct Settings {
+        bool inUse = true;
+        Data address;
+    };
+
+    Transport* choose(const Tuple& destination) const;
+    Tuple sourceFor(const Transport& transport, const Tuple& destination);
+    static void complete(SipMessage& message, const Transport& transport, const Tuple& source);
+
+    const SocketHooks mHooks;
+    std::vector<std::unique_ptr<Transport>> mTransports;
+    std::map<const Transport*, Settings> mSettings;
+    std::map<GenericIPAddress, GenericIPAddress> mRoutes;  ///< destination to local address
+};
+
+}  // namespace resip

@@ -1,0 +1,150 @@
+#include "UdpTransport.h"
+
+#include <cerrno>
+
+#include "base/Log.h"
+#include "base/Socket.h"
+#include "sip/message/SipMessage.h"
+
+namespace resip {
+namespace {
+
+constexpr int kBufferBytes = 1024 * 1024;
+constexpr std::size_t kLargestDatagram = 65535;
+
+/// So many at a time, so that a flood leaves the other sockets and the timers their turn.
+constexpr int kDatagramsPerTurn = 64;
+
+bool isKeepAlive(std::string_view datagram) {
+    return datagram.find_first_not_of(std::string_view("\r\n\0", 3)) == datagram.npos;
+}
+
+TransportFailure reasonOf(int error) {
+    switch (error) {
+        case ENETUNREACH:
+        case EHOSTUNREACH:
+        case EADDRNOTAVAIL:
+            return TransportFailure::NoRoute;
+        default:
+            return TransportFailure::General;
+    }
+}
+
+}  // namespace
+
+UdpTransport::UdpTransport(const Tuple& address, Data interfaceText, Listener& listener,
+                           const SocketHooks& hooks)
+    : Transport(address, std::move(interfaceText), listener, hooks) {
+    open();
+}
+
+UdpTransport::~UdpTransport() {
+    if (mSocket >= 0) closeSocket(mSocket);
+}
+
+void UdpTransport::open() {
+    mSocket = openSocket(mTuple);
+    setReceiveBuffer(mSocket, kBufferBytes);
+    setSendBuffer(mSocket, kBufferBytes);
+    sockaddr_storage bound{};
+    socklen_t length = sizeof bound;
+    ::getsockname(mSocket, reinterpret_cast<sockaddr*>(&bound), &length);
+    mTuple.setPort(GenericIPAddress(reinterpret_cast<const sockaddr&>(bound)).getPort());
+    mTuple.setFlowKey(newFlowKey());
+}
+
+void UdpTransport::send(const Tuple& destination, std::string bytes, const Data& transactionId) {
+    ++mCounts.sends;
+    if (mSocket < 0) {
+        try {
+            open();
+        } catch (const Exception&) {
+            return mListener.onSendFailed(transactionId, TransportFailure::NoSocket, errno);
+        }
+    }
+    const auto sent = ::sendto(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL,
+                               &destination.getSockaddr(), destination.length());
+    // A full buffer loses the datagram as the network may: it is sent again by a timer.
+    if (sent >= 0 || errno == EAGAIN || errno == ENOBUFS) {
+        ++mCounts.sent;
+        return;
+    }
+    ++mCounts.sendFailures;
+    const int error = errno;
+    LOG_AT(Info, Subsystem::RESIP, "UDP to " << destination << ": " << std::strerror(error));
+    mListener.onSendFailed(transactionId, reasonOf(error), error);
+}
+
+void UdpTransport::buildFdSet(FdSet& fds) {
+    if (mSocket >= 0) fds.setRead(mSocket);
+}
+
+void UdpTransport::process(FdSet& fds) {
+    if (mSocket < 0 || !fds.canRead(mSocket)) return;
+    ++mCounts.polls;
+    static thread_local char buffer[kLargestDatagram + 1];
+    for (int i = 0; i < kDatagramsPerTurn && mSocket >= 0; ++i) {
+        sockaddr_storage from{};
+        socklen_t length = sizeof from;
+        ++mCounts.receives;
+        const auto received = ::recvfrom(mSocket, buffer, sizeof buffer, 0,
+                                         reinterpret_cast<sockaddr*>(&from), &length);
+        if (received < 0) {
+            // An ICMP answer to something that was sent; the datagrams behind it still count.
+            if (errno == ECONNREFUSED) continue;
+            return;
+        }
+        Tuple source(GenericIPAddress(reinterpret_cast<const sockaddr&>(from)), TransportType::UDP);
+        source.setFlowKey(mTuple.flowKey());
+        source.setTransportKey(mTuple.transportKey());
+        receive({buffer, static_cast<std::size_t>(received)}, source);
+    }
+}
+
+void UdpTransport::receive(std::string_view datagram, const Tuple& source) {
+    ++mCounts.received;
+    if (isKeepAlive(datagram)) {
+        ++mCounts.keepAlives;
+        if (datagram == "\r\n\r\n") {
+            send(source, "\r\n", {});
+        } else if (datagram == "\r\n") {
+            mListener.onPong(source);
+        }
+        return;
+    }
+    try {
+        auto message = SipMessage::fromWire(std::string(datagram));
+        message->setSource(source, this);
+        message->setDestination(mTuple);
+        ++mCounts.handedOn;
+        mListener.onMessage(std::move(message));
+    } catch (const ParseException& error) {
+        LOG_AT(Debug, Subsystem::RESIP,
+               "no SIP message from " << source << ": " << error.message());
+    }
+}
+
+void UdpTransport::reset() {
+    LOG_AT(Info, Subsystem::RESIP,
+           "Reset transport " << mTuple << " tf=0 evt=0 stats: poll=" << mCounts.polls
+                              << " txtry=" << mCounts.sends << " txmsg=" << mCounts.sent
+                              << " txfail=" << mCounts.sendFailures << " rxtry=" << mCounts.receives
+                              << " rxmsg=" << mCounts.received << " rxka=" << mCounts.keepAlives
+                              << " rxtr=" << mCounts.handedOn);
+    mCounts = {};
+    if (mSocket >= 0) {
+        LOG_AT(Debug, Subsystem::RESIP,
+               "UdpTransport::reset(): Closing " << static_cast<int>(ipVersion())
+                                                 << " socket with fd=" << mSocket);
+        closeSocket(mSocket);
+        mSocket = -1;
+    }
+    open();
+    LOG_AT(Info, Subsystem::RESIP,
+           "UdpTransport::reset(): UDP transport created fd="
+               << mSocket << " host=" << mInterface << " port=" << port()
+               << " ip=" << (mTuple.isV4() ? "V4" : "V6") << " flowKey=" << mTuple.flowKey()
+               << " transportKey=" << mTuple.transportKey());
+}
+
+}  // namespace resip

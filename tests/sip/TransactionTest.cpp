@@ -1,0 +1,185 @@
+#include <gtest/gtest.h>
+
+#include "base/Clock.h"
+#include "base/Timer.h"
+#include "sip/message/Responses.h"
+#include "sip/transaction/SipStack.h"
+
+namespace resip {
+namespace {
+
+/// A stack on a UDP port of this host with a user that keeps what it hears.
+class Peer final : public TransactionUser {
+public:
+    Peer() {
+        stack.registerTransactionUser(*this);
+        transport = stack.addTransport(TransportType::UDP, 0, IpVersion::V4, local());
+    }
+    ~Peer() override { stack.unregisterTransactionUser(*this); }
+
+    static TransportOptions local() {
+        TransportOptions options;
+        options.interfaceText = "127.0.0.1";
+        return options;
+    }
+    const Data& name() const override { return mName; }
+
+    std::unique_ptr<SipMessage> request(MethodTypes method, const Peer& to) const {
+        auto request = std::make_unique<SipMessage>();
+        request->header(h_RequestLine).setMethod(method);
+        request->header(h_RequestLine)
+            .setUri(Uri("sip:127.0.0.1:" + std::to_string(to.transport->port())));
+        request->header(h_Vias).push_back(Via());
+        request->header(h_Vias).front().setBranch("z9hG4bK" + std::to_string(++mBranches));
+        request->header(h_From).setUri(Uri("sip:a@example.com"));
+        request->header(h_From).setParam("tag", "a");
+        request->header(h_To).setUri(Uri("sip:b@example.com"));
+        request->header(h_CallID).setValue("call");
+        request->header(h_CSeq) = CSeq(1, method);
+        return request;
+    }
+
+    /// The next SIP message, or null.
+    std::unique_ptr<SipMessage> next() {
+        while (auto message = mFifo.getNext(-1)) {
+            if (auto* sip = dynamic_cast<SipMessage*>(message.get())) {
+                message.release();
+                return std::unique_ptr<SipMessage>(sip);
+            }
+        }
+        return nullptr;
+    }
+
+    SipStack stack{SipStackOptions()};
+    Transport* transport;
+
+private:
+    const Data mName = "Peer";
+    static inline int mBranches = 0;
+};
+
+/// Drives both until one of them has a message, or `ms` have passed.
+std::unique_ptr<SipMessage> await(Peer& whom, Peer& other, int ms = 2000) {
+    const auto deadline = Clock::monoMs() + static_cast<std::uint64_t>(ms);
+    while (Clock::monoMs() < deadline) {
+        FdSet fds;
+        std::uint32_t wait = 20;
+        for (Peer* peer : {&whom, &other}) {
+            peer->stack.buildFdSet(fds);
+            wait = std::min(wait, peer->stack.getTimeTillNextProcessMS());
+        }
+        fds.wait(static_cast<int>(wait));
+        for (Peer* peer : {&whom, &other}) peer->stack.process(fds);
+        if (auto message = whom.next()) return message;
+    }
+    return nullptr;
+}
+
+class TransactionTest : public testing::Test {
+protected:
+    TransactionTest() {
+        Timer::T1 = 40;
+        Timer::T2 = 160;
+        Timer::T4 = 200;
+    }
+    ~TransactionTest() override {
+        Timer::T1 = 500;
+        Timer::T2 = 4000;
+        Timer::T4 = 5000;
+        Timer::TF = 32'000;
+        Timer::TB = 32'000;
+    }
+    int status(const std::unique_ptr<SipMessage>& response) {
+        return response ? response->header(h_StatusLine).statusCode() : 0;
+    }
+    Peer client, server;
+};
+
+TEST_F(TransactionTest, ARequestAndItsAnswer) {
+    auto request = client.request(OPTIONS, server);
+    const Data id = request->getTransactionId();
+    client.stack.send(std::move(request), &client);
+    const auto received = await(server, client);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(received->header(h_Vias).front().sentByPort(), client.transport->port());
+    EXPECT_FALSE(await(server, client, 100));  // its copies are absorbed
+    server.stack.send(makeResponse(*received, 200), &server);
+    const auto response = await(client, server);
+    ASSERT_EQ(status(response), 200);
+    EXPECT_EQ(response->getTransactionId(), id);
+    EXPECT_TRUE(response->exists(h_XResponseTime));
+}
+
+TEST_F(TransactionTest, AnInviteIsAnsweredCancelledAndAcknowledged) {
+    auto invite = client.request(INVITE, server);
+    auto cancel = client.request(CANCEL, server);
+    cancel->header(h_Vias).front().setBranch(invite->getTransactionId());
+    client.stack.send(std::move(invite), &client);
+    const auto received = await(server, client);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(status(await(client, server)), 100);  // in place of a slow application
+    client.stack.send(std::move(cancel), &client);
+    const auto cancelled = await(server, client);
+    ASSERT_TRUE(cancelled);
+    EXPECT_EQ(cancelled->method(), CANCEL);
+    server.stack.send(makeResponse(*cancelled, 200), &server);
+    EXPECT_EQ(status(await(client, server)), 200);
+    server.stack.send(makeResponse(*received, 487), &server);
+    EXPECT_EQ(status(await(client, server)), 487);
+    // The ACK ends the repetitions, and neither side's user sees any of it.
+    EXPECT_FALSE(await(server, client, 200));
+    EXPECT_FALSE(await(client, server, 200));
+}
+
+TEST_F(TransactionTest, EveryTwoHundredReachesTheUser) {
+    client.stack.send(client.request(INVITE, server), &client);
+    const auto received = await(server, client);
+    ASSERT_TRUE(received);
+    const auto ok = makeResponse(*received, 200);
+    for (int i = 0; i < 2; ++i) {
+        server.stack.send(std::make_unique<SipMessage>(*ok), &server);
+        EXPECT_EQ(status(await(client, server)), 200);
+    }
+    client.stack.send(client.request(ACK, server), &client);
+    const auto ack = await(server, client);
+    ASSERT_TRUE(ack);
+    EXPECT_EQ(ack->method(), ACK);
+}
+
+TEST_F(TransactionTest, SilenceAndDeadEndsBecomeResponses) {
+    Timer::TF = 150;
+    client.stack.send(client.request(OPTIONS, server), &client);
+    const auto timeout = await(client, client);  // the server does not run
+    ASSERT_EQ(status(timeout), 408);
+    EXPECT_EQ(timeout->getReason(), "Request Timeout");
+    EXPECT_FALSE(timeout->isFromWire());
+
+    const struct {
+        const char* uri;
+        const char* reason;
+    } cases[] = {
+        {"sip:0.0.0.0", "No route to host"},
+        {"sip:127.0.0.1;transport=tls", "No matching transport found"},
+        {"sip:no-such-host.invalid", "No DNS results"},
+    };
+    for (const auto& c : cases) {
+        auto request = client.request(OPTIONS, server);
+        request->header(h_RequestLine).setUri(Uri(c.uri));
+        client.stack.send(std::move(request), &client);
+        const auto response = await(client, client);
+        ASSERT_EQ(status(response), 503) << c.uri;
+        EXPECT_EQ(response->getReason(), c.reason);
+        EXPECT_FALSE(response->header(h_Warnings).empty());
+    }
+}
+
+TEST_F(TransactionTest, WhatIsBrokenIsRefusedByTheStack) {
+    auto request = client.request(OPTIONS, server);
+    request->header(h_CSeq) = CSeq(1, BYE);
+    client.stack.send(std::move(request), &client);
+    EXPECT_EQ(status(await(client, server)), 400);
+    EXPECT_FALSE(server.next());
+}
+
+}  // namespace
+}  // namespace resip
