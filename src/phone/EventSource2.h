@@ -35,6 +35,7 @@ private:
 /// Base of a module that reports to handlers: one queue, and one EventHandler for each interface.
 ///
 ///     class Thing : public EventSource2<EventHandler<ThingHandler>> { ... };
+///     Thing::Thing(PhoneInterface* phone) : EventSource2(phone, true, LogSubsystem::MEDIA) {}
 ///     fireEvent({}, "ThingHandler::onChanged", &ThingHandler::onChanged, handle, handle, event);
 template <typename... Parts>
 class EventSource2 : public EventSourceBase, public Parts... {
@@ -43,6 +44,10 @@ public:
                  bool logEvents, const LogSubsystem& logSubsystem)
         : EventSourceBase(sdkReactor, callbackFifo),
           Parts(sdkReactor, callbackFifo, logEvents, logSubsystem)... {}
+    /// A source that `phone` pumps.
+    EventSource2(EventSourcePhone* phone, bool logEvents, const LogSubsystem& logSubsystem)
+        : EventSource2(phone->getSdkReactor(), std::make_shared<CallbackFifoHolder2>(phone),
+                       logEvents, logSubsystem) {}
 
     using Parts::addAppHandler...;
     using Parts::addSdkObserver...;

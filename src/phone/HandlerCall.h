@@ -11,8 +11,9 @@ namespace Orvane {
 /// Marks a handler that hears events at once, on the worker, instead of through the queue.
 class EventSyncHandlerBase {};
 
+/// The mark is one, however many interfaces an observer listens through.
 template <typename Handler>
-class EventSyncHandler : public Handler, public EventSyncHandlerBase {};
+class EventSyncHandler : public Handler, public virtual EventSyncHandlerBase {};
 
 /// False for null and for the two values that stand for "no handler" in places where null means
 /// something else. Nothing else may look at a handler before this did.

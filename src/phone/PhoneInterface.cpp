@@ -8,6 +8,7 @@
 #include "BuildInfo.h"
 #include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
+#include "NetworkChangeManagerInterface.h"
 #include "PhoneLogging.h"
 #include "ProcessLog.h"
 #include "SdkPool.h"
@@ -97,6 +98,8 @@ PhoneInterface::PhoneInterface(Threads threads, bool controlsLog)
     addSdkObserver(&mDefaultPhoneHandler);
     addSdkObserver(&mDefaultErrorHandler);
     LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::PhoneInterface(): " << this);
+    // The first module, and so the last to be released: most others observe it.
+    NetworkChangeManager::getInterface(this);
 }
 
 int PhoneInterface::initialize(PhoneHandler* handler, const SslCipherOptions& ciphers,
@@ -122,7 +125,10 @@ int PhoneInterface::initialize(PhoneErrorHandler* handler, bool startNetworkChan
     return finishInitialize(startNetworkChangePolling);
 }
 
-int PhoneInterface::finishInitialize(bool) {
+int PhoneInterface::finishInitialize(bool startNetworkChangePolling) {
+    auto* network =
+        dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(this));
+    if (network) network->initialize(startNetworkChangePolling);
     DeviceUuid::get(mDeviceUuid);
     mInitialized = true;
     return 0;
@@ -130,8 +136,8 @@ int PhoneInterface::finishInitialize(bool) {
 
 // ---- Modules
 
-PhoneModule* PhoneInterface::findOrCreate(Phone* phone, const char* name,
-                                          PhoneModule* (*make)(PhoneInterface*)) {
+PhoneModule* PhoneInterface::findOrCreate(
+    Phone* phone, const char* name, const std::function<PhoneModule*(PhoneInterface*)>& make) {
     auto* self = from(phone);
     if (!self) return nullptr;
     PhoneModule* module = self->mModules.find(name);

@@ -2,6 +2,7 @@
 
 #include <orvane/PhoneInternal.h>
 
+#include <functional>
 #include <future>
 #include <optional>
 
@@ -25,12 +26,11 @@ inline std::ostream& operator<<(std::ostream& out, const PhoneErrorEvent&) {
 ///
 /// Its state belongs to the worker, which it owns or shares with other phones. It ends when it has
 /// been released and no module holds a reference any more.
-class PhoneInterface final
-    : public EventSource2<EventHandler<PhoneErrorHandler, null_handle_t>,
-                          EventHandler<PhoneHandler, null_handle_t>>,
-      public PhoneInternal,
-      public EventSourcePhone,
-      public resip::DeadlineTimerHandler {
+class PhoneInterface final : public EventSource2<EventHandler<PhoneErrorHandler, null_handle_t>,
+                                                 EventHandler<PhoneHandler, null_handle_t>>,
+                             public PhoneInternal,
+                             public EventSourcePhone,
+                             public resip::DeadlineTimerHandler {
 public:
     /// Null for a null phone and for one that is not of this library.
     static PhoneInterface* from(Phone* phone) { return dynamic_cast<PhoneInterface*>(phone); }
@@ -52,10 +52,13 @@ public:
     /// is null or ending. The body of every manager's `getInterface`:
     ///
     ///     return PhoneInterface::getOrCreateModule<ThingInterface>(phone, "ThingInterface");
-    template <typename Module>
-    static Module* getOrCreateModule(Phone* phone, const char* name) {
+    ///
+    /// The module's constructor gets the phone and whatever else is given here.
+    template <typename Module, typename... Args>
+    static Module* getOrCreateModule(Phone* phone, const char* name, Args*... args) {
         return dynamic_cast<Module*>(findOrCreate(
-            phone, name, [](PhoneInterface* self) -> PhoneModule* { return new Module(self); }));
+            phone, name,
+            [&](PhoneInterface* self) -> PhoneModule* { return new Module(self, args...); }));
     }
     /// False, and nothing done, once the phone has begun to release its modules.
     bool registerInterface(const orv::string& name, PhoneModule* module);
@@ -166,7 +169,7 @@ private:
     ~PhoneInterface() override;
 
     static PhoneModule* findOrCreate(Phone* phone, const char* name,
-                                     PhoneModule* (*make)(PhoneInterface*));
+                                     const std::function<PhoneModule*(PhoneInterface*)>& make);
     int finishInitialize(bool startNetworkChangePolling);
     template <typename Handler>
     void replaceHandler(std::atomic<Handler*>& current, Handler* next);

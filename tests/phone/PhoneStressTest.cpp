@@ -24,9 +24,7 @@ struct Handler {
 class Ticker : public EventSource2<EventHandler<Handler>>, public PhoneModule {
 public:
     explicit Ticker(PhoneInterface* phone)
-        : EventSource2(phone->getSdkReactor(), std::make_shared<CallbackFifoHolder2>(phone), true,
-                       LogSubsystem::PHONE),
-          mPhone(phone) {}
+        : EventSource2(phone, true, LogSubsystem::PHONE), mPhone(phone) {}
     void Release() override { delete this; }
     void tick() { fireEvent({}, "onEvent", &Handler::onEvent, 1u, 1u, Event{1, ++mNumber}); }
 
@@ -83,7 +81,8 @@ TEST(PhoneStress, ManyThreadsManyPhones) {
         threads.emplace_back([t, shared] {
             std::mt19937 random(t);
             for (int round = 0; round < 3; ++round) {
-                Phone* phone = somePhone(static_cast<int>((t + static_cast<unsigned>(round)) % 3), shared);
+                Phone* phone =
+                    somePhone(static_cast<int>((t + static_cast<unsigned>(round)) % 3), shared);
                 useAPhone(phone, random);
                 Phone::release(phone);
             }

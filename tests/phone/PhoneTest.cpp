@@ -38,8 +38,7 @@ struct Handler {
 class Module : public EventSource2<EventHandler<Handler>>, public PhoneModule {
 public:
     Module(PhoneInterface* phone, Journal& journal, std::string name)
-        : EventSource2(phone->getSdkReactor(), std::make_shared<CallbackFifoHolder2>(phone), false,
-                       LogSubsystem::PHONE),
+        : EventSource2(phone, false, LogSubsystem::PHONE),
           journal(journal),
           name(std::move(name)),
           phone(phone) {}

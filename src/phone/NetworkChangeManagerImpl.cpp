@@ -1,0 +1,122 @@
+#include "NetworkChangeManagerImpl.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/DnsUtil.h"
+#include "base/LogSubsystem.h"
+
+namespace Orvane {
+namespace {
+
+constexpr int kPeriodMs = 1200;
+constexpr int kSettledReadings = 5;
+
+NetworkTransport transportOf(const LocalAddresses& addresses) {
+    return addresses.empty() ? TransportNone : TransportWiFi;
+}
+
+orv::vector<orv::string> difference(const LocalAddresses& a, const LocalAddresses& b) {
+    orv::vector<orv::string> result;
+    std::set_difference(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(result));
+    return result;
+}
+
+resip::Data listed(const LocalAddresses& addresses) {
+    resip::Data text;
+    for (const auto& address : addresses) text += "[" + address + "]";
+    return text;
+}
+
+}  // namespace
+
+LocalAddresses NetworkChangeManagerImpl::getLocalIPs(bool includeLoopback) {
+    LocalAddresses addresses;
+    for (auto& [interface, address] : resip::DnsUtil::getInterfaces({}, includeLoopback)) {
+        addresses.insert(std::move(address));
+    }
+    return addresses;
+}
+
+int NetworkChangeManagerImpl::wifiFrequencyToChannel(int frequency) {
+    struct Band {
+        int first, last, channel;
+    };
+    for (const Band band :
+         {Band{2412, 2472, 1}, {2484, 2484, 14}, {4915, 4980, 183}, {5035, 5865, 7}}) {
+        if (frequency >= band.first && frequency <= band.last) {
+            return (frequency - band.first) / 5 + band.channel;
+        }
+    }
+    return -1;
+}
+
+NetworkChangeManagerImpl::Source NetworkChangeManagerImpl::systemSource() {
+    return {[] { return getLocalIPs(); }, kPeriodMs};
+}
+
+NetworkChangeManagerImpl::NetworkChangeManagerImpl(
+    Source source, std::function<void(const NetworkChangeEvent&)> onChange)
+    : mSource(std::move(source)), mOnChange(std::move(onChange)) {}
+
+void NetworkChangeManagerImpl::refresh() {
+    if (mStarted) return;
+    mKnown = readOr(mKnown);
+    mTransport = transportOf(mKnown);
+}
+
+void NetworkChangeManagerImpl::start() {
+    if (mStarted) return;
+    refresh();
+    run();
+    mStarted = true;
+}
+
+void NetworkChangeManagerImpl::stop() {
+    shutdown();
+    join();
+}
+
+void NetworkChangeManagerImpl::thread() {
+    LocalAddresses current = mKnown;
+    int unchanged = kSettledReadings;
+    while (!waitForShutdown(mSource.periodMs)) {
+        LocalAddresses latest = readOr(current);
+        if (latest != current) {
+            current = std::move(latest);
+            unchanged = 0;
+        } else if (unchanged < kSettledReadings && ++unchanged == kSettledReadings) {
+            report(current);
+        }
+    }
+}
+
+/// A list that cannot be read does not mean that the network is gone.
+LocalAddresses NetworkChangeManagerImpl::readOr(const LocalAddresses& last) const {
+    try {
+        return mSource.read();
+    } catch (const std::exception& error) {
+        LOG_AT(Warning, LogSubsystem::PHONE, "cannot read the local addresses: " << error.what());
+        return last;
+    }
+}
+
+void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
+    // The first time, something has happened even if it led back to the same addresses.
+    if (latest == mKnown && mHasReported) {
+        LOG_AT(Debug, LogSubsystem::PHONE,
+               "Not propagating network change; latestLocalIPs: " << listed(latest));
+        return;
+    }
+    LOG_AT(Info, LogSubsystem::PHONE,
+           "NetworkChangeManager_Polling - sendNetworkChangeEvent (" << latest.size()
+                                                                     << " interfaces)");
+    const NetworkChangeEvent event{transportOf(latest), difference(latest, mKnown),
+                                   difference(mKnown, latest)};
+    mKnown = latest;
+    mHasReported = true;
+    mTransport = event.networkTransport;
+    mOnChange(event);
+}
+
+}  // namespace Orvane

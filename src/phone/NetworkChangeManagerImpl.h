@@ -1,0 +1,63 @@
+#pragma once
+
+#include <orvane/NetworkChangeManager.h>
+
+#include <atomic>
+#include <functional>
+#include <set>
+
+#include "base/Data.h"
+#include "base/ThreadIf.h"
+
+namespace Orvane {
+
+using LocalAddresses = std::set<resip::Data>;
+
+/// Watches the machine's addresses from a thread of its own. Its owner calls it on one thread.
+///
+/// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
+/// once five readings in a row have found it unchanged.
+class NetworkChangeManagerImpl final : resip::ThreadIf {
+public:
+    /// Throws when the system cannot tell.
+    static LocalAddresses getLocalIPs(bool includeLoopback = false);
+    /// The channel number behind a WiFi frequency in MHz, or -1.
+    static int wifiFrequencyToChannel(int frequency);
+
+    struct Source {
+        std::function<LocalAddresses()> read;
+        int periodMs;
+    };
+    static Source systemSource();
+
+    /// `onChange` is called on the watching thread.
+    NetworkChangeManagerImpl(Source source,
+                             std::function<void(const NetworkChangeEvent&)> onChange);
+    ~NetworkChangeManagerImpl() override { stop(); }
+
+    /// Takes the present addresses for known, unless they are being watched.
+    void refresh();
+    /// Watches from now on. A second call does nothing.
+    void start();
+    /// For good. Does not wait for the next reading.
+    void stop();
+
+    /// Any thread.
+    NetworkTransport networkTransport() const { return mTransport; }
+
+private:
+    void thread() override;
+    LocalAddresses readOr(const LocalAddresses& last) const;
+    void report(const LocalAddresses& latest);
+
+    const Source mSource;
+    const std::function<void(const NetworkChangeEvent&)> mOnChange;
+    bool mStarted = false;
+    std::atomic<NetworkTransport> mTransport{TransportNone};
+
+    // Of the watching thread, once it runs.
+    LocalAddresses mKnown;  ///< the listener's last state
+    bool mHasReported = false;
+};
+
+}  // namespace Orvane
