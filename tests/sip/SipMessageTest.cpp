@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "sip/message/Contents.h"
+#include "sip/message/DialogId.h"
 
 namespace resip {
 namespace {
@@ -86,6 +87,23 @@ TEST(SipMessage, ChangesOneThingAndLeavesTheRest) {
         "Content-Length: 4\r\n"
         "\r\n"
         "body");
+}
+
+TEST(DialogId, IsTheSameForBothKindsOfMessageAndMirroredAtThePeer) {
+    const std::string headers =
+        "From: <sip:a@b>;tag=caller\r\nTo: <sip:c@d>;tag=callee\r\nCall-ID: id\r\n\r\n";
+    const auto request = parsed("BYE sip:a@b SIP/2.0\r\n" + headers);
+    const auto response = parsed("SIP/2.0 200 OK\r\n" + headers);
+    EXPECT_EQ(DialogId(*request), DialogId("id", "callee", "caller"));
+    EXPECT_EQ(DialogId(*response), DialogId("id", "caller", "callee"));
+    EXPECT_EQ(DialogSetId(*response), DialogSetId("id", "caller"));
+
+    SipMessage sent;
+    sent.header(h_RequestLine).setMethod(INVITE);
+    sent.header(h_CallID).setValue("id");
+    sent.header(h_From) = NameAddr("<sip:a@b>;tag=caller");
+    sent.header(h_To) = NameAddr("<sip:c@d>");
+    EXPECT_EQ(DialogId(sent), DialogId("id", "caller", ""));
 }
 
 TEST(SipMessage, BuildsARequestFromNothing) {

@@ -14,7 +14,9 @@ struct DialogSetId {
     DialogSetId() = default;
     DialogSetId(Data callId, Data localTag)
         : callId(std::move(callId)), localTag(std::move(localTag)) {}
-    /// Local is our side: the From of what we send, the To of what we receive.
+    /// Local is our side: the From of requests that we send, the To of those that we receive. A
+    /// request without a To tag has an empty one. Throws a ParseException when the message lacks
+    /// what every message has.
     explicit DialogSetId(const SipMessage& message);
 
     Data callId;
