@@ -28,7 +28,7 @@ LogLevel publicLevel(Log::Level level) {
     }
 }
 
-unsigned length(const std::string& text) {
+unsigned length(std::string_view text) {
     return static_cast<unsigned>(text.size());
 }
 
@@ -98,22 +98,20 @@ void CallbackLog::deliver(const std::shared_ptr<const LogRecord>& record) {
     const std::string threadId = std::to_string(record->threadId);
     const std::string message =
         std::string(BuildInfo::kBuildStamp) + " t" + threadId + " " + record->message;
-    const std::string_view path = record->file;
-    const std::string file(path.substr(path.find_last_of("/\\") + 1));
     if (mLogger && !mStopped) {
-        (*mLogger)(level, record->subsystem.c_str(), record->appName.c_str(), file.c_str(),
+        (*mLogger)(level, record->subsystem.c_str(), record->appName.c_str(), record->file,
                    record->line, message.c_str(), message.c_str());
     }
     if (mLogger2) {
         const PhoneLogRecord line{
             .level = level,
             .subsystem = record->subsystem.c_str(),
-            .file = file.c_str(),
+            .file = record->file,
             .line = record->line,
             .message = message.c_str(),
             .threadId = threadId.c_str(),
             .subsystemLength = length(record->subsystem),
-            .fileLength = length(file),
+            .fileLength = length(record->file),
             .messageLength = length(message),
             .threadIdLength = length(threadId),
             .appName = record->appName.c_str(),

@@ -89,7 +89,8 @@ public:
     }
 
     void write(const std::shared_ptr<const LogRecord>& record) {
-        resip::Data text = record->subsystem + " | " + record->message;
+        resip::Data text = record->subsystem + " | " + record->file + ":" +
+                           std::to_string(record->line) + " | " + record->message;
         // Text from outside may not pass for a line of the log.
         text.replace("\r", "");
         text.replace("\n", "\n    ");

@@ -150,7 +150,7 @@ int PhoneLogging::createLocalFileLogger(const orv::string& id, bool enabled) {
         Lock lock(mMutex);
         if (mFile) return;
         mFile = std::make_unique<FileLog>(fileNameOf(id), mDirectory, mWorker, this);
-        mLocalLogger = std::make_unique<LocalLogger>();
+        if (!mLocalLogger) mLocalLogger = std::make_unique<LocalLogger>();
         mControlsLog = false;
         MediaStackLog::start();
     });

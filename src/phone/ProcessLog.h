@@ -17,7 +17,7 @@ struct LogRecord {
     resip::Log::Level level;
     std::string subsystem;
     std::string appName;
-    const char* file;
+    const char* file;  ///< without its folder
     int line;
     std::string message;
     unsigned threadId;
