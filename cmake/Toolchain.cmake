@@ -9,7 +9,8 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 option(ORVANE_TESTS "Build the tests, the examples and the benchmarks" ${PROJECT_IS_TOP_LEVEL})
 option(ORVANE_WERROR "Treat warnings as errors" OFF)
-set(ORVANE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer")
+set(ORVANE_SANITIZE "" CACHE STRING
+    "address or thread: build everything with that sanitizer; fuzzer (clang): for fuzz/")
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
 if(ORVANE_WERROR)
@@ -21,8 +22,11 @@ if(ORVANE_SANITIZE STREQUAL "address")
 elseif(ORVANE_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread)
     add_link_options(-fsanitize=thread)
+elseif(ORVANE_SANITIZE STREQUAL "fuzzer")
+    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -O1 -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=address,undefined)
 elseif(ORVANE_SANITIZE)
-    message(FATAL_ERROR "ORVANE_SANITIZE is \"${ORVANE_SANITIZE}\"; use address or thread")
+    message(FATAL_ERROR "ORVANE_SANITIZE is \"${ORVANE_SANITIZE}\"; use address, thread or fuzzer")
 endif()
 
 # Build directories beside each other share their objects: ccache sees paths relative to the tree.

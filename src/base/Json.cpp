@@ -11,6 +11,8 @@ using nlohmann::json;
 struct orv_json::impl {
     json value;
 
+    explicit impl(json initial = {}) : value(std::move(initial)) {}
+
     static json parse(const orv::string& text) {
         return json::parse(Orvane::Json::withinNestingLimit(text.c_str()));
     }

@@ -70,7 +70,7 @@ TEST(Uri, RefusesWhatIsNone) {
                              "tel:1@a",
                              "<sip:bob@example.org>",
                              "sip:bob@example.org>",
-                             "sip:a;=x",
+
                              "sip:a;x=1\r\nVia: b"}) {
         EXPECT_THROW(Uri{text}, ParseException) << text;
         EXPECT_THROW(Uri{Received{text}}, ParseException) << text;

@@ -18,9 +18,10 @@ bool isIpv6(std::string_view text) {
 
 void skipHost(ParseBuffer& in) {
     if (in.skipIf('[')) {
-        const std::string_view address = in.skipTo(']');
-        in.skipOne(']');
+        const std::string_view address = in.skipWhile("0123456789abcdefABCDEF:.");
         if (!isIpv6(address)) throw ParseException("no IPv6 address in brackets");
+        if (in.skipIf('%')) in.skipWhile(kName);  // the scope of a link-local address
+        in.skipOne(']');
     } else if (in.skipWhile(kName).empty()) {
         throw ParseException("expected a host");
     }

@@ -22,7 +22,7 @@ bool skipQuoted(ParseBuffer& in) noexcept {
 ParameterView::Iterator& ParameterView::Iterator::operator++() noexcept {
     mItem = {};
     const char* const start = mRest.position();
-    mRest.skipWhile("; \t\r\n");  // a stray ";" is no parameter
+    mRest.skipWhile("=; \t\r\n");  // a stray ";" is no parameter
     if (mRest.eof()) return *this;
 
     mItem.name = mRest.skipToAny("=; \t\r\n");
@@ -49,9 +49,12 @@ std::optional<ParameterView::Item> ParameterView::find(std::string_view name) co
 }
 
 void ParameterView::check() const {
+    if (std::count(mText.begin(), mText.end(), ';') <= kMostParameters &&
+        mText.find('"') == mText.npos) {
+        return;  // nearly all
+    }
     int count = 0;
     for (const Item& item : *this) {
-        if (item.name.empty()) throw ParseException("a parameter without a name");
         if (++count > kMostParameters) throw ParseException("too many parameters");
         ParseBuffer value(item.value);
         if (value.at('"') && !skipQuoted(value)) throw ParseException("a quote without its end");

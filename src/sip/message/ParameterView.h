@@ -39,8 +39,7 @@ public:
     /// The first of that name, whatever its case.
     std::optional<Item> find(std::string_view name) const noexcept;
 
-    /// Throws a ParseException when a quoted text does not end, a value has no name, or there are
-    /// more than 128 parameters.
+    /// Throws a ParseException when a quoted text does not end or there are more than 128.
     void check() const;
 
 private:

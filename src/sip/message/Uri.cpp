@@ -15,7 +15,7 @@ constexpr CharSet kDigits = "0123456789";
 constexpr CharSet kNeverInUri = kControls | " \"<>";
 constexpr int kMostHeaders = 128;
 
-/// The characters that a user name holds unescaped. ";" is legal too, but starts parameters.
+/// The characters that a user name holds unescaped. ";" would be legal, but starts its parameters.
 class UserCharacters {
 public:
     UserCharacters() noexcept { reset(); }
@@ -23,7 +23,8 @@ public:
         return mLeave[index(c)].load(std::memory_order_relaxed);
     }
     void leave(char c) noexcept {
-        if (!kNeverInUri.contains(c)) mLeave[index(c)].store(true, std::memory_order_relaxed);
+        constexpr CharSet ends = kNeverInUri | "%:;@";
+        if (!ends.contains(c)) mLeave[index(c)].store(true, std::memory_order_relaxed);
     }
     void reset() noexcept {
         constexpr CharSet standard = kUnreserved | "&=+$,?/";
@@ -69,12 +70,11 @@ void checkScheme(std::string_view scheme) {
 Uri::Uri(std::string_view text) : WrittenValue(ParameterGrammar::Uri, text) {
     cut();
     escapeUserInfo();
-    refuse(kNeverInUri, this->text());
 }
 
 Uri::Uri(Received text) : WrittenValue(ParameterGrammar::Uri, text) {
     cut();
-    refuse(kNeverInUri, this->text());
+    refuse(kNeverInUri, part(kUserInfo));
 }
 
 void Uri::cut() {
@@ -83,14 +83,17 @@ void Uri::cut() {
     in.skipOne(':');
     endPart(kScheme, in.position());
 
-    if (isSip()) {
+    const std::string_view kind = scheme();
+    const bool isSip = kind == "sip" || kind == "sips";
+    if (isSip) {
         cutSip(in);
-    } else if (isTel()) {
+    } else if (kind == "tel") {
         cutTel(in);
     } else {
         cutOther(in);
     }
 
+    refuse(kNeverInUri, in.rest());
     in.skipTo('?');
     endPart(kParameters, in.position());
     parameters().check();
@@ -99,7 +102,9 @@ void Uri::cut() {
     if (std::count(headers.begin(), headers.end(), '&') >= kMostHeaders) {
         throw ParseException("too many headers");
     }
-    if (part(kHost).find(":::") != text().npos) replacePart(kHost, withoutExtraColon(part(kHost)));
+    if (isSip && part(kHost).find(":::") != text().npos) {
+        replacePart(kHost, withoutExtraColon(part(kHost)));
+    }
 }
 
 void Uri::cutSip(ParseBuffer& in) {
@@ -113,7 +118,9 @@ void Uri::cutSip(ParseBuffer& in) {
 }
 
 void Uri::cutTel(ParseBuffer& in) {
-    if (in.skipToAny(";?@").empty() || in.at('@')) throw ParseException("expected a number");
+    if (in.skipToAny(";?:@").empty() || in.at(':') || in.at('@')) {
+        throw ParseException("expected a number");
+    }
     endPart(kUserInfo, in.position());
 }
 
@@ -127,7 +134,7 @@ void Uri::cutOther(ParseBuffer& in) {
         address.remove_prefix(user.size());
         port = trailingPort(address);
     }
-    in.skip(address.size() - port.size());
+    refuse(kNeverInUri, in.skip(address.size() - port.size()));
     endPart(kHost, in.position());
     in.skip(port.size());
     endPart(kPort, in.position());
@@ -154,7 +161,8 @@ void Uri::escapeUserInfo() {
 
 std::string_view Uri::scheme() const noexcept {
     const std::string_view written = part(kScheme).substr(0, part(kScheme).find(':'));
-    for (const std::string_view known : {"sip", "sips", "tel"}) {
+    static constexpr std::string_view kKnown[] = {"sip", "sips", "tel"};
+    for (const std::string_view known : kKnown) {
         if (equalsNoCase(written, known)) return known;
     }
     return written;
@@ -168,15 +176,17 @@ bool Uri::isTel() const noexcept {
     return scheme() == "tel";
 }
 
+std::string_view Uri::userInfo() const noexcept {
+    return part(kUserInfo).substr(0, part(kUserInfo).find('@'));
+}
+
 std::string_view Uri::rawUser() const noexcept {
-    const std::string_view info = part(kUserInfo);
-    return info.substr(0, info.find_first_of(":;@"));
+    return userInfo().substr(0, userInfo().find_first_of(":;"));
 }
 
 std::string_view Uri::rawPassword() const noexcept {
-    const std::string_view info = part(kUserInfo);
-    const std::size_t colon = info.find(':');
-    return colon == info.npos ? "" : info.substr(colon + 1, info.size() - colon - 2);
+    const std::size_t colon = userInfo().find(':');
+    return colon == text().npos ? "" : userInfo().substr(colon + 1);
 }
 
 Data Uri::user() const {
@@ -197,7 +207,7 @@ int Uri::port() const noexcept {
 
 void Uri::setScheme(std::string_view scheme) {
     checkScheme(scheme);
-    const std::string info(part(kUserInfo).substr(0, part(kUserInfo).find('@')));
+    const std::string info(userInfo());
     replacePart(kScheme, std::string(scheme) + ":");
     writeUserInfo(info);
 }
@@ -209,7 +219,7 @@ void Uri::setUser(std::string_view user) {
 }
 
 void Uri::setPassword(std::string_view password) {
-    const std::string user(part(kUserInfo).substr(0, part(kUserInfo).find_first_of(":@")));
+    const std::string user(userInfo().substr(0, userInfo().find(':')));
     writeUserInfo(password.empty() ? user
                                    : user + ":" + percentEscaped(password, userCharacters()));
 }

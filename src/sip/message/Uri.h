@@ -51,7 +51,7 @@ public:
     Data getAorLower() const;
 
     /// For the whole process: which characters setUser, setPassword and the reading of text leave
-    /// as they are, beside those that RFC 3261 allows.
+    /// as they are, beside those that RFC 3261 allows. What would end the name stays escaped.
     static void setUserCharNotEscaped(char c) noexcept;
     static void resetUserEscaping() noexcept;
 
@@ -72,6 +72,7 @@ private:
     bool isTel() const noexcept;
     void beSip();
 
+    std::string_view userInfo() const noexcept;
     std::string_view rawUser() const noexcept;
     std::string_view rawPassword() const noexcept;
     void escapeUserInfo();

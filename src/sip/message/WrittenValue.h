@@ -19,8 +19,8 @@ struct Parameter {
     bool isFlag = false;  ///< stands there without "=" and value
 };
 
-/// Marks bytes of a received message. A value made from them looks at them, so the message has to
-/// outlive it; copies of the value, and a value that was changed, have bytes of their own.
+/// Marks bytes of a received message. A value made from them looks at them, also after a move, so
+/// the message has to outlive it. Copies, and a value that was changed, have bytes of their own.
 struct Received {
     std::string_view bytes;
 };
@@ -54,7 +54,7 @@ public:
 
     /// All of them, in order.
     std::vector<Parameter> params() const;
-    /// Those that isKnownParameter does not know, in order.
+    /// Those that no standard of the stack defines, such as feature tags.
     std::vector<Parameter> unknownParams() const;
 
 protected:
