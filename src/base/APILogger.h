@@ -28,12 +28,11 @@ public:
 /// LOG_API_EVENT("MessageStoreHandler::onCreate", "handle: %d", handle)
 #define LOG_API_EVENT(event, ...) ORVANE_LOG_API("EVENT ", std::string(event), __VA_ARGS__)
 
-#define ORVANE_LOG_API(kind, name, format, ...)                                               \
-    do {                                                                                      \
-        if (::resip::Log::isOn(::resip::Log::Info, ::Orvane::LogSubsystem::PUBLIC_API)) {     \
-            ::Orvane::APILogger::log("| PUBLIC_API | " kind " | %u | %s (%d) | %s | " format, \
-                                     ::resip::thisThreadId(),                                 \
-                                     ::resip::Log::fileName(__FILE__).data(), __LINE__,       \
-                                     (name).c_str() __VA_OPT__(, ) __VA_ARGS__);              \
-        }                                                                                     \
+#define ORVANE_LOG_API(kind, name, format, ...)                                                 \
+    do {                                                                                        \
+        if (::resip::Log::isOn(::resip::Log::Info, ::Orvane::LogSubsystem::PUBLIC_API)) {       \
+            ::Orvane::APILogger::log("| PUBLIC_API | " kind " | %u | %s (%d) | %s | " format,   \
+                                     ::resip::thisThreadId(), ::resip::Log::fileName(__FILE__), \
+                                     __LINE__, (name).c_str() __VA_OPT__(, ) __VA_ARGS__);      \
+        }                                                                                       \
     } while (false)

@@ -197,8 +197,8 @@ void Log::clearExternalLogger(const ExternalLogger* logger) {
     setRemoving(false);
 }
 
-std::string_view Log::fileName(std::string_view path) {
-    return path.substr(path.find_last_of("/\\") + 1);
+const char* Log::fileName(const char* path) {
+    return path + (std::string_view(path).find_last_of("/\\") + 1);
 }
 
 void Log::write(Level level, const Subsystem& subsystem, const char* file, int line,

@@ -71,7 +71,7 @@ public:
                       std::string_view message);
 
     /// A source file without its folders, as a line names it.
-    static std::string_view fileName(std::string_view path);
+    static const char* fileName(const char* path);
 
 private:
     static std::atomic<Level> sLevel;

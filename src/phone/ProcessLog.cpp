@@ -12,10 +12,6 @@ constexpr char kAppName[] = "Orvane";
 constexpr std::uint64_t kMaxFileSize = 500'000'000;
 constexpr std::uint32_t kUsualEngineKinds = 0x20ff;
 
-const char* withoutFolder(const char* path) {
-    return path + (std::string_view(path).find_last_of("/\\") + 1);
-}
-
 }  // namespace
 
 ProcessLog& ProcessLog::instance() {
@@ -104,7 +100,7 @@ bool ProcessLog::operator()(Log::Level level, const resip::Subsystem& subsystem,
                             const resip::Data& appName, const char* file, int line,
                             const resip::Data& message, const resip::Data&) {
     const auto record = std::make_shared<const LogRecord>(
-        LogRecord{level, std::string(subsystem.name()), appName.toString(), withoutFolder(file),
+        LogRecord{level, std::string(subsystem.name()), appName.toString(), Log::fileName(file),
                   line, message.toString(), resip::thisThreadId(), std::chrono::system_clock::now(),
                   LogOwner::current()});
     std::lock_guard lock(mListenersMutex);
