@@ -6,6 +6,7 @@
 
 #include "ContentsFactory.h"
 #include "GenericContents.h"
+#include "Redaction.h"
 
 namespace resip {
 namespace {
@@ -48,15 +49,29 @@ std::unique_ptr<Contents> Contents::create(const HeaderFieldValue& bytes, const 
     return std::make_unique<GenericContents>(bytes, type);
 }
 
-Contents::Contents(const Contents& other)
-    : contentId(other.contentId),
-      contentDisposition(other.contentDisposition),
-      contentTransferEncoding(other.contentTransferEncoding),
-      mType(other.mType),
-      mParsed(other.mParsed) {
-    if (!other.mReceived.bytes) return;
-    mOwn = std::make_shared<const std::string>(other.mReceived.text());
+Contents::Contents(Data text, Mime type)
+    : mOwn(std::make_shared<const std::string>(std::move(text).toString())),
+      mType(std::move(type)) {
     mReceived = {mOwn->data(), mOwn->size()};
+}
+
+Contents::Contents(const Contents& other) : Contents(Mime()) {
+    *this = other;
+}
+
+Contents& Contents::operator=(const Contents& other) {
+    contentId = other.contentId;
+    contentDisposition = other.contentDisposition;
+    contentTransferEncoding = other.contentTransferEncoding;
+    mReceived = other.mReceived;
+    mOwn = other.mOwn;
+    mType = other.mType;
+    mParsed = other.mParsed;
+    if (mReceived.bytes && !mOwn) {
+        mOwn = std::make_shared<const std::string>(mReceived.text());
+        mReceived = {mOwn->data(), mOwn->size()};
+    }
+    return *this;
 }
 
 std::string Contents::bodyData() const {
@@ -78,6 +93,10 @@ void Contents::markChanged() {
     checkParsed();
     mReceived = {};
     mOwn.reset();
+}
+
+std::ostream& operator<<(std::ostream& out, const Contents& contents) {
+    return out << redactedBody(contents.getType(), contents.bodyData());
 }
 
 }  // namespace resip

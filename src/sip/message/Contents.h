@@ -24,7 +24,10 @@ public:
     explicit Contents(Mime type) : mType(std::move(type)) {}
     /// Looks at the caller's bytes, which must outlive it. Copies have bytes of their own.
     Contents(const HeaderFieldValue& bytes, Mime type) : mReceived(bytes), mType(std::move(type)) {}
+    /// Keeps the text.
+    Contents(Data text, Mime type);
     Contents(const Contents& other);
+    Contents& operator=(const Contents& other);
     virtual ~Contents() = default;
 
     const Mime& getType() const noexcept { return mType; }
@@ -55,5 +58,8 @@ private:
     Mime mType;
     mutable bool mParsed = false;
 };
+
+/// For the log: a session description without its keys, of anything else the type and the length.
+std::ostream& operator<<(std::ostream& out, const Contents& contents);
 
 }  // namespace resip
