@@ -6,6 +6,8 @@ find_package(LibXml2 REQUIRED)
 find_package(Boost 1.74 REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_package(spdlog REQUIRED)
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
 
 add_library(boost INTERFACE)
 target_link_libraries(boost INTERFACE Boost::boost)

@@ -7,12 +7,13 @@
 #include <vector>
 
 #include "DnsStub.h"
+#include "IpSynth.h"
 #include "base/Tuple.h"
-#include "sip/message/Uri.h"
 
 namespace resip {
 
 class TupleMarkManager;
+class Uri;
 
 /// What a stack could send with. DnsResult looks for nothing that could not be used.
 class TransportCapabilities {
@@ -24,16 +25,40 @@ protected:
     ~TransportCapabilities() = default;
 };
 
+/// A server that an SRV record names for one kind of transport.
+struct SrvTarget {
+    Data key;  ///< the name that was asked for: _sip._udp.example.org
+    TransportType transport;
+    std::size_t service;  ///< the place of `key` among the names that were asked for
+    DnsSrvRecord record;
+};
+std::ostream& operator<<(std::ostream& out, const SrvTarget& srv);
+
 /// Where one request can go: the addresses behind a URI, in the order to try them (RFC 3263).
 ///
-/// Deleting it ends its look-ups; the listener is not called any more then.
-class DnsResult {
+/// Servers of one priority are looked up together, those of the next when the addresses at hand
+/// are used up. So whoever needs another address first asks whether there is one:
+///
+///     switch (result.findNext()) {
+///         case DnsResult::State::Available: return send(result.next());
+///         case DnsResult::State::Pending: return;  // onDnsResult will come
+///         default: return fail();
+///     }
+///
+/// Deleting it ends its look-ups; the listener is not called any more then. On the stack's thread.
+class DnsResult final : private DnsResultSink {
 public:
-    enum class State { Available = 0, Pending = 1, Finished = 2, Destroyed = 3, Error = 4 };
+    enum class State {
+        Available = 0,
+        Pending = 1,
+        Finished = 2,  ///< used up, or nothing found
+        Destroyed = 3,
+        Error = 4,  ///< nothing found, and some question had no proper answer
+    };
 
     class Listener {
     public:
-        /// The state, or what is available, has changed. Comes out of DnsStub::process.
+        /// It is Pending no longer. Comes out of DnsStub::process; may delete the result.
         virtual void onDnsResult() = 0;
 
     protected:
@@ -42,32 +67,101 @@ public:
 
     DnsResult(std::shared_ptr<DnsStub> stub, TupleMarkManager& marks,
               const TransportCapabilities& transports, Listener& listener);
-    ~DnsResult();
+    ~DnsResult() override;
+    DnsResult(const DnsResult&) = delete;
+    DnsResult& operator=(const DnsResult&) = delete;
 
-    /// Once. A numeric host gives its result at once: look at `state` when this returns.
+    /// Once. A numeric host mostly gives its result at once: look at `state` when this returns.
     void lookup(const Uri& uri);
 
-    State state() const;
-    /// Takes the next address; only when one is available. It carries the name that was asked for.
+    /// As the look-up, the listener's last call or `findNext` left it.
+    State state() const noexcept { return mState; }
+    State findNext();
+    /// Takes the next address. Only after `findNext` or `state` said Available. It carries the name
+    /// that was asked for.
     Tuple next();
 
     /// SRV records not used yet and addresses not tried yet.
-    std::size_t alternatives() const;
+    std::size_t alternatives() const noexcept;
 
     // What there is, without taking it.
-    const std::deque<Tuple>& untriedTuples() const;
-    const std::vector<DnsSrvRecord>& srvRecords() const;
-    std::vector<Tuple> greyListed() const;
-    const Data& target() const;
-    TransportType transport() const;
-    int port() const;
-    const Data& srvTarget() const;
+    const std::deque<Tuple>& untriedTuples() const noexcept { return mUntried; }
+    const std::deque<SrvTarget>& srvRecords() const noexcept { return mSrvTargets; }
+    const std::vector<Tuple>& greyListed() const noexcept { return mGrey; }
+    const Data& target() const noexcept { return mTarget; }
+    TransportType transport() const noexcept { return mTransport; }
+    int port() const noexcept { return mPort; }
+    const Data& srvTarget() const noexcept { return mSrvHost; }
 
 private:
-    class Impl;
-    std::unique_ptr<Impl> mImpl;
+    /// A name under which SRV records stand.
+    struct Service {
+        Data name;
+        TransportType transport;
+        std::vector<DnsSrvRecord> records;
+    };
+    /// A name whose addresses are asked for.
+    struct Host {
+        Data name;
+        TransportType transport;
+        int port;
+        std::vector<GenericIPAddress> ipv4;
+        std::vector<GenericIPAddress> ipv6;
+    };
+
+    void onDnsResult(const DnsAnswer<DnsNaptrRecord>& answer) override;
+    void onDnsResult(const DnsAnswer<DnsSrvRecord>& answer) override;
+    void onDnsResult(const DnsAnswer<DnsHostRecord>& answer) override;
+    void onDnsResult(const DnsAnswer<DnsAAAARecord>& answer) override;
+
+    void lookupNumeric(const Tuple& address);
+    void takeNumeric();
+    void lookupServices(std::vector<Service> services);
+    void takeServices();
+    void lookupHosts(std::vector<Host> hosts);
+    void takeHosts();
+    void lookupNextServers();
+    void take(const GenericIPAddress& address, TransportType type, int port);
+    /// Decides the state by what there is now.
+    void settle();
+    void tell();
+
+    template <typename Record>
+    void ask(const Data& name, std::size_t tag, std::uint32_t waitMs = 0);
+    /// Whether that was the last answer that was missing.
+    bool isLast(DnsStatus status);
+
+    bool canUse(TransportType type, IpVersion version) const;
+    std::vector<TransportType> usableTransports() const;
+    TransportType transportOf(const Uri& uri) const;
+    int defaultPort(TransportType type) const;
+
+    const std::shared_ptr<DnsStub> mStub;
+    TupleMarkManager& mMarks;
+    const TransportCapabilities& mTransports;
+    Listener& mListener;
+    const DnsStub::DnsSettings mSettings;
+
+    State mState = State::Pending;
+    bool mHasFailed = false;  ///< some question had no proper answer
+    int mMissing = 0;         ///< answers
+    std::vector<Service> mServices;
+    std::vector<Host> mHosts;
+    std::optional<Tuple> mNumeric;  ///< waits for what is known of the NAT64 gateway
+    Nat64Discovery mNat64;
+
+    std::deque<Tuple> mUntried;
+    std::vector<Tuple> mGrey;
+    std::deque<SrvTarget> mSrvTargets;
+    bool mIsSecure = false;
+    Data mName;    ///< that a certificate must carry
+    Data mTarget;  ///< that is looked up
+    TransportType mTransport = TransportType::UNKNOWN;
+    int mPort = 0;
+    Data mSrvHost;
 };
 
+std::ostream& operator<<(std::ostream& out, DnsResult::State state);
 std::ostream& operator<<(std::ostream& out, const DnsResult& result);
 
 }  // namespace resip

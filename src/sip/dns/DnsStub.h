@@ -2,108 +2,81 @@
 
 #include <cstdint>
 #include <functional>
-#include <iosfwd>
 #include <memory>
 #include <vector>
 
-#include "base/Data.h"
+#include "DnsRecords.h"
 #include "base/FdSet.h"
-#include "base/GenericIPAddress.h"
 #include "base/SelectInterruptor.h"
 
 namespace resip {
 
-struct DnsHostRecord {
-    GenericIPAddress address;
-};
-struct DnsAAAARecord {
-    GenericIPAddress address;
-};
-struct DnsSrvRecord {
-    Data target;
-    int port = 0;
-    int priority = 0;
-    int weight = 0;
-};
-std::ostream& operator<<(std::ostream& out, const DnsSrvRecord& record);
-
-struct DnsNaptrRecord {
-    int order = 0;
-    int preference = 0;
-    Data flags;
-    Data service;
-    Data regexp;
-    Data replacement;
-};
-struct DnsCnameRecord {
-    Data name;
-};
-
-/// The answer to one look-up. A `status` other than 0, or no records, is an answer too.
-template <typename Record>
-struct DnsAnswer {
-    int status = 0;
-    std::vector<Record> records;
-    Data name;
-    int protocol = 0;       ///< as given to `lookup`
-    std::uint64_t tag = 0;  ///< as given to `lookup`
-};
-
-/// Hears answers, on the thread that calls DnsStub::process.
-class DnsResultSink {
-public:
-    virtual ~DnsResultSink() = default;
-    virtual void onDnsResult(const DnsAnswer<DnsHostRecord>&) {}
-    virtual void onDnsResult(const DnsAnswer<DnsAAAARecord>&) {}
-    virtual void onDnsResult(const DnsAnswer<DnsSrvRecord>&) {}  ///< in the order to try
-    virtual void onDnsResult(const DnsAnswer<DnsNaptrRecord>&) {}
-    virtual void onDnsResult(const DnsAnswer<DnsCnameRecord>&) {}
-};
-
-/// A caching resolver without a thread of its own. Queries may come from any thread.
+/// A caching resolver without a thread of its own.
+///
+/// Its owner calls `buildFdSet`, waits, and calls `process`, out of which the answers come. Any
+/// thread may look up and cancel; everything else is for the owner's.
 class DnsStub {
 public:
+    /// For settings made from then on. Any thread.
+    static void setDefaultNameServers(std::vector<GenericIPAddress> servers);
+    static std::vector<GenericIPAddress> defaultNameServers();
+
     struct DnsSettings {
-        std::vector<GenericIPAddress> nameServers;
+        std::vector<GenericIPAddress> nameServers = defaultNameServers();  ///< port 0: 53
         bool includeSystemDnsServers = true;  ///< after the list; an empty list means them as well
-        bool enableIpv6 = true;               ///< false: the SIP resolver asks for no AAAA
+        bool enableIpv6 = true;               ///< false: SIP looks for no IPv6 addresses
         int defaultSipPort = 0;               ///< when neither URI nor SRV names one; 0: 5060
         int defaultSipsPort = 0;              ///< 0: 5061
     };
     /// Who asks; comes back with the answer.
     enum Protocol { Sip = 1, Stun = 2, Xmpp = 5 };
 
+    /// `onSocketCreated` runs before a socket is used; `wakeUp` when there is something to process.
+    /// Throws a BaseException when the resolver library fails.
     explicit DnsStub(const DnsSettings& settings,
                      std::function<void(int fd)> onSocketCreated = nullptr,
                      AsyncProcessHandler* wakeUp = nullptr);
+    /// Whoever still waits hears nothing more.
     ~DnsStub();
+    DnsStub(const DnsStub&) = delete;
+    DnsStub& operator=(const DnsStub&) = delete;
 
     void buildFdSet(FdSet& fds);
     void process(FdSet& fds);
     std::uint32_t getTimeTillNextProcessMS() const;
+    /// The owner will call `process` no more. Every question, open or to come, ends with
+    /// kDnsStopped, at once and on the thread that asks.
+    void stop();
 
-    /// `Record` is one of DnsHostRecord, DnsAAAARecord, DnsSrvRecord, DnsNaptrRecord.
+    /// `Record` is one of those in DnsRecords.h. An answer comes in any case; silent servers get
+    /// five seconds each, and the first of them five more. `waitMs` ends that earlier.
     template <typename Record>
-    void lookup(const Data& name, int protocol, DnsResultSink* sink, std::uint64_t tag = 0);
-    /// When this returns no call to `sink` runs, and none will.
-    void cancel(DnsResultSink* sink);
+    void lookup(const Data& name, int protocol, DnsResultSink* sink, std::uint64_t tag = 0,
+                std::uint32_t waitMs = 0);
+    /// When this returns no call to `sink` runs on another thread, and none will come.
+    void cancel(const DnsResultSink* sink);
 
-    /// Asks other servers from now on. Throws when that fails, and stays with the old ones.
+    /// Asks other servers from now on, open questions included. Throws a BaseException when that
+    /// fails, and stays with the old ones.
     void reInit(const DnsSettings& settings, bool dropCache);
+    /// Any thread.
     DnsSettings getSettings() const;
-    static void setDefaultNameServers(std::vector<GenericIPAddress> servers);
-    /// Puts servers that did not answer to the back of `settings`. True when that changed it.
+    /// Servers that keep silent go to the back. When that has happened, writes the new order into
+    /// `settings`, with the system's servers in it, and gives back true.
     bool applyReorderedNameServers(DnsSettings& settings) const;
 
     void clearCache();
+    /// How often the cache was cleared, for those who keep what they learned by it.
+    std::uint64_t cacheGeneration() const;
     /// While any key holds, answers stay good past their time.
     void freezeCache(int key);
     void unfreezeCache(int key);
+    /// Whether the cache holds a record of this type: 28 for AAAA.
     bool hasEntryOfType(int recordType) const;
 
 private:
     class Impl;
-    std::unique_ptr<Impl> mImpl;
+    const std::shared_ptr<Impl> mImpl;
 };
 
 }  // namespace resip

@@ -16,6 +16,8 @@ public:
     void mark(const Tuple& tuple, Mark mark, std::uint64_t forMs);
     Mark markOf(const Tuple& tuple) const;
     void clear() { mMarks.clear(); }
+    /// Marks go with the DNS cache: clears them when this is another generation than before.
+    void followCache(std::uint64_t generation);
 
 private:
     struct Entry {
@@ -23,6 +25,7 @@ private:
         std::uint64_t untilMs;  ///< monotonic
     };
     std::map<Tuple, Entry> mMarks;
+    std::uint64_t mGeneration = 0;
 };
 
 }  // namespace resip

@@ -88,23 +88,27 @@ void ClientTransaction::start() {
     }
     mTargets = mController.makeDnsResult(*this);
     mTargets->lookup(nextHop(*mRequest));
-    if (mTargets->state() != DnsResult::State::Pending) onDnsResult();
+    if (mTargets->state() != DnsResult::State::Pending) useDnsResult();
 }
 
 void ClientTransaction::onDnsResult() {
-    if (mResolved || isEnded()) return;
+    if (!isEnded()) useDnsResult();
+    mController.sweep(*this);
+}
+
+void ClientTransaction::useDnsResult() {
     handUp(std::make_unique<DnsResultDataMessage>(mId, true, mRequest->method(), mTargets.get()),
            mUser);
-    if (mTargets->state() == DnsResult::State::Pending) return;
     mResolved = true;
     tryNext();
 }
 
 void ClientTransaction::tryNext() {
-    while (mTargets && mTargets->state() == DnsResult::State::Available) {
+    while (mTargets && mTargets->findNext() == DnsResult::State::Available) {
         mTarget = mTargets->next();
         if (send()) return;
     }
+    if (mTargets && mTargets->state() == DnsResult::State::Pending) return;
     fail(makeFailure());
 }
 

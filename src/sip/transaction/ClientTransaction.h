@@ -52,6 +52,7 @@ protected:
 
 private:
     void onDnsResult() override;
+    void useDnsResult();
     void tryNext();
     bool send();
     bool sendInsteadOverTcp();

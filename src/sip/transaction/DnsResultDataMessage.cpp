@@ -5,13 +5,6 @@
 namespace resip {
 namespace {
 
-const char* stateName(DnsResult::State state) {
-    static constexpr const char* kNames[] = {"Available", "Pending", "Finished", "Destroyed",
-                                             "Error"};
-    const auto index = static_cast<std::size_t>(state);
-    return index < std::size(kNames) ? kNames[index] : "Unknown";
-}
-
 template <typename List>
 void writeList(std::ostream& out, const char* name, const List& list) {
     out << " " << name << "=([";
@@ -31,7 +24,7 @@ DnsResultDataMessage::DnsResultDataMessage(Data transactionId, bool isClient, Me
     if (!result) return;
     mType = result->state();
     mResults = result->untriedTuples();
-    mSrvResults = result->srvRecords();
+    mSrvResults.assign(result->srvRecords().begin(), result->srvRecords().end());
     mGreyList = result->greyListed();
     mTarget = result->target();
     mTransport = result->transport();
@@ -40,7 +33,7 @@ DnsResultDataMessage::DnsResultDataMessage(Data transactionId, bool isClient, Me
 }
 
 std::ostream& DnsResultDataMessage::encodeHead(std::ostream& out) const {
-    return out << " DnsResultDataMessage: tid=" << mTid << " type=" << stateName(mType)
+    return out << " DnsResultDataMessage: tid=" << mTid << " type=" << mType
                << " target=" << mTarget << " transport=" << transportName(mTransport)
                << " port=" << mPort << " srv-host-target=" << mSrvHostTarget;
 }

@@ -17,7 +17,7 @@ public:
 
     DnsResult::State mType = DnsResult::State::Available;
     std::deque<Tuple> mResults;  ///< not tried yet, the next one first
-    std::vector<DnsSrvRecord> mSrvResults;
+    std::vector<SrvTarget> mSrvResults;
     std::vector<Tuple> mGreyList;
     Data mTarget;
     TransportType mTransport = TransportType::UNKNOWN;

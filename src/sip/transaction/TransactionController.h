@@ -42,6 +42,8 @@ public:
     void startTimer(TransactionState& transaction, TransactionTimer timer, std::uint64_t ms);
     /// The request goes to another server, where it has another branch.
     void renameClient(ClientTransaction& transaction, const Data& branch);
+    /// Lets go of a transaction that has ended, and deletes it.
+    void sweep(TransactionState& transaction);
     /// What names a transaction to the transports.
     static Data keyOf(const ServerTransaction& transaction);
 
@@ -82,8 +84,6 @@ private:
     template <typename Transaction>
     Transaction& keep(Transactions& transactions, const Data& key,
                       std::unique_ptr<Transaction> transaction);
-    /// Lets go of a transaction that has ended.
-    void sweep(TransactionState& transaction);
 
     TransportSelector mSelector;
     const std::shared_ptr<DnsStub> mDns;

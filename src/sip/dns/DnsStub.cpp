@@ -1,0 +1,391 @@
+#include "DnsStub.h"
+
+#include <list>
+
+#include "DnsCache.h"
+#include "NameServerList.h"
+#include "base/BaseException.h"
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "base/Random.h"
+
+namespace resip {
+namespace {
+
+constexpr int kDnsPort = 53;
+/// More than that at once comes from a fault or an attack.
+constexpr std::size_t kMostLookups = 10'000;
+
+std::mutex sDefaultsMutex;
+std::vector<GenericIPAddress>& defaults() {
+    static std::vector<GenericIPAddress> servers;
+    return servers;
+}
+
+std::vector<GenericIPAddress> serversOf(const DnsStub::DnsSettings& settings) {
+    std::vector<GenericIPAddress> servers;
+    const auto add = [&](GenericIPAddress server) {
+        if (server.getPort() == 0) server.setPort(kDnsPort);
+        if (std::ranges::find(servers, server) == servers.end()) servers.push_back(server);
+    };
+    std::ranges::for_each(settings.nameServers, add);
+    if (servers.empty() || settings.includeSystemDnsServers) {
+        std::ranges::for_each(NameServer::systemServers(), add);
+    }
+    if (servers.empty()) throw BaseException("no name servers");
+    return servers;
+}
+
+Data normalized(const Data& name) {
+    const Data lower = name.toLower();
+    return lower.endsWith(".") ? lower.substr(0, lower.size() - 1) : lower;
+}
+
+// ---- The order in which to try
+
+template <typename Record>
+void putInOrder(std::vector<Record>&) {}
+
+void putInOrder(std::vector<DnsNaptrRecord>& records) {
+    std::ranges::stable_sort(records, {}, [](const DnsNaptrRecord& record) {
+        return std::pair(record.order, record.preference);
+    });
+}
+
+/// RFC 2782: by priority, then by a draw in which weight is luck. Weight 0 comes last.
+void putInOrder(std::vector<DnsSrvRecord>& records) {
+    std::ranges::stable_sort(records, {}, &DnsSrvRecord::priority);
+    for (auto first = records.begin(); first != records.end(); ++first) {
+        const auto end = std::find_if(first, records.end(), [&](const DnsSrvRecord& record) {
+            return record.priority != first->priority;
+        });
+        int total = 0;
+        for (auto at = first; at != end; ++at) total += at->weight;
+        if (total == 0) continue;
+        int drawn = Random::getRandom() % total;
+        const auto winner = std::find_if(
+            first, end, [&](const DnsSrvRecord& record) { return (drawn -= record.weight) < 0; });
+        std::rotate(first, winner, winner + 1);
+    }
+}
+
+}  // namespace
+
+void DnsStub::setDefaultNameServers(std::vector<GenericIPAddress> servers) {
+    const std::lock_guard lock(sDefaultsMutex);
+    defaults() = std::move(servers);
+}
+
+std::vector<GenericIPAddress> DnsStub::defaultNameServers() {
+    const std::lock_guard lock(sDefaultsMutex);
+    return defaults();
+}
+
+/// Lookups cross threads under mMutex, which no sink is called under. The rest belongs to the
+/// owner's thread.
+class DnsStub::Impl {
+public:
+    Impl(const DnsSettings& settings, std::function<void(int fd)> onSocketCreated,
+         AsyncProcessHandler* wakeUp)
+        : mOnSocketCreated(std::move(onSocketCreated)),
+          mWakeUp(wakeUp),
+          mSettings(settings),
+          mServers(std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated)) {}
+
+    struct Lookup {
+        Data name;  ///< as it was asked for
+        int protocol;
+        DnsResultSink* sink;
+        std::uint64_t tag;
+        std::uint64_t untilMs;  ///< monotonic
+    };
+
+    void add(DnsQuestion question, Lookup lookup);
+    void cancel(const DnsResultSink* sink);
+    void abandon();
+    void stop();
+    void process(FdSet& fds);
+    std::uint32_t getTimeTillNextProcessMS() const;
+    void reInit(const DnsSettings& settings, bool dropCache);
+
+    NameServerList& servers() { return *mServers; }
+    DnsCache& cache() { return mCache; }
+    DnsSettings settings() const {
+        const std::lock_guard lock(mMutex);
+        return mSettings;
+    }
+
+private:
+    using Reply = std::shared_ptr<const DnsReply>;
+    struct Due {
+        Lookup lookup;
+        Reply reply;
+    };
+    struct Call {
+        const DnsResultSink* sink;
+        std::thread::id thread;
+    };
+
+    void askNew();
+    void takeResults();
+    void answer(const DnsQuestion& question, const Reply& reply);
+    void giveUp(DnsStatus status, std::uint64_t untilMs);
+    void deliver();
+    void call(std::unique_lock<std::mutex>& lock, const Due& due);
+
+    const std::function<void(int fd)> mOnSocketCreated;
+    AsyncProcessHandler* const mWakeUp;
+
+    mutable std::mutex mMutex;
+    std::condition_variable mCallEnded;
+    DnsSettings mSettings;
+    bool mIsStopped = false;
+    std::vector<DnsQuestion> mNew;
+    std::multimap<DnsQuestion, Lookup> mWaiting;
+    std::deque<Due> mDue;
+    std::list<Call> mCalls;  ///< into sinks, running
+
+    std::unique_ptr<NameServerList> mServers;
+    DnsCache mCache;
+};
+
+// ---- From any thread
+
+void DnsStub::Impl::add(DnsQuestion question, Lookup lookup) {
+    std::unique_lock lock(mMutex);
+    if (mIsStopped) {
+        return call(lock, {lookup, std::make_shared<DnsReply>(question.type, kDnsStopped)});
+    }
+    if (mWaiting.size() < kMostLookups) {
+        mNew.push_back(question);
+        mWaiting.emplace(std::move(question), std::move(lookup));
+    } else {
+        mDue.push_back({lookup, std::make_shared<DnsReply>(question.type, kDnsServerFailed)});
+    }
+    if (mWakeUp) mWakeUp->notify();  // under the lock: after `stop` it may be gone
+}
+
+void DnsStub::Impl::cancel(const DnsResultSink* sink) {
+    std::unique_lock lock(mMutex);
+    std::erase_if(mWaiting, [&](const auto& waiting) { return waiting.second.sink == sink; });
+    std::erase_if(mDue, [&](const Due& due) { return due.lookup.sink == sink; });
+    mCallEnded.wait(lock, [&] {
+        return std::ranges::none_of(mCalls, [&](const Call& call) {
+            return call.sink == sink && call.thread != std::this_thread::get_id();
+        });
+    });
+}
+
+// ---- The owner's thread
+
+void DnsStub::Impl::process(FdSet& fds) {
+    mServers->process(fds);
+    askNew();
+    takeResults();
+    giveUp(kDnsNoResponse, Clock::monoMs());
+    deliver();
+}
+
+void DnsStub::Impl::askNew() {
+    std::vector<DnsQuestion> questions;
+    {
+        const std::lock_guard lock(mMutex);
+        questions.swap(mNew);
+    }
+    for (const auto& question : questions) {
+        if (const auto known = mCache.find(question)) {
+            answer(question, known);
+        } else {
+            mServers->ask(question);
+        }
+    }
+}
+
+void DnsStub::Impl::takeResults() {
+    for (auto& result : mServers->takeResults()) {
+        LOG_AT(Debug, Subsystem::RESIP,
+               "DNS: " << result.question << ": " << result.reply.status
+                       << (result.reply.isEmpty() ? ", no records" : ""));
+        const auto reply = std::make_shared<const DnsReply>(std::move(result.reply));
+        if (reply->status == kDnsOk || reply->status == kDnsNoSuchName) {
+            mCache.add(result.question, reply);
+        }
+        answer(result.question, reply);
+    }
+}
+
+void DnsStub::Impl::answer(const DnsQuestion& question, const Reply& reply) {
+    const std::lock_guard lock(mMutex);
+    const auto [first, last] = mWaiting.equal_range(question);
+    for (auto at = first; at != last; ++at) mDue.push_back({std::move(at->second), reply});
+    mWaiting.erase(first, last);
+}
+
+/// Answers with a failure whoever did not want to wait longer than this.
+void DnsStub::Impl::giveUp(DnsStatus status, std::uint64_t untilMs) {
+    const std::lock_guard lock(mMutex);
+    for (auto at = mWaiting.begin(); at != mWaiting.end();) {
+        if (at->second.untilMs > untilMs) {
+            ++at;
+            continue;
+        }
+        const auto reply = std::make_shared<DnsReply>(at->first.type, status);
+        mDue.push_back({std::move(at->second), reply});
+        at = mWaiting.erase(at);
+    }
+}
+
+void DnsStub::Impl::deliver() {
+    std::unique_lock lock(mMutex);
+    while (!mDue.empty()) {
+        const Due due = std::move(mDue.front());
+        mDue.pop_front();
+        call(lock, due);
+    }
+}
+
+/// Gives one answer, with the lock released. `cancel` waits for that on other threads.
+void DnsStub::Impl::call(std::unique_lock<std::mutex>& lock, const Due& due) {
+    const Lookup& lookup = due.lookup;
+    const auto running = mCalls.insert(mCalls.end(), {lookup.sink, std::this_thread::get_id()});
+    lock.unlock();
+    try {
+        std::visit(
+            [&]<typename Record>(const std::vector<Record>& records) {
+                DnsAnswer<Record> answer{due.reply->status, records, lookup.name, lookup.protocol,
+                                         lookup.tag};
+                putInOrder(answer.records);
+                lookup.sink->onDnsResult(answer);
+            },
+            due.reply->records);
+    } catch (const std::exception& error) {
+        LOG_AT(Err, Subsystem::RESIP, "DNS: a sink threw " << error.what());
+    }
+    lock.lock();
+    mCalls.erase(running);
+    mCallEnded.notify_all();
+}
+
+std::uint32_t DnsStub::Impl::getTimeTillNextProcessMS() const {
+    std::uint64_t wait = mServers->getTimeTillNextProcessMS();
+    const std::uint64_t now = Clock::monoMs();
+    const std::lock_guard lock(mMutex);
+    if (!mNew.empty() || !mDue.empty()) return 0;
+    for (const auto& [question, lookup] : mWaiting) {
+        wait = std::min(wait, lookup.untilMs > now ? lookup.untilMs - now : 0);
+    }
+    return static_cast<std::uint32_t>(wait);
+}
+
+void DnsStub::Impl::reInit(const DnsSettings& settings, bool dropCache) {
+    auto servers = std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated);
+    for (const auto& question : mServers->openQuestions()) servers->ask(question);
+    mServers = std::move(servers);
+    if (dropCache) mCache.clear();
+    const std::lock_guard lock(mMutex);
+    mSettings = settings;
+}
+
+void DnsStub::Impl::stop() {
+    {
+        const std::lock_guard lock(mMutex);
+        mIsStopped = true;
+    }
+    giveUp(kDnsStopped, UINT64_MAX);
+    deliver();
+}
+
+void DnsStub::Impl::abandon() {
+    const std::lock_guard lock(mMutex);
+    mWaiting.clear();
+    mDue.clear();
+}
+
+// ----
+
+DnsStub::DnsStub(const DnsSettings& settings, std::function<void(int fd)> onSocketCreated,
+                 AsyncProcessHandler* wakeUp)
+    : mImpl(std::make_shared<Impl>(settings, std::move(onSocketCreated), wakeUp)) {}
+
+DnsStub::~DnsStub() {
+    mImpl->abandon();
+}
+
+void DnsStub::buildFdSet(FdSet& fds) {
+    mImpl->servers().buildFdSet(fds);
+}
+
+void DnsStub::process(FdSet& fds) {
+    const auto kept = mImpl;  // a sink may let go of the stub
+    kept->process(fds);
+}
+
+std::uint32_t DnsStub::getTimeTillNextProcessMS() const {
+    return mImpl->getTimeTillNextProcessMS();
+}
+
+void DnsStub::stop() {
+    const auto kept = mImpl;
+    kept->stop();
+}
+
+template <typename Record>
+void DnsStub::lookup(const Data& name, int protocol, DnsResultSink* sink, std::uint64_t tag,
+                     std::uint32_t waitMs) {
+    const std::uint64_t until = waitMs ? Clock::monoMs() + waitMs : UINT64_MAX;
+    mImpl->add({kDnsType<Record>, normalized(name)}, {name, protocol, sink, tag, until});
+}
+
+template void DnsStub::lookup<DnsHostRecord>(const Data&, int, DnsResultSink*, std::uint64_t,
+                                             std::uint32_t);
+template void DnsStub::lookup<DnsAAAARecord>(const Data&, int, DnsResultSink*, std::uint64_t,
+                                             std::uint32_t);
+template void DnsStub::lookup<DnsSrvRecord>(const Data&, int, DnsResultSink*, std::uint64_t,
+                                            std::uint32_t);
+template void DnsStub::lookup<DnsNaptrRecord>(const Data&, int, DnsResultSink*, std::uint64_t,
+                                              std::uint32_t);
+template void DnsStub::lookup<DnsCnameRecord>(const Data&, int, DnsResultSink*, std::uint64_t,
+                                              std::uint32_t);
+
+void DnsStub::cancel(const DnsResultSink* sink) {
+    mImpl->cancel(sink);
+}
+
+void DnsStub::reInit(const DnsSettings& settings, bool dropCache) {
+    try {
+        mImpl->reInit(settings, dropCache);
+    } catch (const BaseException& error) {
+        LOG_AT(Err, Subsystem::RESIP,
+               "Failed to re-initialize async dns library: " << error.message());
+        throw BaseException("Failed to re-initialize async dns library");
+    }
+}
+
+DnsStub::DnsSettings DnsStub::getSettings() const {
+    return mImpl->settings();
+}
+
+bool DnsStub::applyReorderedNameServers(DnsSettings& settings) const {
+    if (!mImpl->servers().isReordered()) return false;
+    settings.nameServers = mImpl->servers().addresses();
+    settings.includeSystemDnsServers = false;
+    return true;
+}
+
+void DnsStub::clearCache() {
+    mImpl->cache().clear();
+}
+std::uint64_t DnsStub::cacheGeneration() const {
+    return mImpl->cache().generation();
+}
+void DnsStub::freezeCache(int key) {
+    mImpl->cache().freeze(key);
+}
+void DnsStub::unfreezeCache(int key) {
+    mImpl->cache().unfreeze(key);
+}
+bool DnsStub::hasEntryOfType(int recordType) const {
+    return mImpl->cache().hasRecordOfType(recordType);
+}
+
+}  // namespace resip

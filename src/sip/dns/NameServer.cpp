@@ -1,0 +1,181 @@
+#include "NameServer.h"
+
+#include <ares.h>
+#include <netdb.h>
+
+#include "base/BaseException.h"
+
+namespace resip {
+namespace {
+
+constexpr int kPatienceMs = 5000;
+constexpr int kLargestDatagram = 1232;  // fits into one packet on any IPv6 path
+
+void check(int status) {
+    if (status != ARES_SUCCESS) {
+        throw BaseException(Data("DNS library: ") + ares_strerror(status));
+    }
+}
+
+/// Once for the process. It is never cleaned up: other threads may be at it until the end.
+void prepareLibrary() {
+    static const int status = ares_library_init(ARES_LIB_INIT_ALL);
+    check(status);
+}
+
+ares_addr_port_node toNode(const GenericIPAddress& address) {
+    ares_addr_port_node node{};
+    node.family = address.getSockaddr().sa_family;
+    node.udp_port = node.tcp_port = address.getPort();
+    if (address.isV4()) {
+        node.addr.addr4 = reinterpret_cast<const sockaddr_in&>(address.getSockaddr()).sin_addr;
+    } else {
+        const auto& v6 = reinterpret_cast<const sockaddr_in6&>(address.getSockaddr());
+        std::memcpy(&node.addr.addr6, &v6.sin6_addr, sizeof v6.sin6_addr);
+    }
+    return node;
+}
+
+GenericIPAddress fromNode(const ares_addr_port_node& node) {
+    if (node.family == AF_INET) return GenericIPAddress(node.addr.addr4, node.udp_port);
+    in6_addr address;
+    std::memcpy(&address, &node.addr.addr6, sizeof address);
+    return GenericIPAddress(address, node.udp_port);
+}
+
+template <typename Address, typename Record>
+void takeAddresses(const hostent& host, std::vector<Record>& records) {
+    for (char** at = host.h_addr_list; *at; ++at) {
+        Address address;
+        std::memcpy(&address, *at, sizeof address);
+        records.push_back({GenericIPAddress(address)});
+    }
+}
+
+}  // namespace
+
+struct NameServer::Asked {
+    NameServer& server;
+    DnsQuestion question;
+};
+
+NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSocketCreated)
+    : mAddress(address) {
+    prepareLibrary();
+    ares_options options{};
+    // Whoever holds the list of servers decides which error makes another one worth a try.
+    options.flags =
+        ARES_FLAG_NOSEARCH | ARES_FLAG_NOALIASES | ARES_FLAG_NOCHECKRESP | ARES_FLAG_EDNS;
+    options.ednspsz = kLargestDatagram;
+    options.timeout = kPatienceMs;
+    options.tries = 1;
+    options.sock_state_cb = onSocketState;
+    options.sock_state_cb_data = this;
+    check(ares_init_options(&mChannel, &options,
+                            ARES_OPT_FLAGS | ARES_OPT_EDNSPSZ | ARES_OPT_TIMEOUTMS |
+                                ARES_OPT_TRIES | ARES_OPT_SOCK_STATE_CB));
+    ares_addr_port_node node = toNode(address);
+    if (const int status = ares_set_servers_ports(mChannel, &node); status != ARES_SUCCESS) {
+        ares_destroy(mChannel);
+        check(status);
+    }
+    if (onSocketCreated) {
+        ares_set_socket_configure_callback(mChannel, onSocket,
+                                           const_cast<SocketHook*>(&onSocketCreated));
+    }
+}
+
+NameServer::~NameServer() {
+    ares_destroy(mChannel);
+}
+
+std::vector<GenericIPAddress> NameServer::systemServers() {
+    prepareLibrary();
+    ares_channel channel = nullptr;
+    check(ares_init(&channel));
+    ares_addr_port_node* nodes = nullptr;
+    const int status = ares_get_servers_ports(channel, &nodes);
+    std::vector<GenericIPAddress> servers;
+    for (const auto* node = nodes; node; node = node->next) servers.push_back(fromNode(*node));
+    ares_free_data(nodes);
+    ares_destroy(channel);
+    check(status);
+    return servers;
+}
+
+// ---- Questions
+
+DnsReply NameServer::lookUpHostsFile(const DnsQuestion& question) const {
+    DnsReply reply(question.type, kDnsOk);
+    auto* const v4 = std::get_if<std::vector<DnsHostRecord>>(&reply.records);
+    auto* const v6 = std::get_if<std::vector<DnsAAAARecord>>(&reply.records);
+    if (!v4 && !v6) return reply;
+    hostent* host = nullptr;
+    const int family = v4 ? AF_INET : AF_INET6;
+    if (ares_gethostbyname_file(mChannel, question.name.c_str(), family, &host) == ARES_SUCCESS) {
+        if (v4) takeAddresses<in_addr>(*host, *v4);
+        if (v6) takeAddresses<in6_addr>(*host, *v6);
+    }
+    ares_free_hostent(host);
+    return reply;
+}
+
+void NameServer::ask(const DnsQuestion& question) {
+    ares_query(mChannel, question.name.c_str(), /*IN*/ 1, question.type, onAnswer,
+               new Asked{*this, question});
+}
+
+void NameServer::onAnswer(void* argument, int status, int, unsigned char* bytes, int length) {
+    const std::unique_ptr<Asked> asked(static_cast<Asked*>(argument));
+    if (status == ARES_EDESTRUCTION) return;
+    const int type = asked->question.type;
+    DnsReply reply(type, kDnsNoResponse);
+    if (bytes && length > 0) {
+        reply = DnsReply::parse(asked->question, {bytes, static_cast<std::size_t>(length)});
+    } else if (status == ARES_EBADNAME) {
+        reply.status = kDnsNoSuchName;
+    }
+    asked->server.mResults.push_back({std::move(asked->question), std::move(reply)});
+}
+
+// ---- Sockets
+
+int NameServer::onSocket(int fd, int, void* hook) {
+    (*static_cast<const SocketHook*>(hook))(fd);
+    return 0;
+}
+
+void NameServer::onSocketState(void* server, int fd, int toRead, int toWrite) {
+    auto& sockets = static_cast<NameServer*>(server)->mSockets;
+    if (toRead || toWrite) {
+        sockets[fd] = {toRead != 0, toWrite != 0};
+    } else {
+        sockets.erase(fd);
+    }
+}
+
+void NameServer::buildFdSet(FdSet& fds) const {
+    for (const auto& [fd, wanted] : mSockets) {
+        if (wanted.toRead) fds.setRead(fd);
+        if (wanted.toWrite) fds.setWrite(fd);
+    }
+}
+
+void NameServer::process(const FdSet& fds) {
+    const auto sockets = mSockets;  // changes underneath
+    for (const auto& [fd, wanted] : sockets) {
+        const bool canRead = wanted.toRead && (fds.canRead(fd) || fds.hasError(fd));
+        const bool canWrite = wanted.toWrite && fds.canWrite(fd);
+        if (!canRead && !canWrite) continue;
+        ares_process_fd(mChannel, canRead ? fd : ARES_SOCKET_BAD, canWrite ? fd : ARES_SOCKET_BAD);
+    }
+    if (!sockets.empty()) ares_process_fd(mChannel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);
+}
+
+std::uint32_t NameServer::getTimeTillNextProcessMS() const {
+    timeval wait{};
+    if (!ares_timeout(mChannel, nullptr, &wait)) return 0xFFFFFFFF;
+    return static_cast<std::uint32_t>(wait.tv_sec * 1000 + (wait.tv_usec + 999) / 1000);
+}
+
+}  // namespace resip

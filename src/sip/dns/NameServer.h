@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "DnsReply.h"
+#include "base/FdSet.h"
+
+struct ares_channeldata;
+
+namespace resip {
+
+/// Asks one DNS server, once for each question, by datagram and where that is too small by stream.
+/// The resolver library underneath guards against forged answers.
+class NameServer {
+public:
+    struct Result {
+        DnsQuestion question;
+        DnsReply
+            reply;  ///< kDnsNoResponse: the server kept silent for five seconds, or is not there
+    };
+    using SocketHook = std::function<void(int fd)>;
+
+    /// Throws a BaseException when the library fails. `onSocketCreated` outlives this.
+    NameServer(const GenericIPAddress& address, const SocketHook& onSocketCreated);
+    ~NameServer();
+    NameServer(const NameServer&) = delete;
+    NameServer& operator=(const NameServer&) = delete;
+
+    /// The servers that the system is set up with.
+    static std::vector<GenericIPAddress> systemServers();
+
+    const GenericIPAddress& address() const noexcept { return mAddress; }
+
+    /// What this host's own file of hosts says; empty when that is nothing. Asks no server.
+    DnsReply lookUpHostsFile(const DnsQuestion& question) const;
+
+    void ask(const DnsQuestion& question);
+    bool hasResults() const noexcept { return !mResults.empty(); }
+    std::vector<Result> takeResults() { return std::exchange(mResults, {}); }
+
+    void buildFdSet(FdSet& fds) const;
+    void process(const FdSet& fds);
+    std::uint32_t getTimeTillNextProcessMS() const;
+
+private:
+    struct Asked;
+    struct Wanted {
+        bool toRead;
+        bool toWrite;
+    };
+    static void onAnswer(void* asked, int status, int timeouts, unsigned char* bytes, int length);
+    static void onSocketState(void* server, int fd, int toRead, int toWrite);
+    static int onSocket(int fd, int type, void* hook);
+
+    const GenericIPAddress mAddress;
+    ares_channeldata* mChannel = nullptr;
+    std::map<int, Wanted> mSockets;
+    std::vector<Result> mResults;
+};
+
+}  // namespace resip
