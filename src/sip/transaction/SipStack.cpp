@@ -47,7 +47,11 @@ std::unique_ptr<Transport> SipStack::Impl::makeTransport(TransportType type, con
 
 SipStack::SipStack(SipStackOptions options) : mImpl(std::make_unique<Impl>(std::move(options))) {}
 
-SipStack::~SipStack() = default;
+SipStack::~SipStack() {
+    const auto dns = mImpl->dns;
+    mImpl.reset();
+    dns->stop();  // others may still hold it
+}
 
 // ---- Driving it
 
@@ -169,8 +173,7 @@ std::shared_ptr<DnsStub> SipStack::dnsStub() const {
 }
 
 void SipStack::clearDnsCache() {
-    mImpl->dns->clearCache();
-    mImpl->controller.marks().clear();
+    mImpl->dns->clearCache();  // the marks follow it
 }
 
 void SipStack::setRfc5626Version(int version) {

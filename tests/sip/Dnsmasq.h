@@ -1,0 +1,106 @@
+#pragma once
+
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/Socket.h"
+#include "sip/dns/DnsStub.h"
+
+namespace resip {
+
+/// A socket for datagrams on a free port of this host.
+inline int openLocalSocket(GenericIPAddress& address) {
+    const Tuple any("127.0.0.1", 0, TransportType::UDP);
+    const int fd = createSocketFor(any);
+    sockaddr_storage bound{};
+    socklen_t length = sizeof bound;
+    bind(fd, &any.getSockaddr(), any.length());
+    getsockname(fd, reinterpret_cast<sockaddr*>(&bound), &length);
+    address = GenericIPAddress(reinterpret_cast<const sockaddr&>(bound));
+    return fd;
+}
+
+/// A name server with the given records, and none else. The options are dnsmasq's own.
+class Dnsmasq {
+public:
+    static bool isInstalled() { return access(DNSMASQ, X_OK) == 0; }
+
+    explicit Dnsmasq(std::vector<std::string> records) {
+        closeSocket(openLocalSocket(mAddress));
+        std::vector<std::string> options{DNSMASQ,
+                                         "--keep-in-foreground",
+                                         "--conf-file=/dev/null",
+                                         "--pid-file=",
+                                         "--user=",
+                                         "--no-resolv",
+                                         "--no-hosts",
+                                         "--bind-interfaces",
+                                         "--listen-address=127.0.0.1",
+                                         "--local=/test/arpa/",
+                                         "--port=" + std::to_string(mAddress.getPort())};
+        options.insert(options.end(), records.begin(), records.end());
+        std::vector<char*> arguments;
+        for (auto& option : options) arguments.push_back(option.data());
+        arguments.push_back(nullptr);
+        mPid = fork();
+        if (mPid == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            execv(arguments[0], arguments.data());
+            _exit(127);
+        }
+        waitUntilItListens();
+    }
+    ~Dnsmasq() { stop(); }
+
+    void stop() {
+        if (mPid <= 0) return;
+        kill(mPid, SIGKILL);
+        waitpid(mPid, nullptr, 0);
+        mPid = 0;
+    }
+    const GenericIPAddress& address() const { return mAddress; }
+
+private:
+    void waitUntilItListens() const {
+        for (int i = 0; i < 500; ++i) {
+            const int fd = socket(AF_INET, SOCK_STREAM, 0);
+            const bool listens = connect(fd, &mAddress.getSockaddr(), mAddress.length()) == 0;
+            closeSocket(fd);
+            if (listens) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+
+    GenericIPAddress mAddress;
+    pid_t mPid = 0;
+};
+
+inline DnsStub::DnsSettings onlyServers(std::vector<GenericIPAddress> servers) {
+    DnsStub::DnsSettings settings;
+    settings.nameServers = std::move(servers);
+    settings.includeSystemDnsServers = false;
+    return settings;
+}
+
+/// Drives a resolver until `isDone`, for at most `ms`. Whether it was done.
+template <typename Condition>
+bool drive(DnsStub& stub, Condition isDone, int ms = 10'000) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+    while (!isDone()) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        FdSet fds;
+        stub.buildFdSet(fds);
+        fds.wait(static_cast<int>(std::min(stub.getTimeTillNextProcessMS(), 50u)));
+        stub.process(fds);
+    }
+    return true;
+}
+
+}  // namespace resip
