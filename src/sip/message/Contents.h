@@ -51,6 +51,7 @@ protected:
     void checkParsed() const;
     /// At the start of everything that changes the body.
     void markChanged();
+    void setType(Mime type) { mType = std::move(type); }
 
 private:
     HeaderFieldValue mReceived;               ///< no bytes: made here, or changed

@@ -19,6 +19,10 @@ public:
         return std::make_unique<SdpContents>(*this);
     }
 
+    /// The session description that a message brings: its body, or a part of that. Null when there
+    /// is none. Throws a ParseException for parts that cannot be told apart.
+    static const SdpContents* find(const Contents* body);
+
     /// These throw a ParseException when the text is no session description.
     const Session& session() const {
         checkParsed();

@@ -140,6 +140,22 @@ std::unique_ptr<SipMessage> SipMessage::fromWire(std::string bytes) {
     return message;
 }
 
+std::unique_ptr<SipMessage> SipMessage::fromFragment(std::string bytes) {
+    ParseBuffer in(bytes);
+    in.skipWhile(kToken);
+    in.skipWhile(" \t");
+    const bool hasStartLine = !in.at(':') && !in.at('\r') && !in.at('\n');
+    if (bytes.find("\n\r\n") == bytes.npos && bytes.find("\n\n") == bytes.npos) {
+        bytes += bytes.ends_with('\n') ? "\r\n" : "\r\n\r\n";
+    }
+    if (hasStartLine) return fromWire(std::move(bytes));
+    auto message = std::make_unique<SipMessage>();
+    message->mWire = std::make_shared<const std::string>(std::move(bytes));
+    message->mFromWire = true;
+    message->readBody(message->readHeaders(0));
+    return message;
+}
+
 void SipMessage::readStartLine(std::string_view line) {
     ParseBuffer in(line);
     if (!line.starts_with("SIP/")) return readRequestLine(in);

@@ -65,6 +65,8 @@ public:
     /// Takes over a whole message as it was received. Throws a ParseException when it has no start
     /// line, or more headers than anybody needs. Mandatory headers are checked by `check`.
     static std::unique_ptr<SipMessage> fromWire(std::string bytes);
+    /// Takes over a piece of a message: RFC 3420. Start line, headers and body may be missing.
+    static std::unique_ptr<SipMessage> fromFragment(std::string bytes);
     /// Why a request would have to be refused, with the code for it: something that every message
     /// needs is missing, broken or contradicts the rest. A response with a problem is dropped.
     struct Problem {
