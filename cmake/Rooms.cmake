@@ -3,6 +3,7 @@
 # Other rooms include its headers as "<name>/Class.h". That path exists only behind the room's
 # own target, so an include of a room that is not in KNOWS does not compile.
 set(ROOMS "")
+precompile(precompiled ${CMAKE_SOURCE_DIR}/src/Precompiled.h)
 
 function(room name)
     cmake_parse_arguments(ROOM "" "" "KNOWS;USES" ${ARGN})
@@ -18,6 +19,6 @@ function(room name)
 
     target_link_libraries(${name} PUBLIC ${ROOM_KNOWS} Threads::Threads PRIVATE ${ROOM_USES})
     target_compile_definitions(${name} PRIVATE ORVANE_BUILDING)
-    target_precompile_headers(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/Precompiled.h)
+    target_precompile_headers(${name} REUSE_FROM precompiled)
     set(ROOMS ${ROOMS} ${name} PARENT_SCOPE)
 endfunction()

@@ -29,14 +29,15 @@ elseif(ORVANE_SANITIZE)
     message(FATAL_ERROR "ORVANE_SANITIZE is \"${ORVANE_SANITIZE}\"; use address, thread or fuzzer")
 endif()
 
-# Build directories beside each other share their objects: ccache sees paths relative to the tree.
+# Clones and worktrees share their objects: ccache sees paths relative to the tree. A precompiled
+# header differs in every compilation, so ccache goes by the checksum file beside it.
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_ABSSTDERR=1 CCACHE_INODECACHE=1 CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
         ${CCACHE})
-    add_compile_options(-fpch-preprocess)
+    add_compile_options(-fpch-preprocess -ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 endif()
 find_program(MOLD mold)
 if(MOLD)
