@@ -88,5 +88,186 @@ TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     EXPECT_TRUE(stub.hasEntryOfType(28));
 }
 
+TEST_F(DnsStubTest, LeavesAServerThatDoesNotAnswer) {
+    Dnsmasq server(kZone);
+    GenericIPAddress silent;
+    const int fd = openLocalSocket(silent);
+    DnsStub stub(onlyServers({silent, server.address()}));
+    DnsStub::DnsSettings settings;
+    EXPECT_FALSE(stub.applyReorderedNameServers(settings));
+
+    Sink sink;
+    const auto start = Clock::monoMs();
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
+    EXPECT_NEAR(static_cast<double>(Clock::monoMs() - start), 5000, 400);
+    EXPECT_TRUE(stub.applyReorderedNameServers(settings));
+    EXPECT_EQ(settings.nameServers, (std::vector{server.address(), silent}));
+    EXPECT_FALSE(settings.includeSystemDnsServers);
+
+    const auto again = Clock::monoMs();
+    EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test ok 2001:db8::1");
+    EXPECT_LT(Clock::monoMs() - again, 1000u);
+    closeSocket(fd);
+}
+
+TEST_F(DnsStubTest, GoesOnAtOnceWhereNobodyListens) {
+    Dnsmasq server(kZone);
+    Dnsmasq gone({});
+    gone.stop();
+    DnsStub stub(onlyServers({gone.address(), server.address()}));
+    Sink sink;
+    const auto start = Clock::monoMs();
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
+    server.stop();
+    EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test no response");
+    EXPECT_LT(Clock::monoMs() - start, 2000u);
+
+    // Other servers take over, open questions included.
+    Dnsmasq other({"--host-record=new.test,192.0.2.9"});
+    GenericIPAddress silent;
+    const int fd = openLocalSocket(silent);
+    stub.reInit(onlyServers({silent}), true);
+    sink.answers.clear();
+    stub.lookup<DnsHostRecord>("new.test", DnsStub::Sip, &sink);
+    EXPECT_FALSE(drive(
+        stub, [&] { return !sink.answers.empty(); }, 50));
+    stub.reInit(onlyServers({other.address()}), false);
+    EXPECT_TRUE(drive(
+        stub, [&] { return !sink.answers.empty(); }, 1000));
+    EXPECT_EQ(sink.answers.front(), "new.test ok 192.0.2.9");
+    closeSocket(fd);
+}
+
+TEST_F(DnsStubTest, KeepsAnswersForTheirTimeAndLongerWhenFrozen) {
+    Dnsmasq server({"--local-ttl=1", "--host-record=one.test,192.0.2.1"});
+    DnsStub stub(onlyServers({server.address()}));
+    Sink sink;
+    const Data known = "one.test ok 192.0.2.1";
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    stub.freezeCache(1);
+    stub.freezeCache(2);
+    server.stop();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    stub.unfreezeCache(1);
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    stub.unfreezeCache(2);
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test no response");
+}
+
+/// Answers each question with the address 192.0.2.<count>, when it is told to.
+class SlowServer {
+public:
+    SlowServer() : mSocket(openLocalSocket(address)) {}
+    ~SlowServer() { closeSocket(mSocket); }
+
+    void answer() {
+        std::string message(512, '\0');
+        sockaddr_storage from{};
+        socklen_t length = sizeof from;
+        const auto size = recvfrom(mSocket, message.data(), message.size(), 0,
+                                   reinterpret_cast<sockaddr*>(&from), &length);
+        ASSERT_GT(size, 0);
+        message.resize(message.find('\0', 12) + 5);  // the question alone, without options
+        message[2] = '\x81';
+        message[3] = '\x80';
+        message[7] = 1;   // one answer
+        message[11] = 0;  // nothing additional
+        message += std::string("\xC0\x0C\0\1\0\1\0\0\0\x3C\0\4\xC0\0\2", 15);
+        message += static_cast<char>(++mCount);
+        sendto(mSocket, message.data(), message.size(), 0, reinterpret_cast<sockaddr*>(&from),
+               length);
+    }
+
+    GenericIPAddress address;
+
+private:
+    const int mSocket;
+    int mCount = 0;
+};
+
+TEST(DnsStub, LateAnswersServeThoseWhoWait) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    Sink hasty;
+    Sink patient;
+    Sink gone;
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &hasty, 0, 100);
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &patient);
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &gone);
+    EXPECT_TRUE(drive(
+        stub, [&] { return !hasty.answers.empty(); }, 1000));
+    EXPECT_EQ(hasty.answers.front(), "one.test no response");
+    stub.cancel(&gone);
+    server.answer();
+    EXPECT_TRUE(drive(
+        stub, [&] { return !patient.answers.empty(); }, 1000));
+    EXPECT_EQ(patient.answers, std::vector<Data>{"one.test ok 192.0.2.1"});
+    EXPECT_EQ(hasty.answers.size(), 1u);
+    EXPECT_TRUE(gone.answers.empty());
+    EXPECT_EQ(hasty.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
+}
+
+TEST(DnsStub, EndsEveryQuestionWhenItStops) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    Sink sink;
+    stub.lookup<DnsSrvRecord>("open.test", DnsStub::Sip, &sink);
+    stub.stop();
+    stub.lookup<DnsHostRecord>("late.test", DnsStub::Sip, &sink);
+    EXPECT_EQ(sink.answers, (std::vector<Data>{"open.test stopped", "late.test stopped"}));
+}
+
+TEST_F(DnsStubTest, ServesManyThreads) {
+    Dnsmasq server(kZone);
+    SelectInterruptor wakeUp;
+    DnsStub stub(onlyServers({server.address()}), nullptr, &wakeUp);
+    std::atomic<bool> isOver = false;
+    std::thread owner([&] {
+        while (!isOver) {
+            FdSet fds;
+            stub.buildFdSet(fds);
+            wakeUp.buildFdSet(fds);
+            fds.wait(static_cast<int>(std::min(stub.getTimeTillNextProcessMS(), 1000u)));
+            wakeUp.process(fds);
+            stub.process(fds);
+        }
+    });
+    struct Counter final : DnsResultSink {
+        void onDnsResult(const DnsAnswer<DnsHostRecord>& answer) override {
+            sum += static_cast<int>(answer.records.size());
+        }
+        std::atomic<int> sum = 0;
+    };
+    std::vector<std::thread> askers;
+    for (int i = 0; i < 4; ++i) {
+        askers.emplace_back([&] {
+            for (int round = 0; round < 200; ++round) {
+                Counter counter;
+                stub.lookup<DnsHostRecord>("one.test", DnsStub::Stun, &counter);
+                stub.lookup<DnsHostRecord>("alias.test", DnsStub::Stun, &counter);
+                while (round % 2 && counter.sum < 2) std::this_thread::yield();
+                stub.cancel(&counter);  // and it may go
+            }
+        });
+    }
+    for (auto& asker : askers) asker.join();
+    isOver = true;
+    wakeUp.interrupt();
+    owner.join();
+}
+
+TEST_F(DnsStubTest, DrawsServersOfOnePriorityByTheirWeight) {
+    Dnsmasq server({"--local-ttl=60", "--srv-host=_a._udp.test,never.test,1,5,0",
+                    "--srv-host=_a._udp.test,rare.test,1,5,10",
+                    "--srv-host=_a._udp.test,often.test,1,5,30"});
+    DnsStub stub(onlyServers({server.address()}));
+    Sink sink;
+    std::map<Data, int> orders;
+    for (int i = 0; i < 1000; ++i) ++orders[sink.ask<DnsSrvRecord>(stub, "_a._udp.test")];
+    EXPECT_EQ(orders.size(), 2u);
+    EXPECT_NEAR(orders["_a._udp.test ok often.test:1 rare.test:1 never.test:1"], 750, 80);
+}
+
 }  // namespace
 }  // namespace resip

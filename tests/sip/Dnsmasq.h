@@ -42,6 +42,7 @@ public:
                                          "--no-resolv",
                                          "--no-hosts",
                                          "--bind-interfaces",
+                                         "--no-round-robin",
                                          "--listen-address=127.0.0.1",
                                          "--local=/test/arpa/",
                                          "--port=" + std::to_string(mAddress.getPort())};

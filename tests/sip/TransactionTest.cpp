@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "Dnsmasq.h"
 #include "base/Clock.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
+#include "sip/transaction/DnsResultDataMessage.h"
 #include "sip/transaction/SipStack.h"
 
 namespace resip {
@@ -11,7 +13,7 @@ namespace {
 /// A stack on a UDP port of this host with a user that keeps what it hears.
 class Peer final : public TransactionUser {
 public:
-    Peer() {
+    explicit Peer(SipStackOptions options = {}) : stack(std::move(options)) {
         stack.registerTransactionUser(*this);
         transport = stack.addTransport(TransportType::UDP, 0, IpVersion::V4, local());
     }
@@ -46,12 +48,14 @@ public:
                 message.release();
                 return std::unique_ptr<SipMessage>(sip);
             }
+            if (dynamic_cast<DnsResultDataMessage*>(message.get())) report = std::move(message);
         }
         return nullptr;
     }
 
-    SipStack stack{SipStackOptions()};
+    SipStack stack;
     Transport* transport;
+    std::unique_ptr<Message> report;  ///< the last about DNS
 
 private:
     const Data mName = "Peer";
@@ -160,6 +164,7 @@ TEST_F(TransactionTest, SilenceAndDeadEndsBecomeResponses) {
     } cases[] = {
         {"sip:0.0.0.0", "No route to host"},
         {"sip:127.0.0.1;transport=tls", "No matching transport found"},
+        {"sips:example.com", "No matching transport found"},
         {"sip:no-such-host.invalid", "No DNS results"},
     };
     for (const auto& c : cases) {
@@ -179,6 +184,42 @@ TEST_F(TransactionTest, WhatIsBrokenIsRefusedByTheStack) {
     client.stack.send(std::move(request), &client);
     EXPECT_EQ(status(await(client, server)), 400);
     EXPECT_FALSE(server.next());
+}
+
+TEST_F(TransactionTest, ASilentServerIsLeftForTheNext) {
+    if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    Timer::TF = 150;
+    GenericIPAddress silent;
+    const int fd = openLocalSocket(silent);
+    const std::string srv = "--srv-host=_sip._udp.pair.test,here.test,";
+    Dnsmasq dns({"--host-record=here.test,127.0.0.1",
+                 srv + std::to_string(silent.getPort()) + ",1,0",
+                 srv + std::to_string(server.transport->port()) + ",2,0"});
+    Peer caller({.nameServers = {dns.address()}, .useSystemNameServers = false});
+    const auto send = [&] {
+        auto request = caller.request(REGISTER, server);
+        request->header(h_RequestLine).setUri(Uri("sip:pair.test"));
+        const Data id = request->getTransactionId();
+        caller.stack.send(std::move(request), &caller);
+        return id;
+    };
+    const Data id = send();
+    const auto timeout = await(caller, server);
+    ASSERT_EQ(status(timeout), 408);
+    EXPECT_EQ(timeout->header(h_XAlternativesAvailable), std::vector<Data>{"true"});
+    std::ostringstream report;
+    const Data port(silent.getPort());
+    caller.report->encode(report);
+    EXPECT_EQ(report.str(), "Client DnsResultDataMessage: tid=" + id +
+                                " type=Available target=pair.test transport=UDP port=" + port +
+                                " srv-host-target=here.test results=([UDP 127.0.0.1:" + port +
+                                "]) srv-results=([_sip._udp.pair.test UDP 2 0 here.test:" +
+                                Data(server.transport->port()) + "]) grey-list=([])");
+    send();
+    const auto received = await(server, caller);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(received->method(), REGISTER);
+    closeSocket(fd);
 }
 
 }  // namespace

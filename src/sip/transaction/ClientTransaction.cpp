@@ -109,6 +109,9 @@ void ClientTransaction::tryNext() {
         if (send()) return;
     }
     if (mTargets && mTargets->state() == DnsResult::State::Pending) return;
+    if (mTargets && !mController.has(mTargets->transport())) {
+        mFailure = std::max(mFailure, TransportFailure::NoTransport);
+    }
     fail(makeFailure());
 }
 

@@ -52,6 +52,9 @@ public:
     bool has(TransportType type, IpVersion version) const override {
         return mSelector.has(type, version);
     }
+    bool has(TransportType type) const {
+        return has(type, IpVersion::V4) || has(type, IpVersion::V6);
+    }
     bool preferIpv6() const override { return mPreferIpv6; }
 
 private:
