@@ -9,6 +9,8 @@
 
 namespace resip {
 
+class Dialog;
+class DialogSet;
 class DialogUsageManager;
 class SipMessage;
 class UserProfile;
@@ -48,8 +50,8 @@ protected:
     DialogUsageManager& mDum;
 
 private:
-    friend class DialogUsageManager;
     friend class DialogSet;
+    DialogSet* mSet = nullptr;  ///< null before the first request, and in the end
     bool mDeletedByShutdown = false;
 };
 
@@ -73,6 +75,10 @@ public:
 
 protected:
     DialogUsageManager& mDum;
+
+private:
+    friend class DialogSet;
+    Dialog* mDialog = nullptr;
 };
 
 class AppDialogSetFactory {

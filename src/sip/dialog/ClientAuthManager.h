@@ -1,5 +1,8 @@
 #pragma once
 
+#include <map>
+#include <set>
+
 #include "Profile.h"
 #include "sip/message/DialogId.h"
 
@@ -7,21 +10,46 @@ namespace resip {
 
 class SipMessage;
 
-/// Answers digest challenges (RFC 7616) with the credentials of a profile.
+/// Answers digest challenges (RFC 7616) with the credentials of a profile, and goes on using a
+/// nonce that a server has accepted.
 class ClientAuthManager {
 public:
-    ClientAuthManager();
-    virtual ~ClientAuthManager();
+    virtual ~ClientAuthManager() = default;
 
     /// Puts the answer to a 401 or 407 into `request`, which then goes out again. False when there
     /// is none: no credentials for that realm, or they were refused.
     virtual bool handle(UserProfile& profile, SipMessage& request, const SipMessage& response);
-    /// Forgets the rounds and nonces of one dialog set.
-    void clearState(const DialogSetId& id);
+    /// Before a request is sent: credentials for the challenges that its dialog set has answered.
+    void addCredentials(SipMessage& request);
+    /// The server took the credentials of `request`.
+    void noteSuccess(const SipMessage& request);
+    /// Forgets the nonces of one dialog set.
+    void clearState(const DialogSetId& id) { mStates.erase(id); }
 
 private:
-    struct State;
-    std::unique_ptr<State> mState;
+    struct Challenge {
+        bool isProxy = false;
+        Data realm;
+        Data nonce;
+        Data opaque;
+        Data algorithm;
+        bool hasQop = false;
+        UserProfile::DigestCredential credential;
+        unsigned count = 0;  ///< how often the nonce was used
+        int rounds = -1;     ///< when it was answered; -1 once it was accepted
+    };
+    struct State {
+        std::map<std::pair<bool, Data>, Challenge> challenges;  ///< by kind and realm
+        int rounds = 0;
+    };
+
+    const UserProfile::DigestCredential* credentialFor(const UserProfile& profile,
+                                                       const Data& realm, bool isRegister,
+                                                       bool isProxy) const;
+    static void answer(Challenge& challenge, SipMessage& request);
+
+    std::map<DialogSetId, State> mStates;
+    std::set<Data> mRegisteredRealms;  ///< those of our own registrars
 };
 
 }  // namespace resip

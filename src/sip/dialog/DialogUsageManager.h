@@ -19,6 +19,7 @@
 namespace resip {
 
 class ClientAuthManager;
+class DumCore;
 class KeepAliveManager;
 class SipStack;
 
@@ -130,11 +131,14 @@ public:
     /// Drops everything at once, without traffic and without `onDumCanBeDeleted`.
     void forceShutdown(DumShutdownHandler* handler);
 
+    // ---- TransactionUser
+
     const Data& name() const override;
+    bool wantsTerminations() const override { return true; }
+    void onStackGone() override;
 
 private:
-    friend class DumCore;
-    std::unique_ptr<class DumCore> mCore;
+    const std::unique_ptr<DumCore> mCore;
 };
 
 }  // namespace resip

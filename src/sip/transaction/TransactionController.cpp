@@ -44,7 +44,9 @@ Uri nextHop(const SipMessage& request) {
 TransactionController::TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns)
     : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(ownHostName()) {}
 
-TransactionController::~TransactionController() = default;
+TransactionController::~TransactionController() {
+    for (TransactionUser* user : std::exchange(mUsers, {})) user->onStackGone();
+}
 
 void TransactionController::process() {
     for (auto& failure : std::exchange(mFailures, {})) {

@@ -31,6 +31,8 @@ public:
     virtual bool isForMe(const SipMessage&) const { return true; }
     /// Whether it hears of the end of its transactions and of its connections.
     virtual bool wantsTerminations() const { return false; }
+    /// The stack is being destroyed. Nothing can be sent any more.
+    virtual void onStackGone() {}
 
 protected:
     /// Something was posted; wakes the loop that reads the queue.

@@ -1,0 +1,161 @@
+#include "ClientAuthManager.h"
+
+#include <openssl/evp.h>
+
+#include <cstdio>
+
+#include "base/Log.h"
+#include "base/Random.h"
+#include "sip/message/SipMessage.h"
+
+namespace resip {
+namespace {
+
+constexpr int kMostRounds = 5;
+
+Data digest(const Data& algorithm, const std::string& text) {
+    const bool isSha256 = algorithm.toUpper().startsWith("SHA-256");
+    unsigned char bytes[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    EVP_Digest(text.data(), text.size(), bytes, &length, isSha256 ? EVP_sha256() : EVP_md5(),
+               nullptr);
+    return Data(reinterpret_cast<const char*>(bytes), length).hex();
+}
+
+bool isSupported(const Data& algorithm) {
+    for (const char* known : {"", "MD5", "MD5-sess", "SHA-256", "SHA-256-sess"}) {
+        if (algorithm.equalsNoCase(known)) return true;
+    }
+    return false;
+}
+
+/// No qop at all, or one that we answer: auth-int alone is not.
+bool qopFits(const Data& qop) {
+    if (qop.empty()) return true;
+    std::string_view rest = qop;
+    while (!rest.empty()) {
+        const auto end = std::min(rest.find(','), rest.size());
+        std::string_view one = rest.substr(0, end);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        while (!one.empty() && one.front() == ' ') one.remove_prefix(1);
+        while (!one.empty() && one.back() == ' ') one.remove_suffix(1);
+        if (equalsNoCase(one, "auth")) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
+                                                                      const Data& realm,
+                                                                      bool isRegister,
+                                                                      bool isProxy) const {
+    const auto& credentials = profile.digestCredentials();
+    for (const auto& credential : credentials) {
+        if (credential.realm == realm) return &credential;
+    }
+    // Registrars often have another realm than the domain. But whoever is called must not be able
+    // to collect digests, so elsewhere the realm has to be a registrar's.
+    const bool trusted =
+        isRegister || mRegisteredRealms.contains(realm) || (isProxy && mRegisteredRealms.empty());
+    return trusted && credentials.size() == 1 ? &credentials.front() : nullptr;
+}
+
+bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
+                               const SipMessage& response) {
+    const bool isRegister = request.method() == REGISTER;
+    State& state = mStates[DialogSetId(request)];
+    if (++state.rounds > kMostRounds) return false;
+    bool answered = false;
+    const auto take = [&](const ParserContainer<Auth>& challenges, bool isProxy) {
+        for (const Auth& auth : challenges) {
+            const Data realm = auth.param("realm");
+            const Data algorithm = auth.param("algorithm");
+            if (!auth.scheme().equalsNoCase("Digest") || !isSupported(algorithm) ||
+                !qopFits(auth.param("qop"))) {
+                continue;
+            }
+            Challenge& known = state.challenges[{isProxy, realm}];
+            const bool isStale = auth.param("stale").equalsNoCase("true");
+            // The same credentials for a fresh nonce were refused: they are wrong.
+            if (known.count > 0 && !isStale && known.rounds == state.rounds - 1) continue;
+            const auto* credential = credentialFor(profile, realm, isRegister, isProxy);
+            if (!credential) continue;
+            known = {isProxy,
+                     realm,
+                     auth.param("nonce"),
+                     auth.param("opaque"),
+                     algorithm,
+                     !auth.param("qop").empty(),
+                     *credential,
+                     0,
+                     state.rounds};
+            answered = true;
+        }
+    };
+    if (response.isWellFormed(h_WWWAuthenticates)) {
+        take(response.header(h_WWWAuthenticates), false);
+    }
+    if (response.isWellFormed(h_ProxyAuthenticates)) {
+        take(response.header(h_ProxyAuthenticates), true);
+    }
+    if (!answered) LOG_AT(Info, Subsystem::RESIP, "no answer to the challenge of " << response);
+    return answered;
+}
+
+void ClientAuthManager::noteSuccess(const SipMessage& request) {
+    const auto state = mStates.find(DialogSetId(request));
+    if (state == mStates.end()) return;
+    state->second.rounds = 0;
+    for (auto& [key, challenge] : state->second.challenges) {
+        challenge.rounds = -1;
+        if (request.method() == REGISTER) mRegisteredRealms.insert(challenge.realm);
+    }
+}
+
+void ClientAuthManager::addCredentials(SipMessage& request) {
+    if (request.method() == CANCEL) return;
+    const auto state = mStates.find(DialogSetId(request));
+    if (state == mStates.end() || state->second.challenges.empty()) return;
+    request.remove(h_Authorizations);
+    request.remove(h_ProxyAuthorizations);
+    for (auto& [key, challenge] : state->second.challenges) {
+        if (!challenge.nonce.empty()) answer(challenge, request);
+    }
+}
+
+void ClientAuthManager::answer(Challenge& challenge, SipMessage& request) {
+    const auto& [realm, user, password, isA1] = challenge.credential;
+    const std::string uri(request.header(h_RequestLine).uri().text());
+    const Data cnonce = Random::cryptoHex(8);
+    char count[9];
+    std::snprintf(count, sizeof count, "%08x", ++challenge.count);
+
+    const auto hash = [&](const std::string& text) { return digest(challenge.algorithm, text); };
+    Data a1 =
+        isA1 ? password
+             : hash(user.toString() + ":" + challenge.realm.toString() + ":" + password.toString());
+    if (challenge.algorithm.toLower().endsWith("-sess")) {
+        a1 = hash(a1.toString() + ":" + challenge.nonce.toString() + ":" + cnonce.toString());
+    }
+    const Data a2 = hash(request.header(h_RequestLine).methodText().toString() + ":" + uri);
+    std::string text = a1.toString() + ":" + challenge.nonce.toString() + ":";
+    if (challenge.hasQop) text += std::string(count) + ":" + cnonce.toString() + ":auth:";
+
+    Auth auth("Digest");
+    auth.setParam("username", user);
+    auth.setParam("realm", challenge.realm);
+    auth.setParam("nonce", challenge.nonce);
+    auth.setParam("uri", uri);
+    auth.setParam("response", hash(text + a2.toString()));
+    if (!challenge.algorithm.empty()) auth.setParam("algorithm", challenge.algorithm);
+    if (challenge.hasQop) {
+        auth.setParam("cnonce", cnonce);
+        auth.setParam("qop", "auth");
+        auth.setParam("nc", count);
+    }
+    if (!challenge.opaque.empty()) auth.setParam("opaque", challenge.opaque);
+    request.header(challenge.isProxy ? h_ProxyAuthorizations : h_Authorizations).push_back(auth);
+}
+
+}  // namespace resip

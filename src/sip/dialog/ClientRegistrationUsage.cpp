@@ -1,0 +1,307 @@
+#include "ClientRegistrationUsage.h"
+
+#include "DumCore.h"
+#include "KeepAliveManager.h"
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "base/Random.h"
+
+namespace resip {
+namespace {
+
+constexpr std::uint64_t kLongestSeconds = 0xFFFFFFFF;
+
+/// RFC 3261 10.3 and 5626: what a registrar granted for one of our contacts.
+std::uint32_t expiresOf(const SipMessage& response, const NameAddr& contact, std::uint32_t asked) {
+    try {
+        if (contact.hasParam("expires")) return contact.param("expires").toUInt32();
+        if (response.exists(h_Expires)) return response.header(h_Expires).number();
+    } catch (const ParseException&) {
+        // Then what was asked for holds.
+    }
+    return asked;
+}
+
+/// 3GPP TS 24.229: the user's name before any challenge.
+void addImsAuthorization(SipMessage& request, const UserProfile& profile) {
+    if (profile.getImsAuthUserName().empty()) return;
+    Auth auth("Digest");
+    auth.setParam("username", profile.getImsAuthUserName());
+    auth.setParam("realm", profile.getImsAuthHost());
+    auth.setParam("uri", "sip:" + profile.getImsAuthHost());
+    auth.setParam("nonce", "");
+    auth.setParam("response", "");
+    request.header(h_Authorizations).push_back(auth);
+    LOG_AT(Debug, Subsystem::RESIP,
+           "Adding auth header to reg for IMS: " << profile.getImsAuthUserName());
+}
+
+}  // namespace
+
+ClientRegistrationUsage::ClientRegistrationUsage(DialogSet& set, const NameAddr& target)
+    : UsageOf(set), mRequestedExpires(set.profile()->getDefaultRegistrationTime()) {
+    const UserProfile& profile = *set.profile();
+    Uri registrar;
+    registrar.setScheme(target.uri().scheme());
+    registrar.setHost(target.uri().host());
+    registrar.setPort(target.uri().port());
+    mRequest = core().makeRequest(set, REGISTER, target, registrar);
+    mRequest->header(h_Expires).setNumber(mRequestedExpires);
+
+    NameAddr& contact = mRequest->header(h_Contacts).front();
+    if (profile.getRinstanceEnabled()) {
+        Uri uri = contact.uri();
+        const Data fixed = profile.getFixedRinstance();
+        uri.setParam("rinstance", fixed.empty() ? Random::randomHex(8) : fixed);
+        contact.setUri(uri);
+    }
+    const Data instance = profile.getInstanceId();
+    if (!instance.empty()) contact.setParam("+sip.instance", "\"" + instance + "\"");
+    if (profile.getClientOutboundEnabled() && profile.getRegId() > 0) {
+        contact.setParam("reg-id", std::to_string(profile.getRegId()));
+        Uri uri = contact.uri();
+        uri.setFlag("ob");
+        contact.setUri(uri);
+    }
+    mContacts.push_back(contact);
+    addImsAuthorization(*mRequest, profile);
+}
+
+ClientRegistrationUsage::~ClientRegistrationUsage() {
+    dropFlow();
+}
+
+ClientRegistrationHandler* ClientRegistrationUsage::handler() const {
+    return core().registrationHandler;
+}
+
+void ClientRegistrationUsage::enter(State next) {
+    LOG_AT(Info, Subsystem::RESIP,
+           "Transitioning state from " << static_cast<int>(mState) << " to "
+                                       << static_cast<int>(next));
+    mState = next;
+}
+
+bool ClientRegistrationUsage::isBusy() const {
+    return mState == State::Adding || mState == State::Refreshing || mState == State::Removing;
+}
+
+// ---- What the application asks for
+
+void ClientRegistrationUsage::send(std::shared_ptr<SipMessage> message) {
+    mRequest = std::move(message);
+    if (mRequest->exists(h_Contacts)) mContacts = mRequest->header(h_Contacts);
+    enter(State::Adding);
+    sendRequest(mRequest);
+}
+
+void ClientRegistrationUsage::repeat(State next) {
+    auto request = std::make_shared<SipMessage>(*mRequest);
+    request->header(h_CSeq) = CSeq(request->header(h_CSeq).sequence() + 1, REGISTER);
+    request->header(h_Contacts) = mContacts;
+    mRequest = std::move(request);
+    enter(next);
+    sendRequest(mRequest);
+}
+
+void ClientRegistrationUsage::addBinding(const NameAddr& contact) {
+    if (isBusy()) {
+        mNext = [this, contact] { addBinding(contact); };
+        return;
+    }
+    if (mEnding) throw UsageUseException("the registration is ending");
+    if (mRequest->header(h_Expires).number() == 0) mContacts.clear();
+    mContacts.push_back(contact);
+    mRequest->header(h_Expires).setNumber(mRequestedExpires);
+    repeat(State::Adding);
+}
+
+void ClientRegistrationUsage::removeMyBindings(bool stopWhenDone) {
+    if (isBusy()) {
+        mNext = [this, stopWhenDone] { removeMyBindings(stopWhenDone); };
+        return;
+    }
+    mStopWhenRemoved |= stopWhenDone;
+    stopTimer(kRefresh);
+    stopTimer(kRetry);
+    mRequest->header(h_Expires).setNumber(0);
+    for (NameAddr& contact : mContacts) contact.removeParam("expires");
+    repeat(State::Removing);
+}
+
+void ClientRegistrationUsage::requestRefresh(std::uint32_t expires) {
+    if (isBusy() || mEnding) return;
+    stopTimer(kRetry);
+    mRequest->header(h_Expires).setNumber(expires ? expires : mRequestedExpires);
+    repeat(State::Refreshing);
+}
+
+void ClientRegistrationUsage::end() {
+    if (mEnding) throw UsageUseException("the registration is ending already");
+    mEnding = true;
+    if (mState == State::Created) return finish();
+    removeMyBindings(true);
+}
+
+void ClientRegistrationUsage::shutDown() {
+    if (!mEnding && core().hasStack()) end();
+}
+
+void ClientRegistrationUsage::stop() {
+    finish();
+}
+
+std::uint32_t ClientRegistrationUsage::secondsToExpiry() const {
+    const auto now = Clock::monoMs();
+    return mExpiresAtMs > now ? static_cast<std::uint32_t>((mExpiresAtMs - now) / 1000) : 0;
+}
+
+// ---- What happens
+
+void ClientRegistrationUsage::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
+    mRequest = request;
+}
+
+void ClientRegistrationUsage::onResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 200) return;
+    if (code == 423 && response.isWellFormed(h_MinExpires) && mState != State::Removing) {
+        const std::uint32_t least = response.header(h_MinExpires).number();
+        if (least > mRequestedExpires) {
+            mRequestedExpires = least;
+            mRequest->header(h_Expires).setNumber(least);
+            return repeat(mState);
+        }
+    }
+    if (code >= 300) return onFailure(response);
+    if (mState == State::Removing) {
+        onRemoved(response);
+    } else {
+        onSuccess(response);
+    }
+    if (!isFinished() && !isBusy() && mNext) std::exchange(mNext, nullptr)();
+}
+
+void ClientRegistrationUsage::onSuccess(const SipMessage& response) {
+    enter(State::Registered);
+    scheduleRefresh(response);
+    keepFlow(response);
+    if (response.isWellFormed(h_ServiceRoutes)) {
+        dialogSet().profile()->setServiceRoute(response.header(h_ServiceRoutes));
+    }
+    if (handler()) handler()->onSuccess(handle(), response);
+}
+
+void ClientRegistrationUsage::onRemoved(const SipMessage& response) {
+    enter(State::Registered);
+    mExpiresAtMs = 0;
+    dropFlow();
+    if (mStopWhenRemoved) finish();
+    if (handler()) handler()->onRemoved(handle(), response);
+}
+
+bool ClientRegistrationUsage::isOurs(const NameAddr& contact) const {
+    return std::any_of(mContacts.begin(), mContacts.end(), [&](const NameAddr& own) {
+        return own.uri().hasParam("rinstance")
+                   ? own.uri().param("rinstance") == contact.uri().param("rinstance")
+                   : own.uri().user() == contact.uri().user();
+    });
+}
+
+void ClientRegistrationUsage::scheduleRefresh(const SipMessage& response) {
+    const std::uint32_t asked = mRequest->header(h_Expires).number();
+    std::uint32_t granted = 0;
+    if (response.isWellFormed(h_Contacts)) {
+        for (const NameAddr& contact : response.header(h_Contacts)) {
+            if (!isOurs(contact)) continue;
+            const std::uint32_t expires = expiresOf(response, contact, asked);
+            granted = granted ? std::min(granted, expires) : expires;
+        }
+    }
+    if (!granted) granted = asked;  // a registrar that lists nothing, or not us
+    const std::uint32_t most = dialogSet().profile()->getDefaultMaxRegistrationTime();
+    if (most) granted = std::min(granted, most);
+    mExpiresAtMs = Clock::monoMs() + std::min<std::uint64_t>(granted, kLongestSeconds) * 1000;
+    const std::uint64_t refresh =
+        granted > 50 ? granted * 900ull : (granted > 5 ? granted - 5 : 1) * 1000ull;
+    startTimer(kRefresh, refresh);
+}
+
+bool ClientRegistrationUsage::waitToRetry(const SipMessage& response) {
+    // Only the stack's own answers: what a server says is the application's to judge.
+    if (response.isFromWire() || !handler()) return false;
+    const int wait = handler()->onRequestRetry(
+        handle(), static_cast<int>(dialogSet().profile()->getDefaultRegistrationRetryTime()),
+        response);
+    if (isFinished()) return true;
+    if (wait < 0) return false;
+    enter(mState == State::Adding ? State::RetryAdding : State::RetryRefreshing);
+    startTimer(kRetry, static_cast<std::uint64_t>(wait) * 1000);
+    return true;
+}
+
+void ClientRegistrationUsage::onFailure(const SipMessage& response) {
+    if (mState != State::Removing && waitToRetry(response)) return;
+    finish();
+    dropFlow();
+    if (handler()) handler()->onFailure(handle(), response);
+}
+
+void ClientRegistrationUsage::onTimer(int timer) {
+    if (timer == kRefresh && mState == State::Registered) return requestRefresh(0);
+    if (timer != kRetry) return;
+    if (mState != State::RetryAdding && mState != State::RetryRefreshing) return;
+    if (handler()) handler()->onRegistrationRetry();
+    mRequest->remove(h_Authorizations);
+    mRequest->remove(h_ProxyAuthorizations);
+    addImsAuthorization(*mRequest, *dialogSet().profile());
+    repeat(mState == State::RetryAdding ? State::Adding : State::Refreshing);
+}
+
+// ---- The flow that the registrar reaches us over
+
+void ClientRegistrationUsage::keepFlow(const SipMessage& response) {
+    UserProfile& profile = *dialogSet().profile();
+    if (response.getSource().flowKey() == mFlow.flowKey()) return;
+    dropFlow();
+    mFlow = response.getSource();
+    const bool outbound = profile.getClientOutboundEnabled() && profile.getRegId() > 0;
+    if (outbound) profile.setClientOutboundFlowTuple(mFlow);
+    if (!core().keepAlive) return;
+    const bool isStream = mFlow.getType() != TransportType::UDP;
+    std::uint32_t seconds =
+        isStream ? profile.getKeepAliveTimeForStream() : profile.getKeepAliveTimeForDatagram();
+    if (response.isWellFormed(h_FlowTimer)) seconds = response.header(h_FlowTimer).number();
+    core().keepAlive->add(mFlow, static_cast<int>(std::min<std::uint32_t>(seconds, 86'400)),
+                          outbound && isStream);
+}
+
+void ClientRegistrationUsage::dropFlow() {
+    if (!mFlow.flowKey()) return;
+    if (core().keepAlive) core().keepAlive->remove(mFlow);
+    UserProfile& profile = *dialogSet().profile();
+    if (profile.clientOutboundFlowTuple().flowKey() == mFlow.flowKey()) {
+        profile.clearClientOutboundFlowTuple();
+    }
+    mFlow = Tuple();
+}
+
+void ClientRegistrationUsage::onConnectionTerminated(const Tuple& flow) {
+    if (!mFlow.flowKey() || flow.flowKey() != mFlow.flowKey()) return;
+    const bool outbound =
+        dialogSet().profile()->clientOutboundFlowTuple().flowKey() == mFlow.flowKey();
+    dropFlow();
+    if (!handler()) return;
+    if (outbound) {
+        handler()->onFlowTerminated(handle());
+    } else {
+        handler()->onRegistrationConnectionTerminated(handle());
+    }
+}
+
+void ClientRegistrationHandler::onFlowTerminated(ClientRegistrationHandle registration) {
+    LOG_AT(Info, Subsystem::RESIP, "the flow of a registration is gone: registering again");
+    registration->requestRefresh();
+}
+
+}  // namespace resip

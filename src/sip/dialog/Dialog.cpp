@@ -1,0 +1,88 @@
+#include "Dialog.h"
+
+#include <algorithm>
+
+#include "DialogSet.h"
+#include "DumCore.h"
+#include "base/Random.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+
+Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
+    : mSet(set), mApp(std::move(app)), mId(message) {
+    if (message.exists(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
+    if (message.isRequest()) {
+        // Theirs: our tag is the one that every answer will carry.
+        mId = DialogId(set.id().callId, set.id().localTag, message.header(h_From).param("tag"));
+        mLocal = message.header(h_To);
+        mLocal.setParam("tag", set.id().localTag);
+        mRemote = message.header(h_From);
+        mRemoteSequence = message.header(h_CSeq).sequence();
+        mLocalContact = set.core().makeContact(*set.profile(), mLocal);
+    } else {
+        std::reverse(mRoute.begin(), mRoute.end());
+        mLocal = message.header(h_From);
+        mRemote = message.header(h_To);
+        mLocalSequence = message.header(h_CSeq).sequence();
+        const auto request = set.core().requestFor(message);
+        if (request && request->exists(h_Contacts) && !request->header(h_Contacts).empty()) {
+            mLocalContact = request->header(h_Contacts).front();
+        }
+    }
+    refreshTarget(message);
+}
+
+void Dialog::refreshTarget(const SipMessage& message) {
+    if (!message.isWellFormed(h_Contacts) || message.header(h_Contacts).empty()) return;
+    const Uri& target = message.header(h_Contacts).front().uri();
+    if (!target.empty()) mRemoteTarget = target;
+}
+
+bool Dialog::acceptSequence(const SipMessage& request) {
+    const std::uint32_t sequence = request.header(h_CSeq).sequence();
+    const bool repeats = request.method() == ACK || request.method() == CANCEL;
+    if (mRemoteSequence && !repeats && sequence <= *mRemoteSequence) return false;
+    if (!repeats) mRemoteSequence = sequence;
+    return true;
+}
+
+std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
+    DumCore& core = mSet.core();
+    auto request = std::make_shared<SipMessage>();
+    RequestLine& line = request->header(h_RequestLine);
+    line.setMethod(method);
+    line.setUri(mRemoteTarget.empty() ? mRemote.uri() : mRemoteTarget);
+    request->header(h_From) = mLocal;
+    request->header(h_To) = mRemote;
+    request->header(h_CallID).setValue(mId.set.callId);
+    if (method != ACK && method != CANCEL) ++mLocalSequence;
+    request->header(h_CSeq) = CSeq(mLocalSequence, method);
+    request->header(h_MaxForwards).setNumber(70);
+    request->header(h_Vias).push_back(Via());
+    if (!mRoute.empty()) {
+        request->header(h_Routes) = mRoute;
+        const Uri first = mRoute.front().uri();
+        if (!first.hasParam("lr")) {
+            // A strict router wants to be the Request-URI: 12.2.1.1.
+            request->header(h_Routes).pop_front();
+            request->header(h_Routes).push_back(NameAddr(line.uri()));
+            line.setUri(first);
+        }
+    } else if (mSet.profile()->getForceOutboundProxyOnAllRequestsEnabled() &&
+               mSet.profile()->hasOutboundProxy()) {
+        request->setForceTarget(mSet.profile()->getOutboundProxy());
+    }
+    if (method != BYE && method != CANCEL) request->header(h_Contacts).push_back(mLocalContact);
+    core.addCapabilities(*request, *mSet.profile());
+    return request;
+}
+
+std::shared_ptr<SipMessage> Dialog::makeResponse(const SipMessage& request, int statusCode) const {
+    std::shared_ptr<SipMessage> response = resip::makeResponse(request, statusCode);
+    if (statusCode > 100) response->header(h_To).setParam("tag", mId.set.localTag);
+    if (statusCode > 100 && statusCode < 300) response->header(h_Contacts).push_back(mLocalContact);
+    return response;
+}
+
+}  // namespace resip

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+#include "AppDialogSet.h"
+#include "Usage.h"
+#include "sip/message/SipMessage.h"
+
+namespace resip {
+
+/// One dialog (RFC 3261 12): who talks to whom, over which route, with which numbers.
+class Dialog {
+public:
+    /// From the message that made it: a response to our request, or a peer's request.
+    Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app);
+
+    const DialogId& id() const noexcept { return mId; }
+    DialogSet& set() const noexcept { return mSet; }
+    AppDialog& app() const noexcept { return *mApp; }
+
+    /// A request inside the dialog, ready to be changed and sent. ACK and CANCEL keep the number
+    /// of their INVITE: set it.
+    std::shared_ptr<SipMessage> makeRequest(MethodTypes method);
+    /// A response with our Contact.
+    std::shared_ptr<SipMessage> makeResponse(const SipMessage& request, int statusCode) const;
+
+    /// Takes the remote target, and from the first answer the route, out of a message. RFC 3261
+    /// 12.2.1.2.
+    void refreshTarget(const SipMessage& message);
+    /// False for a request that is older than one we have seen.
+    bool acceptSequence(const SipMessage& request);
+
+    /// A request was repeated under this number.
+    void useSequence(std::uint32_t sequence) {
+        mLocalSequence = std::max(mLocalSequence, sequence);
+    }
+
+    const NameAddr& localContact() const noexcept { return mLocalContact; }
+    void setLocalContact(const NameAddr& contact) { mLocalContact = contact; }
+    const Uri& remoteTarget() const noexcept { return mRemoteTarget; }
+    const NameAddr& remoteNameAddr() const noexcept { return mRemote; }
+
+private:
+    DialogSet& mSet;
+    const std::unique_ptr<AppDialog> mApp;
+    DialogId mId;
+    NameAddr mLocal;
+    NameAddr mRemote;
+    NameAddr mLocalContact;
+    Uri mRemoteTarget;
+    ParserContainer<NameAddr> mRoute;
+    std::uint32_t mLocalSequence = 0;
+    std::optional<std::uint32_t> mRemoteSequence;
+};
+
+}  // namespace resip

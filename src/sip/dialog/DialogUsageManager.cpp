@@ -1,0 +1,222 @@
+#include "DialogUsageManager.h"
+
+#include "ClientAuthManager.h"
+#include "ClientRegistrationUsage.h"
+#include "DumCore.h"
+#include "KeepAliveManager.h"
+#include "OutOfDialogUsages.h"
+#include "base/Log.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+
+DialogUsageManager::DialogUsageManager(SipStack& stack)
+    : mCore(std::make_unique<DumCore>(*this, stack)) {
+    stack.registerTransactionUser(*this);
+}
+
+DialogUsageManager::~DialogUsageManager() {
+    mCore->dropEverything();
+    if (mCore->hasStack()) mCore->stack().unregisterTransactionUser(*this);
+}
+
+void DialogUsageManager::onStackGone() {
+    mCore->onStackGone();
+}
+
+const Data& DialogUsageManager::name() const {
+    static const Data name = "DialogUsageManager";
+    return name;
+}
+
+bool DialogUsageManager::process() {
+    if (mFifo.empty()) return false;
+    auto message = mFifo.getNext(-1);
+    if (!message) return true;
+    // Kept apart from the message itself: whatever goes wrong, its sender gets an answer.
+    std::unique_ptr<SipMessage> request;
+    if (const auto* sip = dynamic_cast<SipMessage*>(message.get()); sip && sip->isRequest()) {
+        request = std::make_unique<SipMessage>(*sip);
+    }
+    try {
+        mCore->dispatch(std::move(message));
+    } catch (const BaseException& error) {
+        LOG_AT(Warning, Subsystem::RESIP, "Illegal message rejected: " << error);
+        if (request && request->method() != ACK && mCore->hasStack()) {
+            mCore->sendResponse(makeResponse(*request, 400));
+        }
+    }
+    return true;
+}
+
+// ---- Requests
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeRegistration(const NameAddr& target,
+                                                                 AppDialogSet* dialogs) {
+    return makeRegistration(target, mCore->masterProfile, dialogs);
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeRegistration(
+    const NameAddr& target, std::shared_ptr<UserProfile> profile, AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
+    return set.addUsage<ClientRegistrationUsage>(target).request();
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeOutOfDialogRequest(const NameAddr& target,
+                                                                       MethodTypes method,
+                                                                       AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
+    return set.addUsage<ClientOutOfDialogUsage>(target, method).request();
+}
+
+ClientPagerMessageHandle DialogUsageManager::makePagerMessage(const NameAddr& target,
+                                                              AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
+    return set.addUsage<ClientPagerUsage>(target).handle();
+}
+
+void DialogUsageManager::send(std::shared_ptr<SipMessage> message) {
+    // What was given out for editing goes back through the usage that made it.
+    if (Usage* owner = mCore->ownerOf(*message)) {
+        dynamic_cast<DialogUsage&>(*owner).send(std::move(message));
+    } else {
+        throw DumException("nobody sends " + message->brief());
+    }
+}
+
+// ---- Look-ups
+
+AppDialogSetHandle DialogUsageManager::findAppDialogSet(const DialogSetId& id) {
+    const auto set = mCore->sets.find(id);
+    return set == mCore->sets.end() ? AppDialogSetHandle() : set->second->app().getHandle();
+}
+
+InviteSessionHandle DialogUsageManager::findSession(const DialogId& id) {
+    const auto set = mCore->sets.find(id.set);
+    Dialog* const dialog =
+        set == mCore->sets.end() ? nullptr : set->second->findDialog(id.remoteTag);
+    return dialog ? dialog->app().inviteSession() : InviteSessionHandle();
+}
+
+std::pair<InviteSessionHandle, int> DialogUsageManager::findSession(const CallIdValue& header) {
+    // To-tag is ours in what a peer sends: RFC 3891 3.
+    const auto session =
+        findSession(DialogId(header.value(), header.param("to-tag"), header.param("from-tag")));
+    if (!session.isValid()) return {session, 481};
+    if (session->isTerminated()) return {{}, 603};
+    if (header.hasParam("early-only") && session->isConnected()) return {{}, 486};
+    return {session, 0};
+}
+
+// ---- Set-up
+
+SipStack& DialogUsageManager::stack() const {
+    return mCore->stack();
+}
+std::shared_ptr<MasterProfile> DialogUsageManager::getMasterProfile() const {
+    return mCore->masterProfile;
+}
+void DialogUsageManager::setMasterProfile(std::shared_ptr<MasterProfile> profile) {
+    mCore->masterProfile = std::move(profile);
+}
+void DialogUsageManager::setClientAuthManager(std::unique_ptr<ClientAuthManager> manager) {
+    mCore->auth = std::move(manager);
+}
+void DialogUsageManager::setAppDialogSetFactory(std::unique_ptr<AppDialogSetFactory> factory) {
+    mCore->factory = std::move(factory);
+}
+void DialogUsageManager::setKeepAliveManager(std::unique_ptr<KeepAliveManager> manager) {
+    mCore->keepAlive = std::move(manager);
+    if (mCore->keepAlive) mCore->keepAlive->setDialogUsageManager(this);
+}
+void DialogUsageManager::setRedirectHandler(RedirectHandler* handler) {
+    mCore->redirectHandler = handler;
+}
+void DialogUsageManager::setDialogSetHandler(DialogSetHandler* handler) {
+    mCore->dialogSetHandler = handler;
+}
+void DialogUsageManager::setDialogDnsResultHandler(DialogDnsResultHandler* handler) {
+    mCore->dnsHandler = handler;
+}
+void DialogUsageManager::setClientRegistrationHandler(ClientRegistrationHandler* handler) {
+    mCore->registrationHandler = handler;
+}
+void DialogUsageManager::setServerPagerMessageHandler(ServerPagerMessageHandler* handler) {
+    mCore->serverPagerHandler = handler;
+}
+void DialogUsageManager::setClientPagerMessageHandler(ClientPagerMessageHandler* handler) {
+    mCore->clientPagerHandler = handler;
+}
+void DialogUsageManager::setInviteSessionHandler(InviteSessionHandler* handler) {
+    if (mCore->defaultSelector) mCore->defaultSelector->setHandler(handler);
+}
+void DialogUsageManager::setInviteSessionHandlerSelector(InviteSessionHandlerSelector* selector) {
+    mCore->inviteSelector = selector;
+    mCore->defaultSelector.reset();
+}
+void DialogUsageManager::addClientSubscriptionHandler(const Data& event,
+                                                      ClientSubscriptionHandler* handler) {
+    mCore->clientSubscriptionHandlers[event] = handler;
+}
+void DialogUsageManager::addServerSubscriptionHandler(const Data& event,
+                                                      ServerSubscriptionHandler* handler) {
+    mCore->serverSubscriptionHandlers[event] = handler;
+}
+void DialogUsageManager::addClientPublicationHandler(const Data& event,
+                                                     ClientPublicationHandler* handler) {
+    mCore->publicationHandlers[event] = handler;
+}
+
+void DialogUsageManager::addOutOfDialogHandler(MethodTypes method, OutOfDialogHandler* handler,
+                                               bool atBack) {
+    auto& handlers = mCore->outOfDialogHandlers[method];
+    std::erase(handlers, handler);
+    handlers.insert(atBack ? handlers.end() : handlers.begin(), handler);
+}
+
+void DialogUsageManager::removeOutOfDialogHandler(MethodTypes method, OutOfDialogHandler* handler) {
+    std::erase(mCore->outOfDialogHandlers[method], handler);
+}
+
+bool DialogUsageManager::hasOutOfDialogHandler(MethodTypes method,
+                                               OutOfDialogHandler* handler) const {
+    const auto& handlers = mCore->outOfDialogHandlers[method];
+    return std::find(handlers.begin(), handlers.end(), handler) != handlers.end();
+}
+
+void DialogUsageManager::addIncomingFeature(std::shared_ptr<DumFeature> feature) {
+    mCore->incomingFeatures.push_back(std::move(feature));
+}
+void DialogUsageManager::addOutgoingFeature(std::shared_ptr<DumFeature> feature) {
+    mCore->outgoingFeatures.push_back(std::move(feature));
+}
+
+void DumFeature::postCommand(std::unique_ptr<DumCommand> command) {
+    mDum.post(std::move(command));
+}
+
+// ---- The end
+
+void DialogUsageManager::stopRegistration() {
+    LOG_AT(Info, Subsystem::RESIP,
+           "DialogUsageManager::stopRegistration() have " << mCore->sets.size() << " dialogs");
+    for (const auto& [id, set] : mCore->sets) {
+        LOG_AT(Debug, Subsystem::RESIP, "DialogUsageManager::stopRegistration() DialgSetId:" << id);
+        auto* registration = set->usage<ClientRegistration>();
+        if (!registration) continue;
+        LOG_AT(Info, Subsystem::RESIP,
+               "DialogUsageManager::stopRegistration() DialgSetId:" << id
+                                                                    << " is a registration dialog");
+        registration->stop();
+    }
+}
+
+void DialogUsageManager::shutdown(DumShutdownHandler* handler) {
+    mCore->beginShutdown(handler);
+}
+
+void DialogUsageManager::forceShutdown(DumShutdownHandler*) {
+    mCore->dropEverything();
+}
+
+}  // namespace resip

@@ -1,0 +1,494 @@
+#include "DumCore.h"
+
+#include <algorithm>
+
+#include "ClientAuthManager.h"
+#include "KeepAliveManager.h"
+#include "UsageFactory.h"
+#include "base/Log.h"
+#include "base/Random.h"
+#include "sip/message/Responses.h"
+#include "sip/transaction/DnsResultDataMessage.h"
+
+namespace resip {
+namespace {
+
+constexpr std::size_t kMostRedirections = 10;
+
+Data newBranch() {
+    return "z9hG4bK" + Random::randomHex(8);
+}
+
+/// RFC 3261 8.2.2.2: the same request over another road has these in common and another branch.
+Data mergeKey(const SipMessage& request) {
+    return Data(request.header(h_CallID).value()) + "|" + request.header(h_From).param("tag") +
+           "|" + Data(request.getRawHeader(HeaderType::CSeq));
+}
+
+/// The end of a usage's wait.
+class UsageTimer final : public DumCommand {
+public:
+    UsageTimer(Usage& usage, std::weak_ptr<std::map<int, unsigned>> timers, int timer,
+               unsigned serial)
+        : mUsage(usage), mTimers(std::move(timers)), mTimer(timer), mSerial(serial) {}
+
+    void executeCommand() override {
+        const auto timers = mTimers.lock();
+        if (!timers || (*timers)[mTimer] != mSerial || mUsage.isFinished()) return;
+        mUsage.onTimer(mTimer);
+    }
+    std::ostream& encodeBrief(std::ostream& out) const override {
+        return out << "UsageTimer " << mTimer;
+    }
+
+private:
+    Usage& mUsage;
+    const std::weak_ptr<std::map<int, unsigned>> mTimers;
+    const int mTimer;
+    const unsigned mSerial;
+};
+
+}  // namespace
+
+/// The contacts of 3xx responses that have not been tried.
+struct DumCore::Redirection {
+    std::vector<NameAddr> targets;  ///< the best one last
+    std::vector<Uri> known;
+};
+
+DumCore::DumCore(DialogUsageManager& dum, SipStack& stack)
+    : defaultSelector(std::make_unique<DefaultInviteSessionHandlerSelector>()),
+      mDum(dum),
+      mStack(&stack) {
+    inviteSelector = defaultSelector.get();
+}
+
+DumCore::~DumCore() {
+    sets.clear();
+}
+
+SipStack& DumCore::stack() const {
+    if (!mStack) throw DumException("the SIP stack has gone");
+    return *mStack;
+}
+
+// ---- Making requests
+
+DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile) {
+    if (state != State::Running) throw DumException("the dialog layer is shutting down");
+    stack();
+    std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));
+    const DialogSetId id(Random::cryptoHex(16), Random::randomHex(4));
+    return *(sets[id] = std::make_unique<DialogSet>(*this, id, std::move(owned),
+                                                    profile ? std::move(profile) : masterProfile));
+}
+
+NameAddr DumCore::makeContact(const UserProfile& profile, const NameAddr& from) const {
+    Uri uri;
+    uri.setUser(from.uri().user());
+    if (profile.hasOverrideHostAndPort()) {
+        uri.setHost(profile.getOverrideHostAndPort().host());
+        uri.setPort(profile.getOverrideHostAndPort().port());
+    }
+    uri.setFlag("addTransport");
+    NameAddr contact(uri);
+    for (const auto& capability : profile.getUserAgentCapabilities().params()) {
+        if (capability.isFlag) {
+            contact.setFlag(capability.name);
+        } else {
+            contact.setParam(capability.name, capability.value);
+        }
+    }
+    return contact;
+}
+
+void DumCore::addCapabilities(SipMessage& message, const UserProfile& profile) const {
+    if (message.method() == ACK || message.method() == CANCEL) return;
+    message.remove(h_Allows);
+    for (const MethodTypes method : masterProfile->allowedMethods()) {
+        message.header(h_Allows).push_back(TokenValue(methodName(method)));
+    }
+    for (const Data& event : masterProfile->allowedEvents()) {
+        message.header(h_AllowEvents).push_back(TokenValue(event));
+    }
+    for (const Data& tag : masterProfile->supportedOptionTags(message.method())) {
+        message.header(h_Supporteds).push_back(TokenValue(tag));
+    }
+    const Data agent = profile.getUserAgent();
+    if (!agent.empty()) message.header(h_UserAgent).setValue(agent);
+}
+
+std::shared_ptr<SipMessage> DumCore::makeRequest(DialogSet& set, MethodTypes method,
+                                                 const NameAddr& target, const Uri& requestUri) {
+    const UserProfile& profile = *set.profile();
+    auto request = std::make_shared<SipMessage>();
+    request->header(h_RequestLine).setMethod(method);
+    request->header(h_RequestLine).setUri(requestUri);
+    request->header(h_Vias).push_back(Via());
+    request->header(h_From) = profile.getDefaultFrom();
+    request->header(h_From).setParam("tag", set.id().localTag);
+    request->header(h_To) = target;
+    request->header(h_To).removeParam("tag");
+    request->header(h_CallID).setValue(set.id().callId);
+    request->header(h_CSeq) = CSeq(1, method);
+    request->header(h_MaxForwards).setNumber(70);
+    request->header(h_Contacts).push_back(makeContact(profile, request->header(h_From)));
+    addCapabilities(*request, profile);
+    if (profile.isAnonymous()) request->header(h_Privacies).push_back(TokenValue("id"));
+
+    if (method != REGISTER && !profile.getServiceRoute().empty()) {
+        request->header(h_Routes) = profile.getServiceRoute();
+    }
+    const Uri proxy = profile.getOutboundProxy();
+    if (!proxy.empty()) {
+        if (profile.getExpressOutboundAsRouteSetEnabled()) {
+            Uri route = proxy;
+            route.setFlag("lr");
+            request->header(h_Routes).push_front(NameAddr(route));
+        } else {
+            request->setForceTarget(proxy);
+        }
+    }
+    const Tuple& flow = profile.clientOutboundFlowTuple();
+    if (method != REGISTER && flow.flowKey()) request->setForceTarget(flow);
+    return request;
+}
+
+// ---- For usages
+
+void DumCore::sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner) {
+    SipStack& stack = this->stack();
+    const UserProfile& profile = *owner.dialogSet().profile();
+    Via& via = request->header(h_Vias).front();
+    if (request->method() != CANCEL) via.setBranch(newBranch());
+    if (profile.getRportEnabled()) via.setFlag("rport");
+    if (auto decorator = profile.getOutboundDecorator()) request->setOutboundDecorator(decorator);
+    if (auth) auth->addCredentials(*request);
+
+    if (request->method() != ACK) {
+        mRequests[request->getTransactionId() + (request->method() == CANCEL ? "C" : "")] = {
+            std::make_shared<SipMessage>(*request), &owner};
+    }
+    auto sent = std::make_unique<SipMessage>(*request);
+    for (const auto& feature : outgoingFeatures) feature->process(sent.get());
+    stack.send(std::move(sent), &mDum);
+}
+
+void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
+    SipStack& stack = this->stack();
+    if (response->header(h_StatusLine).statusCode() >= 200) {
+        mUnanswered.erase(response->getTransactionId());
+    }
+    auto sent = std::make_unique<SipMessage>(*response);
+    if (auto decorator = masterProfile->getOutboundDecorator()) {
+        sent->setOutboundDecorator(decorator);
+    }
+    for (const auto& feature : outgoingFeatures) feature->process(sent.get());
+    stack.send(std::move(sent), &mDum);
+}
+
+void DumCore::expectAnswer(const SipMessage& request, Usage& owner) {
+    mUnanswered[request.getTransactionId()] = &owner;
+}
+
+void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers,
+                         int timer, unsigned serial, std::uint64_t ms) {
+    if (!mStack) return;
+    mStack->postMS(std::make_unique<UsageTimer>(usage, timers, timer, serial),
+                   static_cast<std::uint32_t>(std::min<std::uint64_t>(ms, 0x7FFFFFFF)), &mDum);
+}
+
+void DumCore::forget(Usage& usage) {
+    std::erase_if(mRequests, [&](const auto& entry) { return entry.second.owner == &usage; });
+    std::erase_if(mUnanswered, [&](const auto& entry) { return entry.second == &usage; });
+    std::erase_if(mBegun, [&](const auto& entry) { return entry.second == &usage; });
+}
+
+Usage* DumCore::ownerOf(const SipMessage& message) const {
+    if (message.isResponse()) {
+        const auto entry = mUnanswered.find(message.getTransactionId());
+        return entry == mUnanswered.end() ? nullptr : entry->second;
+    }
+    const auto set = sets.find(DialogSetId(message));
+    if (set == sets.end()) return nullptr;
+    const auto& usages = set->second->usages();
+    const auto owner = std::find_if(usages.begin(), usages.end(), [&](const auto& usage) {
+        return !usage->isFinished() && usage->isMaking(message);
+    });
+    return owner == usages.end() ? nullptr : owner->get();
+}
+
+std::shared_ptr<SipMessage> DumCore::requestFor(const SipMessage& response) const {
+    const auto entry = mRequests.find(response.getTransactionId());
+    return entry == mRequests.end() ? nullptr : entry->second.request;
+}
+
+// ---- Messages
+
+void DumCore::dispatch(std::unique_ptr<Message> message) {
+    if (auto* command = dynamic_cast<DumCommand*>(message.get())) {
+        command->executeCommand();
+    } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(message.get())) {
+        if (dnsHandler) dnsHandler->onDnsResult(*result);
+    } else if (const auto* ended = dynamic_cast<TransactionTerminated*>(message.get())) {
+        const auto entry = mUnanswered.find(ended->getTransactionId());
+        if (entry != mUnanswered.end()) {
+            Usage* const owner = entry->second;
+            mUnanswered.erase(entry);
+            owner->onAnswerTooLate(ended->getTransactionId());
+        }
+    } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(message.get())) {
+        for (const auto& [id, set] : sets) {
+            for (const auto& usage : set->usages()) {
+                if (!usage->isFinished()) usage->onConnectionTerminated(closed->flow());
+            }
+        }
+    } else if (const auto* pong = dynamic_cast<KeepAlivePong*>(message.get())) {
+        if (keepAlive) keepAlive->receivedPong(pong->flow());
+    } else if (auto* sip = dynamic_cast<SipMessage*>(message.get())) {
+        if (sip->isResponse()) {
+            onResponse(*sip);
+        } else {
+            for (const auto& feature : incomingFeatures) feature->process(sip);
+            onRequest(*sip);
+        }
+    }
+    sweep();
+}
+
+void DumCore::sweep() {
+    // Taken out first: what an application does in its destructors may begin something new.
+    std::vector<std::unique_ptr<DialogSet>> ended;
+    for (auto entry = sets.begin(); entry != sets.end();) {
+        if (!entry->second->sweep()) {
+            ++entry;
+            continue;
+        }
+        mRedirections.erase(entry->first);
+        if (auth) auth->clearState(entry->first);
+        ended.push_back(std::move(entry->second));
+        entry = sets.erase(entry);
+    }
+    ended.clear();
+    if (state != State::ShuttingDown || !sets.empty()) return;
+    state = State::ShutDown;
+    if (auto* handler = std::exchange(shutdownHandler, nullptr)) handler->onDumCanBeDeleted();
+}
+
+// ---- Responses
+
+void DumCore::onResponse(SipMessage& response) {
+    const Data key = response.getTransactionId() + (response.method() == CANCEL ? "C" : "");
+    const auto entry = mRequests.find(key);
+    if (entry == mRequests.end()) {
+        LOG_AT(Debug, Subsystem::RESIP, "nobody waits for " << response);
+        return;
+    }
+    const Outstanding outstanding = entry->second;
+    const int code = response.header(h_StatusLine).statusCode();
+    const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
+    if ((code == 401 || code == 407) && answerChallenge(outstanding, response)) return;
+    if (auth && code >= 200 && code < 300) auth->noteSuccess(*outstanding.request);
+    for (const auto& feature : incomingFeatures) feature->process(&response);
+    if (isFirst) outstanding.owner->dialogSet().noteResponseTime(response, false);
+    if (code >= 300 && code < 400 && isFirst && followRedirection(outstanding, response)) return;
+    if (code >= 300 && mRedirections.contains(outstanding.owner->dialogSet().id()) &&
+        followRedirection(outstanding, response)) {
+        return;
+    }
+    if (code >= 200 && response.method() != INVITE) mRequests.erase(key);
+    outstanding.owner->onResponse(response);
+}
+
+void DumCore::sendAgain(const Outstanding& outstanding,
+                        const std::shared_ptr<SipMessage>& request) {
+    const std::uint32_t sequence = request->header(h_CSeq).sequence() + 1;
+    request->header(h_CSeq) = CSeq(sequence, request->header(h_RequestLine).methodText());
+    if (Dialog* dialog =
+            outstanding.owner->dialogSet().findDialog(request->header(h_To).param("tag"))) {
+        dialog->useSequence(sequence);
+    }
+    mRequests.erase(outstanding.request->getTransactionId());
+    sendRequest(request, *outstanding.owner);
+    outstanding.owner->onRequestRepeated(request);
+}
+
+bool DumCore::answerChallenge(const Outstanding& outstanding, const SipMessage& response) {
+    DialogSet& set = outstanding.owner->dialogSet();
+    auto request = std::make_shared<SipMessage>(*outstanding.request);
+    if (!auth || !auth->handle(*set.profile(), *request, response)) return false;
+    LOG_AT(Debug, Subsystem::RESIP, "about to re-send request with digest credentials");
+    set.noteResponseTime(response, true);
+    sendAgain(outstanding, request);
+    return true;
+}
+
+bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage& response) {
+    if (!redirectHandler) return false;
+    DialogSet& set = outstanding.owner->dialogSet();
+    auto& redirection = mRedirections[set.id()];
+    if (!redirection) redirection = std::make_unique<Redirection>();
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 400) {
+        redirectHandler->onRedirectReceived(set.app().getHandle(), response);
+        std::vector<NameAddr> contacts;
+        if (response.isWellFormed(h_Contacts)) {
+            for (const NameAddr& contact : response.header(h_Contacts)) {
+                const bool known = std::find(redirection->known.begin(), redirection->known.end(),
+                                             contact.uri()) != redirection->known.end();
+                if (known || contact.uri().empty()) continue;
+                if (redirection->known.size() == kMostRedirections) break;
+                redirection->known.push_back(contact.uri());
+                contacts.push_back(contact);
+            }
+        }
+        const auto preference = [](const NameAddr& contact) {
+            return contact.hasParam("q") ? std::strtod(contact.param("q").c_str(), nullptr) : 1.0;
+        };
+        std::stable_sort(contacts.begin(), contacts.end(), [&](const auto& a, const auto& b) {
+            return preference(a) > preference(b);
+        });
+        redirection->targets.insert(redirection->targets.end(), contacts.rbegin(), contacts.rend());
+    }
+    while (!redirection->targets.empty()) {
+        const NameAddr target = redirection->targets.back();
+        redirection->targets.pop_back();
+        auto request = std::make_shared<SipMessage>(*outstanding.request);
+        request->clearForceTarget();
+        request->header(h_RequestLine).setUri(target.uri());
+        if (!redirectHandler->onTryingNextTarget(set.app().getHandle(), *request, target)) continue;
+        sendAgain(outstanding, request);
+        return true;
+    }
+    mRedirections.erase(set.id());
+    return false;
+}
+
+// ---- Requests
+
+void DumCore::respond(const SipMessage& request, int statusCode) {
+    if (request.method() == ACK) return;
+    std::shared_ptr<SipMessage> response = makeResponse(request, statusCode);
+    if (statusCode == 405 || statusCode == 200) addCapabilities(*response, *masterProfile);
+    if (statusCode == 420) response->header(h_Unsupporteds) = request.header(h_Requires);
+    if (statusCode == 489) {
+        for (const Data& event : masterProfile->allowedEvents()) {
+            response->header(h_AllowEvents).push_back(TokenValue(event));
+        }
+    }
+    sendResponse(response);
+}
+
+void DumCore::onRequest(SipMessage& request) {
+    if (request.method() == CANCEL) return onCancel(request);
+    if (request.header(h_To).hasParam("tag")) return onRequestInDialog(request);
+    onFirstRequest(request);
+}
+
+void DumCore::onCancel(SipMessage& request) {
+    const auto entry = mUnanswered.find(request.getTransactionId());
+    if (entry == mUnanswered.end()) return respond(request, 481);
+    Usage* const owner = entry->second;
+    std::shared_ptr<SipMessage> response = makeResponse(request, 200);
+    stack().send(std::make_unique<SipMessage>(*response), &mDum);
+    owner->onRequest(request);
+}
+
+void DumCore::onRequestInDialog(SipMessage& request) {
+    const DialogId id(request);
+    const auto set = sets.find(id.set);
+    if (set == sets.end()) return respond(request, 481);
+    Dialog* const dialog = set->second->findDialog(id.remoteTag);
+    if (dialog && !dialog->acceptSequence(request)) return respond(request, 500);
+    for (const auto& usage : set->second->usages()) {
+        if (usage->isFinished() || !usage->claims(request)) continue;
+        if (request.method() != ACK) expectAnswer(request, *usage);
+        return usage->onRequest(request);
+    }
+    const bool knownMethod = masterProfile->isMethodSupported(request.method());
+    respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);
+}
+
+int DumCore::objection(const SipMessage& request) const {
+    if (!masterProfile->isMethodSupported(request.method())) return 405;
+    const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
+    if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;
+    if (mBegun.contains(mergeKey(request))) return 482;
+    if (request.isWellFormed(h_Requires)) {
+        const auto supported = masterProfile->supportedOptionTags(request.method());
+        for (const TokenValue& required : request.header(h_Requires)) {
+            const bool known =
+                std::any_of(supported.begin(), supported.end(),
+                            [&](const Data& tag) { return required == std::string_view(tag); });
+            if (!known) return 420;
+        }
+    }
+    if (request.method() == SUBSCRIBE) {
+        const bool known =
+            request.isWellFormed(h_Event) &&
+            serverSubscriptionHandlers.contains(Data(request.header(h_Event).value()));
+        if (!known) return 489;
+    }
+    return 0;
+}
+
+std::unique_ptr<AppDialogSet> DumCore::appFor(const SipMessage& request) {
+    if (!factory) return std::make_unique<AppDialogSet>(mDum);
+    auto app = factory->createAppDialogSet(mDum, request);
+    const bool anybodys = request.method() == NOTIFY || request.method() == OPTIONS;
+    if (!app && anybodys) return std::make_unique<AppDialogSet>(mDum);
+    return app;
+}
+
+void DumCore::onFirstRequest(SipMessage& request) {
+    if (request.method() == ACK) return;
+    if (state != State::Running) {
+        if (request.method() == INVITE && masterProfile->getIgnoreInviteWhileShuttingDown()) {
+            LOG_AT(Info, Subsystem::RESIP, "DUM shutting down, ignoring INVITE.");
+            return;
+        }
+        return respond(request, 480);
+    }
+    if (const int code = objection(request)) return respond(request, code);
+    auto app = appFor(request);
+    if (!app) {
+        LOG_AT(Err, Subsystem::RESIP, "createAppDialogSet returned NULL");
+        return respond(request, 500);
+    }
+    auto profile = app->selectUASUserProfile(request);
+    const DialogSetId id(request.header(h_CallID).value(), Random::randomHex(4));
+    auto& set = sets[id];
+    set = std::make_unique<DialogSet>(*this, id, std::move(app),
+                                      profile ? std::move(profile) : masterProfile);
+    beginUsage(*set, request);
+}
+
+void DumCore::beginUsage(DialogSet& set, SipMessage& request) {
+    Usage* const usage = makeServerUsage(set, request);
+    if (!usage)
+        return respond(request, request.method() == OPTIONS  ? 200
+                                : request.method() == NOTIFY ? 481
+                                                             : 405);
+    mBegun[mergeKey(request)] = usage;
+    expectAnswer(request, *usage);
+    usage->onRequest(request);
+}
+
+// ---- The end
+
+void DumCore::beginShutdown(DumShutdownHandler* handler) {
+    if (state != State::Running) return;
+    state = State::ShuttingDown;
+    shutdownHandler = handler;
+    for (const auto& [id, set] : sets) set->end();
+    // So that `process` has a message after which it finds everything ended.
+    mDum.post(std::make_unique<TransactionTerminated>(Data(), true));
+}
+
+void DumCore::dropEverything() {
+    state = State::ShutDown;
+    shutdownHandler = nullptr;
+    sets.clear();
+}
+
+}  // namespace resip

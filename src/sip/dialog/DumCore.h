@@ -1,0 +1,114 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "DialogSet.h"
+#include "DialogUsageManager.h"
+#include "sip/transaction/SipStack.h"
+
+namespace resip {
+
+/// The inside of a DialogUsageManager: what its usages share.
+class DumCore {
+public:
+    DumCore(DialogUsageManager& dum, SipStack& stack);
+    ~DumCore();
+
+    DialogUsageManager& dum() const noexcept { return mDum; }
+    /// Throws DumException when the stack has gone.
+    SipStack& stack() const;
+
+    // ---- Making requests
+
+    /// A set for something new. `app` null: a plain one.
+    DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
+    /// A request outside any dialog, with all that the profile wants in it.
+    std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method,
+                                            const NameAddr& target, const Uri& requestUri);
+    /// What the profile says of us: Allow, Allow-Events, Supported, User-Agent.
+    void addCapabilities(SipMessage& message, const UserProfile& profile) const;
+    NameAddr makeContact(const UserProfile& profile, const NameAddr& from) const;
+
+    // ---- For usages
+
+    void sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner);
+    void sendResponse(const std::shared_ptr<SipMessage>& response);
+    /// Whoever answers this request later; it hears when that is too late.
+    void expectAnswer(const SipMessage& request, Usage& owner);
+    void startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers, int timer,
+                    unsigned serial, std::uint64_t ms);
+    void forget(Usage& usage);
+    /// The usage that a message belongs to which was given out for editing.
+    Usage* ownerOf(const SipMessage& message) const;
+    /// The request of ours that a response answers.
+    std::shared_ptr<SipMessage> requestFor(const SipMessage& response) const;
+
+    // ---- Messages
+
+    bool process();
+    void dispatch(std::unique_ptr<Message> message);
+
+    // ---- The rest is data of the manager: see there.
+
+    std::map<DialogSetId, std::unique_ptr<DialogSet>> sets;
+    std::shared_ptr<MasterProfile> masterProfile = std::make_shared<MasterProfile>();
+    std::unique_ptr<ClientAuthManager> auth;
+    std::unique_ptr<AppDialogSetFactory> factory;
+    std::unique_ptr<KeepAliveManager> keepAlive;
+    RedirectHandler* redirectHandler = nullptr;
+    DialogSetHandler* dialogSetHandler = nullptr;
+    DialogDnsResultHandler* dnsHandler = nullptr;
+    ClientRegistrationHandler* registrationHandler = nullptr;
+    ServerPagerMessageHandler* serverPagerHandler = nullptr;
+    ClientPagerMessageHandler* clientPagerHandler = nullptr;
+    std::map<Data, ClientSubscriptionHandler*> clientSubscriptionHandlers;
+    std::map<Data, ServerSubscriptionHandler*> serverSubscriptionHandlers;
+    std::map<Data, ClientPublicationHandler*> publicationHandlers;
+    std::map<MethodTypes, std::vector<OutOfDialogHandler*>> outOfDialogHandlers;
+    std::vector<std::shared_ptr<DumFeature>> incomingFeatures;
+    std::vector<std::shared_ptr<DumFeature>> outgoingFeatures;
+    InviteSessionHandlerSelector* inviteSelector = nullptr;
+    std::unique_ptr<DefaultInviteSessionHandlerSelector> defaultSelector;
+
+    enum class State { Running, ShuttingDown, ShutDown };
+    State state = State::Running;
+    DumShutdownHandler* shutdownHandler = nullptr;
+    void beginShutdown(DumShutdownHandler* handler);
+    void dropEverything();
+
+    void onStackGone() { mStack = nullptr; }
+    bool hasStack() const noexcept { return mStack; }
+
+private:
+    struct Outstanding {
+        std::shared_ptr<SipMessage> request;
+        Usage* owner;
+    };
+    struct Redirection;
+
+    void onResponse(SipMessage& response);
+    bool answerChallenge(const Outstanding& outstanding, const SipMessage& response);
+    bool followRedirection(const Outstanding& outstanding, const SipMessage& response);
+    void sendAgain(const Outstanding& outstanding, const std::shared_ptr<SipMessage>& request);
+    void onRequest(SipMessage& request);
+    void onRequestInDialog(SipMessage& request);
+    void onCancel(SipMessage& request);
+    void onFirstRequest(SipMessage& request);
+    /// What is wrong with a request that begins something; 0: nothing.
+    int objection(const SipMessage& request) const;
+    std::unique_ptr<AppDialogSet> appFor(const SipMessage& request);
+    void beginUsage(DialogSet& set, SipMessage& request);
+    void respond(const SipMessage& request, int statusCode);
+    void sweep();
+
+    DialogUsageManager& mDum;
+    SipStack* mStack;
+    std::map<Data, Outstanding> mRequests;  ///< by transaction
+    std::map<Data, Usage*> mUnanswered;     ///< requests of peers, by transaction
+    std::map<Data, Usage*> mBegun;          ///< by what tells a copy over another road (8.2.2.2)
+    std::map<DialogSetId, std::unique_ptr<Redirection>> mRedirections;
+};
+
+}  // namespace resip

@@ -1,0 +1,83 @@
+#include "KeepAliveManager.h"
+
+#include "DialogUsageManager.h"
+#include "sip/transaction/SipStack.h"
+
+namespace resip {
+namespace {
+
+constexpr std::uint64_t kPongMs = 10'000;
+
+std::pair<Tuple, std::uint64_t> keyOf(const Tuple& flow) {
+    return {flow, flow.flowKey()};
+}
+
+}  // namespace
+
+class KeepAliveManager::Ping final : public DumCommand {
+public:
+    Ping(std::weak_ptr<KeepAliveManager*> manager, const Tuple& target, unsigned serial,
+         bool forPong)
+        : mManager(std::move(manager)), mTarget(target), mSerial(serial), mForPong(forPong) {}
+    void executeCommand() override {
+        const auto manager = mManager.lock();
+        if (!manager) return;
+        if (mForPong) {
+            (*manager)->checkPong(mTarget, mSerial);
+        } else {
+            (*manager)->ping(mTarget, mSerial);
+        }
+    }
+    std::ostream& encodeBrief(std::ostream& out) const override {
+        return out << "keep-alive for " << mTarget;
+    }
+
+private:
+    const std::weak_ptr<KeepAliveManager*> mManager;
+    const Tuple mTarget;
+    const unsigned mSerial;
+    const bool mForPong;
+};
+
+void KeepAliveManager::schedule(const Tuple& target, const Flow& flow, std::uint64_t ms,
+                                bool forPong) {
+    mDum->stack().postMS(std::make_unique<Ping>(mSelf, target, flow.serial, forPong),
+                         static_cast<std::uint32_t>(ms), mDum);
+}
+
+void KeepAliveManager::add(const Tuple& target, int seconds, bool expectPong) {
+    if (seconds <= 0 || !mDum) return;
+    const auto [entry, isNew] =
+        mFlows.try_emplace(keyOf(target), Flow{seconds, expectPong, 0, ++mSerial, false});
+    ++entry->second.users;
+    if (isNew) schedule(target, entry->second, seconds * 1000ull, false);
+}
+
+void KeepAliveManager::remove(const Tuple& target) {
+    const auto entry = mFlows.find(keyOf(target));
+    if (entry != mFlows.end() && --entry->second.users == 0) mFlows.erase(entry);
+}
+
+void KeepAliveManager::receivedPong(const Tuple& flow) {
+    const auto entry = mFlows.find(keyOf(flow));
+    if (entry != mFlows.end()) entry->second.pongIsDue = false;
+}
+
+void KeepAliveManager::ping(const Tuple& target, unsigned serial) {
+    const auto entry = mFlows.find(keyOf(target));
+    if (entry == mFlows.end() || entry->second.serial != serial) return;
+    Flow& flow = entry->second;
+    mDum->stack().sendRaw(target, "\r\n\r\n");
+    flow.pongIsDue = flow.expectPong;
+    if (flow.expectPong) schedule(target, flow, kPongMs, true);
+    schedule(target, flow, flow.seconds * 1000ull, false);
+}
+
+void KeepAliveManager::checkPong(const Tuple& target, unsigned serial) {
+    const auto entry = mFlows.find(keyOf(target));
+    if (entry == mFlows.end() || entry->second.serial != serial || !entry->second.pongIsDue) return;
+    mFlows.erase(entry);
+    mDum->post(std::make_unique<ConnectionTerminated>(target));
+}
+
+}  // namespace resip

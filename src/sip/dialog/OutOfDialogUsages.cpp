@@ -1,0 +1,170 @@
+#include "OutOfDialogUsages.h"
+
+#include "DumCore.h"
+#include "base/Log.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+namespace {
+
+void refuseSecondAnswer(const std::unique_ptr<SipMessage>& request) {
+    if (!request) throw DialogUsage::Exception("this request has been answered");
+}
+
+}  // namespace
+
+// ---- Our requests
+
+ClientOutOfDialogUsage::ClientOutOfDialogUsage(DialogSet& set, const NameAddr& target,
+                                               MethodTypes method)
+    : UsageOf(set), mRequest(core().makeRequest(set, method, target, target.uri())) {}
+
+void ClientOutOfDialogUsage::onResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 200) {
+        LOG_AT(Info, Subsystem::RESIP, "provisional: " << response);
+        return;
+    }
+    // Over a copy: handlers come and go from inside their calls.
+    const MethodTypes method = response.method();
+    const auto handlers = core().outOfDialogHandlers[method];
+    for (OutOfDialogHandler* handler : handlers) {
+        if (!core().dum().hasOutOfDialogHandler(method, handler)) continue;
+        if (code < 300 ? handler->onSuccess(handle(), response)
+                       : handler->onFailure(handle(), response)) {
+            break;
+        }
+    }
+    finish();
+}
+
+// ---- Requests of peers
+
+void ServerOutOfDialogUsage::onRequest(const SipMessage& request) {
+    mRequest = std::make_unique<SipMessage>(request);
+    const MethodTypes method = request.method();
+    const auto handlers = core().outOfDialogHandlers[method];
+    bool taken = false;
+    for (OutOfDialogHandler* handler : handlers) {
+        if (!core().dum().hasOutOfDialogHandler(method, handler)) continue;
+        taken = handler->onReceivedRequest(handle(), request);
+        if (taken) break;
+    }
+    if (taken || !mRequest || isFinished()) return;
+    send(method == OPTIONS ? answerOptions() : answer(method == NOTIFY ? 481 : 405));
+}
+
+std::shared_ptr<SipMessage> ServerOutOfDialogUsage::answer(int code) {
+    refuseSecondAnswer(mRequest);
+    return makeResponse(*mRequest, code);
+}
+
+std::shared_ptr<SipMessage> ServerOutOfDialogUsage::accept(int code) {
+    return answer(code);
+}
+std::shared_ptr<SipMessage> ServerOutOfDialogUsage::reject(int code) {
+    return answer(code);
+}
+
+std::shared_ptr<SipMessage> ServerOutOfDialogUsage::answerOptions() {
+    auto response = answer(200);
+    const MasterProfile& profile = *core().masterProfile;
+    core().addCapabilities(*response, profile);
+    for (const Mime& type : profile.supportedMimeTypes(INVITE)) {
+        response->header(h_Accepts).push_back(type);
+    }
+    for (const Data& encoding : profile.supportedEncodings()) {
+        response->header(h_AcceptEncodings).push_back(TokenValue(encoding));
+    }
+    for (const Data& language : profile.supportedLanguages()) {
+        response->header(h_AcceptLanguages).push_back(TokenValue(language));
+    }
+    response->header(h_Contacts).push_back(core().makeContact(profile, response->header(h_To)));
+    return response;
+}
+
+void ServerOutOfDialogUsage::send(std::shared_ptr<SipMessage> message) {
+    refuseSecondAnswer(mRequest);
+    const bool isFinal = message->header(h_StatusLine).statusCode() >= 200;
+    sendResponse(message);
+    if (!isFinal) return;
+    mRequest.reset();
+    finish();
+}
+
+void ServerOutOfDialogUsage::end() {
+    if (mRequest) send(answer(480));
+    finish();
+}
+
+void ServerOutOfDialogUsage::shutDown() {
+    if (core().hasStack()) end();
+}
+
+// ---- Messages to a peer
+
+ClientPagerUsage::ClientPagerUsage(DialogSet& set, const NameAddr& target)
+    : UsageOf(set), mRequest(core().makeRequest(set, MESSAGE, target, target.uri())) {
+    mRequest->remove(h_Contacts);  // RFC 3428 4
+}
+
+void ClientPagerUsage::page(std::unique_ptr<Contents> body, EncryptionLevel) {
+    if (isFinished()) throw UsageUseException("no more messages here");
+    mWaiting.push_back(std::move(body));
+    if (mWaiting.size() == 1) sendNext();
+}
+
+void ClientPagerUsage::sendNext() {
+    if (std::exchange(mSentAny, true)) {
+        auto next = std::make_shared<SipMessage>(*mRequest);
+        next->header(h_CSeq) = CSeq(next->header(h_CSeq).sequence() + 1, MESSAGE);
+        mRequest = std::move(next);
+    }
+    mRequest->setContents(mWaiting.front().get());
+    sendRequest(mRequest);
+}
+
+void ClientPagerUsage::onResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 200 || mWaiting.empty()) return;
+    auto body = std::move(mWaiting.front());
+    mWaiting.pop_front();
+    if (auto* handler = core().clientPagerHandler) {
+        if (code < 300) {
+            handler->onSuccess(handle(), response);
+        } else {
+            handler->onFailure(handle(), response, std::move(body));
+        }
+    }
+    if (!isFinished() && !mWaiting.empty()) sendNext();
+}
+
+// ---- Messages from a peer
+
+void ServerPagerUsage::onRequest(const SipMessage& request) {
+    mRequest = std::make_unique<SipMessage>(request);
+    core().serverPagerHandler->onMessageArrived(handle(), request);
+}
+
+std::shared_ptr<SipMessage> ServerPagerUsage::accept(int code) {
+    refuseSecondAnswer(mRequest);
+    return makeResponse(*mRequest, code);
+}
+
+void ServerPagerUsage::send(std::shared_ptr<SipMessage> message) {
+    refuseSecondAnswer(mRequest);
+    sendResponse(message);
+    mRequest.reset();
+    finish();
+}
+
+void ServerPagerUsage::end() {
+    if (mRequest) send(accept(480));
+    finish();
+}
+
+void ServerPagerUsage::shutDown() {
+    if (core().hasStack()) end();
+}
+
+}  // namespace resip

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+
+#include "DialogUsage.h"
+#include "base/Tuple.h"
+
+namespace resip {
+
+class Dialog;
+class DialogSet;
+class DumCore;
+
+/// The inside of a usage: what happens to it, and what it may do. Its dialog set owns it.
+///
+/// A class like ClientRegistrationUsage derives from the interface that applications see,
+/// ClientRegistration, and from this.
+class Usage {
+public:
+    virtual ~Usage();
+    Usage(const Usage&) = delete;
+    Usage& operator=(const Usage&) = delete;
+
+    /// An answer to a request that this usage has sent. Challenges and redirections that the dialog
+    /// layer could follow do not come here.
+    virtual void onResponse(const SipMessage& response) = 0;
+    /// Whether `message` is a request that this usage gave out for editing.
+    virtual bool isMaking(const SipMessage&) const { return false; }
+    /// A request of this usage went out again, with credentials or to another target, under another
+    /// number and branch.
+    virtual void onRequestRepeated(const std::shared_ptr<SipMessage>&) {}
+    /// Whether an incoming request of its dialog is for this usage, and the request itself.
+    virtual bool claims(const SipMessage&) const { return false; }
+    virtual void onRequest(const SipMessage&) {}
+    /// A request that this usage has not answered can no longer be answered.
+    virtual void onAnswerTooLate(const Data& /*transactionId*/) {}
+    /// `timer` as given to `startTimer`.
+    virtual void onTimer(int /*timer*/) {}
+    /// The connection of that flow is gone.
+    virtual void onConnectionTerminated(const Tuple&) {}
+
+    /// The dialog layer ends: finish properly, as `end` does, but never throw.
+    virtual void shutDown() = 0;
+    /// The same without any traffic.
+    virtual void drop() { finish(); }
+
+    DialogSet& dialogSet() const noexcept { return mSet; }
+    bool isFinished() const noexcept { return mFinished; }
+
+protected:
+    explicit Usage(DialogSet& set);
+
+    DumCore& core() const;
+    /// Sends a request and keeps a copy for challenges. Answers come to `onResponse`.
+    void sendRequest(const std::shared_ptr<SipMessage>& request);
+    void sendResponse(const std::shared_ptr<SipMessage>& response);
+    /// Starting a timer anew forgets the wait before.
+    void startTimer(int timer, std::uint64_t ms);
+    void stopTimer(int timer);
+    /// This usage is over. It is deleted when the message that is being handled is done with.
+    void finish();
+
+private:
+    /// How often each timer was started: the latest wait counts. Shared with the waits, which end
+    /// in nothing once this object is gone.
+    using Timers = std::map<int, unsigned>;
+    friend class DumCore;
+
+    DialogSet& mSet;
+    const std::shared_ptr<Timers> mTimers;
+    bool mFinished = false;
+};
+
+}  // namespace resip

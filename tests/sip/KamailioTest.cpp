@@ -1,0 +1,191 @@
+// Registrations with a registrar of another make.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "Program.h"
+#include "UserAgent.h"
+#include "base/Timer.h"
+
+namespace resip {
+namespace {
+
+/// A registrar that knows one user, alice with the password "secret", and one realm.
+constexpr const char* kConfiguration = R"(#!KAMAILIO
+debug=2
+log_stderror=yes
+fork=no
+children=2
+auto_aliases=no
+dns=no
+rev_dns=no
+mpath="/usr/lib/x86_64-linux-gnu/kamailio/modules/"
+loadmodule "pv.so"
+loadmodule "textops.so"
+loadmodule "sl.so"
+loadmodule "tm.so"
+loadmodule "rr.so"
+loadmodule "maxfwd.so"
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+loadmodule "auth.so"
+loadmodule "siputils.so"
+
+modparam("registrar", "max_expires", 3600)
+modparam("registrar", "append_branches", 0)
+modparam("auth", "qop", "auth")
+modparam("auth", "nonce_expire", 30)
+
+request_route {
+    if (!mf_process_maxfwd_header("10")) { sl_send_reply("483", "Too Many Hops"); exit; }
+    if (is_method("REGISTER")) {
+        if (!pv_www_authenticate("example.com", "secret", "0")) {
+            www_challenge("example.com", "1");
+            exit;
+        }
+        if ($hdr(Expires) != "0" && $(hdr(Expires){s.int}) < 60) {
+            append_to_reply("Min-Expires: 60\r\n");
+            sl_send_reply("423", "Interval Too Brief");
+            exit;
+        }
+        if (!save("location")) sl_reply_error();
+        exit;
+    }
+    if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if (has_totag()) { if (loose_route()) { t_relay(); exit; } }
+    record_route();
+    if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
+    t_relay();
+}
+)";
+
+class Registrations final : public ClientRegistrationHandler {
+public:
+    void onSuccess(ClientRegistrationHandle h, const SipMessage& response) override {
+        handle = h;
+        ++successes;
+        contacts = response.exists(h_Contacts) ? response.header(h_Contacts).size() : 0;
+    }
+    void onRemoved(ClientRegistrationHandle h, const SipMessage&) override {
+        handle = h;
+        ++removals;
+        if (whenRemoved) std::exchange(whenRemoved, nullptr)();
+    }
+    int onRequestRetry(ClientRegistrationHandle, int, const SipMessage&) override {
+        ++retries;
+        return retrySeconds;
+    }
+    void onFailure(ClientRegistrationHandle, const SipMessage& response) override {
+        failure = response.header(h_StatusLine).statusCode();
+    }
+
+    ClientRegistrationHandle handle;
+    std::size_t contacts = 0;
+    int successes = 0, removals = 0, retries = 0, failure = 0, retrySeconds = -1;
+    std::function<void()> whenRemoved;
+};
+
+class KamailioTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!Program::isInstalled("kamailio")) GTEST_SKIP() << "kamailio is not installed";
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/kamailio.cfg") << kConfiguration;
+        start();
+        agent.dum->setClientRegistrationHandler(&heard);
+        agent.profile->setOutboundProxy(Uri("sip:127.0.0.1:" + std::to_string(port)));
+    }
+    void TearDown() override {
+        registrar.reset();
+        std::filesystem::remove_all(folder);
+    }
+    void start() {
+        registrar = std::make_unique<Program>(std::vector<std::string>{
+            "kamailio", "-DD", "-E", "-f", folder + "/kamailio.cfg", "-l",
+            "udp:127.0.0.1:" + std::to_string(port), "-m", "16", "-M", "4", "-Y", folder});
+    }
+    void registerAlice(const char* password = "secret") {
+        agent.profile->setDigestCredential("example.com", "alice", password);
+        agent.dum->send(agent.dum->makeRegistration(agent.profile->getDefaultFrom()));
+    }
+    bool drive(const std::function<bool()>& done, int ms = 10'000) {
+        return resip::drive({&agent}, done, ms);
+    }
+
+    const std::string folder =
+        (std::filesystem::temp_directory_path() / ("kamailio-" + std::to_string(::getpid())))
+            .string();
+    const int port = freePort();
+    std::unique_ptr<Program> registrar;
+    Registrations heard;
+    UserAgent agent;
+};
+
+TEST_F(KamailioTest, RegistersRefreshesAndRemoves) {
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.successes == 1; }));
+    EXPECT_EQ(heard.contacts, 1u);
+    EXPECT_GT(heard.handle->secondsToExpiry(), 3000u);
+    EXPECT_TRUE(heard.handle->getAppDialogSet().isValid());
+
+    heard.handle->requestRefresh();
+    ASSERT_TRUE(drive([&] { return heard.successes == 2; }));
+
+    // A contact is replaced from inside the callback.
+    NameAddr contact = heard.handle->myContacts().front();
+    Uri uri = contact.uri();
+    uri.setHost("192.0.2.1");
+    contact.setUri(uri);
+    heard.whenRemoved = [&] { heard.handle->addBinding(contact); };
+    heard.handle->removeMyBindings(false);
+    ASSERT_TRUE(drive([&] { return heard.removals == 1 && heard.successes == 3; }));
+
+    heard.handle->end();
+    EXPECT_THROW(heard.handle->end(), UsageUseException);
+    ASSERT_TRUE(drive([&] { return heard.removals == 2; }));
+    EXPECT_FALSE(heard.handle.isValid());
+}
+
+TEST_F(KamailioTest, AWrongPasswordFailsOnce) {
+    registerAlice("guess");
+    ASSERT_TRUE(drive([&] { return heard.failure != 0; }));
+    EXPECT_EQ(heard.failure, 401);
+    EXPECT_EQ(heard.successes, 0);
+}
+
+TEST_F(KamailioTest, AdoptsALongerPeriodWhenItsOwnIsTooBrief) {
+    agent.profile->setDefaultRegistrationTime(10);  // the registrar wants 60
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.successes == 1; }));
+    EXPECT_GT(heard.handle->secondsToExpiry(), 50u);
+}
+
+TEST_F(KamailioTest, WaitsForAServerThatComesBack) {
+    Timer::TF = 300;
+    registrar.reset();
+    heard.retrySeconds = 1;
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.retries == 1; }));
+    start();
+    EXPECT_TRUE(drive([&] { return heard.successes == 1; }));
+    Timer::TF = 32'000;
+}
+
+TEST_F(KamailioTest, ShutsDownWithoutLeavingABinding) {
+    struct Done : DumShutdownHandler {
+        void onDumCanBeDeleted() override { ++count; }
+        int count = 0;
+    } done;
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.successes == 1; }));
+    agent.dum->shutdown(&done);
+    EXPECT_EQ(done.count, 0);
+    ASSERT_TRUE(drive([&] { return done.count == 1; }));
+    EXPECT_EQ(heard.removals, 1);
+    EXPECT_THROW(agent.dum->makeRegistration(agent.profile->getDefaultFrom()), DumException);
+}
+
+}  // namespace
+}  // namespace resip

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <string>
+#include <vector>
+
+namespace resip {
+
+/// A server or a client of another make that a test starts, and ends with itself.
+class Program {
+public:
+    explicit Program(std::vector<std::string> arguments) {
+        mProcess = ::fork();
+        ::setpgid(mProcess, 0);  // by both, since nobody knows who comes first
+        if (mProcess != 0) return;
+        const int nowhere = ::open("/dev/null", O_RDWR);
+        for (int fd = 0; fd < 3; ++fd) ::dup2(nowhere, fd);
+        std::vector<char*> argv;
+        for (auto& argument : arguments) argv.push_back(argument.data());
+        argv.push_back(nullptr);
+        ::execvp(argv[0], argv.data());
+        ::_exit(127);
+    }
+    ~Program() {
+        if (mProcess <= 0) return;
+        ::kill(-mProcess, SIGKILL);
+        wait();
+    }
+    Program(const Program&) = delete;
+    Program& operator=(const Program&) = delete;
+
+    /// The exit code, once it has ended by itself.
+    int wait() {
+        int status = 0;
+        ::waitpid(std::exchange(mProcess, -1), &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    static bool isInstalled(const std::string& name) {
+        return std::system(("command -v " + name + " >/dev/null 2>&1").c_str()) == 0;
+    }
+
+private:
+    pid_t mProcess;
+};
+
+/// A UDP and TCP port that nobody has right now.
+inline int freePort() {
+    const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    socklen_t length = sizeof address;
+    ::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
+    ::close(fd);
+    return ntohs(address.sin_port);
+}
+
+}  // namespace resip
