@@ -42,13 +42,14 @@ std::uint64_t number(std::string_view text) {
 
 /// "7d", "-1h", "3600"
 std::int64_t seconds(std::string_view text) {
+    constexpr std::int64_t most = std::int64_t{1} << 40;
     const bool negative = text.starts_with('-');
     if (negative) text.remove_prefix(1);
-    constexpr std::uint64_t most = std::uint64_t{1} << 40;
-    auto value = static_cast<std::int64_t>(std::min(number(text), most));
+    auto value = static_cast<std::int64_t>(std::min<std::uint64_t>(number(text), most));
     if (text.ends_with('d')) value *= 24 * 60 * 60;
     if (text.ends_with('h')) value *= 60 * 60;
     if (text.ends_with('m')) value *= 60;
+    value = std::min(value, most);
     return negative ? -value : value;
 }
 
@@ -67,7 +68,7 @@ SdpOrigin origin(std::string_view line) {
     SdpOrigin origin;
     origin.address = lastWord(line);
     origin.ipVersion = ipVersion(lastWord(line));
-    lastWord(line);  // IN
+    if (lastWord(line) != "IN") throw ParseException("an o= line of another network");
     origin.version = number(lastWord(line));
     const std::string_view sessionId = lastWord(line);
     if (sessionId.empty()) throw ParseException("an o= line that is too short");
@@ -132,18 +133,19 @@ SdpContact contact(ParseBuffer in) {
     return addressFirst ? SdpContact{front, inside} : SdpContact{inside, front};
 }
 
-/// PCMU/8000, opus/48000/2. Without a name when it is not of that form.
-SdpCodec codec(int payloadType, ParseBuffer in) {
-    SdpCodec codec;
-    codec.payloadType = payloadType;
-    const std::string_view name = in.skipTo('/');
+/// What a payload type means, with an rtpmap like "PCMU/8000", "opus/48000/2" or without one. It
+/// has no name when nobody says that.
+SdpCodec codec(std::string_view format, std::string_view rtpmap) {
+    const int payloadType = Data(format).toInt();
+    if (payloadType > kHighestPayloadType || Data(payloadType) != format) return {};
+    ParseBuffer in(rtpmap);
+    SdpCodec codec{in.skipTo('/'), payloadType};
     in.skipIf('/');
-    const std::uint64_t clockRate = number(in.skipToAny("/ "));
-    if (clockRate == 0 || clockRate > INT32_MAX) return codec;
-    codec.name = name;
-    codec.clockRate = static_cast<int>(clockRate);
+    codec.clockRate = Data(in.skipToAny("/ ")).toInt();
     if (in.skipIf('/')) codec.encodingParameters = in.skipToAny(" ");
-    return codec;
+    if (!codec.name.empty() && codec.clockRate > 0) return codec;
+    const SdpCodec* const usual = SdpCodec::ofStaticType(payloadType);
+    return usual ? *usual : SdpCodec();
 }
 
 }  // namespace
@@ -248,19 +250,10 @@ void SdpReader::medium(std::string_view value) {
     }
 }
 
-/// Payload types become codecs as far as somebody says what they are.
 void SdpReader::finishMedium() {
     if (!mInMedium) return;
     for (const Format& format : mFormats) {
-        const bool isNumber = consistsOf("0123456789", format.text);
-        const std::uint64_t payloadType = isNumber ? number(format.text) : UINT64_MAX;
-        SdpCodec known;
-        if (payloadType <= kHighestPayloadType) {
-            const int type = static_cast<int>(payloadType);
-            known = codec(type, ParseBuffer(format.rtpmap));
-            const SdpCodec* const usual = SdpCodec::ofStaticType(type);
-            if (known.name.empty() && usual) known = *usual;
-        }
+        SdpCodec known = codec(format.text, format.rtpmap);
         if (!known.name.empty()) {
             known.formatParameters = format.fmtp;
             mMedium.codecs.push_back(std::move(known));

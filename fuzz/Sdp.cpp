@@ -1,0 +1,38 @@
+#include "sip/message/SdpContents.h"
+
+#include <cstdlib>
+
+using namespace resip;
+
+namespace {
+
+void require(bool fact) {
+    if (!fact) std::abort();
+}
+
+void readEverything(const SdpSession& session) {
+    for (const SdpMedium& medium : session.media()) {
+        require(medium.codecs.size() + medium.formats.size() <= 64);
+        require(medium.connections().size() * medium.portCount <= 256);
+        for (const auto& [name, value] : session.attributes()) require(medium.exists(name));
+    }
+}
+
+}  // namespace
+
+/// Whatever can be read can be written, and then reads the same.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) try {
+    const Mime type("application", "sdp");
+    SdpContents received(HeaderFieldValue{reinterpret_cast<const char*>(data), size}, type);
+    readEverything(std::as_const(received).session());
+    received.session().emails.clear();  // free text
+    received.session().phones.clear();
+
+    const std::string written = received.bodyData();
+    SdpContents again(written);
+    require(again.session().media().size() == received.session().media().size());
+    require(again.bodyData() == written);
+    return 0;
+} catch (const ParseException&) {
+    return 0;
+}
