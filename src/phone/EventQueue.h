@@ -97,7 +97,7 @@ private:
             : function(function), context(context) {}
         const EventQueueCallback<Snapshot> function;
         void* const context;
-        resip::Mutex running;  ///< held during a call
+        resip::Mutex running;  ///< held during a call; taken before mMutex
     };
 
     void closeLocked() {
@@ -144,13 +144,19 @@ private:
 
     /// On the callbacks' thread, once for each snapshot that was meant for one.
     void callBack() {
-        std::unique_lock lock(mMutex);
-        if (mForCallback.empty()) return;
-        Snapshot snapshot = takeFirst(mForCallback);
-        const auto callback = mCallback;
-        resip::Lock running(callback->running);
-        lock.unlock();
-        callback->function(&snapshot, callback->context);
+        while (const auto callback = currentCallback()) {
+            resip::Lock running(callback->running);
+            std::unique_lock lock(mMutex);
+            if (callback != mCallback) continue;  // replaced just before the call
+            if (mForCallback.empty()) return;
+            Snapshot snapshot = takeFirst(mForCallback);
+            lock.unlock();
+            return callback->function(&snapshot, callback->context);
+        }
+    }
+    std::shared_ptr<Callback> currentCallback() const {
+        std::lock_guard lock(mMutex);
+        return mCallback;
     }
 
     const orv::vector<EventType> mEventTypes;

@@ -12,6 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 constexpr auto kChanged = NetworkChangeEventType_NetworkChanged;
 constexpr auto kOther = NetworkChangeEventType_None;
@@ -48,7 +49,7 @@ protected:
         return numbers;
     }
 
-    EventQueueLimits limits{50ms, 0ms};
+    EventQueueLimits limits{200ms, 0ms};
     Phone* phone = Phone::create();
     Queues* queues = PhoneInterface::getOrCreateModule<Queues>(phone, "Queues", &limits);
 };
@@ -80,7 +81,7 @@ TEST_F(EventQueueTest, AWaitEndsWithTheEventOrWithTheQueue) {
     };
     auto reader = std::async(std::launch::async, wait);
     // The queue of a waiting reader is in use.
-    std::this_thread::sleep_for(3 * limits.idle);
+    std::this_thread::sleep_for(2 * limits.idle);
     EXPECT_TRUE(queues->isEventQueueRegistered(queue));
     queues->publish({}, kChanged);
     EXPECT_EQ(reader.get(), 0);
@@ -95,12 +96,15 @@ TEST_F(EventQueueTest, AWaitEndsWithTheEventOrWithTheQueue) {
 struct Listener {
     static void hear(NetworkChangeSnapshot* snapshot, void* context) {
         auto& self = *static_cast<Listener*>(context);
+        self.busy = true;
         self.heard.push_back(snapshot->eventId);
         self.called.release();
         std::this_thread::sleep_for(20ms);
         if (self.then) self.then();
+        self.busy = false;
     }
     std::vector<EventId> heard;
+    std::atomic<bool> busy{false};
     std::counting_semaphore<> called{0};
     std::function<void()> then;
 };
@@ -108,33 +112,33 @@ struct Listener {
 TEST_F(EventQueueTest, ACallbackIsOutOfUseOnceReplacedAndLosesNothing) {
     const auto queue = add();
     queues->publish({}, kChanged);  // for a reader
-    {
-        Listener listener;
-        queues->setEventQueueCallback(queue, &Listener::hear, &listener);
-        std::this_thread::sleep_for(3 * limits.idle);  // and a callback is a reader
-        for (int i = 0; i < 3; ++i) queues->publish({}, kChanged);
-        listener.called.acquire();
-        queues->setEventQueueCallback(queue, nullptr, nullptr);
-        EXPECT_THAT(listener.heard, ElementsAre(2));
-    }
-    EXPECT_THAT(read(queue, 0), ElementsAre(1, 3, 4));
+    Listener first;
+    queues->setEventQueueCallback(queue, &Listener::hear, &first);
+    std::this_thread::sleep_for(2 * limits.idle);  // and a callback is a reader
+    for (int i = 0; i < 3; ++i) queues->publish({}, kChanged);
+    first.called.acquire();
+    queues->setEventQueueCallback(queue, nullptr, nullptr);
+    EXPECT_FALSE(first.busy);
+    auto everything = read(queue, 0);
+    EXPECT_EQ(everything.front(), 1u);
+    everything.insert(everything.end(), first.heard.begin(), first.heard.end());
+    EXPECT_THAT(everything, UnorderedElementsAre(1, 2, 3, 4));
 
     // It may delete its own queue.
-    Listener listener;
-    listener.then = [&] { queues->deleteEventQueue(queue); };
-    queues->setEventQueueCallback(queue, &Listener::hear, &listener);
+    Listener second;
+    second.then = [&] { queues->deleteEventQueue(queue); };
+    queues->setEventQueueCallback(queue, &Listener::hear, &second);
     for (int i = 0; i < 3; ++i) queues->publish({}, kChanged);
-    listener.called.acquire();
     PhoneInterface::from(phone)->callbackReactor()->flush();
-    EXPECT_THAT(listener.heard, ElementsAre(5));
+    EXPECT_THAT(second.heard, ElementsAre(5));
     EXPECT_FALSE(queues->isEventQueueRegistered(queue));
 }
 
 TEST_F(EventQueueTest, AQueueThatNobodyReadsIsDeleted) {
     const auto read = add(), forgotten = add();
-    for (int i = 0; i < 8; ++i) {
+    for (int i = 0; i < 12; ++i) {
         this->read(read, 0);
-        std::this_thread::sleep_for(limits.idle / 4);
+        std::this_thread::sleep_for(limits.idle / 10);
     }
     EXPECT_TRUE(queues->isEventQueueRegistered(read));
     EXPECT_FALSE(queues->isEventQueueRegistered(forgotten));

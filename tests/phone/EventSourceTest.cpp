@@ -35,7 +35,12 @@ struct InternalRecorder : Recorder<HandlerInternal> {
     int onInternal(unsigned handle, const Event& event) override { return onEvent(handle, event); }
 };
 using App = Recorder<Handler>;
-using Observer = Recorder<EventSyncHandler<Handler>>;
+/// Modules listen through more than one interface.
+struct OtherHandler {
+    virtual ~OtherHandler() = default;
+};
+struct TwoHandlers : EventSyncHandler<Handler>, EventSyncHandler<OtherHandler> {};
+using Observer = Recorder<TwoHandlers>;
 using Heard = std::vector<std::pair<unsigned, int>>;
 
 struct FakePhone : EventSourcePhone {
