@@ -88,6 +88,19 @@ TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     EXPECT_TRUE(stub.hasEntryOfType(28));
 }
 
+TEST_F(DnsStubTest, TakesAnswersThatNoDatagramHolds) {
+    std::vector<std::string> zone;
+    for (int i = 1; i <= 60; ++i) {
+        zone.push_back("--srv-host=_sip._tcp.test,a-long-name-for-a-server.test," +
+                       std::to_string(i));
+    }
+    Dnsmasq server(zone);
+    DnsStub stub(onlyServers({server.address()}));
+    Sink sink;
+    const Data answer = sink.ask<DnsSrvRecord>(stub, "_sip._tcp.test");
+    EXPECT_EQ(std::count(answer.begin(), answer.end(), ':'), 60);
+}
+
 TEST_F(DnsStubTest, LeavesAServerThatDoesNotAnswer) {
     Dnsmasq server(kZone);
     GenericIPAddress silent;

@@ -169,7 +169,7 @@ void NameServer::process(const FdSet& fds) {
         if (!canRead && !canWrite) continue;
         ares_process_fd(mChannel, canRead ? fd : ARES_SOCKET_BAD, canWrite ? fd : ARES_SOCKET_BAD);
     }
-    if (!sockets.empty()) ares_process_fd(mChannel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);
+    ares_process_fd(mChannel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);  // what takes too long
 }
 
 std::uint32_t NameServer::getTimeTillNextProcessMS() const {
