@@ -147,6 +147,24 @@ TEST(SipMessage, BuildsARequestFromNothing) {
     EXPECT_THROW(m.addHeader(ExtensionHeader("X-A"), "a\nb"), ParseException);
 }
 
+TEST(SipMessage, TakesHeadersFromAUri) {
+    const Uri uri(
+        "sip:a@b?Replaces=1%3Bto-tag%3D2%3Bfrom-tag%3D3&Subject=hers&X-A=b&Route=%3Csip:evil%3E"
+        "&Authorization=x&body=x&Reason=Q.850%3Bcause%3D16&Reason=SIP%3Btext%3D%22gone%22");
+    const SipMessage embedded = SipMessage::fromEmbeddedHeaders(uri);
+    ASSERT_EQ(embedded.header(h_Reasons).size(), 2u);
+    EXPECT_EQ(embedded.header(h_Reasons).back().param("text"), "gone");
+
+    auto request = parsed();
+    request->addEmbeddedHeaders(uri);
+    EXPECT_EQ(request->header(h_Replaces).param("from-tag"), "3");
+    EXPECT_EQ(request->header(h_Subject).value(), "folded text");  // ours stays
+    EXPECT_TRUE(request->exists(ExtensionHeader("X-A")));
+    EXPECT_FALSE(request->exists(h_Routes) || request->exists(h_Authorizations) ||
+                 request->exists(ExtensionHeader("body")));
+    EXPECT_THROW(request->addEmbeddedHeaders(Uri("sip:a@b?X-B=%0D%0AVia:x")), ParseException);
+}
+
 TEST(SipMessage, NamesWhatIsWrongWithARequest) {
     const auto with = [](const std::string& from, const std::string& to) {
         std::string text = kInvite;

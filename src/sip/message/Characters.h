@@ -18,6 +18,9 @@ inline constexpr CharSet kUnreserved = kAlphanumeric | "-_.!~*'()";
 inline constexpr CharSet kControls =
     "\0\1\2\3\4\5\6\7\10\11\12\13\14\15\16\17\20\21\22\23\24\25\26\27\30\31\32\33\34\35\36\37\177";
 
+/// What would break a message apart, or end its text early.
+inline constexpr CharSet kLineBreaks = "\r\n\0";
+
 inline bool consistsOf(const CharSet& set, std::string_view text) {
     return !text.empty() &&
            std::all_of(text.begin(), text.end(), [&](char c) { return set.contains(c); });

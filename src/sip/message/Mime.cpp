@@ -7,8 +7,6 @@ namespace resip {
 Mime::Mime() noexcept : WrittenValue(ParameterGrammar::Header) {}
 
 Mime::Mime(std::string_view type, std::string_view subtype) : Mime() {
-    refuse("\r\n", type);
-    refuse("\r\n", subtype);
     replacePart(kType, type);
     replacePart(kSubtype, "/" + std::string(subtype));
 }

@@ -22,6 +22,10 @@ public:
     Value& back() { return mValues.back(); }
     const Value& back() const { return mValues.back(); }
     void push_back(Value value) { mValues.push_back(std::move(value)); }
+    template <typename... Arguments>
+    void emplace_back(Arguments&&... arguments) {
+        mValues.emplace_back(std::forward<Arguments>(arguments)...);
+    }
     void push_front(Value value) { mValues.insert(mValues.begin(), std::move(value)); }
     void pop_front() { mValues.erase(mValues.begin()); }
     iterator erase(iterator position) { return mValues.erase(position); }

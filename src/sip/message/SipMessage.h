@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -8,11 +7,11 @@
 
 #include "HeaderField.h"
 #include "Message.h"
+#include "MessageBody.h"
 #include "base/Tuple.h"
 
 namespace resip {
 
-class Contents;
 class MessageDecorator;
 class Transport;
 
@@ -57,16 +56,17 @@ inline constexpr struct StatusLineTag {
 /// independent, and outlive the stack. Of one thread.
 class SipMessage final : public TransactionMessage {
 public:
-    SipMessage();  ///< neither request nor response yet
-    SipMessage(const SipMessage& other);
-    SipMessage& operator=(const SipMessage& other);
-    ~SipMessage() override;
+    SipMessage() = default;  ///< neither request nor response yet
 
     /// Takes over a whole message as it was received. Throws a ParseException when it has no start
     /// line, or more headers than anybody needs. Mandatory headers are checked by `check`.
     static std::unique_ptr<SipMessage> fromWire(std::string bytes);
     /// Takes over a piece of a message: RFC 3420. Start line, headers and body may be missing.
     static std::unique_ptr<SipMessage> fromFragment(std::string bytes);
+    /// The headers that a URI asks for, `?Reason=...`, without a start line. Throws a
+    /// ParseException for what cannot be a header.
+    static SipMessage fromEmbeddedHeaders(const Uri& uri);
+
     /// Why a request would have to be refused, with the code for it: something that every message
     /// needs is missing, broken or contradicts the rest. A response with a problem is dropped.
     struct Problem {
@@ -79,7 +79,7 @@ public:
 
     bool isRequest() const noexcept { return mKind == Kind::Request; }
     bool isResponse() const noexcept { return mKind == Kind::Response; }
-    bool isFromWire() const noexcept { return mFromWire; }
+    bool isFromWire() const noexcept { return mWire != nullptr; }
     /// Of a response: the method that it answers, by CSeq.
     MethodTypes method() const;
 
@@ -99,11 +99,11 @@ public:
     /// that does not parse.
     template <typename Value>
     Value& header(HeaderTag<Value> tag) {
-        return field<Value>(tag.type, true)->value;
+        return static_cast<TypedHeaderField<Value>&>(mFields.change(tag.type, mLines)).value;
     }
     template <typename Value>
     const Value& header(HeaderTag<Value> tag) const {
-        return field<Value>(tag.type, false)->value;
+        return static_cast<const TypedHeaderField<Value>&>(mFields.read(tag.type, mLines)).value;
     }
     template <typename Value>
     void remove(HeaderTag<Value> tag) {
@@ -111,15 +111,12 @@ public:
     }
     /// It is there, and reading it will not throw.
     template <typename Value>
-    bool isWellFormed(HeaderTag<Value> tag) const noexcept {
-        try {
-            return exists(tag.type) && field<Value>(tag.type, false);
-        } catch (const ParseException&) {
-            return false;
-        }
+    bool isWellFormed(HeaderTag<Value> tag) const {
+        return isWellFormed(tag.type);
     }
 
-    bool exists(HeaderType type) const noexcept;
+    bool exists(HeaderType type) const noexcept { return mLines.has(type); }
+    bool isWellFormed(HeaderType type) const;
     void remove(HeaderType type);
     /// The first line of that header, unparsed; "" when there is none.
     std::string_view getRawHeader(HeaderType type) const noexcept;
@@ -127,31 +124,36 @@ public:
     void setRawHeader(HeaderType type, std::string_view text);
 
     // Those that the table does not know. A line is one text and never split.
-    bool exists(ExtensionHeader name) const noexcept;
+    bool exists(ExtensionHeader name) const noexcept { return !mLines.of(name).empty(); }
     std::vector<Data> header(ExtensionHeader name) const;
-    void addHeader(ExtensionHeader name, std::string_view value);
+    void addHeader(ExtensionHeader name, std::string_view value) { mLines.add(name, value); }
     void setHeader(ExtensionHeader name, std::string_view value);
-    void remove(ExtensionHeader name);
+    void remove(ExtensionHeader name) { mLines.remove(name); }
     struct UnknownHeader {
         Data name;  ///< as it was received
         std::vector<Data> values;
     };
     std::vector<UnknownHeader> unknownHeaders() const;
 
+    /// Takes over the headers that a URI asks for, but none that would say who we are and what we
+    /// can do, where the request goes, or what it holds. Throws as fromEmbeddedHeaders does.
+    void addEmbeddedHeaders(const Uri& uri);
+
     // ---- Body
 
     /// Parsed by its Content-Type; null when there is none. Valid until the body changes.
     const Contents* getContents() const;
+    /// Throws a ParseException when it cannot be written.
     void setContents(std::unique_ptr<Contents> contents);
     void setContents(const Contents* contents);  ///< a copy; null takes the body away
     std::unique_ptr<Contents> releaseContents();
-    std::string_view rawBody() const noexcept;
+    std::string_view rawBody() const noexcept { return mBody.bytes(); }
 
     // ---- Identity and origin
 
-    /// From the branch of the top Via.
+    /// From the branch of the top Via; "" without one.
     const Data& getTransactionId() const override;
-    bool isClientTransaction() const override { return isResponse() == mFromWire; }
+    bool isClientTransaction() const override { return isResponse() == isFromWire(); }
 
     /// Where it came in; for comparing alone, the transport may be gone. Null: the stack made it.
     const Transport* getReceivedTransport() const noexcept { return mReceivedTransport; }
@@ -181,7 +183,6 @@ public:
     // ---- Writing
 
     std::unique_ptr<Message> clone() const override { return std::make_unique<SipMessage>(*this); }
-    /// Throws a ParseException for text that would break the message apart.
     std::ostream& encode(std::ostream& out) const override;
     std::string toWire() const;
     /// The message with its keys, passwords and tokens left out.
@@ -191,111 +192,38 @@ public:
 
 private:
     enum class Kind : unsigned char { Unset, Request, Response };
-
-    /// One header line. Its texts lie in the received bytes, or in mAdded.
-    struct Line {
-        HeaderType type;
-        bool added;
-        std::uint16_t nameLength;
-        std::uint32_t name;
-        std::uint32_t value;
-        std::uint32_t valueLength;
-    };
-
-    template <typename Value>
-    TypedHeaderField<Value>* field(HeaderType type, bool create) const {
-        auto& slot = mFields[static_cast<std::size_t>(type)];
-        if (!slot) slot = makeField<Value>(type, create);
-        return static_cast<TypedHeaderField<Value>*>(slot.get());
-    }
-    /// The texts of the lines of one header.
-    class Lines {
-    public:
-        class Iterator {
-        public:
-            Iterator(const SipMessage& message, HeaderType type, std::size_t at)
-                : mMessage(message), mType(type), mAt(at) {
-                toMatch();
-            }
-            std::string_view operator*() const { return mMessage.valueOf(line()); }
-            Iterator& operator++() {
-                ++mAt;
-                toMatch();
-                return *this;
-            }
-            bool operator==(const Iterator& other) const { return mAt == other.mAt; }
-            const Line& line() const { return mMessage.mLines[mAt]; }
-
-        private:
-            void toMatch() {
-                while (mAt < mMessage.mLines.size() && line().type != mType) ++mAt;
-            }
-            const SipMessage& mMessage;
-            HeaderType mType;
-            std::size_t mAt;
-        };
-        Lines(const SipMessage& message, HeaderType type) : mMessage(message), mType(type) {}
-        Iterator begin() const { return {mMessage, mType, 0}; }
-        Iterator end() const { return {mMessage, mType, mMessage.mLines.size()}; }
-
-    private:
-        const SipMessage& mMessage;
-        HeaderType mType;
-    };
-
-    template <typename Value>
-    std::unique_ptr<HeaderField> makeField(HeaderType type, bool create) const {
-        const Lines lines(*this, type);
-        if (lines.begin() != lines.end()) {
-            auto made = std::make_unique<TypedHeaderField<Value>>(lines);
-            // Texts that were added move when more are: a copy has its own.
-            for (auto line = lines.begin(); line != lines.end(); ++line) {
-                if (line.line().added) return made->clone();
-            }
-            return made;
-        }
-        if (!create) throwMissing(type);
-        keepPlaceFor(type);
-        return std::make_unique<TypedHeaderField<Value>>();
-    }
-    void keepPlaceFor(HeaderType type) const;
-    [[noreturn]] static void throwMissing(HeaderType type);
+    enum class Purpose { Wire, Log };
 
     void readStartLine(std::string_view line);
-    void readRequestLine(ParseBuffer in);
-    std::size_t readHeaders(std::size_t start);
-    void readBody(std::size_t start);
-    void addLine(HeaderType type, std::string_view name, std::string_view value) const;
-    std::string_view nameOf(const Line& line) const noexcept;
-    std::string_view valueOf(const Line& line) const noexcept;
+    void readRequestLine(std::string_view line);
+    void readStatusLine(std::string_view line);
+    void readBody(std::string_view bytes);
+    void note(int statusCode, Data text);
+
+    std::string write(Purpose purpose) const;
     void writeStartLine(std::string& out) const;
-    void writeField(HeaderType type, std::string& out) const;
-    std::string write(bool forLog) const;
+    void writeHeaders(Purpose purpose, std::string& out) const;
 
     Kind mKind = Kind::Unset;
-    bool mFromWire = false;
-    bool mBodyChanged = false;
-    std::uint32_t mTimerF = 0;
-
-    /// Shared by copies: nothing ever changes in it, and values look at it.
-    std::shared_ptr<const std::string> mWire;
-    std::string_view mWireBody;
-    mutable std::string mAdded;
-    mutable std::vector<Line> mLines;
-    mutable std::array<std::unique_ptr<HeaderField>, kHeaderTypes> mFields;
     RequestLine mRequestLine;
     StatusLine mStatusLine;
-    mutable std::unique_ptr<Contents> mContents;
-    mutable Data mTransactionId;
+    /// What was received. It never changes: copies share it, and values look at it.
+    std::shared_ptr<const std::string> mWire;
+    HeaderLines mLines;
+    mutable HeaderFields mFields;
+    MessageBody mBody;
+    std::optional<Problem> mProblem;  ///< found while reading
 
     const Transport* mReceivedTransport = nullptr;
     Tuple mSource;
     Tuple mDestination;
     Data mReason;
+    mutable Data mTransactionId;
+
     std::optional<Uri> mForceTarget;
     std::optional<Tuple> mForceTuple;
+    std::uint32_t mTimerF = 0;
     std::shared_ptr<MessageDecorator> mDecorator;
-    std::optional<Problem> mProblem;  ///< found while reading
 };
 
 /// `LOG_AT(Stack, ..., ForLog(message))` writes all of it but its secrets.

@@ -18,7 +18,6 @@ std::string_view trimmed(std::string_view text) noexcept {
 TokenValue::TokenValue() noexcept : WrittenValue(ParameterGrammar::Header) {}
 
 TokenValue::TokenValue(std::string_view text) : WrittenValue(ParameterGrammar::Header, text) {
-    refuse("\r\n", text);
     cut();
 }
 
@@ -87,7 +86,6 @@ StringValue::StringValue(Received text)
 }
 
 void StringValue::setValue(std::string_view value) {
-    refuse("\r\n", value);
     replacePart(0, value);
 }
 

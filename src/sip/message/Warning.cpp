@@ -8,7 +8,6 @@ Warning::Warning() noexcept : WrittenValue(ParameterGrammar::Header) {}
 
 Warning::Warning(int code, std::string_view host, std::string_view phrase) : Warning() {
     refuse(" \t\r\n", host);
-    refuse("\r\n", phrase);
     std::string quoted = " \"";
     for (const char c : phrase) {
         if (c == '"' || c == '\\') quoted += '\\';

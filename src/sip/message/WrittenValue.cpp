@@ -23,6 +23,7 @@ Data named(std::string_view name) {
 WrittenValue::WrittenValue(ParameterGrammar grammar, std::string_view text)
     : mOwn(text), mGrammar(grammar) {
     checkLength(text.size());
+    refuse(kLineBreaks, text);
 }
 
 WrittenValue::WrittenValue(ParameterGrammar grammar, Received text)
@@ -111,6 +112,7 @@ void WrittenValue::replacePart(int index, std::string_view by) {
     const std::size_t start = index ? mEnds[index - 1] : 0;
     const std::size_t length = mEnds[index] - start;
     checkLength(text().size() - length + by.size());
+    refuse(kLineBreaks, by);
 
     if (mReceived.data()) mOwn = std::exchange(mReceived, {});
     mOwn.replace(start, length, by);

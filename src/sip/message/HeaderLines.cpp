@@ -1,0 +1,126 @@
+#include "HeaderLines.h"
+
+#include <algorithm>
+#include <array>
+
+#include "Characters.h"
+
+namespace resip {
+namespace {
+
+constexpr std::size_t kLongest = 64 * 1024;
+constexpr std::size_t kMostLines = 1024;
+constexpr std::size_t kMostOfOneName = 256;
+constexpr std::size_t kUsualLines = 32;
+
+bool isBlank(char c) noexcept {
+    return c == ' ' || c == '\t';
+}
+
+std::string_view withoutBlanks(std::string_view text) noexcept {
+    while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+    while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
+    return text;
+}
+
+bool holdsLineBreak(std::string_view text) noexcept {
+    return text.find('\r') != text.npos || text.find('\n') != text.npos;
+}
+
+/// RFC 3261 7.3.1: a fold means a blank. So does a lone CR, which others take for a line's end.
+std::string unfolded(std::string_view value) {
+    std::string result;
+    for (ParseBuffer in(value); !in.eof(); in.skipBlanks()) {
+        if (!result.empty()) result += ' ';
+        result += withoutBlanks(in.skipToAny("\r\n"));
+    }
+    return result;
+}
+
+}  // namespace
+
+std::string_view skipLine(ParseBuffer& in) noexcept {
+    std::string_view line = in.skipTo('\n');
+    in.skipIf('\n');
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    return line;
+}
+
+bool HeaderLines::read(ParseBuffer& in) {
+    mLines.reserve(kUsualLines);
+    const char* const start = in.position();
+    while (!in.eof()) {
+        const char* const lineStart = in.position();
+        std::string_view line = skipLine(in);
+        if (line.empty()) {
+            checkLimits();
+            return true;
+        }
+        while (in.at(' ') || in.at('\t')) line = std::string_view(lineStart, skipLine(in).end());
+        if (in.data(start).size() > kLongest) throw ParseException("too many headers");
+
+        const std::size_t colon = line.find(':');
+        if (colon != line.npos) addRead(line.substr(0, colon), line.substr(colon + 1));
+    }
+    checkLimits();
+    return false;
+}
+
+void HeaderLines::addRead(std::string_view name, std::string_view value) {
+    name = withoutBlanks(name);
+    value = withoutBlanks(value);
+    const HeaderType type = getHeaderType(name);
+    if (type == HeaderType::Unknown && !consistsOf(kToken, name)) return;
+    mLines.push_back({type, name, holdsLineBreak(value) ? keep(unfolded(value)) : value});
+}
+
+void HeaderLines::checkLimits() const {
+    if (mLines.size() <= kMostOfOneName) return;
+    const auto isTooOften = [this](const Line& line) {
+        const auto same = line.type == HeaderType::Unknown
+                              ? std::ranges::distance(of(ExtensionHeader(line.name)))
+                              : std::ranges::distance(of(line.type));
+        return static_cast<std::size_t>(same) > kMostOfOneName;
+    };
+    if (mLines.size() > kMostLines || std::ranges::any_of(mLines, isTooOften)) {
+        throw ParseException("too many headers");
+    }
+}
+
+void HeaderLines::add(ExtensionHeader name, std::string_view value) {
+    if (!consistsOf(kToken, name.name)) throw ParseException("no name for a header");
+    refuse(kLineBreaks, value);
+    const std::string_view kept = keep(std::string(name.name).append(value));
+    const std::size_t length = name.name.size();
+    mLines.push_back({HeaderType::Unknown, kept.substr(0, length), kept.substr(length)});
+}
+
+void HeaderLines::add(HeaderType type, std::string_view value) {
+    refuse(kLineBreaks, value);
+    mLines.push_back({type, headerName(type), value.empty() ? "" : keep(std::string(value))});
+}
+
+void HeaderLines::add(std::string_view name, std::string_view value) {
+    const HeaderType type = getHeaderType(name);
+    type == HeaderType::Unknown ? add(ExtensionHeader(name), value) : add(type, value);
+}
+
+bool HeaderLines::has(std::string_view name) const noexcept {
+    const HeaderType type = getHeaderType(name);
+    return type == HeaderType::Unknown ? !of(ExtensionHeader(name)).empty() : has(type);
+}
+
+void HeaderLines::remove(ExtensionHeader name) {
+    std::erase_if(mLines, [name](const Line& line) { return isNamed(line, name); });
+}
+
+void HeaderLines::remove(HeaderType type) {
+    std::erase_if(mLines, [type](const Line& line) { return line.type == type; });
+}
+
+std::string_view HeaderLines::keep(std::string text) {
+    mAdded.push_back(std::make_shared<const std::string>(std::move(text)));
+    return *mAdded.back();
+}
+
+}  // namespace resip
