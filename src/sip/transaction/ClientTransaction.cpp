@@ -12,7 +12,7 @@
 namespace resip {
 namespace {
 
-/// RFC 3261 18.1.1: what might not fit into one packet goes over a stream.
+/// What is larger might not fit into one packet.
 constexpr std::size_t kLargestUdpRequest = 1300;
 
 constexpr std::uint64_t kGreyMs = 99'000;
@@ -116,43 +116,43 @@ void ClientTransaction::tryNext() {
 }
 
 bool ClientTransaction::send() {
-    mSent = std::make_unique<SipMessage>(*mRequest);
     if (mAttempts++ > 0) {
         // RFC 3263 4.3: to another server it is another transaction.
         const Data branch = mId + "-" + Data(mAttempts);
         mController.renameClient(*this, branch);
         mWireBranch = branch;
     }
+    return (isForTcp() && sendOverTcp()) || transmit();
+}
+
+/// RFC 3261 18.1.1: a large request tries TCP first, unless its URI asks for UDP.
+bool ClientTransaction::isForTcp() const {
+    return mTarget.getType() == TransportType::UDP && mTargets &&
+           mController.selector().has(TransportType::TCP, mTarget.ipVersion()) &&
+           !nextHop(*mRequest).hasParam("transport") &&
+           mRequest->toWire().size() > kLargestUdpRequest;
+}
+
+bool ClientTransaction::sendOverTcp() {
+    mDatagramTarget = mTarget;
+    mTarget.setType(TransportType::TCP);
+    mTarget.setTransportKey(0);
+    mTarget.setFlowKey(0);
+    if (transmit()) return true;
+    mTarget = *std::exchange(mDatagramTarget, std::nullopt);
+    return false;
+}
+
+bool ClientTransaction::transmit() {
+    mSent = std::make_unique<SipMessage>(*mRequest);
     mSent->header(h_Vias).front().setBranch(mWireBranch);
-    if (mTarget.getType() == TransportType::UDP && sendInsteadOverTcp()) return true;
-    auto sent = mController.selector().transmit(*mSent, mTarget, mWireBranch);
+    auto sent = mController.selector().transmit(*mSent, mTarget, mKey);
     if (sent.failure != TransportFailure::None) {
         mFailure = std::max(mFailure, sent.failure);
         return false;
     }
     mBytes = std::move(sent.bytes);
-    mLastSentMicros = Clock::monoMicros();
-    onSent();
-    return true;
-}
-
-/// A large request tries TCP first, unless its URI asks for UDP.
-bool ClientTransaction::sendInsteadOverTcp() {
-    if (!mTargets || !mController.selector().has(TransportType::TCP, mTarget.ipVersion())) {
-        return false;
-    }
-    if (nextHop(*mRequest).hasParam("transport")) return false;
-    if (mSent->toWire().size() <= kLargestUdpRequest) return false;
-    Tuple stream = mTarget;
-    stream.setType(TransportType::TCP);
-    stream.setTransportKey(0);
-    stream.setFlowKey(0);
-    SipMessage request(*mSent);
-    auto sent = mController.selector().transmit(request, stream, mWireBranch);
-    if (sent.failure != TransportFailure::None) return false;
-    *mSent = request;
-    mDatagramTarget = std::exchange(mTarget, stream);
-    mBytes = std::move(sent.bytes);
+    mFlowKey = sent.flowKey;
     mLastSentMicros = Clock::monoMicros();
     onSent();
     return true;
@@ -160,6 +160,15 @@ bool ClientTransaction::sendInsteadOverTcp() {
 
 void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
     if (!isTrying() || isEnded()) return;
+    const bool lostConnection = reason == TransportFailure::ConnectionUnknown ||
+                                reason == TransportFailure::ConnectionException;
+    if (lostConnection && mTarget.flowKey()) {
+        reason = TransportFailure::FlowGone;
+    } else if (lostConnection && !std::exchange(mHasReconnected, true)) {
+        // The connection may have been dying when the request took it. To the server a copy that
+        // comes over another one is the same transaction.
+        return sendAgain();
+    }
     if (reason > mFailure) {
         mFailure = reason;
         mFailureDetail = detail;
@@ -167,21 +176,14 @@ void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
     if (mDatagramTarget) {
         // The server takes no stream: the large request goes as a datagram after all.
         mTarget = *std::exchange(mDatagramTarget, std::nullopt);
-        mSent = std::make_unique<SipMessage>(*mRequest);
-        mSent->header(h_Vias).front().setBranch(mWireBranch);
-        auto sent = mController.selector().transmit(*mSent, mTarget, mWireBranch);
-        if (sent.failure == TransportFailure::None) {
-            mBytes = std::move(sent.bytes);
-            mLastSentMicros = Clock::monoMicros();
-            return onSent();
-        }
+        if (transmit()) return;
     }
     tryNext();
 }
 
 void ClientTransaction::sendAgain() {
     mLastSentMicros = Clock::monoMicros();
-    mController.selector().retransmit(mTarget, mBytes, mWireBranch);
+    mFlowKey = mController.selector().retransmit(mTarget, mBytes, mKey);
 }
 
 void ClientTransaction::startTimer(TransactionTimer timer, std::uint64_t ms) {

@@ -20,6 +20,8 @@ public:
     const Data& id() const noexcept { return mId; }
     const Data& wireBranch() const noexcept { return mWireBranch; }
     const Tuple& target() const noexcept { return mTarget; }
+    /// The flow that the request took last.
+    std::uint64_t flowKey() const noexcept { return mFlowKey; }
     /// The request as it was sent last, with all its places filled.
     const SipMessage& sentRequest() const { return *mSent; }
     TransactionUser* user() const noexcept { return mUser; }
@@ -55,7 +57,9 @@ private:
     void useDnsResult();
     void tryNext();
     bool send();
-    bool sendInsteadOverTcp();
+    bool sendOverTcp();
+    bool isForTcp() const;
+    bool transmit();
     std::unique_ptr<SipMessage> makeFailure() const;
     void noteServer(SipMessage& response);
 
@@ -67,6 +71,8 @@ private:
     Tuple mTarget;
     /// A large request went to mTarget over TCP in place of this one.
     std::optional<Tuple> mDatagramTarget;
+    std::uint64_t mFlowKey = 0;
+    bool mHasReconnected = false;
     std::unique_ptr<SipMessage> mSent;
     std::string mBytes;
     std::uint64_t mLastSentMicros = 0;

@@ -50,13 +50,13 @@ ServerTransaction::ServerTransaction(TransactionController& controller, const Si
 }
 
 void ServerTransaction::send(std::unique_ptr<SipMessage> response) {
-    auto sent = mController.selector().transmit(*response, mTarget, mController.keyOf(*this));
+    auto sent = mController.selector().transmit(*response, mTarget, mKey);
     mBytes = std::move(sent.bytes);
     if (sent.failure != TransportFailure::None) onSendFailed(sent.failure, 0);
 }
 
 void ServerTransaction::sendAgain() {
-    if (hasSent()) mController.selector().retransmit(mTarget, mBytes, mController.keyOf(*this));
+    if (hasSent()) mController.selector().retransmit(mTarget, mBytes, mKey);
 }
 
 void ServerTransaction::onSendFailed(TransportFailure reason, int) {

@@ -2,6 +2,7 @@
 
 #include "TransactionController.h"
 #include "base/Log.h"
+#include "sip/transport/TcpTransport.h"
 #include "sip/transport/UdpTransport.h"
 
 namespace resip {
@@ -40,6 +41,9 @@ std::unique_ptr<Transport> SipStack::Impl::makeTransport(TransportType type, con
         case TransportType::UDP:
             return std::make_unique<UdpTransport>(address, options.interfaceText, controller,
                                                   selector.hooks());
+        case TransportType::TCP:
+            return std::make_unique<TcpTransport>(address, options.interfaceText, controller,
+                                                  selector.hooks(), options.listen);
         default:
             throw Transport::Exception("no such transport: " + Data(transportName(type)));
     }

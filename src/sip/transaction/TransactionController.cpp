@@ -49,9 +49,9 @@ TransactionController::~TransactionController() {
 }
 
 void TransactionController::process() {
-    for (auto& failure : std::exchange(mFailures, {})) {
+    for (const auto& [key, failure] : std::exchange(mFailures, {})) {
         for (Transactions* transactions : {&mClients, &mServers}) {
-            const auto entry = transactions->find(failure.key);
+            const auto entry = transactions->find(key);
             if (entry == transactions->end()) continue;
             const auto transaction = entry->second;
             transaction->onSendFailed(failure.reason, failure.detail);
@@ -108,10 +108,6 @@ Data TransactionController::serverKey(const SipMessage& message) {
         key.append(std::to_string(message.header(h_CSeq).sequence()));
     }
     return key;
-}
-
-Data TransactionController::keyOf(const ServerTransaction& transaction) {
-    return transaction.mKey;
 }
 
 template <typename Transaction>
@@ -235,11 +231,18 @@ void TransactionController::respondStatelessly(const SipMessage& request, int st
 
 void TransactionController::onSendFailed(const Data& transactionId, TransportFailure reason,
                                          int detail) {
-    if (!transactionId.empty()) mFailures.push_back({transactionId, reason, detail});
+    if (!transactionId.empty()) mFailures.insert({transactionId, {reason, detail}});
 }
 
-void TransactionController::onConnectionClosed(const Tuple& flow, bool byUs) {
-    if (byUs) return;
+void TransactionController::onFlowFailed(const Tuple& flow, TransportFailure reason, int detail) {
+    for (const auto& [key, transaction] : mClients) {
+        if (static_cast<const ClientTransaction&>(*transaction).flowKey() == flow.flowKey()) {
+            mFailures.insert({key, {reason, detail}});
+        }
+    }
+}
+
+void TransactionController::onConnectionTerminated(const Tuple& flow) {
     for (TransactionUser* user : mUsers) {
         if (user->wantsTerminations()) user->post(std::make_unique<ConnectionTerminated>(flow));
     }

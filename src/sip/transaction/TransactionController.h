@@ -44,8 +44,6 @@ public:
     void renameClient(ClientTransaction& transaction, const Data& branch);
     /// Lets go of a transaction that has ended, and deletes it.
     void sweep(TransactionState& transaction);
-    /// What names a transaction to the transports.
-    static Data keyOf(const ServerTransaction& transaction);
 
     // ---- TransportCapabilities
 
@@ -60,7 +58,6 @@ public:
 private:
     using Transactions = std::unordered_map<Data, std::shared_ptr<TransactionState>>;
     struct SendFailure {
-        Data key;
         TransportFailure reason;
         int detail;
     };
@@ -72,7 +69,8 @@ private:
     // Transport::Listener
     void onMessage(std::unique_ptr<SipMessage> message) override;
     void onSendFailed(const Data& transactionId, TransportFailure reason, int detail) override;
-    void onConnectionClosed(const Tuple& flow, bool byUs) override;
+    void onFlowFailed(const Tuple& flow, TransportFailure reason, int detail) override;
+    void onConnectionTerminated(const Tuple& flow) override;
     void onPong(const Tuple& flow) override;
 
     void onRequest(std::unique_ptr<SipMessage> request);
@@ -101,7 +99,8 @@ private:
     std::unordered_map<Data, Data>
         mBranches;  ///< of INVITEs that went to another server: id to branch
     TimerQueue<TimerEvent> mTimers;
-    std::vector<SendFailure> mFailures;  ///< told in the next turn, not inside the sending
+    /// By transaction; told in the next turn, not inside the sending.
+    std::unordered_map<Data, SendFailure> mFailures;
 };
 
 /// Where RFC 3261 8.1.2 sends a request first: what was forced, the first route, or its own URI.

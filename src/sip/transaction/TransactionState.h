@@ -53,10 +53,10 @@ protected:
     bool handUp(std::unique_ptr<Message> message, TransactionUser* user) const;
 
     TransactionController& mController;
+    Data mKey;  ///< under which the controller keeps it; also names it to the transports
 
 private:
     friend class TransactionController;
-    Data mKey;  ///< under which the controller keeps it
     bool mEnded = false;
 };
 

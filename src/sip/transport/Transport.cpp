@@ -41,6 +41,13 @@ int Transport::openSocket(const Tuple& address) const {
     return fd;
 }
 
+void Transport::notePort(int fd) {
+    sockaddr_storage bound{};
+    socklen_t length = sizeof bound;
+    ::getsockname(fd, reinterpret_cast<sockaddr*>(&bound), &length);
+    mTuple.setPort(GenericIPAddress(reinterpret_cast<const sockaddr&>(bound)).getPort());
+}
+
 void Transport::closeSocket(int fd) const {
     if (mHooks.onClosing) mHooks.onClosing(fd);
     resip::closeSocket(fd);

@@ -53,8 +53,10 @@ public:
         /// `transactionId` as given to `send`; `detail` is an errno or 0.
         virtual void onSendFailed(const Data& transactionId, TransportFailure reason,
                                   int detail) = 0;
-        /// `byUs`: closed through `closeConnections`.
-        virtual void onConnectionClosed(const Tuple& flow, bool byUs) = 0;
+        /// Whatever was sent over `flow` and waits for an answer will get none.
+        virtual void onFlowFailed(const Tuple& flow, TransportFailure reason, int detail) = 0;
+        /// An open connection has ended, though not through `closeConnections`.
+        virtual void onConnectionTerminated(const Tuple& flow) = 0;
         /// A CRLF that answers a keep-alive.
         virtual void onPong(const Tuple& flow) = 0;
 
@@ -73,8 +75,10 @@ public:
     const Data& interfaceText() const noexcept { return mInterface; }
 
     /// Queues bytes for `destination`; its flow key, when set, names an open connection and no
-    /// other will do. Failure is reported to the listener, never thrown.
-    virtual void send(const Tuple& destination, std::string bytes, const Data& transactionId) = 0;
+    /// other will do. Gives back the key of the flow that they take. Failure is reported to the
+    /// listener, never thrown.
+    virtual std::uint64_t send(const Tuple& destination, std::string bytes,
+                               const Data& transactionId) = 0;
 
     virtual void buildFdSet(FdSet& fds) = 0;
     virtual void process(FdSet& fds) = 0;
@@ -84,6 +88,7 @@ public:
     /// Opens the sockets anew on the same address, after the network changed. Streams keep their
     /// connections. Throws Exception when the address cannot be bound.
     virtual void reset() = 0;
+    /// What waits for an answer on one fails with FlowGone.
     virtual void closeConnections() {}
 
 protected:
@@ -92,6 +97,8 @@ protected:
     /// A new non-blocking socket of this transport's kind, bound to `address`. Throws Exception.
     int openSocket(const Tuple& address) const;
     void closeSocket(int fd) const;
+    /// Takes over the port that the system chose for `fd`.
+    void notePort(int fd);
 
     Tuple mTuple;  ///< its transport key names this transport, and no other in the process
     Data mInterface;

@@ -134,10 +134,10 @@ TransportSelector::Sent TransportSelector::transmit(SipMessage& message, Tuple& 
                                                     const Data& transactionId) {
     // Linux takes the any-address for this very host.
     if (destination.isAnyAddress() || destination.getPort() == 0) {
-        return {TransportFailure::NoRoute, nullptr, {}};
+        return {TransportFailure::NoRoute};
     }
     Transport* const transport = choose(destination);
-    if (!transport) return {TransportFailure::NoTransport, nullptr, {}};
+    if (!transport) return {TransportFailure::NoTransport};
     destination.setTransportKey(transport->tuple().transportKey());
     try {
         const Tuple source = sourceFor(*transport, destination);
@@ -145,24 +145,23 @@ TransportSelector::Sent TransportSelector::transmit(SipMessage& message, Tuple& 
         if (const auto& decorator = message.outboundDecorator()) {
             decorator->clone()->decorateMessage(message, source, destination, {});
         }
-        Sent sent{TransportFailure::None, transport, message.toWire()};
+        Sent sent{TransportFailure::None, transport, message.toWire(), 0};
         LOG_AT(Stack, Subsystem::RESIP, "to " << destination << "\n" << ForLog(message));
-        transport->send(destination, sent.bytes, transactionId);
+        sent.flowKey = transport->send(destination, sent.bytes, transactionId);
         return sent;
     } catch (const WinCompat::Exception&) {
-        return {TransportFailure::NoRoute, transport, {}};
+        return {TransportFailure::NoRoute, transport};
     } catch (const BaseException& error) {
         // A decorator's fault, or text that must not be sent.
         LOG_AT(Err, Subsystem::RESIP, "cannot send " << message << ": " << error);
-        return {TransportFailure::General, transport, {}};
+        return {TransportFailure::General, transport};
     }
 }
 
-void TransportSelector::retransmit(const Tuple& destination, const std::string& bytes,
-                                   const Data& transactionId) {
-    if (Transport* const transport = choose(destination)) {
-        transport->send(destination, bytes, transactionId);
-    }
+std::uint64_t TransportSelector::retransmit(const Tuple& destination, const std::string& bytes,
+                                            const Data& transactionId) {
+    Transport* const transport = choose(destination);
+    return transport ? transport->send(destination, bytes, transactionId) : 0;
 }
 
 }  // namespace resip

@@ -41,14 +41,16 @@ public:
         TransportFailure failure = TransportFailure::None;
         Transport* transport = nullptr;
         std::string bytes;  ///< for sending again to the same place
+        std::uint64_t flowKey = 0;
     };
     /// Sends `message` to `destination`, which gets the key of the transport that was chosen. Empty
     /// places in the top Via and in the Contacts are filled in, the decorator is called, then the
     /// message is written. What fails later is told to the transports' listener.
     Sent transmit(SipMessage& message, Tuple& destination, const Data& transactionId);
 
-    /// The same bytes to the same place.
-    void retransmit(const Tuple& destination, const std::string& bytes, const Data& transactionId);
+    /// The same bytes to the same place. Gives back the key of the flow.
+    std::uint64_t retransmit(const Tuple& destination, const std::string& bytes,
+                             const Data& transactionId);
 
 private:
     struct Settings {

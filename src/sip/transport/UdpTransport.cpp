@@ -46,20 +46,19 @@ void UdpTransport::open() {
     mSocket = openSocket(mTuple);
     setReceiveBuffer(mSocket, kBufferBytes);
     setSendBuffer(mSocket, kBufferBytes);
-    sockaddr_storage bound{};
-    socklen_t length = sizeof bound;
-    ::getsockname(mSocket, reinterpret_cast<sockaddr*>(&bound), &length);
-    mTuple.setPort(GenericIPAddress(reinterpret_cast<const sockaddr&>(bound)).getPort());
+    notePort(mSocket);
     mTuple.setFlowKey(newFlowKey());
 }
 
-void UdpTransport::send(const Tuple& destination, std::string bytes, const Data& transactionId) {
+std::uint64_t UdpTransport::send(const Tuple& destination, std::string bytes,
+                                 const Data& transactionId) {
     ++mCounts.sends;
     if (mSocket < 0) {
         try {
             open();
         } catch (const Exception&) {
-            return mListener.onSendFailed(transactionId, TransportFailure::NoSocket, errno);
+            mListener.onSendFailed(transactionId, TransportFailure::NoSocket, errno);
+            return 0;
         }
     }
     const auto sent = ::sendto(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL,
@@ -67,12 +66,13 @@ void UdpTransport::send(const Tuple& destination, std::string bytes, const Data&
     // A full buffer loses the datagram as the network may: it is sent again by a timer.
     if (sent >= 0 || errno == EAGAIN || errno == ENOBUFS) {
         ++mCounts.sent;
-        return;
+        return mTuple.flowKey();
     }
     ++mCounts.sendFailures;
     const int error = errno;
     LOG_AT(Info, Subsystem::RESIP, "UDP to " << destination << ": " << std::strerror(error));
     mListener.onSendFailed(transactionId, reasonOf(error), error);
+    return 0;
 }
 
 void UdpTransport::buildFdSet(FdSet& fds) {

@@ -12,7 +12,8 @@ public:
                  const SocketHooks& hooks);
     ~UdpTransport() override;
 
-    void send(const Tuple& destination, std::string bytes, const Data& transactionId) override;
+    std::uint64_t send(const Tuple& destination, std::string bytes,
+                       const Data& transactionId) override;
     void buildFdSet(FdSet& fds) override;
     void process(FdSet& fds) override;
     void reset() override;

@@ -1,0 +1,207 @@
+#include "Connection.h"
+
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "base/Clock.h"
+
+namespace resip {
+namespace {
+
+constexpr std::uint64_t kLongestConnectMs = 10'000;
+constexpr std::uint64_t kLongestDrainMs = 5'000;
+constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;  ///< of those that were accepted
+constexpr std::size_t kLongestQueue = 1024 * 1024;
+
+/// So many at a time, so that the other sockets and the timers have their turn.
+constexpr int kReadsPerTurn = 16;
+
+/// A peer that has vanished without a word is noticed by what it does not acknowledge.
+constexpr unsigned kUnacknowledgedMs = 30'000;
+
+void prepare(int socket) {
+    const int on = 1;
+    ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kUnacknowledgedMs,
+                 sizeof kUnacknowledgedMs);
+}
+
+}  // namespace
+
+Connection::Connection(int socket, const Tuple& peer, Side side, std::unique_ptr<Channel> channel,
+                       Owner& owner)
+    : mSocket(socket),
+      mPeer(peer),
+      mSide(side),
+      mChannel(std::move(channel)),
+      mOwner(owner),
+      mState(side == Side::Client ? State::Connecting : State::Handshaking),
+      mDeadlineMs(Clock::monoMs() + kLongestConnectMs) {
+    prepare(socket);
+}
+
+void Connection::enter(State next) {
+    mState = next;
+    switch (next) {
+        case State::Open:
+            mWasOpen = true;
+            mDeadlineMs = 0;
+            noteActivity();
+            break;
+        case State::Draining:
+            mDeadlineMs = Clock::monoMs() + kLongestDrainMs;
+            break;
+        default:
+            break;
+    }
+}
+
+/// One that a peer opened may not stand idle for ever.
+void Connection::noteActivity() {
+    mLastReadMs = Clock::monoMs();
+    if (mSide == Side::Server) mDeadlineMs = mLastReadMs + kLongestIdleMs;
+}
+
+void Connection::end(TransportFailure reason, int detail) {
+    if (isEnded()) return;
+    if (mWasOpen) mChannel->shutdown();
+    enter(State::Ended);
+    mOwner.onEnd(*this, reason, detail);
+}
+
+void Connection::drain() {
+    if (mState != State::Open) return;
+    enter(State::Draining);
+    write();
+}
+
+// ---- Sending
+
+bool Connection::send(std::string bytes, const Data& transactionId) {
+    if (mQueuedBytes + bytes.size() > kLongestQueue && !mQueue.empty()) return false;
+    mQueuedBytes += bytes.size();
+    mQueue.push_back({std::move(bytes), transactionId});
+    if (mState == State::Open && mQueue.size() == 1) write();
+    return true;
+}
+
+void Connection::write() {
+    while (!mQueue.empty()) {
+        const std::string& bytes = mQueue.front().bytes;
+        std::size_t written = 0;
+        const auto result = mChannel->write(std::string_view(bytes).substr(mWritten), written);
+        if (result != Channel::Result::Done) {
+            mWaitsFor = result;
+            failed(result);
+            return;
+        }
+        mWritten += written;
+        if (mWritten < bytes.size()) continue;
+        mQueuedBytes -= bytes.size();
+        mWritten = 0;
+        mQueue.pop_front();
+    }
+    mWaitsFor = Channel::Result::WantRead;
+    if (mState == State::Draining) end(TransportFailure::ConnectionUnknown);
+}
+
+bool Connection::failed(Channel::Result result) {
+    if (result == Channel::Result::Closed) {
+        end(mWasOpen ? TransportFailure::ConnectionUnknown : TransportFailure::BadConnect);
+    } else if (result == Channel::Result::Failed) {
+        const auto failure = mChannel->failure();
+        end(failure.reason, failure.detail);
+    }
+    return isEnded();
+}
+
+// ---- Receiving
+
+void Connection::buildFdSet(FdSet& fds) const {
+    if (isEnded()) return;
+    if (mState == State::Open) fds.setRead(mSocket);
+    if (mState == State::Connecting || mWaitsFor == Channel::Result::WantWrite) {
+        fds.setWrite(mSocket);
+    } else {
+        fds.setRead(mSocket);
+    }
+}
+
+void Connection::process(const FdSet& fds) {
+    if (mDeadlineMs && Clock::monoMs() >= mDeadlineMs) {
+        return end(mWasOpen ? TransportFailure::ConnectionUnknown : TransportFailure::BadConnect,
+                   ETIMEDOUT);
+    }
+    const bool canRead = fds.canRead(mSocket);
+    const bool canWrite = fds.canWrite(mSocket);
+    if (!canRead && !canWrite && !mHasMoreToRead) return;
+    switch (mState) {
+        case State::Connecting:
+            if (canWrite) finishConnect();
+            break;
+        case State::Handshaking:
+            handshake();
+            break;
+        case State::Open:
+            read();  // first: what the peer said before it hung up still counts
+            if (mState == State::Open && !mQueue.empty()) write();
+            break;
+        case State::Draining:
+            write();
+            break;
+        case State::Ended:
+            break;
+    }
+}
+
+void Connection::finishConnect() {
+    int error = 0;
+    socklen_t length = sizeof error;
+    ::getsockopt(mSocket, SOL_SOCKET, SO_ERROR, &error, &length);
+    if (error) return end(TransportFailure::BadConnect, error);
+    sockaddr_storage peer;
+    length = sizeof peer;
+    // The set may speak of a socket that had the same number before.
+    if (::getpeername(mSocket, reinterpret_cast<sockaddr*>(&peer), &length) != 0) return;
+    enter(State::Handshaking);
+    handshake();
+}
+
+void Connection::handshake() {
+    mWaitsFor = mChannel->handshake();
+    if (failed(mWaitsFor) || mWaitsFor != Channel::Result::Done) return;
+    enter(State::Open);
+    write();
+    if (mState == State::Open) read();
+}
+
+void Connection::read() {
+    static thread_local char buffer[64 * 1024];
+    mHasMoreToRead = false;
+    for (int i = 0; i < kReadsPerTurn; ++i) {
+        std::size_t size = sizeof buffer;
+        const auto result = mChannel->read(buffer, size);
+        if (result != Channel::Result::Done) {
+            if (result == Channel::Result::WantWrite) mWaitsFor = result;
+            failed(result);
+            return;
+        }
+        noteActivity();
+        mFramer.add({buffer, size});
+        takeFrames();
+        if (mState != State::Open) return;
+    }
+    mHasMoreToRead = true;
+}
+
+void Connection::takeFrames() {
+    while (mState == State::Open) {
+        auto frame = mFramer.next();
+        if (!frame) return;
+        mOwner.onFrame(*this, std::move(*frame));
+    }
+}
+
+}  // namespace resip

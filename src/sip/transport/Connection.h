@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+
+#include "Channel.h"
+#include "StreamFramer.h"
+
+namespace resip {
+
+/// One TCP connection, and TLS over it where its channel speaks that. Its transport owns and drives
+/// it.
+class Connection {
+public:
+    /// Hears of everything in the middle of a call, `send` too.
+    class Owner {
+    public:
+        virtual void onFrame(Connection& connection, StreamFramer::Frame frame) = 0;
+        /// It is of no use any more; what was queued has not gone out. Close its socket.
+        virtual void onEnd(Connection& connection, TransportFailure reason, int detail) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    enum class Side { Client, Server };
+    enum class State {
+        Connecting,
+        Handshaking,
+        Open,
+        Draining,  ///< reads nothing more and ends when all is sent
+        Ended
+    };
+
+    /// `peer` has a flow key. The socket of a client may still be connecting.
+    Connection(int socket, const Tuple& peer, Side side, std::unique_ptr<Channel> channel,
+               Owner& owner);
+
+    /// Goes out when the connection is open. False when too much is waiting already.
+    bool send(std::string bytes, const Data& transactionId);
+    /// Ends it now.
+    void end(TransportFailure reason, int detail = 0);
+    /// Ends it when all is sent.
+    void drain();
+
+    void buildFdSet(FdSet& fds) const;
+    void process(const FdSet& fds);
+    /// When `process` is due whatever the socket does, on the monotonic clock; 0: never.
+    std::uint64_t dueMs() const noexcept { return mHasMoreToRead ? 1 : mDeadlineMs; }
+
+    State state() const noexcept { return mState; }
+    bool isEnded() const noexcept { return mState == State::Ended; }
+    bool wasOpen() const noexcept { return mWasOpen; }
+    Side side() const noexcept { return mSide; }
+    const Tuple& peer() const noexcept { return mPeer; }
+    int socket() const noexcept { return mSocket; }
+    Channel& channel() noexcept { return *mChannel; }
+    std::uint64_t lastReadMs() const noexcept { return mLastReadMs; }
+
+    struct Outgoing {
+        std::string bytes;
+        Data transactionId;
+    };
+    const std::deque<Outgoing>& unsent() const noexcept { return mQueue; }
+
+private:
+    void enter(State next);
+    void finishConnect();
+    void handshake();
+    void read();
+    void write();
+    void takeFrames();
+    bool failed(Channel::Result result);
+    void noteActivity();
+
+    const int mSocket;
+    const Tuple mPeer;
+    const Side mSide;
+    const std::unique_ptr<Channel> mChannel;
+    Owner& mOwner;
+
+    State mState;
+    bool mWasOpen = false;
+    bool mHasMoreToRead = false;
+    Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read
+    std::uint64_t mDeadlineMs = 0;
+    std::uint64_t mLastReadMs = 0;
+
+    StreamFramer mFramer;
+    std::deque<Outgoing> mQueue;
+    std::size_t mQueuedBytes = 0;
+    std::size_t mWritten = 0;  ///< of the first in the queue
+};
+
+}  // namespace resip

@@ -1,0 +1,236 @@
+#include "StreamTransport.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "base/Socket.h"
+#include "sip/message/SipMessage.h"
+
+namespace resip {
+namespace {
+
+constexpr std::size_t kMostConnections = 1000;
+constexpr int kWaitingConnections = 128;
+constexpr std::uint64_t kNoDescriptorsMs = 1000;
+
+TransportFailure reasonOf(int error) {
+    const bool noRoute = error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
+    return noRoute ? TransportFailure::NoRoute : TransportFailure::BadConnect;
+}
+
+}  // namespace
+
+StreamTransport::StreamTransport(const Tuple& address, Data interfaceText, Listener& listener,
+                                 const SocketHooks& hooks, bool listen)
+    : Transport(address, std::move(interfaceText), listener, hooks) {
+    if (listen) this->listen();
+}
+
+StreamTransport::~StreamTransport() {
+    for (const auto& connection : mConnections) {
+        if (!connection->isEnded()) closeSocket(connection->socket());
+    }
+    if (mSocket >= 0) closeSocket(mSocket);
+}
+
+// ---- Connections
+
+Connection& StreamTransport::add(int socket, Tuple peer, Connection::Side side) {
+    peer.setFlowKey(newFlowKey());
+    peer.setTransportKey(mTuple.transportKey());
+    Connection::Owner& owner = *this;
+    mConnections.push_back(
+        std::make_unique<Connection>(socket, peer, side, makeChannel(socket, peer, side), owner));
+    return *mConnections.back();
+}
+
+void StreamTransport::listen() {
+    mSocket = openSocket(mTuple);
+    if (::listen(mSocket, kWaitingConnections) != 0) {
+        const Data reason = std::strerror(errno);
+        closeSocket(std::exchange(mSocket, -1));
+        throw Exception("cannot listen on port " + Data(port()) + ": " + reason);
+    }
+    notePort(mSocket);
+}
+
+void StreamTransport::accept() {
+    for (int i = 0; i < kWaitingConnections; ++i) {
+        sockaddr_storage from{};
+        socklen_t length = sizeof from;
+        const int socket = ::accept4(mSocket, reinterpret_cast<sockaddr*>(&from), &length,
+                                     SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (socket < 0) {
+            // Without descriptors the connection goes on waiting, and so would the loop not.
+            if (errno != EAGAIN) mAcceptAgainMs = Clock::monoMs() + kNoDescriptorsMs;
+            return;
+        }
+        if (mHooks.onCreated && !mHooks.onCreated(socket, transport())) {
+            closeSocket(socket);
+            continue;
+        }
+        makeRoom();
+        add(socket, Tuple(GenericIPAddress(reinterpret_cast<const sockaddr&>(from)), transport()),
+            Connection::Side::Server);
+    }
+}
+
+/// Ends the connection that has been silent for longest, when there are too many.
+void StreamTransport::makeRoom() {
+    const auto isAccepted = [](const auto& connection) {
+        return connection->side() == Connection::Side::Server && !connection->isEnded();
+    };
+    const auto count = std::count_if(mConnections.begin(), mConnections.end(), isAccepted);
+    if (static_cast<std::size_t>(count) < kMostConnections) return;
+    const auto idlest = std::min_element(
+        mConnections.begin(), mConnections.end(), [&](const auto& a, const auto& b) {
+            return isAccepted(a) && (!isAccepted(b) || a->lastReadMs() < b->lastReadMs());
+        });
+    (*idlest)->end(TransportFailure::ConnectionUnknown);
+}
+
+Connection* StreamTransport::find(const Tuple& destination) const {
+    const auto usable = [&](const auto& connection) {
+        const Tuple& peer = connection->peer();
+        if (connection->isEnded() || connection->state() == Connection::State::Draining) {
+            return false;
+        }
+        if (destination.flowKey()) return peer.flowKey() == destination.flowKey();
+        return connection->side() == Connection::Side::Client && peer == destination &&
+               (transport() != TransportType::TLS ||
+                peer.targetDomain().equalsNoCase(destination.targetDomain()));
+    };
+    const auto found = std::find_if(mConnections.begin(), mConnections.end(), usable);
+    return found == mConnections.end() ? nullptr : found->get();
+}
+
+Connection* StreamTransport::connect(const Tuple& destination, const Data& transactionId) {
+    int socket = -1;
+    try {
+        Tuple source = mTuple;
+        source.setPort(0);
+        socket = openSocket(source);
+    } catch (const Exception& error) {
+        LOG_AT(Info, Subsystem::RESIP, error.message());
+        mListener.onSendFailed(transactionId, TransportFailure::NoSocket, 0);
+        return nullptr;
+    }
+    if (::connect(socket, &destination.getSockaddr(), destination.length()) != 0 &&
+        errno != EINPROGRESS) {
+        const int error = errno;
+        closeSocket(socket);
+        LOG_AT(Info, Subsystem::RESIP, destination << ": " << std::strerror(error));
+        mListener.onSendFailed(transactionId, reasonOf(error), error);
+        return nullptr;
+    }
+    return &add(socket, destination, Connection::Side::Client);
+}
+
+std::uint64_t StreamTransport::send(const Tuple& destination, std::string bytes,
+                                    const Data& transactionId) {
+    Connection* connection = find(destination);
+    if (!connection && destination.flowKey()) {
+        mListener.onSendFailed(transactionId, TransportFailure::FlowGone, 0);
+        return 0;
+    }
+    if (!connection) connection = connect(destination, transactionId);
+    if (!connection) return 0;
+    if (!connection->send(std::move(bytes), transactionId)) {
+        mListener.onSendFailed(transactionId, TransportFailure::General, ENOBUFS);
+        return 0;
+    }
+    return connection->peer().flowKey();
+}
+
+// ---- The loop
+
+void StreamTransport::buildFdSet(FdSet& fds) {
+    if (mSocket >= 0 && !mAcceptAgainMs) fds.setRead(mSocket);
+    for (const auto& connection : mConnections) connection->buildFdSet(fds);
+}
+
+void StreamTransport::process(FdSet& fds) {
+    if (mAcceptAgainMs && Clock::monoMs() >= mAcceptAgainMs) mAcceptAgainMs = 0;
+    // What is answered on the way may open further connections.
+    for (std::size_t i = 0; i < mConnections.size(); ++i) mConnections[i]->process(fds);
+    if (mSocket >= 0 && fds.canRead(mSocket)) accept();
+    std::erase_if(mConnections, [](const auto& connection) { return connection->isEnded(); });
+}
+
+std::uint32_t StreamTransport::getTimeTillNextProcessMS() const {
+    std::uint64_t due = mAcceptAgainMs ? mAcceptAgainMs : UINT64_MAX;
+    for (const auto& connection : mConnections) {
+        if (connection->dueMs()) due = std::min(due, connection->dueMs());
+    }
+    if (due == UINT64_MAX) return 0xFFFFFFFF;
+    const auto now = Clock::monoMs();
+    return due <= now ? 0 : static_cast<std::uint32_t>(due - now);
+}
+
+void StreamTransport::reset() {
+    LOG_AT(Info, Subsystem::RESIP, "InternalTransport::reset()");
+}
+
+void StreamTransport::closeConnections() {
+    for (const auto& connection : mConnections) connection->end(TransportFailure::FlowGone);
+}
+
+// ---- What the connections tell
+
+void StreamTransport::onFrame(Connection& connection, StreamFramer::Frame frame) {
+    using Kind = StreamFramer::Kind;
+    switch (frame.kind) {
+        case Kind::Ping:
+            connection.send("\r\n", {});
+            break;
+        case Kind::Pong:
+            mListener.onPong(connection.peer());
+            break;
+        case Kind::Message:
+            receive(connection, std::move(frame.bytes));
+            break;
+        case Kind::LastMessage:
+            receive(connection, std::move(frame.bytes));  // to be refused
+            connection.drain();
+            break;
+        case Kind::Broken:
+            LOG_AT(Info, Subsystem::RESIP, "no SIP from " << connection.peer());
+            connection.end(TransportFailure::ConnectionException);
+            break;
+    }
+}
+
+void StreamTransport::receive(Connection& connection, std::string bytes) {
+    try {
+        auto message = SipMessage::fromWire(std::move(bytes));
+        message->setSource(connection.peer(), this);
+        message->setDestination(mTuple);
+        mListener.onMessage(std::move(message));
+    } catch (const ParseException& error) {
+        LOG_AT(Info, Subsystem::RESIP,
+               "no SIP message from " << connection.peer() << ": " << error.message());
+        connection.end(TransportFailure::ConnectionException);
+    }
+}
+
+void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int detail) {
+    const Tuple& flow = connection.peer();
+    LOG_AT(Info, Subsystem::RESIP,
+           "connection with " << flow << " ended, reason " << static_cast<int>(reason)
+                              << (detail ? ": " : "") << (detail ? std::strerror(detail) : ""));
+    closeSocket(connection.socket());
+    for (const auto& unsent : connection.unsent()) {
+        mListener.onSendFailed(unsent.transactionId, reason, detail);
+    }
+    mListener.onFlowFailed(flow, reason, detail);
+    if (connection.wasOpen() && reason != TransportFailure::FlowGone) {
+        mListener.onConnectionTerminated(flow);
+    }
+}
+
+}  // namespace resip

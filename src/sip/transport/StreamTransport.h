@@ -1,0 +1,46 @@
+#pragma once
+
+#include <vector>
+
+#include "Connection.h"
+
+namespace resip {
+
+/// What TCP and TLS have in common: a socket that listens, and connections that are used again.
+class StreamTransport : public Transport, private Connection::Owner {
+public:
+    /// Throws Transport::Exception when it is to listen and the port is taken.
+    StreamTransport(const Tuple& address, Data interfaceText, Listener& listener,
+                    const SocketHooks& hooks, bool listen);
+    ~StreamTransport() override;
+
+    std::uint64_t send(const Tuple& destination, std::string bytes,
+                       const Data& transactionId) override;
+    void buildFdSet(FdSet& fds) override;
+    void process(FdSet& fds) override;
+    std::uint32_t getTimeTillNextProcessMS() const override;
+    void reset() override;
+    void closeConnections() override;
+
+protected:
+    virtual std::unique_ptr<Channel> makeChannel(int socket, const Tuple& peer,
+                                                 Connection::Side side) = 0;
+
+private:
+    void listen();
+    void accept();
+    void makeRoom();
+    void onFrame(Connection& connection, StreamFramer::Frame frame) override;
+    void onEnd(Connection& connection, TransportFailure reason, int detail) override;
+    void receive(Connection& connection, std::string bytes);
+
+    Connection* find(const Tuple& destination) const;
+    Connection* connect(const Tuple& destination, const Data& transactionId);
+    Connection& add(int socket, Tuple peer, Connection::Side side);
+
+    int mSocket = -1;  ///< listens; none: connections are only made from here
+    std::uint64_t mAcceptAgainMs = 0;
+    std::vector<std::unique_ptr<Connection>> mConnections;
+};
+
+}  // namespace resip
