@@ -13,6 +13,10 @@ namespace {
 constexpr std::size_t kMostServers = 20;
 constexpr std::size_t kMostAddresses = 64;
 
+/// Some home routers drop questions for services. The second name server still has its chance, and
+/// the host itself is found before the transaction ends.
+constexpr std::uint32_t kServicePatienceMs = 5500;
+
 struct Protocol {
     TransportType type;
     std::string_view naptrService;
@@ -101,7 +105,7 @@ void DnsResult::lookup(const Uri& uri) {
     } else if (mPort) {
         lookupHosts({{mTarget, mTransport, mPort}});
     } else if (leavesChoice) {
-        ask<DnsNaptrRecord>(mTarget, 0);
+        ask<DnsNaptrRecord>(mTarget, 0, kServicePatienceMs);
     } else {
         lookupServices({{srvName(mTransport, mTarget), mTransport}});
     }
@@ -128,7 +132,9 @@ void DnsResult::onDnsResult(const DnsAnswer<DnsNaptrRecord>& answer) {
 void DnsResult::lookupServices(std::vector<Service> services) {
     if (services.size() > kMostServers) services.resize(kMostServers);
     mServices = std::move(services);
-    for (std::size_t i = 0; i < mServices.size(); ++i) ask<DnsSrvRecord>(mServices[i].name, i);
+    for (std::size_t i = 0; i < mServices.size(); ++i) {
+        ask<DnsSrvRecord>(mServices[i].name, i, kServicePatienceMs);
+    }
 }
 
 void DnsResult::onDnsResult(const DnsAnswer<DnsSrvRecord>& answer) {
