@@ -222,9 +222,7 @@ void ClientRegistrationUsage::scheduleRefresh(const SipMessage& response) {
     const std::uint32_t most = dialogSet().profile()->getDefaultMaxRegistrationTime();
     if (most) granted = std::min(granted, most);
     mExpiresAtMs = Clock::monoMs() + std::min<std::uint64_t>(granted, kLongestSeconds) * 1000;
-    const std::uint64_t refresh =
-        granted > 50 ? granted * 900ull : (granted > 5 ? granted - 5 : 1) * 1000ull;
-    startTimer(kRefresh, refresh);
+    startTimer(kRefresh, refreshAfterMs(granted));
 }
 
 bool ClientRegistrationUsage::waitToRetry(const SipMessage& response) {

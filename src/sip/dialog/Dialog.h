@@ -32,6 +32,8 @@ public:
     /// False for a request that is older than one we have seen.
     bool acceptSequence(const SipMessage& request);
 
+    /// For a request that was made before others went out.
+    std::uint32_t nextSequence() { return ++mLocalSequence; }
     /// A request was repeated under this number.
     void useSequence(std::uint32_t sequence) {
         mLocalSequence = std::max(mLocalSequence, sequence);

@@ -2,6 +2,7 @@
 
 #include "ClientAuthManager.h"
 #include "ClientRegistrationUsage.h"
+#include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
 #include "KeepAliveManager.h"
 #include "OutOfDialogUsages.h"
@@ -67,6 +68,20 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeOutOfDialogRequest(const Nam
                                                                        AppDialogSet* dialogs) {
     DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
     return set.addUsage<ClientOutOfDialogUsage>(target, method).request();
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(const NameAddr& target,
+                                                                 const Data& event,
+                                                                 std::uint32_t expires,
+                                                                 AppDialogSet* dialogs) {
+    return makeSubscription(target, mCore->masterProfile, event, expires, dialogs);
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(
+    const NameAddr& target, std::shared_ptr<UserProfile> profile, const Data& event,
+    std::uint32_t expires, AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
+    return set.addUsage<ClientSubscriptionUsage>(target, event, expires).request();
 }
 
 ClientPagerMessageHandle DialogUsageManager::makePagerMessage(const NameAddr& target,

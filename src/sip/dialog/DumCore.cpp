@@ -409,6 +409,11 @@ void DumCore::onRequestInDialog(SipMessage& request) {
     respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);
 }
 
+ServerSubscriptionHandler* DumCore::serverSubscriptionHandler(const Data& event) const {
+    const auto entry = serverSubscriptionHandlers.find(event);
+    return entry == serverSubscriptionHandlers.end() ? nullptr : entry->second;
+}
+
 int DumCore::objection(const SipMessage& request) const {
     if (!masterProfile->isMethodSupported(request.method())) return 405;
     const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
@@ -424,9 +429,8 @@ int DumCore::objection(const SipMessage& request) const {
         }
     }
     if (request.method() == SUBSCRIBE) {
-        const bool known =
-            request.isWellFormed(h_Event) &&
-            serverSubscriptionHandlers.contains(Data(request.header(h_Event).value()));
+        const bool known = request.isWellFormed(h_Event) &&
+                           serverSubscriptionHandler(Data(request.header(h_Event).value()));
         if (!known) return 489;
     }
     return 0;

@@ -65,6 +65,7 @@ public:
     ClientPagerMessageHandler* clientPagerHandler = nullptr;
     std::map<Data, ClientSubscriptionHandler*> clientSubscriptionHandlers;
     std::map<Data, ServerSubscriptionHandler*> serverSubscriptionHandlers;
+    ServerSubscriptionHandler* serverSubscriptionHandler(const Data& event) const;
     std::map<Data, ClientPublicationHandler*> publicationHandlers;
     std::map<MethodTypes, std::vector<OutOfDialogHandler*>> outOfDialogHandlers;
     std::vector<std::shared_ptr<DumFeature>> incomingFeatures;

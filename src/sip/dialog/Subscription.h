@@ -9,6 +9,7 @@ namespace resip {
 
 class Contents;
 class NameAddr;
+class Uri;
 
 /// Our subscription to an event of a peer (RFC 6665). It refreshes itself.
 class ClientSubscription : public DialogUsage {
@@ -21,6 +22,8 @@ public:
     void end() override = 0;
     /// `silent` sends nothing; `onTerminated` follows without message.
     virtual void end(bool silent) = 0;
+    /// `end` was called. The last NOTIFY then says "timeout" all the same: do not subscribe again.
+    virtual bool isEnding() const = 0;
 
     virtual const Data& eventType() const = 0;
     virtual const Uri& remoteTarget() const = 0;
@@ -42,7 +45,8 @@ public:
     /// No server answered. After how many seconds to subscribe again; -1 ends the subscription.
     virtual int onRequestRetry(ClientSubscriptionHandle, int retrySeconds,
                                const SipMessage& response) = 0;
-    /// The last word, also when nothing ever came. Null: we ended it, or no NOTIFY followed.
+    /// The last word, also when nothing ever came: the last NOTIFY, which has been answered, or the
+    /// response that ended it. Null: it ended silently, or no NOTIFY followed.
     virtual void onTerminated(ClientSubscriptionHandle, const SipMessage* message) = 0;
     virtual void onNotifyNotReceived(ClientSubscriptionHandle) {}
     virtual void onReadyToSend(ClientSubscriptionHandle, SipMessage&) {}

@@ -31,6 +31,11 @@ void Usage::stopTimer(int timer) {
     ++(*mTimers)[timer];
 }
 
+std::uint64_t Usage::refreshAfterMs(std::uint32_t seconds) {
+    if (seconds > 50) return seconds * 900ull;
+    return (seconds > 5 ? seconds - 5 : 1) * 1000ull;
+}
+
 void Usage::finish() {
     mFinished = true;
 }

@@ -59,6 +59,8 @@ protected:
     /// Starting a timer anew forgets the wait before.
     void startTimer(int timer, std::uint64_t ms);
     void stopTimer(int timer);
+    /// When to renew what a server granted for so many seconds: well before its end.
+    static std::uint64_t refreshAfterMs(std::uint32_t seconds);
     /// This usage is over. It is deleted when the message that is being handled is done with.
     void finish();
 
