@@ -14,6 +14,9 @@ void readEverything(const SdpSession& session) {
     for (const SdpMedium& medium : session.media()) {
         require(medium.codecs.size() + medium.formats.size() <= 64);
         require(medium.connections().size() * medium.portCount <= 256);
+        for (const SdpCodec& codec : medium.codecs) {
+            require(codec.payloadType >= 0 && codec.payloadType <= 127 && codec.clockRate > 0);
+        }
         for (const auto& [name, value] : session.attributes()) require(medium.exists(name));
     }
 }

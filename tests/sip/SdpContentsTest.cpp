@@ -13,7 +13,8 @@ constexpr const char* kOffer =
     "t=0 0\r\n"
     "a=ptime:20\r\n"
     "a=sendrecv\r\n"
-    "m=audio 49170 RTP/AVP 0 9 96 101 102\r\n"
+    "m=audio 49170 RTP/AVP 0 9 96 101 102 -1\r\n"
+    "a=rtpmap:-1 PCMU/8000\r\n"
     "a=rtpmap:96 opus/48000/2\r\n"
     "a=fmtp:96 useinbandfec=1; stereo=0\r\n"
     "a=rtpmap:101 telephone-event/8000\r\n"
@@ -44,8 +45,8 @@ TEST(SdpContents, GivesWhatTheOfferSays) {
               "G722 9 8000 [] []\n"
               "opus 96 48000 [2] [useinbandfec=1; stereo=0]\n"
               "telephone-event 101 8000 [] [0-15]\n");
-    EXPECT_THAT(audio.formats, testing::ElementsAre("102"));  // nobody says what it is
-    EXPECT_FALSE(audio.exists("rtpmap"));
+    EXPECT_THAT(audio.formats, testing::ElementsAre("102", "-1"));  // what is that?
+    EXPECT_THAT(audio.getValues("rtpmap"), testing::ElementsAre("-1 PCMU/8000"));
     EXPECT_EQ(audio.getFirstValue("ptime"), "20");
     EXPECT_FALSE(audio.existsOwn("ptime"));
     EXPECT_EQ(audio.connections().front().address, "192.0.2.1");
@@ -117,6 +118,10 @@ TEST(SdpContents, IsBuiltByTheApplication) {
               "m=audio 5004 RTP/AVP 0 96\r\na=rtpmap:96 opus/48000/2\r\na=sendrecv\r\n"
               "m=audio 5004 RTP/AVP 0 96\r\na=rtpmap:0 PCMU/8000\r\na=rtpmap:96 opus/48000/2\r\n"
               "a=sendrecv\r\n");
+
+    SdpContents again(body.bodyData());
+    again.session();
+    EXPECT_EQ(again.bodyData(), body.bodyData());
 
     session.name = "x\r\nm=audio 1 RTP/AVP 0";
     EXPECT_THROW(body.bodyData(), ParseException);

@@ -5,6 +5,22 @@
 namespace resip {
 namespace {
 
+constexpr struct {
+    int payloadType;
+    const char* name;
+    int clockRate;
+    const char* channels;
+} kStaticTypes[] = {
+    {0, "PCMU", 8000, ""},   {3, "GSM", 8000, ""},    {4, "G723", 8000, ""},
+    {5, "DVI4", 8000, ""},   {6, "DVI4", 16000, ""},  {7, "LPC", 8000, ""},
+    {8, "PCMA", 8000, ""},   {9, "G722", 8000, ""},   {10, "L16", 44100, "2"},
+    {11, "L16", 44100, ""},  {12, "QCELP", 8000, ""}, {13, "CN", 8000, ""},
+    {14, "MPA", 90000, ""},  {15, "G728", 8000, ""},  {16, "DVI4", 11025, ""},
+    {17, "DVI4", 22050, ""}, {18, "G729", 8000, ""},  {25, "CelB", 90000, ""},
+    {26, "JPEG", 90000, ""}, {28, "nv", 90000, ""},   {31, "H261", 90000, ""},
+    {32, "MPV", 90000, ""},  {33, "MP2T", 90000, ""}, {34, "H263", 90000, ""},
+};
+
 IpVersion versionOf(std::string_view address) {
     return address.find(':') == address.npos ? IpVersion::V4 : IpVersion::V6;
 }
@@ -21,19 +37,11 @@ SdpOrigin::SdpOrigin(Data user, std::uint64_t sessionId, std::uint64_t version, 
 SdpConnection::SdpConnection(Data address)
     : ipVersion(versionOf(address)), address(std::move(address)) {}
 
-const SdpCodec* SdpCodec::ofStaticType(int payloadType) noexcept {
-    static const std::vector<SdpCodec> codecs{
-        {"PCMU", 0, 8000},       {"GSM", 3, 8000},    {"G723", 4, 8000},   {"DVI4", 5, 8000},
-        {"DVI4", 6, 16000},      {"LPC", 7, 8000},    {"PCMA", 8, 8000},   {"G722", 9, 8000},
-        {"L16", 10, 44100, "2"}, {"L16", 11, 44100},  {"QCELP", 12, 8000}, {"CN", 13, 8000},
-        {"MPA", 14, 90000},      {"G728", 15, 8000},  {"DVI4", 16, 11025}, {"DVI4", 17, 22050},
-        {"G729", 18, 8000},      {"CelB", 25, 90000}, {"JPEG", 26, 90000}, {"nv", 28, 90000},
-        {"H261", 31, 90000},     {"MPV", 32, 90000},  {"MP2T", 33, 90000}, {"H263", 34, 90000},
-    };
-    const auto codec = std::find_if(codecs.begin(), codecs.end(), [=](const SdpCodec& one) {
-        return one.payloadType == payloadType;
-    });
-    return codec == codecs.end() ? nullptr : &*codec;
+SdpCodec SdpCodec::ofStaticType(int payloadType) {
+    for (const auto& [type, name, clockRate, channels] : kStaticTypes) {
+        if (type == payloadType) return {name, type, clockRate, channels};
+    }
+    return {};
 }
 
 SdpAttributes::Iterator SdpAttributes::find(std::string_view name) const noexcept {

@@ -82,8 +82,8 @@ struct SdpCodec {
     Data encodingParameters;  ///< the number of channels, "" for one
     Data formatParameters;
 
-    /// What a payload type means without an a=rtpmap: RFC 3551 6. Null when that is nothing.
-    static const SdpCodec* ofStaticType(int payloadType) noexcept;
+    /// What a payload type means without an a=rtpmap: RFC 3551 6. Nothing has no name.
+    static SdpCodec ofStaticType(int payloadType);
 };
 
 /// The a= of a session or of a medium, in order. Names are compared with their case.

@@ -137,15 +137,15 @@ SdpContact contact(ParseBuffer in) {
 /// has no name when nobody says that.
 SdpCodec codec(std::string_view format, std::string_view rtpmap) {
     const int payloadType = Data(format).toInt();
-    if (payloadType > kHighestPayloadType || Data(payloadType) != format) return {};
+    const bool inRange = payloadType >= 0 && payloadType <= kHighestPayloadType;
+    if (!inRange || Data(payloadType) != format) return {};
     ParseBuffer in(rtpmap);
     SdpCodec codec{in.skipTo('/'), payloadType};
     in.skipIf('/');
     codec.clockRate = Data(in.skipToAny("/ ")).toInt();
     if (in.skipIf('/')) codec.encodingParameters = in.skipToAny(" ");
     if (!codec.name.empty() && codec.clockRate > 0) return codec;
-    const SdpCodec* const usual = SdpCodec::ofStaticType(payloadType);
-    return usual ? *usual : SdpCodec();
+    return SdpCodec::ofStaticType(payloadType);
 }
 
 }  // namespace
@@ -256,6 +256,8 @@ void SdpReader::finishMedium() {
         SdpCodec known = codec(format.text, format.rtpmap);
         if (!known.name.empty()) {
             known.formatParameters = format.fmtp;
+            const bool isStatic = !SdpCodec::ofStaticType(known.payloadType).name.empty();
+            if (isStatic && !format.rtpmap.empty()) mMedium.alwaysWriteRtpmap = true;
             mMedium.codecs.push_back(std::move(known));
             continue;
         }

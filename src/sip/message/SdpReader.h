@@ -28,6 +28,7 @@ private:
     void line(char type, std::string_view value);
     void sessionLine(char type, std::string_view value);
     void medium(std::string_view value);
+    /// Its payload types become codecs, as far as somebody says what they are.
     void finishMedium();
     void attribute(std::string_view value);
     bool formatAttribute(std::string_view name, std::string_view value);

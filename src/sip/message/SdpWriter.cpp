@@ -20,9 +20,9 @@ std::string oneWord(std::string_view text) {
 
 /// Whether a peer knows it by its number alone.
 bool isStatic(const SdpCodec& codec) {
-    const SdpCodec* known = SdpCodec::ofStaticType(codec.payloadType);
-    return known && known->clockRate == codec.clockRate && known->name.equalsNoCase(codec.name) &&
-           known->encodingParameters == codec.encodingParameters;
+    const SdpCodec known = SdpCodec::ofStaticType(codec.payloadType);
+    return known.name.equalsNoCase(codec.name) && known.clockRate == codec.clockRate &&
+           known.encodingParameters == codec.encodingParameters;
 }
 
 void append(std::string& out, std::string_view text) {
