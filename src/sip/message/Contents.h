@@ -55,7 +55,7 @@ protected:
 
 private:
     HeaderFieldValue mReceived;               ///< no bytes: made here, or changed
-    std::shared_ptr<const std::string> mOwn;  ///< of a copy: where mReceived points to
+    std::shared_ptr<const std::string> mOwn;  ///< where mReceived points, unless to the caller
     Mime mType;
     mutable bool mParsed = false;
 };
