@@ -29,6 +29,6 @@ install(EXPORT orvane FILE orvane-config.cmake DESTINATION ${package})
 write_basic_package_version_file(orvane-config-version.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${CMAKE_BINARY_DIR}/orvane-config-version.cmake DESTINATION ${package})
 
-file(RELATIVE_PATH PREFIX_FROM_PC /${CMAKE_INSTALL_LIBDIR}/pkgconfig/. /.)
+string(REGEX REPLACE "[^/]+" ".." PREFIX_FROM_PC ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 configure_file(packaging/orvane.pc.in orvane.pc @ONLY)
 install(FILES ${CMAKE_BINARY_DIR}/orvane.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
