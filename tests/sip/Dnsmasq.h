@@ -1,15 +1,13 @@
 #pragma once
 
-#include <signal.h>
-#include <sys/prctl.h>
 #include <sys/socket.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "Program.h"
 #include "base/Socket.h"
 #include "sip/dns/DnsStub.h"
 
@@ -30,11 +28,11 @@ inline int openLocalSocket(GenericIPAddress& address) {
 /// A name server with the given records, and none else. The options are dnsmasq's own.
 class Dnsmasq {
 public:
-    static bool isInstalled() { return access(DNSMASQ, X_OK) == 0; }
+    static bool isInstalled() { return Program::isInstalled("dnsmasq"); }
 
     explicit Dnsmasq(std::vector<std::string> records) {
         closeSocket(openLocalSocket(mAddress));
-        std::vector<std::string> options{DNSMASQ,
+        std::vector<std::string> options{"dnsmasq",
                                          "--keep-in-foreground",
                                          "--conf-file=/dev/null",
                                          "--pid-file=",
@@ -47,25 +45,11 @@ public:
                                          "--local=/test/arpa/",
                                          "--port=" + std::to_string(mAddress.getPort())};
         options.insert(options.end(), records.begin(), records.end());
-        std::vector<char*> arguments;
-        for (auto& option : options) arguments.push_back(option.data());
-        arguments.push_back(nullptr);
-        mPid = fork();
-        if (mPid == 0) {
-            prctl(PR_SET_PDEATHSIG, SIGKILL);
-            execv(arguments[0], arguments.data());
-            _exit(127);
-        }
+        mProgram.emplace(std::move(options));
         waitUntilItListens();
     }
-    ~Dnsmasq() { stop(); }
 
-    void stop() {
-        if (mPid <= 0) return;
-        kill(mPid, SIGKILL);
-        waitpid(mPid, nullptr, 0);
-        mPid = 0;
-    }
+    void stop() { mProgram.reset(); }
     const GenericIPAddress& address() const { return mAddress; }
 
 private:
@@ -80,7 +64,7 @@ private:
     }
 
     GenericIPAddress mAddress;
-    pid_t mPid = 0;
+    std::optional<Program> mProgram;
 };
 
 inline DnsStub::DnsSettings onlyServers(std::vector<GenericIPAddress> servers) {

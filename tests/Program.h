@@ -3,11 +3,14 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace resip {
@@ -19,6 +22,7 @@ public:
         mProcess = ::fork();
         ::setpgid(mProcess, 0);  // by both, since nobody knows who comes first
         if (mProcess != 0) return;
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // even if the test crashes
         const int nowhere = ::open("/dev/null", O_RDWR);
         for (int fd = 0; fd < 3; ++fd) ::dup2(nowhere, fd);
         std::vector<char*> argv;
