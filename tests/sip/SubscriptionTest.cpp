@@ -140,5 +140,103 @@ TEST_F(SubscriptionTest, LivesFromTheFirstNotifyToTheLast) {
     EXPECT_FALSE(source.handle.isValid());
 }
 
+TEST_F(SubscriptionTest, RefusalsReachTheSubscriber) {
+    struct Case {
+        const char* event;
+        int answer;
+        const char* watched;
+        const char* served;
+    };
+    alice.dum->addClientSubscriptionHandler("dialog", &watcher);
+    for (const auto& c : std::initializer_list<Case>{
+             {"presence", 403, "terminated:403 ", "new terminated "},
+             {"presence", 202, "new pending:1 ", "new "},
+             {"dialog", 200, "terminated:489 ", ""},
+         }) {
+        source.answer = c.answer;
+        alice.dum->send(alice.dum->makeSubscription(bob.address(), c.event));
+        expect(c.watched, c.served);
+    }
+}
+
+TEST_F(SubscriptionTest, AsksForALongerPeriodWhenItsOwnIsTooBrief) {
+    source.least = 60;
+    subscribe(10);
+    expect("new active:1 ", "new ");
+}
+
+TEST_F(SubscriptionTest, EndsWhenNobodyNotifies) {
+    Timer::T1 = 5;
+    source.notifies = false;
+    subscribe();
+    expect("nothing terminated ", "new ");
+    Timer::T1 = 500;
+}
+
+TEST_F(SubscriptionTest, AsksWhetherToTryAgainWhenNobodyAnswers) {
+    Timer::TF = 200;
+    const NameAddr nobody("<sip:127.0.0.1:1>");
+    alice.dum->send(alice.dum->makeSubscription(nobody, "presence"));
+    expect("retry terminated:408 ", "");
+    watcher.retrySeconds = 1;
+    alice.dum->send(alice.dum->makeSubscription(nobody, "presence"));
+    expect("retry retry ", "");
+    Timer::TF = 32'000;
+}
+
+TEST_F(SubscriptionTest, BeginsAnewWhenTheServerHasForgottenIt) {
+    subscribe();
+    expect("new active:1 ", "new ");
+    bob.restart();
+    bob.dum->addServerSubscriptionHandler("presence", &source);
+    watcher.handle->requestRefresh();
+    expect("active:1 ", "new ");
+    watcher.handle->end();
+    expect("terminated:timeout:1 ", "left terminated ");
+}
+
+TEST_F(SubscriptionTest, ARefusedNotifyEndsOnlyWhatItsCodeEnds) {
+    subscribe();
+    expect("new active:1 ", "new ");
+    watcher.answer = false;
+    source.tell("2");
+    expect("active:2 ", "rejected:400 ");
+    watcher.answerCode = 481;
+    source.tell("3");
+    expect("active:3 terminated ", "error:481 terminated ");
+}
+
+TEST_F(SubscriptionTest, OneNotifyAtATimeAndTheNewestNext) {
+    subscribe();
+    expect("new active:1 ", "new ");
+    drive([] { return false; }, 50);  // the answer to that one may still be on its way
+    for (const char* text : {"2", "3", "4"}) source.tell(text);
+    expect("active:2 active:4 ", "");
+    drive([] { return false; }, 50);
+    source.tell("5");
+    source.tell("6");
+    source.handle->end(SubscriptionEnd::NoResource);  // with what was not told yet
+    expect("active:5 terminated:noresource:6 ", "terminated ");
+}
+
+TEST_F(SubscriptionTest, ExpiresWithoutARefresh) {
+    subscribe(1);
+    ASSERT_TRUE(drive([&] { return watcher.heard == "new active:1 "; }));
+    watcher.handle->end(true);
+    expect("new active:1 terminated ", "new expired terminated ");
+}
+
+TEST_F(SubscriptionTest, ShutsDownOnBothSides) {
+    struct Done : DumShutdownHandler {
+        void onDumCanBeDeleted() override { ++count; }
+        int count = 0;
+    } done;
+    subscribe();
+    expect("new active:1 ", "new ");
+    alice.dum->shutdown(&done);
+    bob.dum->shutdown(&done);
+    EXPECT_TRUE(drive([&] { return done.count == 2; }));
+}
+
 }  // namespace
 }  // namespace resip

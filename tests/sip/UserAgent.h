@@ -28,6 +28,14 @@ public:
         stack.reset();
     }
 
+    /// Forgets everything, as after a crash, but for its profile and its port.
+    void restart() {
+        dum.reset();
+        dum = std::make_unique<DialogUsageManager>(*stack);
+        dum->setMasterProfile(profile);
+        dum->setClientAuthManager(std::make_unique<ClientAuthManager>());
+    }
+
     NameAddr address() const {
         return NameAddr("<sip:alice@127.0.0.1:" + std::to_string(transport->port()) + ">");
     }

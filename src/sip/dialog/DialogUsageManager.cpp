@@ -1,6 +1,7 @@
 #include "DialogUsageManager.h"
 
 #include "ClientAuthManager.h"
+#include "ClientPublicationUsage.h"
 #include "ClientRegistrationUsage.h"
 #include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
@@ -82,6 +83,15 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(
     std::uint32_t expires, AppDialogSet* dialogs) {
     DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
     return set.addUsage<ClientSubscriptionUsage>(target, event, expires).request();
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makePublication(const NameAddr& target,
+                                                                const Contents& body,
+                                                                const Data& event,
+                                                                std::uint32_t expires,
+                                                                AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
+    return set.addUsage<ClientPublicationUsage>(target, body, event, expires).request();
 }
 
 ClientPagerMessageHandle DialogUsageManager::makePagerMessage(const NameAddr& target,

@@ -14,6 +14,9 @@ namespace resip {
 namespace {
 
 constexpr std::size_t kMostRedirections = 10;
+/// A wait that was started anew goes on for nothing, but no longer than this: peers cannot heap
+/// them up.
+constexpr std::uint64_t kLongestWaitMs = 60'000;
 
 Data newBranch() {
     return "z9hG4bK" + Random::randomHex(8);
@@ -25,17 +28,22 @@ Data mergeKey(const SipMessage& request) {
            "|" + Data(request.getRawHeader(HeaderType::CSeq));
 }
 
-/// The end of a usage's wait.
+/// The end of a usage's wait, or of a part of it.
 class UsageTimer final : public DumCommand {
 public:
     UsageTimer(Usage& usage, std::weak_ptr<std::map<int, unsigned>> timers, int timer,
-               unsigned serial)
-        : mUsage(usage), mTimers(std::move(timers)), mTimer(timer), mSerial(serial) {}
+               unsigned serial, std::uint64_t restMs)
+        : mUsage(usage),
+          mTimers(std::move(timers)),
+          mTimer(timer),
+          mSerial(serial),
+          mRestMs(restMs) {}
 
     void executeCommand() override {
         const auto timers = mTimers.lock();
         if (!timers || (*timers)[mTimer] != mSerial || mUsage.isFinished()) return;
-        mUsage.onTimer(mTimer);
+        if (!mRestMs) return mUsage.onTimer(mTimer);
+        mUsage.dialogSet().core().startTimer(mUsage, mTimers, mTimer, mSerial, mRestMs);
     }
     std::ostream& encodeBrief(std::ostream& out) const override {
         return out << "UsageTimer " << mTimer;
@@ -46,6 +54,7 @@ private:
     const std::weak_ptr<std::map<int, unsigned>> mTimers;
     const int mTimer;
     const unsigned mSerial;
+    const std::uint64_t mRestMs;
 };
 
 }  // namespace
@@ -194,8 +203,9 @@ void DumCore::expectAnswer(const SipMessage& request, Usage& owner) {
 void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers,
                          int timer, unsigned serial, std::uint64_t ms) {
     if (!mStack) return;
-    mStack->postMS(std::make_unique<UsageTimer>(usage, timers, timer, serial),
-                   static_cast<std::uint32_t>(std::min<std::uint64_t>(ms, 0x7FFFFFFF)), &mDum);
+    const std::uint64_t step = std::min(ms, kLongestWaitMs);
+    mStack->postMS(std::make_unique<UsageTimer>(usage, timers, timer, serial, ms - step),
+                   static_cast<std::uint32_t>(step), &mDum);
 }
 
 void DumCore::forget(Usage& usage) {
@@ -289,7 +299,10 @@ void DumCore::onResponse(SipMessage& response) {
     const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
     if ((code == 401 || code == 407) && answerChallenge(outstanding, response)) return;
     if (auth && code >= 200 && code < 300) auth->noteSuccess(*outstanding.request);
-    for (const auto& feature : incomingFeatures) feature->process(&response);
+    // Features judge answers, and one of a publication that is still coming is none.
+    if (code >= 200 || response.method() != PUBLISH) {
+        for (const auto& feature : incomingFeatures) feature->process(&response);
+    }
     if (isFirst) outstanding.owner->dialogSet().noteResponseTime(response, false);
     if (code >= 300 && code < 400 && isFirst && followRedirection(outstanding, response)) return;
     if (code >= 300 && mRedirections.contains(outstanding.owner->dialogSet().id()) &&
@@ -404,6 +417,11 @@ void DumCore::onRequestInDialog(SipMessage& request) {
         if (usage->isFinished() || !usage->claims(request)) continue;
         if (request.method() != ACK) expectAnswer(request, *usage);
         return usage->onRequest(request);
+    }
+    if (dialog && (request.method() == SUBSCRIBE || request.method() == REFER)) {
+        if (state != State::Running) return respond(request, 480);
+        if (const int code = objection(request)) return respond(request, code);
+        return beginUsage(*set->second, request);  // RFC 5057: another usage of this dialog
     }
     const bool knownMethod = masterProfile->isMethodSupported(request.method());
     respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);

@@ -72,7 +72,7 @@ bool ServerSubscriptionUsage::claims(const SipMessage& request) const {
 void ServerSubscriptionUsage::onRequest(const SipMessage& request) {
     if (mState == State::Accepted) return onSubscribeAgain(request);
     auto* handler = this->handler();
-    if (!handler) return answer(489);
+    if (!handler) return refuse(mDialog.makeResponse(request, 489));
     if (request.method() == REFER) {
         mExpires = dialogSet().profile()->getDefaultSubscriptionTime();
         handler->defaultExpires(mExpires);
@@ -86,25 +86,31 @@ bool ServerSubscriptionUsage::refuseExpires(const SipMessage& subscribe) {
     if (subscribe.isWellFormed(h_Expires)) {
         mExpires = subscribe.header(h_Expires).number();
     } else if (!handler.defaultExpires(mExpires)) {
-        answer(400);
+        refuse(mDialog.makeResponse(subscribe, 400));
         return true;
     }
     std::uint32_t limit = 0;
     if (mExpires && handler.minExpires(limit) && mExpires < limit) {
-        const auto response = mDialog.makeResponse(*mRequest, 423);
+        const auto response = mDialog.makeResponse(subscribe, 423);
         response->header(h_MinExpires).setNumber(limit);
-        sendAnswer(response);
+        refuse(response);
         return true;
     }
     if (handler.maxExpires(limit)) mExpires = std::min(mExpires, limit);
     return false;
 }
 
+/// Without the application: it never hears of a subscription that begins like this.
+void ServerSubscriptionUsage::refuse(const std::shared_ptr<SipMessage>& response) {
+    sendAnswer(response);
+    if (mState == State::Ended) finish();
+}
+
 void ServerSubscriptionUsage::onSubscribeAgain(const SipMessage& subscribe) {
     if (mRequest) answer(500);  // the subscriber no longer waits for that one
     mRequest = std::make_unique<SipMessage>(subscribe);
     auto* handler = this->handler();
-    if (!handler) return answer(489);
+    if (!handler) return refuse(mDialog.makeResponse(subscribe, 489));
     if (refuseExpires(subscribe)) return;
     mDialog.refreshTarget(subscribe);
     if (mExpires) return handler->onRefresh(handle(), subscribe);

@@ -50,6 +50,7 @@ private:
     bool isRefer() const { return mEvent == std::string_view("refer"); }
     /// Answers what the application need not see. False: it is to be asked.
     bool refuseExpires(const SipMessage& subscribe);
+    void refuse(const std::shared_ptr<SipMessage>& response);
     void onSubscribeAgain(const SipMessage& subscribe);
     void answer(int code);
     void sendAnswer(const std::shared_ptr<SipMessage>& response);
