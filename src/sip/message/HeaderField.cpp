@@ -5,6 +5,8 @@
 namespace resip {
 namespace {
 
+constexpr std::size_t kUsuallyRead = 12;
+
 /// Credentials hold commas of their own (RFC 3261 7.3.1), and every peer reads one Via a line.
 template <typename Value>
 constexpr bool kHasOwnLine = std::is_same_v<Value, Auth> || std::is_same_v<Value, Via>;
@@ -29,11 +31,9 @@ void write(const ParserContainer<Value>& values, std::string_view name, std::str
 }
 
 template <typename Value>
-std::unique_ptr<HeaderField> readSingle(HeaderType type, const HeaderLines& lines) {
-    for (const auto& line : lines.of(type)) {
-        return std::make_unique<TypedHeaderField<Value>>(Value(Received{line.value}));
-    }
-    return std::make_unique<TypedHeaderField<Value>>();
+std::unique_ptr<HeaderField> readSingle(LinesOfType& lines) {
+    if (lines.empty()) return std::make_unique<TypedHeaderField<Value>>();
+    return std::make_unique<TypedHeaderField<Value>>(Received{lines.front().value});
 }
 
 template <typename Value>
@@ -49,9 +49,9 @@ void addTo(ParserContainer<TokenValue>& values, std::string_view text) try {
 }
 
 template <typename Value>
-std::unique_ptr<HeaderField> readList(HeaderType type, const HeaderLines& lines) {
+std::unique_ptr<HeaderField> readList(LinesOfType& lines) {
     auto field = std::make_unique<TypedHeaderField<ParserContainer<Value>>>();
-    for (const auto& line : lines.of(type)) {
+    for (const auto& line : lines) {
         std::string_view rest = line.value;
         if constexpr (std::is_same_v<Value, Auth>) {
             addTo(field->value, rest);
@@ -64,7 +64,7 @@ std::unique_ptr<HeaderField> readList(HeaderType type, const HeaderLines& lines)
     return field;
 }
 
-using Reader = std::unique_ptr<HeaderField> (*)(HeaderType, const HeaderLines&);
+using Reader = std::unique_ptr<HeaderField> (*)(LinesOfType&);
 constexpr Reader kReaders[] = {
 #define RESIP_READ_SINGLE(name, wire, compact, Value) &readSingle<Value>,
 #define RESIP_READ_LIST(name, wire, compact, Value) &readList<Value>,
@@ -75,8 +75,8 @@ constexpr Reader kReaders[] = {
 
 }  // namespace
 
-std::unique_ptr<HeaderField> HeaderField::read(HeaderType type, const HeaderLines& lines) {
-    return kReaders[static_cast<std::size_t>(type)](type, lines);
+std::unique_ptr<HeaderField> HeaderField::read(HeaderType type, LinesOfType& lines) {
+    return kReaders[static_cast<std::size_t>(type)](lines);
 }
 
 template <typename Value>
@@ -89,38 +89,60 @@ void TypedHeaderField<Value>::write(std::string_view name, std::string& out) con
     resip::write(value, name, out);
 }
 
-HeaderFields::HeaderFields(const HeaderFields& other) : mChanged(other.mChanged) {
-    for (std::size_t i = 0; i < mFields.size(); ++i) {
-        if (mChanged[i]) mFields[i] = other.mFields[i]->clone();
+HeaderFields::HeaderFields(const HeaderFields& other) {
+    for (const Entry& entry : other.mEntries) {
+        if (entry.isChanged) mEntries.push_back({entry.type, true, entry.field->clone()});
     }
 }
 
 HeaderFields& HeaderFields::operator=(HeaderFields other) noexcept {
-    std::swap(mFields, other.mFields);
-    std::swap(mChanged, other.mChanged);
+    mEntries.swap(other.mEntries);
     return *this;
 }
 
-const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines) {
-    auto& field = mFields[index(type)];
-    if (!field) {
-        if (!lines.has(type)) throw ParseException("Missing header " + Data(headerName(type)));
-        field = HeaderField::read(type, lines);
+HeaderFields::Entry* HeaderFields::find(HeaderType type) noexcept {
+    for (Entry& entry : mEntries) {
+        if (entry.type == type) return &entry;
     }
-    return *field;
+    return nullptr;
+}
+
+HeaderFields::Entry* HeaderFields::add(HeaderType type, LinesOfType& lines) {
+    auto field = HeaderField::read(type, lines);
+    if (mEntries.empty()) mEntries.reserve(kUsuallyRead);
+    return &mEntries.emplace_back(Entry{type, false, std::move(field)});
+}
+
+const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines) {
+    Entry* entry = find(type);
+    if (!entry) {
+        LinesOfType found = lines.of(type);
+        if (found.empty()) throw ParseException("Missing header " + Data(headerName(type)));
+        entry = add(type, found);
+    }
+    return *entry->field;
 }
 
 HeaderField& HeaderFields::change(HeaderType type, HeaderLines& lines) {
-    auto& field = mFields[index(type)];
-    if (!field) field = HeaderField::read(type, lines);
-    if (!mChanged[index(type)] && !lines.has(type)) lines.add(type, "");
-    mChanged[index(type)] = true;
-    return *field;
+    Entry* entry = find(type);
+    if (!entry) {
+        LinesOfType found = lines.of(type);
+        entry = add(type, found);
+        if (found.empty()) lines.add(type, "");
+    }
+    entry->isChanged = true;
+    return *entry->field;
+}
+
+const HeaderField* HeaderFields::changed(HeaderType type) const noexcept {
+    for (const Entry& entry : mEntries) {
+        if (entry.type == type && entry.isChanged) return entry.field.get();
+    }
+    return nullptr;
 }
 
 void HeaderFields::forget(HeaderType type) noexcept {
-    mFields[index(type)].reset();
-    mChanged[index(type)] = false;
+    std::erase_if(mEntries, [type](const Entry& entry) { return entry.type == type; });
 }
 
 void writeHeaderLine(std::string_view name, std::string_view value, std::string& out) {
@@ -131,11 +153,13 @@ std::string_view takeValue(std::string_view& line) noexcept {
     ParseBuffer in(line);
     in.skipWhile(", \t");
     const char* const start = in.position();
-    for (in.skipToAny(",\"<"); !in.eof() && !in.at(','); in.skipToAny(",\"<")) {
+    if (in.rest().find(',') == line.npos) in.skipAll();  // nearly always
+    while (!in.eof() && !in.at(',')) {
         if (in.at('"'))
             skipQuoted(in);
-        else
+        else if (in.at('<'))
             in.skipTo('>');
+        in.skipToAny(",\"<");
     }
     const std::string_view value = in.data(start);
     line = in.rest();

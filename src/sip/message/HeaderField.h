@@ -1,14 +1,15 @@
 #pragma once
 
-#include <array>
-#include <bitset>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "HeaderLines.h"
 
 namespace resip {
+
+using LinesOfType = decltype(std::declval<HeaderLines>().of(HeaderType::Unknown));
 
 /// The value, or the values, of one header of a message, cut apart.
 class HeaderField {
@@ -18,7 +19,7 @@ public:
     virtual void write(std::string_view name, std::string& out) const = 0;
 
     /// Without a line it is empty. Throws a ParseException when a value does not parse.
-    static std::unique_ptr<HeaderField> read(HeaderType type, const HeaderLines& lines);
+    static std::unique_ptr<HeaderField> read(HeaderType type, LinesOfType& lines);
 };
 
 /// `Value` is the type that the table of headers has, or a ParserContainer of it.
@@ -26,7 +27,7 @@ template <typename Value>
 class TypedHeaderField final : public HeaderField {
 public:
     TypedHeaderField() = default;
-    explicit TypedHeaderField(Value value) : value(std::move(value)) {}
+    explicit TypedHeaderField(Received text) : value(text) {}
     std::unique_ptr<HeaderField> clone() const override;
     void write(std::string_view name, std::string& out) const override;
 
@@ -48,15 +49,18 @@ public:
     void forget(HeaderType type) noexcept;
 
     /// Null when the lines still say the same.
-    const HeaderField* changed(HeaderType type) const noexcept {
-        return mChanged[index(type)] ? mFields[index(type)].get() : nullptr;
-    }
+    const HeaderField* changed(HeaderType type) const noexcept;
 
 private:
-    static std::size_t index(HeaderType type) noexcept { return static_cast<std::size_t>(type); }
+    struct Entry {
+        HeaderType type;
+        bool isChanged;
+        std::unique_ptr<HeaderField> field;
+    };
+    Entry* find(HeaderType type) noexcept;
+    Entry* add(HeaderType type, LinesOfType& lines);
 
-    std::array<std::unique_ptr<HeaderField>, kHeaderTypes> mFields;
-    std::bitset<kHeaderTypes> mChanged;
+    std::vector<Entry> mEntries;  ///< few: nobody asks for every header
 };
 
 /// Writes `name: value` and the end of the line.

@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t kLongest = 64 * 1024;
 constexpr std::size_t kMostLines = 1024;
 constexpr std::size_t kMostOfOneName = 256;
-constexpr std::size_t kUsualLines = 32;
+constexpr std::size_t kUsualLines = 24;
 
 bool isBlank(char c) noexcept {
     return c == ' ' || c == '\t';
@@ -21,10 +21,6 @@ std::string_view withoutBlanks(std::string_view text) noexcept {
     while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
     while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
     return text;
-}
-
-bool holdsLineBreak(std::string_view text) noexcept {
-    return text.find('\r') != text.npos || text.find('\n') != text.npos;
 }
 
 /// RFC 3261 7.3.1: a fold means a blank. So does a lone CR, which others take for a line's end.
@@ -56,22 +52,26 @@ bool HeaderLines::read(ParseBuffer& in) {
             checkLimits();
             return true;
         }
-        while (in.at(' ') || in.at('\t')) line = std::string_view(lineStart, skipLine(in).end());
+        bool isFolded = line.find('\r') != line.npos;
+        while (in.at(' ') || in.at('\t')) {
+            line = std::string_view(lineStart, skipLine(in).end());
+            isFolded = true;
+        }
         if (in.data(start).size() > kLongest) throw ParseException("too many headers");
-
-        const std::size_t colon = line.find(':');
-        if (colon != line.npos) addRead(line.substr(0, colon), line.substr(colon + 1));
+        addRead(line, isFolded);
     }
     checkLimits();
     return false;
 }
 
-void HeaderLines::addRead(std::string_view name, std::string_view value) {
-    name = withoutBlanks(name);
-    value = withoutBlanks(value);
+void HeaderLines::addRead(std::string_view line, bool isFolded) {
+    const std::size_t colon = line.find(':');
+    if (colon == line.npos) return;
+    const std::string_view name = withoutBlanks(line.substr(0, colon));
     const HeaderType type = getHeaderType(name);
     if (type == HeaderType::Unknown && !consistsOf(kToken, name)) return;
-    mLines.push_back({type, name, holdsLineBreak(value) ? keep(unfolded(value)) : value});
+    const std::string_view value = withoutBlanks(line.substr(colon + 1));
+    mLines.push_back({type, name, isFolded ? keep(unfolded(value)) : value});
 }
 
 void HeaderLines::checkLimits() const {

@@ -49,7 +49,7 @@ private:
     static bool isNamed(const Line& line, ExtensionHeader name) noexcept {
         return line.type == HeaderType::Unknown && equalsNoCase(line.name, name.name);
     }
-    void addRead(std::string_view name, std::string_view value);
+    void addRead(std::string_view line, bool isFolded);
     void checkLimits() const;
     std::string_view keep(std::string text);
 

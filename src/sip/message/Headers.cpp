@@ -16,15 +16,11 @@ constexpr std::array<Names, kHeaderTypes> kNames = {{
 #undef RESIP_HEADER_NAMES
 }};
 
-constexpr char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 32) : c;
-}
-
 constexpr unsigned kSlots = 512;
 
 /// Few names share a slot: length, first letter and the two around the middle tell most apart.
 constexpr unsigned slotOf(std::string_view name) {
-    const auto letter = [&](std::size_t at) { return static_cast<unsigned char>(lower(name[at])); };
+    const auto letter = [&](std::size_t at) { return static_cast<unsigned char>(name[at] | 0x20); };
     return (static_cast<unsigned>(name.size()) * 67 + letter(0) * 31u +
             letter(name.size() / 2) * 7u + letter(name.size() - 1)) %
            kSlots;
@@ -52,23 +48,15 @@ constexpr auto kCompact = [] {
     return table;
 }();
 
-bool sameName(std::string_view a, std::string_view b) noexcept {
-    if (a == b) return true;  // nearly always, and several times as fast as what follows
-    if (a.size() != b.size()) return false;
-    for (std::size_t i = 0; i < a.size(); ++i) {
-        if (lower(a[i]) != lower(b[i])) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 HeaderType getHeaderType(std::string_view name) noexcept {
     if (name.empty()) return HeaderType::Unknown;
-    if (name.size() == 1) return kCompact[static_cast<unsigned char>(lower(name[0]))];
+    if (name.size() == 1) return kCompact[static_cast<unsigned char>(name[0] | 0x20)];
     for (unsigned slot = slotOf(name); kTable[slot] != HeaderType::Unknown;
          slot = (slot + 1) % kSlots) {
-        if (sameName(name, headerName(kTable[slot]))) return kTable[slot];
+        const std::string_view known = headerName(kTable[slot]);
+        if (name == known || equalsNoCase(name, known)) return kTable[slot];
     }
     return HeaderType::Unknown;
 }

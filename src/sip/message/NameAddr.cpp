@@ -30,9 +30,7 @@ NameAddr::NameAddr(std::string_view text) : WrittenValue(ParameterGrammar::Heade
     mUri = uri;  // a copy: its bytes must not move with ours
 }
 
-NameAddr::NameAddr(Received text) : WrittenValue(ParameterGrammar::Header, text) {
-    mUri = cut();
-}
+NameAddr::NameAddr(Received text) : WrittenValue(ParameterGrammar::Header, text), mUri(cut()) {}
 
 /// Gives back the URI, which looks at our text.
 Uri NameAddr::cut() {

@@ -13,10 +13,13 @@ std::string_view withoutTrailingBlanks(std::string_view text) {
 
 bool skipQuoted(ParseBuffer& in) noexcept {
     in.skipIf('"');
-    for (in.skipToAny("\"\\"); in.skipIf('\\'); in.skipToAny("\"\\")) {
-        if (!in.eof()) in.skipOne();
+    for (;;) {
+        const std::string_view text = in.skipTo('"');
+        if (!in.skipIf('"')) return false;
+        // Behind an odd number of backslashes the quote is one of the text.
+        const std::size_t backslashes = text.size() - (text.find_last_not_of('\\') + 1);
+        if (backslashes % 2 == 0) return true;
     }
-    return in.skipIf('"');
 }
 
 ParameterView::Iterator& ParameterView::Iterator::operator++() noexcept {
@@ -49,15 +52,14 @@ std::optional<ParameterView::Item> ParameterView::find(std::string_view name) co
 }
 
 void ParameterView::check() const {
-    if (std::count(mText.begin(), mText.end(), ';') <= kMostParameters &&
-        mText.find('"') == mText.npos) {
-        return;  // nearly all
+    ParseBuffer in(mText);
+    for (in.skipTo('"'); !in.eof(); in.skipTo('"')) {
+        if (!skipQuoted(in)) throw ParseException("a quote without its end");
     }
+    if (mText.size() <= kMostParameters) return;  // nearly all
     int count = 0;
-    for (const Item& item : *this) {
+    for (auto item = begin(); item != end(); ++item) {
         if (++count > kMostParameters) throw ParseException("too many parameters");
-        ParseBuffer value(item.value);
-        if (value.at('"') && !skipQuoted(value)) throw ParseException("a quote without its end");
     }
 }
 

@@ -59,6 +59,15 @@ std::string_view trailingPort(std::string_view address) {
     return isOneHost && isPort ? port : "";
 }
 
+/// In lower case when it is one that the stack knows.
+std::string_view normalized(std::string_view scheme) noexcept {
+    static constexpr std::string_view kKnown[] = {"sip", "sips", "tel"};
+    for (const std::string_view known : kKnown) {
+        if (equalsNoCase(scheme, known)) return known;
+    }
+    return scheme;
+}
+
 void checkScheme(std::string_view scheme) {
     if (!consistsOf(kSchemeCharacters, scheme) || kDigits.contains(scheme[0])) {
         throw ParseException("expected a scheme");
@@ -79,15 +88,15 @@ Uri::Uri(Received text) : WrittenValue(ParameterGrammar::Uri, text) {
 
 void Uri::cut() {
     ParseBuffer in(text());
-    checkScheme(in.skipTo(':'));
+    const std::string_view scheme = normalized(in.skipTo(':'));
+    const bool isSip = scheme == "sip" || scheme == "sips";
+    if (!isSip) checkScheme(scheme);
     in.skipOne(':');
     endPart(kScheme, in.position());
 
-    const std::string_view kind = scheme();
-    const bool isSip = kind == "sip" || kind == "sips";
     if (isSip) {
         cutSip(in);
-    } else if (kind == "tel") {
+    } else if (scheme == "tel") {
         cutTel(in);
     } else {
         cutOther(in);
@@ -102,7 +111,7 @@ void Uri::cut() {
     if (std::count(headers.begin(), headers.end(), '&') >= kMostHeaders) {
         throw ParseException("too many headers");
     }
-    if (isSip && part(kHost).find(":::") != text().npos) {
+    if (isSip && part(kHost)[0] == '[' && part(kHost).find(":::") != text().npos) {
         replacePart(kHost, withoutExtraColon(part(kHost)));
     }
 }
@@ -160,12 +169,8 @@ void Uri::escapeUserInfo() {
 }
 
 std::string_view Uri::scheme() const noexcept {
-    const std::string_view written = part(kScheme).substr(0, part(kScheme).find(':'));
-    static constexpr std::string_view kKnown[] = {"sip", "sips", "tel"};
-    for (const std::string_view known : kKnown) {
-        if (equalsNoCase(written, known)) return known;
-    }
-    return written;
+    const std::string_view written = part(kScheme);  // with its ":"
+    return normalized(written.substr(0, written.find(':')));
 }
 
 bool Uri::isSip() const noexcept {

@@ -4,9 +4,24 @@
 #include "HostPort.h"
 
 namespace resip {
+namespace {
+
+constexpr std::string_view kUsualProtocol = "SIP/2.0/";
+
+/// "SIP / 2.0 / " is legal too.
+void skipProtocol(ParseBuffer& in) {
+    for (int i = 0; i < 2; ++i) {
+        if (in.skipWhile(kToken).empty()) throw ParseException("expected a protocol");
+        in.skipBlanks();
+        in.skipOne('/');
+        in.skipBlanks();
+    }
+}
+
+}  // namespace
 
 Via::Via() noexcept : WrittenValue(ParameterGrammar::Header) {
-    replacePart(kProtocol, "SIP/2.0/");
+    replacePart(kProtocol, kUsualProtocol);
 }
 
 Via::Via(std::string_view text) : WrittenValue(ParameterGrammar::Header, text) {
@@ -20,11 +35,10 @@ Via::Via(Received text) : WrittenValue(ParameterGrammar::Header, text) {
 void Via::cut() {
     ParseBuffer in(text());
     in.skipBlanks();
-    for (int i = 0; i < 2; ++i) {  // "SIP / 2.0 / UDP" is legal
-        if (in.skipWhile(kToken).empty()) throw ParseException("expected a protocol");
-        in.skipBlanks();
-        in.skipOne('/');
-        in.skipBlanks();
+    if (in.rest().starts_with(kUsualProtocol)) {
+        in.skip(kUsualProtocol.size());
+    } else {
+        skipProtocol(in);
     }
     endPart(kProtocol, in.position());
     if (in.skipWhile(kToken).empty()) throw ParseException("expected a transport");
@@ -33,14 +47,12 @@ void Via::cut() {
     skipHost(in);
     endPart(kHost, in.position());
     in.skipBlanks();
-    if (in.at(':')) {  // "host : 5060" is legal too
-        in.skipOne();
+    if (in.skipIf(':')) {  // "host : 5060" is legal
         in.skipBlanks();
-        const char* const number = in.position();
-        if (in.readInt() > 65535) throw ParseException("no such port");
-        mPort = ParseBuffer(in.data(number)).readInt();
+        mPort = in.readInt();
+        if (mPort > kHighestPort) throw ParseException("no such port");
+        in.skipBlanks();
     }
-    in.skipBlanks();
     endPart(kPort, in.position());
     if (!in.eof() && !in.at(';')) throw ParseException("text behind a Via");
     in.skipAll();

@@ -35,20 +35,30 @@ WrittenValue::WrittenValue(const WrittenValue& other)
     : mOwn(other.text()), mEnds(other.mEnds), mGrammar(other.mGrammar) {}
 
 WrittenValue::WrittenValue(WrittenValue&& other) noexcept
-    : mReceived(std::exchange(other.mReceived, {})),
-      mOwn(std::exchange(other.mOwn, {})),
-      mEnds(std::exchange(other.mEnds, {})),
-      mGrammar(other.mGrammar) {}
+    : mReceived(other.mReceived),
+      mOwn(std::move(other.mOwn)),
+      mEnds(other.mEnds),
+      mGrammar(other.mGrammar) {
+    other.forget();
+}
 
 WrittenValue& WrittenValue::operator=(const WrittenValue& other) {
     return *this = WrittenValue(other);
 }
 
 WrittenValue& WrittenValue::operator=(WrittenValue&& other) noexcept {
-    std::swap(mReceived, other.mReceived);
-    std::swap(mOwn, other.mOwn);
-    std::swap(mEnds, other.mEnds);
+    if (this == &other) return *this;
+    mReceived = other.mReceived;
+    mOwn = std::move(other.mOwn);
+    mEnds = other.mEnds;
+    other.forget();
     return *this;
+}
+
+void WrittenValue::forget() noexcept {
+    mReceived = {};
+    mOwn.clear();
+    mEnds = {};
 }
 
 bool WrittenValue::hasParam(std::string_view name) const noexcept {

@@ -88,6 +88,8 @@ protected:
     void replaceParam(std::string_view name, std::string_view text);
 
 private:
+    void forget() noexcept;
+
     std::string_view mReceived;  ///< no data: the text is mOwn
     std::string mOwn;
     std::array<std::uint16_t, kParts> mEnds{};
