@@ -10,10 +10,11 @@ namespace resip {
 /// A stack on a port of this host, with a user that keeps what it hears.
 class Peer final : public TransactionUser {
 public:
-    explicit Peer(SipStackOptions options = {}, TransportType type = TransportType::UDP)
+    explicit Peer(SipStackOptions options = {}, TransportType type = TransportType::UDP,
+                  const TransportOptions& transportOptions = local())
         : stack(std::move(options)) {
         stack.registerTransactionUser(*this);
-        transport = stack.addTransport(type, 0, IpVersion::V4, local());
+        transport = stack.addTransport(type, 0, IpVersion::V4, transportOptions);
     }
     ~Peer() override { stack.unregisterTransactionUser(*this); }
 

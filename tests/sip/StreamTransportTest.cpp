@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 
 #include <set>
 
 #include "Peer.h"
-#include "base/Socket.h"
+#include "RawServer.h"
 #include "sip/message/Responses.h"
 #include "sip/transport/StreamFramer.h"
 
@@ -39,6 +38,7 @@ TEST(StreamFramer, CutsAStreamWhereverItIsSplit) {
         {"A b SIP/2.0\r\nl: 99999999999999999999999\r\n\r\n", "last "},
         {"A b SIP/2.0\r\nl: 1048577\r\n\r\n", "last "},
         {std::string(65 * 1024 + 1, 'x'), "broken "},
+        {"\x16\x03\x01 hello", "broken "},  // TLS
     };
     for (const auto& c : cases) {
         for (const std::size_t step : {1ul, 2ul, 7ul, c.stream.size()}) {
@@ -47,46 +47,6 @@ TEST(StreamFramer, CutsAStreamWhereverItIsSplit) {
     }
     EXPECT_EQ(kindsOf("\r\n\r\nA b SIP/2.0\r\nl: 0\r\n\r\n\r\n", 100), "ping message pong ");
 }
-
-/// A listening socket of this host without any SIP behind it.
-class RawServer {
-public:
-    RawServer() : address("127.0.0.1", 0, TransportType::TCP), mListener(createSocketFor(address)) {
-        ::bind(mListener, &address.getSockaddr(), address.length());
-        ::listen(mListener, 5);
-        sockaddr_in bound;
-        socklen_t length = sizeof bound;
-        ::getsockname(mListener, reinterpret_cast<sockaddr*>(&bound), &length);
-        address.setPort(ntohs(bound.sin_port));
-    }
-    ~RawServer() {
-        hangUp();
-        closeSocket(mListener);
-    }
-
-    /// What one connection says, "" when nothing comes.
-    std::string read(Peer& client) {
-        char buffer[4096];
-        for (int i = 0; i < 100; ++i) {
-            await(client, client, 10);
-            if (mSocket < 0) mSocket = ::accept(mListener, nullptr, nullptr);
-            const auto size =
-                mSocket < 0 ? -1 : ::recv(mSocket, buffer, sizeof buffer, MSG_DONTWAIT);
-            if (size > 0) return {buffer, static_cast<std::size_t>(size)};
-        }
-        return {};
-    }
-    void write(std::string_view text) { ::send(mSocket, text.data(), text.size(), MSG_NOSIGNAL); }
-    void hangUp() {
-        if (mSocket >= 0) closeSocket(std::exchange(mSocket, -1));
-    }
-
-    Tuple address;
-
-private:
-    int mListener;
-    int mSocket = -1;
-};
 
 TEST(TcpTransport, OneConnectionCarriesAllRequestsAndTheirAnswers) {
     Peer client({}, TransportType::TCP), server({}, TransportType::TCP);

@@ -3,6 +3,7 @@
 #include "TransactionController.h"
 #include "base/Log.h"
 #include "sip/transport/TcpTransport.h"
+#include "sip/transport/TlsTransport.h"
 #include "sip/transport/UdpTransport.h"
 
 namespace resip {
@@ -14,7 +15,10 @@ public:
               DnsStub::DnsSettings{options.nameServers, options.useSystemNameServers,
                                    options.lookUpIpv6, 0, 0},
               nullptr, options.wakeUp)),
-          controller(std::move(options.sockets), dns) {}
+          security(std::move(options.security)),
+          controller(std::move(options.sockets), dns) {
+        if (security) security->preload();
+    }
 
     std::unique_ptr<Transport> makeTransport(TransportType type, const Tuple& address,
                                              const TransportOptions& options);
@@ -29,6 +33,7 @@ public:
     };
 
     const std::shared_ptr<DnsStub> dns;
+    const std::unique_ptr<BaseSecurity> security;  ///< outlives the transports
     TransactionController controller;
     TimerQueue<Delayed> delayed;
     std::vector<Domain> domains;
@@ -39,11 +44,13 @@ std::unique_ptr<Transport> SipStack::Impl::makeTransport(TransportType type, con
     auto& selector = controller.selector();
     switch (type) {
         case TransportType::UDP:
-            return std::make_unique<UdpTransport>(address, options.interfaceText, controller,
-                                                  selector.hooks());
+            return std::make_unique<UdpTransport>(address, options, controller, selector.hooks());
         case TransportType::TCP:
-            return std::make_unique<TcpTransport>(address, options.interfaceText, controller,
-                                                  selector.hooks(), options.listen);
+            return std::make_unique<TcpTransport>(address, options, controller, selector.hooks());
+        case TransportType::TLS:
+            if (!security) throw Transport::Exception("TLS without a security object");
+            return std::make_unique<TlsTransport>(address, options, controller, selector.hooks(),
+                                                  *security);
         default:
             throw Transport::Exception("no such transport: " + Data(transportName(type)));
     }
@@ -94,15 +101,15 @@ void SipStack::closeConnections(Transport* transport) {
 }
 
 void SipStack::bindToAddress(Transport* transport, const Data& address) {
-    mImpl->controller.selector().bindToAddress(transport, address);
+    transport->bindToAddress(address);
 }
 
 void SipStack::setTransportInUse(Transport* transport, bool inUse) {
-    mImpl->controller.selector().setInUse(transport, inUse);
+    transport->setInUse(inUse);
 }
 
 bool SipStack::isTransportInUse(const Transport* transport) const {
-    return mImpl->controller.selector().isInUse(transport);
+    return transport->isInUse();
 }
 
 void SipStack::setPreferIpv6(bool prefer) {
@@ -171,6 +178,10 @@ void SipStack::postMS(std::unique_ptr<Message> message, std::uint32_t ms, Transa
 }
 
 // ----
+
+BaseSecurity* SipStack::security() const {
+    return mImpl->security.get();
+}
 
 std::shared_ptr<DnsStub> SipStack::dnsStub() const {
     return mImpl->dns;

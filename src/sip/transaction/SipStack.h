@@ -8,6 +8,7 @@
 #include "base/FdSet.h"
 #include "base/GenericIPAddress.h"
 #include "base/SelectInterruptor.h"
+#include "security/BaseSecurity.h"
 #include "sip/transport/Transport.h"
 
 namespace resip {
@@ -21,16 +22,8 @@ struct SipStackOptions {
     /// Woken when work is queued from outside `process`.
     AsyncProcessHandler* wakeUp = nullptr;
     SocketHooks sockets;
-};
-
-struct TransportOptions {
-    Data interfaceText;  ///< local address; "" for all
-    bool listen = true;  ///< streams: also take connections
-    Data tlsDomain;      ///< whose certificate, when there are several
-    Data certificatePem;
-    Data privateKeyPem;
-    Data keyPassPhrase;
-    bool verifyClients = false;  ///< TLS: ask those who connect for a certificate
+    /// Needed for TLS. The stack loads its certificates.
+    std::unique_ptr<BaseSecurity> security;
 };
 
 /// Transports, DNS and transactions of one user agent (RFC 3261 17 and 18, RFC 3263).
@@ -56,7 +49,7 @@ public:
     Transport* addTransport(TransportType type, int port, IpVersion version,
                             const TransportOptions& options = {});
     void closeConnections(Transport* transport);
-    /// Sends from this local address alone; "" lifts that.
+    /// Sends from this local address alone; "" lifts that. UDP needs a reset for it.
     void bindToAddress(Transport* transport, const Data& address);
     /// One that is not in use still receives.
     void setTransportInUse(Transport* transport, bool inUse);
@@ -83,6 +76,7 @@ public:
 
     // ----
 
+    BaseSecurity* security() const;  ///< may be null
     std::shared_ptr<DnsStub> dnsStub() const;
     /// Forgets records, results and marks.
     void clearDnsCache();

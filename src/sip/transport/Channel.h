@@ -24,6 +24,9 @@ public:
     /// Tells the peer that nothing more comes, when that is possible at once.
     virtual void shutdown() {}
 
+    /// Whether the peer has proven to be of that name.
+    virtual bool isPeer(std::string_view) const { return false; }
+
     /// Behind Failed.
     struct Failure {
         TransportFailure reason = TransportFailure::ConnectionException;

@@ -80,6 +80,7 @@ void Connection::drain() {
 // ---- Sending
 
 bool Connection::send(std::string bytes, const Data& transactionId) {
+    if (bytes.empty()) return true;
     if (mQueuedBytes + bytes.size() > kLongestQueue && !mQueue.empty()) return false;
     mQueuedBytes += bytes.size();
     mQueue.push_back({std::move(bytes), transactionId});
@@ -112,7 +113,8 @@ bool Connection::failed(Channel::Result result) {
         end(mWasOpen ? TransportFailure::ConnectionUnknown : TransportFailure::BadConnect);
     } else if (result == Channel::Result::Failed) {
         const auto failure = mChannel->failure();
-        end(failure.reason, failure.detail);
+        const bool isLost = failure.reason == TransportFailure::ConnectionException;
+        end(isLost && !mWasOpen ? TransportFailure::BadConnect : failure.reason, failure.detail);
     }
     return isEnded();
 }

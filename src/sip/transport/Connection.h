@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 
 #include "Channel.h"
 #include "StreamFramer.h"
@@ -55,7 +56,10 @@ public:
     Side side() const noexcept { return mSide; }
     const Tuple& peer() const noexcept { return mPeer; }
     int socket() const noexcept { return mSocket; }
-    Channel& channel() noexcept { return *mChannel; }
+    const Channel& channel() const noexcept { return *mChannel; }
+    /// Where the peer takes requests, when they may go over a connection that it made.
+    const std::optional<Tuple>& alias() const noexcept { return mAlias; }
+    void setAlias(const Tuple& alias) { mAlias = alias; }
     std::uint64_t lastReadMs() const noexcept { return mLastReadMs; }
 
     struct Outgoing {
@@ -79,6 +83,7 @@ private:
     const Side mSide;
     const std::unique_ptr<Channel> mChannel;
     Owner& mOwner;
+    std::optional<Tuple> mAlias;
 
     State mState;
     bool mWasOpen = false;

@@ -79,6 +79,10 @@ std::optional<StreamFramer::Frame> StreamFramer::nextKeepAlive() {
 
 /// Sets mSize when the headers are whole. Gives back what ends the stream.
 std::optional<StreamFramer::Frame> StreamFramer::readHeaders() {
+    const auto first = rest().find_first_not_of("\r\n");
+    if (first != std::string_view::npos && !kToken.contains(rest()[first])) {
+        return take(Kind::Broken, rest().size());
+    }
     const auto size = endOfHeaders(rest(), mScanned);
     if (std::min(size, rest().size()) > kLongestHeaders) return take(Kind::Broken, rest().size());
     if (size == std::string_view::npos) {

@@ -14,6 +14,7 @@
 namespace resip {
 namespace {
 
+constexpr int kTlsPort = 5061;
 constexpr std::size_t kMostConnections = 1000;
 constexpr int kWaitingConnections = 128;
 constexpr std::uint64_t kNoDescriptorsMs = 1000;
@@ -25,10 +26,10 @@ TransportFailure reasonOf(int error) {
 
 }  // namespace
 
-StreamTransport::StreamTransport(const Tuple& address, Data interfaceText, Listener& listener,
-                                 const SocketHooks& hooks, bool listen)
-    : Transport(address, std::move(interfaceText), listener, hooks) {
-    if (listen) this->listen();
+StreamTransport::StreamTransport(const Tuple& address, const TransportOptions& options,
+                                 Listener& listener, const SocketHooks& hooks)
+    : Transport(address, options, listener, hooks) {
+    if (options.listen) listen();
 }
 
 StreamTransport::~StreamTransport() {
@@ -94,18 +95,22 @@ void StreamTransport::makeRoom() {
     (*idlest)->end(TransportFailure::ConnectionUnknown);
 }
 
+bool StreamTransport::leadsTo(const Connection& connection, const Tuple& destination) const {
+    if (connection.isEnded() || connection.state() == Connection::State::Draining) return false;
+    const Tuple& peer = connection.peer();
+    if (destination.flowKey()) return peer.flowKey() == destination.flowKey();
+    if (connection.side() == Connection::Side::Server) {
+        return connection.alias() == destination &&
+               connection.channel().isPeer(destination.targetDomain());
+    }
+    return peer == destination && (transport() != TransportType::TLS ||
+                                   peer.targetDomain().equalsNoCase(destination.targetDomain()));
+}
+
 Connection* StreamTransport::find(const Tuple& destination) const {
-    const auto usable = [&](const auto& connection) {
-        const Tuple& peer = connection->peer();
-        if (connection->isEnded() || connection->state() == Connection::State::Draining) {
-            return false;
-        }
-        if (destination.flowKey()) return peer.flowKey() == destination.flowKey();
-        return connection->side() == Connection::Side::Client && peer == destination &&
-               (transport() != TransportType::TLS ||
-                peer.targetDomain().equalsNoCase(destination.targetDomain()));
-    };
-    const auto found = std::find_if(mConnections.begin(), mConnections.end(), usable);
+    const auto found =
+        std::find_if(mConnections.begin(), mConnections.end(),
+                     [&](const auto& connection) { return leadsTo(*connection, destination); });
     return found == mConnections.end() ? nullptr : found->get();
 }
 
@@ -210,12 +215,26 @@ void StreamTransport::receive(Connection& connection, std::string bytes) {
         auto message = SipMessage::fromWire(std::move(bytes));
         message->setSource(connection.peer(), this);
         message->setDestination(mTuple);
+        noteAlias(connection, *message);
         mListener.onMessage(std::move(message));
     } catch (const ParseException& error) {
         LOG_AT(Info, Subsystem::RESIP,
                "no SIP message from " << connection.peer() << ": " << error.message());
         connection.end(TransportFailure::ConnectionException);
     }
+}
+
+/// RFC 5923: who has proven its name may ask for requests over the connection that it made.
+void StreamTransport::noteAlias(Connection& connection, const SipMessage& message) {
+    if (connection.side() != Connection::Side::Server || !message.isRequest() ||
+        !message.isWellFormed(h_Vias)) {
+        return;
+    }
+    const Via& via = message.header(h_Vias).front();
+    if (!via.hasParam("alias") || !connection.channel().isPeer(via.sentByHost())) return;
+    Tuple alias = connection.peer();
+    alias.setPort(via.sentByPort() ? via.sentByPort() : kTlsPort);
+    connection.setAlias(alias);
 }
 
 void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int detail) {

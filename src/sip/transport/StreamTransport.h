@@ -10,8 +10,8 @@ namespace resip {
 class StreamTransport : public Transport, private Connection::Owner {
 public:
     /// Throws Transport::Exception when it is to listen and the port is taken.
-    StreamTransport(const Tuple& address, Data interfaceText, Listener& listener,
-                    const SocketHooks& hooks, bool listen);
+    StreamTransport(const Tuple& address, const TransportOptions& options, Listener& listener,
+                    const SocketHooks& hooks);
     ~StreamTransport() override;
 
     std::uint64_t send(const Tuple& destination, std::string bytes,
@@ -33,7 +33,9 @@ private:
     void onFrame(Connection& connection, StreamFramer::Frame frame) override;
     void onEnd(Connection& connection, TransportFailure reason, int detail) override;
     void receive(Connection& connection, std::string bytes);
+    static void noteAlias(Connection& connection, const SipMessage& message);
 
+    bool leadsTo(const Connection& connection, const Tuple& destination) const;
     Connection* find(const Tuple& destination) const;
     Connection* connect(const Tuple& destination, const Data& transactionId);
     Connection& add(int socket, Tuple peer, Connection::Side side);

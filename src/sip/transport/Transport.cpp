@@ -13,10 +13,24 @@ std::uint64_t newFlowKey() {
     return ++last;
 }
 
-Transport::Transport(const Tuple& tuple, Data interfaceText, Listener& listener,
+Transport::Transport(const Tuple& tuple, const TransportOptions& options, Listener& listener,
                      const SocketHooks& hooks)
-    : mTuple(tuple), mInterface(std::move(interfaceText)), mListener(listener), mHooks(hooks) {
+    : mTuple(tuple),
+      mInterface(options.interfaceText),
+      mListener(listener),
+      mHooks(hooks),
+      mFirstInterface(options.interfaceText) {
     mTuple.setTransportKey(newFlowKey());
+}
+
+void Transport::bindToAddress(const Data& address) {
+    const Data& text = address.empty() ? mFirstInterface : address;
+    Tuple bound(text.empty() && !mTuple.isV4() ? Data("::") : text, port(), transport());
+    if (bound.ipVersion() != ipVersion()) return;
+    bound.setFlowKey(mTuple.flowKey());
+    bound.setTransportKey(mTuple.transportKey());
+    mTuple = bound;
+    mInterface = text;
 }
 
 int Transport::openSocket(const Tuple& address) const {

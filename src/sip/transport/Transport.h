@@ -37,6 +37,18 @@ struct SocketHooks {
     std::function<void(int fd)> onClosing;
 };
 
+struct TransportOptions {
+    Data interfaceText;  ///< local address; "" for all
+    bool listen = true;  ///< streams: also take connections
+
+    // TLS alone
+    Data tlsDomain;       ///< whose certificate, when the security object knows several
+    Data certificatePem;  ///< "" or "none": one of the security object's, if it has any
+    Data privateKeyPem;
+    Data keyPassPhrase;
+    bool verifyClients = false;  ///< ask those who connect for a certificate
+};
+
 /// One address on which the stack sends and receives. Owned by the stack, driven on its thread.
 class Transport {
 public:
@@ -73,6 +85,12 @@ public:
     TransportType transport() const noexcept { return mTuple.getType(); }
     /// The local address it is restricted to, or "".
     const Data& interfaceText() const noexcept { return mInterface; }
+    /// Restricts it to another local address; "" takes back the one it was made with. A datagram
+    /// socket follows with the next `reset`, streams with their next connection.
+    void bindToAddress(const Data& address);
+    /// One that is not in use still receives.
+    bool isInUse() const noexcept { return mIsInUse; }
+    void setInUse(bool inUse) noexcept { mIsInUse = inUse; }
 
     /// Queues bytes for `destination`; its flow key, when set, names an open connection and no
     /// other will do. Gives back the key of the flow that they take. Failure is reported to the
@@ -92,7 +110,8 @@ public:
     virtual void closeConnections() {}
 
 protected:
-    Transport(const Tuple& tuple, Data interfaceText, Listener& listener, const SocketHooks& hooks);
+    Transport(const Tuple& tuple, const TransportOptions& options, Listener& listener,
+              const SocketHooks& hooks);
 
     /// A new non-blocking socket of this transport's kind, bound to `address`. Throws Exception.
     int openSocket(const Tuple& address) const;
@@ -104,6 +123,10 @@ protected:
     Data mInterface;
     Listener& mListener;
     const SocketHooks& mHooks;
+
+private:
+    const Data mFirstInterface;
+    bool mIsInUse = true;
 };
 
 /// Never the same twice in a process, and never 0.

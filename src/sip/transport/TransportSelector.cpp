@@ -18,7 +18,6 @@ constexpr std::size_t kMostRoutes = 1000;
 
 Transport* TransportSelector::add(std::unique_ptr<Transport> transport) {
     mTransports.push_back(std::move(transport));
-    mSettings[mTransports.back().get()] = {};
     return mTransports.back().get();
 }
 
@@ -38,22 +37,10 @@ std::uint32_t TransportSelector::getTimeTillNextProcessMS() const {
     return wait;
 }
 
-void TransportSelector::setInUse(const Transport* transport, bool inUse) {
-    mSettings.at(transport).inUse = inUse;
-}
-
-bool TransportSelector::isInUse(const Transport* transport) const {
-    return mSettings.at(transport).inUse;
-}
-
-void TransportSelector::bindToAddress(const Transport* transport, const Data& address) {
-    mSettings.at(transport).address = address;
-}
-
 bool TransportSelector::has(TransportType type, IpVersion version) const {
     return std::any_of(mTransports.begin(), mTransports.end(), [&](const auto& transport) {
         return transport->transport() == type && transport->ipVersion() == version &&
-               isInUse(transport.get());
+               transport->isInUse();
     });
 }
 
@@ -77,7 +64,7 @@ Transport* TransportSelector::choose(const Tuple& destination) const {
     }
     for (const auto& transport : mTransports) {
         if (transport->transport() == destination.getType() &&
-            transport->ipVersion() == destination.ipVersion() && isInUse(transport.get())) {
+            transport->ipVersion() == destination.ipVersion() && transport->isInUse()) {
             return transport.get();
         }
     }
@@ -86,8 +73,6 @@ Transport* TransportSelector::choose(const Tuple& destination) const {
 
 Tuple TransportSelector::sourceFor(const Transport& transport, const Tuple& destination) {
     Tuple source = transport.tuple();
-    const Data& wanted = mSettings.at(&transport).address;
-    if (!wanted.empty()) return Tuple(wanted, transport.port(), transport.transport());
     if (!source.isAnyAddress()) return source;
     GenericIPAddress host = destination;
     host.setPort(0);

@@ -26,11 +26,6 @@ public:
     void process(FdSet& fds);
     std::uint32_t getTimeTillNextProcessMS() const;
 
-    /// A transport that is not in use still receives.
-    void setInUse(const Transport* transport, bool inUse);
-    bool isInUse(const Transport* transport) const;
-    /// Sends from this address alone; "" lifts that.
-    void bindToAddress(const Transport* transport, const Data& address);
     /// Whether anything could be sent that way.
     bool has(TransportType type, IpVersion version) const;
 
@@ -53,18 +48,12 @@ public:
                              const Data& transactionId);
 
 private:
-    struct Settings {
-        bool inUse = true;
-        Data address;
-    };
-
     Transport* choose(const Tuple& destination) const;
     Tuple sourceFor(const Transport& transport, const Tuple& destination);
     static void complete(SipMessage& message, const Transport& transport, const Tuple& source);
 
     const SocketHooks mHooks;
     std::vector<std::unique_ptr<Transport>> mTransports;
-    std::map<const Transport*, Settings> mSettings;
     std::map<GenericIPAddress, GenericIPAddress> mRoutes;  ///< destination to local address
 };
 

@@ -32,9 +32,9 @@ TransportFailure reasonOf(int error) {
 
 }  // namespace
 
-UdpTransport::UdpTransport(const Tuple& address, Data interfaceText, Listener& listener,
-                           const SocketHooks& hooks)
-    : Transport(address, std::move(interfaceText), listener, hooks) {
+UdpTransport::UdpTransport(const Tuple& address, const TransportOptions& options,
+                           Listener& listener, const SocketHooks& hooks)
+    : Transport(address, options, listener, hooks) {
     open();
 }
 

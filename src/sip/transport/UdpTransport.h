@@ -8,7 +8,7 @@ namespace resip {
 class UdpTransport final : public Transport {
 public:
     /// Port 0 leaves the choice to the system. Throws Transport::Exception.
-    UdpTransport(const Tuple& address, Data interfaceText, Listener& listener,
+    UdpTransport(const Tuple& address, const TransportOptions& options, Listener& listener,
                  const SocketHooks& hooks);
     ~UdpTransport() override;
 

@@ -1,0 +1,32 @@
+#include "OpenSsl.h"
+
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+
+#include "base/Log.h"
+
+namespace resip {
+
+void OpenSslDelete::operator()(SSL* ssl) const noexcept {
+    SSL_free(ssl);
+}
+void OpenSslDelete::operator()(SSL_CTX* context) const noexcept {
+    SSL_CTX_free(context);
+}
+void OpenSslDelete::operator()(X509* certificate) const noexcept {
+    X509_free(certificate);
+}
+void OpenSslDelete::operator()(EVP_PKEY* key) const noexcept {
+    EVP_PKEY_free(key);
+}
+
+void logOpenSslErrors() {
+    LOG_AT(Err, Subsystem::RESIP, "Dumping OpenSSL error stack:");
+    while (const auto error = ERR_get_error()) {
+        char text[256];
+        ERR_error_string_n(error, text, sizeof text);
+        LOG_AT(Err, Subsystem::RESIP, "OpenSSL error stack: " << text);
+    }
+}
+
+}  // namespace resip

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <memory>
+
+// The headers of OpenSSL are for source files alone.
+using SSL = struct ssl_st;
+using SSL_CTX = struct ssl_ctx_st;
+using X509 = struct x509_st;
+using X509_STORE_CTX = struct x509_store_ctx_st;
+using EVP_PKEY = struct evp_pkey_st;
+
+namespace resip {
+
+struct OpenSslDelete {
+    void operator()(SSL* ssl) const noexcept;
+    void operator()(SSL_CTX* context) const noexcept;
+    void operator()(X509* certificate) const noexcept;
+    void operator()(EVP_PKEY* key) const noexcept;
+};
+
+template <typename T>
+using OpenSslPtr = std::unique_ptr<T, OpenSslDelete>;
+
+/// Writes the errors that this thread has collected to the log, and forgets them.
+void logOpenSslErrors();
+
+}  // namespace resip

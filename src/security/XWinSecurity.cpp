@@ -1,0 +1,51 @@
+#include "XWinSecurity.h"
+
+#include <openssl/ssl.h>
+
+#include <cstdlib>
+
+#include "base/Log.h"
+
+namespace resip {
+namespace {
+
+std::string personalFolder() {
+    const char* const data = std::getenv("XDG_DATA_HOME");
+    const char* const home = std::getenv("HOME");
+    const std::string parent =
+        data && *data ? data : std::string(home ? home : "") + "/.local/share";
+    return parent + "/orvane/certificates";
+}
+
+}  // namespace
+
+XWinSecurity::XWinSecurity(const Data& folder, std::uint16_t sources, const Data& ciphers,
+                           SecurityTypes::SSLType type)
+    : Security(folder, ciphers, type), mSources(sources) {}
+
+void XWinSecurity::preload() {
+    if (mSources & FromFolder) {
+        LOG_AT(Info, Subsystem::RESIP, "Load certificates from folder");
+        Security::preload();
+    }
+    if (mSources & FromSystem) {
+        LOG_AT(Info, Subsystem::RESIP, "Load certificates from system certificate store");
+        // By hash, when a chain needs them: to read the whole bundle takes 30 ms.
+        X509_STORE_load_path(SSL_CTX_get_cert_store(getContext()), X509_get_default_cert_dir());
+        loadFolder(personalFolder(), false);
+    }
+}
+
+Data XWinSecurity::readPem(const Data& name, PemKind kind) const {
+    return isInFolder(kind) ? Security::readPem(name, kind) : Data();
+}
+
+void XWinSecurity::writePem(const Data& name, PemKind kind, const Data& pem) const {
+    if (isInFolder(kind)) Security::writePem(name, kind, pem);
+}
+
+void XWinSecurity::removePem(const Data& name, PemKind kind) const {
+    if (isInFolder(kind)) Security::removePem(name, kind);
+}
+
+}  // namespace resip

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Security.h"
+
+namespace resip {
+
+/// Takes certificates from the system, from a folder, or from both. Every TLS user has one.
+class XWinSecurity final : public Security {
+public:
+    enum Source : std::uint16_t {
+        /// The roots that the distribution trusts, and the user's own certificates with their keys
+        /// in ~/.local/share/orvane/certificates.
+        FromSystem = 1,
+        FromFolder = 16
+    };
+
+    XWinSecurity(const Data& folder, std::uint16_t sources, const Data& ciphers,
+                 SecurityTypes::SSLType type);
+
+    void preload() override;
+    // Trusted roots of the folder, when that is a source; for the rest these do nothing.
+    Data readPem(const Data& name, PemKind kind) const override;
+    void writePem(const Data& name, PemKind kind, const Data& pem) const override;
+    void removePem(const Data& name, PemKind kind) const override;
+
+private:
+    bool isInFolder(PemKind kind) const noexcept {
+        return (mSources & FromFolder) && kind == PemKind::TrustedRoot;
+    }
+
+    const std::uint16_t mSources;
+};
+
+}  // namespace resip

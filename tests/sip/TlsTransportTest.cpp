@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+#include <openssl/x509_vfy.h>
+
+#include "Peer.h"
+#include "RawServer.h"
+#include "TestAuthority.h"
+#include "orvane/SslCipherOptions.h"
+#include "security/XWinSecurity.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+namespace {
+
+class TlsTransportTest : public testing::Test {
+protected:
+    SipStackOptions trusting(const TestAuthority& authority) const {
+        SipStackOptions options;
+        options.security = std::make_unique<XWinSecurity>(
+            "", 0, Data(Orvane::kDefaultCipherList.c_str()), SecurityTypes::TLS_HIGHEST);
+        options.security->addRootCert(authority.rootDer());
+        return options;
+    }
+    static TransportOptions with(const TestAuthority::Pair& pair) {
+        TransportOptions options = Peer::local();
+        options.certificatePem = pair.certificate;
+        options.privateKeyPem = pair.key;
+        return options;
+    }
+    /// A request to `server`, which has to be example.org.
+    static std::unique_ptr<SipMessage> requestTo(const Tuple& server, const Peer& client) {
+        auto request = client.request(OPTIONS, server);
+        Tuple target(static_cast<const GenericIPAddress&>(server), TransportType::TLS);
+        target.setTargetDomain("example.org");
+        request->setForceTarget(target);
+        return request;
+    }
+
+    const TestAuthority authority;
+    Peer client{trusting(authority), TransportType::TLS};
+    BaseSecurity& security = *client.stack.security();
+};
+
+TEST_F(TlsTransportTest, WhoIsAccepted) {
+    const char* const name = "URI:sip:example.org";
+    const char* const invalid = "Certificate validation failure";
+    const auto none = [](BaseSecurity&, const Data&) {};
+    const auto bypass = [](BaseSecurity& security, const Data&) {
+        security.setVerificationBypass(true);
+    };
+    const auto acceptKey = [](BaseSecurity& security, const Data& key) {
+        security.setAcceptedPublicKeys({"other", key});
+    };
+    const auto requireKey = [](BaseSecurity& security, const Data& key) {
+        security.setRequiredPublicKeys({key});
+    };
+    const auto requireOther = [](BaseSecurity& security, const Data&) {
+        security.setVerificationBypass(true);
+        security.setRequiredPublicKeys({"other"});
+    };
+    const auto acceptName = [](BaseSecurity& security, const Data&) {
+        security.setAdditionalPeerNames({"other.org"});
+    };
+    const struct {
+        TestAuthority::Wish certificate;
+        std::function<void(BaseSecurity&, const Data&)> prepare;
+        const char* reason;  ///< "": accepted
+        int status;
+    } cases[] = {
+        {{name}, none, "", 0},
+        {{"DNS:example.com,DNS:EXAMPLE.org"}, none, "", 0},
+        {{name}, requireKey, "", 0},
+        {{name}, requireOther, invalid, X509_V_ERR_CERT_REJECTED},
+        {{name, -1}, none, invalid, X509_V_ERR_CERT_HAS_EXPIRED},
+        {{name, -1}, bypass, "", X509_V_ERR_CERT_HAS_EXPIRED},
+        {{name, 1, true}, none, invalid, X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT},
+        {{name, 1, true}, acceptKey, "", X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT},
+        // An expired one of the right key is still wanted to be valid.
+        {{name, -1}, requireKey, invalid, X509_V_ERR_CERT_HAS_EXPIRED},
+        {{"DNS:other.org"}, none, "Certificate name mismatch", X509_V_ERR_HOSTNAME_MISMATCH},
+        {{"DNS:other.org"}, acceptName, "", 0},
+        // RFC 5922: no wildcards, no users, and DNS names only without a URI.
+        {{"DNS:*.org"}, none, "Certificate name mismatch", X509_V_ERR_HOSTNAME_MISMATCH},
+        {{"URI:sip:bob@example.org"},
+         none,
+         "Certificate name mismatch",
+         X509_V_ERR_HOSTNAME_MISMATCH},
+        {{"URI:sip:other.org,DNS:example.org"},
+         none,
+         "Certificate name mismatch",
+         X509_V_ERR_HOSTNAME_MISMATCH},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.certificate.names + ", expecting " + c.reason);
+        const auto pair = authority.issue(c.certificate);
+        Peer server(trusting(authority), TransportType::TLS, with(pair));
+        security.setVerificationBypass(false);
+        security.setAcceptedPublicKeys({});
+        security.setRequiredPublicKeys({});
+        security.setAdditionalPeerNames({});
+        const auto identity = TlsIdentity::fromPem(pair.certificate, {}, {});
+        c.prepare(security, Certificate::publicKey(*identity.certificate));
+
+        client.stack.send(requestTo(server.transport->tuple(), client), &client);
+        if (*c.reason) {
+            const auto response = await(client, server);
+            ASSERT_TRUE(response);
+            EXPECT_EQ(response->getReason(), c.reason);
+        } else {
+            const auto request = await(server, client);
+            ASSERT_TRUE(request);
+            server.stack.send(makeResponse(*request, 200), &server);
+            EXPECT_EQ(status(await(client, server)), 200);
+        }
+        EXPECT_EQ(security.lastConnection().certificateStatus, c.status);
+        EXPECT_EQ(security.lastConnection().protocol, "TLSv1.3");
+    }
+}
+
+TEST_F(TlsTransportTest, PeersThatDoNotSpeakTheSame) {
+    RawServer plain;
+    client.stack.send(requestTo(plain.address, client), &client);
+    plain.read(client);
+    plain.write("SIP/2.0 400 Bad Request\r\n\r\n");
+    auto response = await(client, client);
+    ASSERT_EQ(status(response), 503);
+    EXPECT_EQ(response->getReason(), "Transport Protocol Mismatch");
+
+    Peer withoutCertificate(trusting(authority), TransportType::TLS);
+    client.stack.send(requestTo(withoutCertificate.transport->tuple(), client), &client);
+    response = await(client, withoutCertificate);
+    ASSERT_EQ(status(response), 503);
+    EXPECT_EQ(response->getReason(), "No Shared TLS Cipher");
+}
+
+TEST_F(TlsTransportTest, AProvenPeerTakesRequestsOverItsOwnConnection) {
+    auto options = with(authority.issue({"DNS:example.org"}));
+    options.verifyClients = true;
+    Peer server(trusting(authority), TransportType::TLS, options);
+    Peer proven(trusting(authority), TransportType::TLS, with(authority.issue({"IP:127.0.0.1"})));
+    auto request = requestTo(server.transport->tuple(), proven);
+    request->header(h_Vias).front().setFlag("alias");
+    proven.stack.send(std::move(request), &proven);
+    ASSERT_TRUE(await(server, proven));
+
+    server.stack.send(server.request(OPTIONS, proven), &server);
+    const auto back = await(proven, server);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->getSource().getPort(), server.transport->port());
+}
+
+}  // namespace
+}  // namespace resip
