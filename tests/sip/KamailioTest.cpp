@@ -2,10 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
-#include "Program.h"
+#include "Kamailio.h"
 #include "UserAgent.h"
 #include "base/Timer.h"
 
@@ -13,30 +10,11 @@ namespace resip {
 namespace {
 
 /// A registrar that knows one user, alice with the password "secret", and one realm.
-constexpr const char* kConfiguration = R"(#!KAMAILIO
-debug=2
-log_stderror=yes
-fork=no
-children=2
-auto_aliases=no
-dns=no
-rev_dns=no
-mpath="/usr/lib/x86_64-linux-gnu/kamailio/modules/"
-loadmodule "pv.so"
-loadmodule "textops.so"
-loadmodule "sl.so"
-loadmodule "tm.so"
-loadmodule "rr.so"
-loadmodule "maxfwd.so"
+constexpr const char* kConfiguration = R"(
 loadmodule "usrloc.so"
 loadmodule "registrar.so"
-loadmodule "auth.so"
-loadmodule "siputils.so"
-
 modparam("registrar", "max_expires", 3600)
 modparam("registrar", "append_branches", 0)
-modparam("auth", "qop", "auth")
-modparam("auth", "nonce_expire", 30)
 
 request_route {
     if (!mf_process_maxfwd_header("10")) { sl_send_reply("483", "Too Many Hops"); exit; }
@@ -90,21 +68,10 @@ public:
 class KamailioTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!Program::isInstalled("kamailio")) GTEST_SKIP() << "kamailio is not installed";
-        std::filesystem::create_directories(folder);
-        std::ofstream(folder + "/kamailio.cfg") << kConfiguration;
-        start();
+        if (!Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
+        registrar.start();
         agent.dum->setClientRegistrationHandler(&heard);
-        agent.profile->setOutboundProxy(Uri("sip:127.0.0.1:" + std::to_string(port)));
-    }
-    void TearDown() override {
-        registrar.reset();
-        std::filesystem::remove_all(folder);
-    }
-    void start() {
-        registrar = std::make_unique<Program>(std::vector<std::string>{
-            "kamailio", "-DD", "-E", "-f", folder + "/kamailio.cfg", "-l",
-            "udp:127.0.0.1:" + std::to_string(port), "-m", "16", "-M", "4", "-Y", folder});
+        agent.profile->setOutboundProxy(Uri("sip:127.0.0.1:" + std::to_string(registrar.port)));
     }
     void registerAlice(const char* password = "secret") {
         agent.profile->setDigestCredential("example.com", "alice", password);
@@ -114,11 +81,7 @@ protected:
         return resip::drive({&agent}, done, ms);
     }
 
-    const std::string folder =
-        (std::filesystem::temp_directory_path() / ("kamailio-" + std::to_string(::getpid())))
-            .string();
-    const int port = freePort();
-    std::unique_ptr<Program> registrar;
+    Kamailio registrar{kConfiguration};
     Registrations heard;
     UserAgent agent;
 };
@@ -164,11 +127,11 @@ TEST_F(KamailioTest, AdoptsALongerPeriodWhenItsOwnIsTooBrief) {
 
 TEST_F(KamailioTest, WaitsForAServerThatComesBack) {
     Timer::TF = 300;
-    registrar.reset();
+    registrar.stop();
     heard.retrySeconds = 1;
     registerAlice();
     ASSERT_TRUE(drive([&] { return heard.retries == 1; }));
-    start();
+    registrar.start();
     EXPECT_TRUE(drive([&] { return heard.successes == 1; }));
     Timer::TF = 32'000;
 }
