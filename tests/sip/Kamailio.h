@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Program.h"
+#include "base/TransportType.h"
 
 namespace resip {
 
@@ -12,7 +13,8 @@ class Kamailio {
 public:
     /// `configuration` goes on from the lines that every one needs. "$FOLDER" is its own folder,
     /// "$PORT" its port.
-    explicit Kamailio(std::string configuration) {
+    explicit Kamailio(std::string configuration, TransportType type = TransportType::UDP)
+        : type(type) {
         std::filesystem::create_directories(mFolder);
         replace(configuration, "$FOLDER", mFolder);
         replace(configuration, "$PORT", std::to_string(port));
@@ -32,11 +34,13 @@ public:
     void start() {
         mProgram = std::make_unique<Program>(std::vector<std::string>{
             "kamailio", "-DD", "-E", "-f", mFolder + "/kamailio.cfg", "-l",
-            "udp:127.0.0.1:" + std::to_string(port), "-m", "16", "-M", "4", "-Y", mFolder});
+            std::string(transportParameter(type)) + ":127.0.0.1:" + std::to_string(port), "-m",
+            "16", "-M", "4", "-Y", mFolder});
     }
     void stop() { mProgram.reset(); }
 
     const int port = freePort();
+    const TransportType type;
 
 private:
     static constexpr const char* kModules = "/usr/lib/x86_64-linux-gnu/kamailio/modules/";

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "Kamailio.h"
+#include "TestAuthority.h"
 #include "UserAgent.h"
 #include "base/Timer.h"
+#include "security/XWinSecurity.h"
 
 namespace resip {
 namespace {
@@ -61,17 +63,25 @@ public:
 
     ClientRegistrationHandle handle;
     std::size_t contacts = 0;
-    int successes = 0, removals = 0, retries = 0, failure = 0, retrySeconds = -1;
+    void onRegistrationConnectionTerminated(ClientRegistrationHandle) override { ++losses; }
+
+    int successes = 0, removals = 0, retries = 0, failure = 0, retrySeconds = -1, losses = 0;
     std::function<void()> whenRemoved;
 };
 
 class KamailioTest : public testing::Test {
 protected:
+    explicit KamailioTest(TransportType type = TransportType::UDP, const std::string& more = "",
+                          SipStackOptions options = {})
+        : registrar(more + kConfiguration, type), agent(type, std::move(options)) {}
+
     void SetUp() override {
         if (!Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
         registrar.start();
         agent.dum->setClientRegistrationHandler(&heard);
-        agent.profile->setOutboundProxy(Uri("sip:127.0.0.1:" + std::to_string(registrar.port)));
+        Uri proxy("sip:127.0.0.1:" + std::to_string(registrar.port));
+        proxy.setParam("transport", transportParameter(registrar.type));
+        agent.profile->setOutboundProxy(proxy);
     }
     void registerAlice(const char* password = "secret") {
         agent.profile->setDigestCredential("example.com", "alice", password);
@@ -81,7 +91,7 @@ protected:
         return resip::drive({&agent}, done, ms);
     }
 
-    Kamailio registrar{kConfiguration};
+    Kamailio registrar;
     Registrations heard;
     UserAgent agent;
 };
@@ -149,6 +159,56 @@ TEST_F(KamailioTest, ShutsDownWithoutLeavingABinding) {
     EXPECT_EQ(heard.removals, 1);
     EXPECT_THROW(agent.dum->makeRegistration(agent.profile->getDefaultFrom()), DumException);
 }
+
+class KamailioStreamTest : public KamailioTest, public testing::WithParamInterface<TransportType> {
+protected:
+    KamailioStreamTest()
+        : KamailioTest(GetParam(), GetParam() == TransportType::TLS ? kTls : "", trusting()) {}
+
+    void SetUp() override {
+        if (!Kamailio::isInstalled("tls")) GTEST_SKIP() << "kamailio's TLS is not installed";
+        const auto pair = authority().issue({"IP:127.0.0.1"});
+        std::ofstream(registrar.folder() + "/certificate.pem") << pair.certificate;
+        std::ofstream(registrar.folder() + "/key.pem") << pair.key;
+        KamailioTest::SetUp();
+    }
+
+private:
+    static constexpr const char* kTls = R"(
+enable_tls=yes
+loadmodule "tls.so"
+modparam("tls", "tls_method", "TLSv1.2+")
+modparam("tls", "certificate", "$FOLDER/certificate.pem")
+modparam("tls", "private_key", "$FOLDER/key.pem")
+)";
+
+    static const TestAuthority& authority() {
+        static const TestAuthority authority;
+        return authority;
+    }
+    static SipStackOptions trusting() {
+        SipStackOptions options;
+        options.security =
+            std::make_unique<XWinSecurity>("", 0, "DEFAULT", SecurityTypes::TLS_NON_DEPRECATED);
+        options.security->addRootCert(authority().rootDer());
+        return options;
+    }
+};
+
+TEST_P(KamailioStreamTest, NoticesALostConnectionAndRegistersOverANewOne) {
+    heard.retrySeconds = 0;  // until the server is up
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.successes == 1; }));
+    registrar.stop();
+    ASSERT_TRUE(drive([&] { return heard.losses == 1; }));
+    registrar.start();
+    heard.handle->requestRefresh();
+    EXPECT_TRUE(drive([&] { return heard.successes == 2; }));
+}
+
+INSTANTIATE_TEST_SUITE_P(, KamailioStreamTest,
+                         testing::Values(TransportType::TCP, TransportType::TLS),
+                         [](const auto& info) { return std::string(transportName(info.param)); });
 
 }  // namespace
 }  // namespace resip

@@ -14,7 +14,8 @@ namespace resip {
 /// A whole user agent on a port of 127.0.0.1, driven by the test.
 class UserAgent {
 public:
-    explicit UserAgent(TransportType type = TransportType::UDP) {
+    explicit UserAgent(TransportType type = TransportType::UDP, SipStackOptions stackOptions = {})
+        : stack(std::make_unique<SipStack>(std::move(stackOptions))) {
         TransportOptions options;
         options.interfaceText = "127.0.0.1";
         transport = stack->addTransport(type, 0, IpVersion::V4, options);
@@ -40,7 +41,7 @@ public:
         return NameAddr("<sip:alice@127.0.0.1:" + std::to_string(transport->port()) + ">");
     }
 
-    std::unique_ptr<SipStack> stack = std::make_unique<SipStack>(SipStackOptions());
+    std::unique_ptr<SipStack> stack;
     std::unique_ptr<DialogUsageManager> dum = std::make_unique<DialogUsageManager>(*stack);
     std::shared_ptr<MasterProfile> profile;
     Transport* transport;
