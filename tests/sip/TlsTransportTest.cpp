@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <openssl/x509_vfy.h>
 
+#include <filesystem>
+
 #include "Peer.h"
 #include "RawServer.h"
 #include "TestAuthority.h"
@@ -13,10 +15,11 @@ namespace {
 
 class TlsTransportTest : public testing::Test {
 protected:
-    SipStackOptions trusting(const TestAuthority& authority) const {
+    static SipStackOptions trusting(const TestAuthority& authority,
+                                    SecurityTypes::SSLType type = SecurityTypes::TLS_HIGHEST) {
         SipStackOptions options;
-        options.security = std::make_unique<XWinSecurity>(
-            "", 0, Data(Orvane::kDefaultCipherList.c_str()), SecurityTypes::TLS_HIGHEST);
+        options.security =
+            std::make_unique<XWinSecurity>("", 0, Data(Orvane::kDefaultCipherList.c_str()), type);
         options.security->addRootCert(authority.rootDer());
         return options;
     }
@@ -130,6 +133,65 @@ TEST_F(TlsTransportTest, PeersThatDoNotSpeakTheSame) {
     response = await(client, withoutCertificate);
     ASSERT_EQ(status(response), 503);
     EXPECT_EQ(response->getReason(), "No Shared TLS Cipher");
+}
+
+TEST_F(TlsTransportTest, SpeaksTheVersionsThatItMay) {
+    using namespace SecurityTypes;
+    Peer server(trusting(authority, TLS_NON_DEPRECATED), TransportType::TLS,
+                with(authority.issue({"DNS:example.org"})));
+    const struct {
+        SSLType type;
+        const char* protocol;
+        const char* reason;
+    } cases[] = {
+        {TLS_DEFAULT, "TLSv1.3", ""},
+        {TLSv1_2, "TLSv1.2", ""},
+        {TLSv1_3, "TLSv1.3", ""},
+        {TLSv1_1, "", "Transport Protocol Mismatch"},
+        {NoSSL, "", "Transport Protocol Mismatch"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        Peer other(trusting(authority, c.type), TransportType::TLS);
+        other.stack.send(requestTo(server.transport->tuple(), other), &other);
+        if (*c.reason) {
+            const auto response = await(other, server);
+            ASSERT_TRUE(response);
+            EXPECT_EQ(response->getReason(), c.reason);
+        } else {
+            EXPECT_TRUE(await(server, other));
+            EXPECT_EQ(other.stack.security()->lastConnection().protocol, c.protocol);
+        }
+    }
+    EXPECT_THROW(trusting(authority, SSLv3), std::invalid_argument);
+}
+
+TEST_F(TlsTransportTest, TakesRootsAndItsIdentityFromAFolder) {
+    namespace fs = std::filesystem;
+    const fs::path folder =
+        fs::temp_directory_path() / ("certificates-" + std::to_string(getpid()));
+    fs::create_directory(folder);
+    const auto alice = authority.issue({"URI:sip:alice@example.com"});
+    const Security files(folder.string(), "DEFAULT", SecurityTypes::TLS_HIGHEST);
+    files.writePem("root", BaseSecurity::PemKind::TrustedRoot, authority.rootPem());
+    files.writePem("alice", BaseSecurity::PemKind::Identity, alice.certificate + alice.key);
+    EXPECT_THROW(files.readPem("../root", BaseSecurity::PemKind::TrustedRoot),
+                 BaseSecurity::Exception);
+
+    auto serverOptions = with(authority.issue({"DNS:example.org"}));
+    serverOptions.verifyClients = true;
+    Peer server(trusting(authority), TransportType::TLS, serverOptions);
+    for (const bool isSecret : {true, false}) {
+        if (!isSecret) fs::permissions(folder / "alice.pem", fs::perms(0644));
+        SipStackOptions options;
+        options.security = std::make_unique<XWinSecurity>(folder.string(), XWinSecurity::FromFolder,
+                                                          "DEFAULT", SecurityTypes::TLS_HIGHEST);
+        options.security->setIdentity("alice@example.com", "");
+        Peer user(std::move(options), TransportType::TLS);
+        user.stack.send(requestTo(server.transport->tuple(), user), &user);
+        EXPECT_EQ(await(server, user, isSecret ? 2000 : 200) != nullptr, isSecret);
+    }
+    fs::remove_all(folder);
 }
 
 TEST_F(TlsTransportTest, AProvenPeerTakesRequestsOverItsOwnConnection) {

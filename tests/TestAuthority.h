@@ -31,12 +31,12 @@ public:
         const auto certificate =
             make(wish.names, wish.daysLeft, *key, wish.isSelfSigned ? *key : *mKey,
                  wish.isSelfSigned ? nullptr : mRoot.get(), "CA:FALSE");
-        return {pem([&](BIO* out) { PEM_write_bio_X509(out, certificate.get()); }),
-                pem([&](BIO* out) {
+        return {pemOf(*certificate), pem([&](BIO* out) {
                     PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);
                 })};
     }
 
+    Data rootPem() const { return pemOf(*mRoot); }
     std::string rootDer() const {
         unsigned char* der = nullptr;
         const int length = i2d_X509(mRoot.get(), &der);
@@ -46,6 +46,10 @@ public:
     }
 
 private:
+    static Data pemOf(X509& certificate) {
+        return pem([&](BIO* out) { PEM_write_bio_X509(out, &certificate); });
+    }
+
     template <typename Writer>
     static Data pem(Writer write) {
         BIO* const out = BIO_new(BIO_s_mem());
