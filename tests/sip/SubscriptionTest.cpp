@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "Peer.h"
 #include "UserAgent.h"
 #include "base/Timer.h"
 #include "sip/message/PlainContents.h"
-#include "sip/message/SipFragContents.h"
+#include "sip/message/Responses.h"
 
 namespace resip {
 namespace {
@@ -236,6 +237,136 @@ TEST_F(SubscriptionTest, ShutsDownOnBothSides) {
     alice.dum->shutdown(&done);
     bob.dum->shutdown(&done);
     EXPECT_TRUE(drive([&] { return done.count == 2; }));
+}
+
+/// The other side is played by hand.
+class SubscriptionByHandTest : public SubscriptionTest {
+protected:
+    std::unique_ptr<SipMessage> hear() {
+        std::unique_ptr<SipMessage> heard;
+        drive([&] {
+            FdSet fds;
+            peer.stack.buildFdSet(fds);
+            fds.wait(0);
+            peer.stack.process(fds);
+            heard = peer.next();
+            return heard != nullptr;
+        });
+        return heard ? std::move(heard) : std::make_unique<SipMessage>();
+    }
+    NameAddr address() const {
+        return NameAddr("<sip:127.0.0.1:" + std::to_string(peer.transport->port()) + ">");
+    }
+    void answer(const SipMessage& request, int code, const char* tag = "x") {
+        auto response = makeResponse(request, code);
+        response->header(h_To).setParam("tag", tag);
+        response->header(h_Contacts).push_back(address());
+        peer.stack.send(std::move(response), &peer);
+    }
+    /// Sends a request and gives back the status of its answer.
+    int ask(std::unique_ptr<SipMessage> request) {
+        request->header(h_Contacts).push_back(address());
+        peer.stack.send(std::move(request), &peer);
+        const auto response = hear();
+        return response->isResponse() ? response->header(h_StatusLine).statusCode() : 0;
+    }
+    /// A NOTIFY for a SUBSCRIBE, from the fork with that tag.
+    std::unique_ptr<SipMessage> notify(const SipMessage& subscribe, const char* tag,
+                                       const char* event, const char* state) {
+        auto notify = peer.request(NOTIFY, alice.transport->tuple());
+        notify->header(h_To) = subscribe.header(h_From);
+        notify->header(h_From) = subscribe.header(h_To);
+        notify->header(h_From).setParam("tag", tag);
+        notify->header(h_CallID) = subscribe.header(h_CallID);
+        notify->header(h_CSeq) = CSeq(++sequence, NOTIFY);
+        notify->header(h_Event) = TokenValue(event);
+        if (*state) notify->header(h_SubscriptionState) = TokenValue(state);
+        return notify;
+    }
+
+    Peer peer;
+    std::uint32_t sequence = 0;
+};
+
+TEST_F(SubscriptionByHandTest, BelongsToTheFirstWhoNotifiesEvenBeforeTheAnswer) {
+    alice.dum->send(alice.dum->makeSubscription(address(), "presence"));
+    const auto subscribe = hear();
+    ASSERT_EQ(subscribe->method(), SUBSCRIBE);
+    auto first = notify(*subscribe, "x", "presence", "active;expires=600");
+    first->header(h_RecordRoutes).push_back(address());
+    first->header(h_RecordRoutes).front().setParam("n", "1");
+    EXPECT_EQ(ask(std::move(first)), 200);
+    EXPECT_EQ(watcher.heard, "new active ");
+
+    const struct {
+        const char* tag;
+        const char* event;
+        const char* state;
+        int answer;
+    } cases[] = {
+        {"x", "presence", "odd", 200},         {"x", "presence", "", 400},
+        {"x", "presence;id=7", "active", 481}, {"x", "dialog", "active", 481},
+        {"y", "presence", "active", 481},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(ask(notify(*subscribe, c.tag, c.event, c.state)), c.answer)
+            << c.tag << " " << c.event << " " << c.state;
+    }
+    EXPECT_EQ(watcher.heard, "new active extension ");
+
+    answer(*subscribe, 200);
+    drive([] { return false; }, 50);
+    watcher.handle->requestRefresh();
+    const auto refresh = hear();
+    ASSERT_EQ(refresh->method(), SUBSCRIBE);
+    EXPECT_EQ(refresh->header(h_To).param("tag"), "x");
+    EXPECT_EQ(refresh->header(h_CSeq).sequence(), subscribe->header(h_CSeq).sequence() + 1);
+    EXPECT_EQ(refresh->header(h_Routes).size(), 1u);
+    EXPECT_EQ(refresh->header(h_Contacts).front().uri(),
+              subscribe->header(h_Contacts).front().uri());
+
+    // Ended while that one is open: unsubscribes after it.
+    watcher.handle->end();
+    answer(*refresh, 200);
+    const auto last = hear();
+    ASSERT_EQ(last->method(), SUBSCRIBE);
+    EXPECT_EQ(last->header(h_Expires).number(), 0u);
+    answer(*last, 200);
+    EXPECT_EQ(ask(notify(*subscribe, "x", "presence", "terminated;reason=timeout")), 200);
+    EXPECT_EQ(watcher.heard, "new active extension terminated:timeout ");
+}
+
+TEST_F(SubscriptionByHandTest, TellsTheSenderOfAReferHowItEnds) {
+    bob.dum->addServerSubscriptionHandler("refer", &source);
+    auto refer = peer.request(REFER, bob.transport->tuple());
+    refer->header(h_ReferTo) = NameAddr("<sip:carol@example.com>");
+    const SipMessage second = *refer;
+    EXPECT_EQ(ask(std::move(refer)), 202);
+
+    const auto trying = hear();
+    ASSERT_EQ(trying->method(), NOTIFY);
+    EXPECT_EQ(trying->header(h_Event).text(), "refer;id=1");
+    EXPECT_EQ(trying->header(h_SubscriptionState).value(), "active");
+    EXPECT_EQ(trying->rawBody(), "SIP/2.0 100 Trying\r\n");
+    answer(*trying, 200);
+
+    // Another one in the same dialog.
+    auto inside = std::make_unique<SipMessage>(second);
+    inside->header(h_Vias).front().setBranch("z9hG4bKinside");
+    inside->header(h_To) = trying->header(h_From);
+    inside->header(h_CSeq) = CSeq(2, REFER);
+    const auto outer = source.handle;
+    EXPECT_EQ(ask(std::move(inside)), 202);
+    EXPECT_EQ(source.heard, "refer:carol refer:carol ");
+    const auto again = hear();
+    EXPECT_EQ(again->header(h_Event).text(), "refer;id=2");
+    answer(*again, 200);
+    EXPECT_EQ(source.handle->getAppDialog(), outer->getAppDialog());
+
+    outer->end();
+    const auto declined = hear();
+    EXPECT_EQ(declined->header(h_SubscriptionState).text(), "terminated;reason=noresource");
+    EXPECT_EQ(declined->rawBody(), "SIP/2.0 603 Decline\r\n");
 }
 
 }  // namespace

@@ -134,9 +134,14 @@ void ClientSubscriptionUsage::shutDown() {
     core().hasStack() ? end() : drop();
 }
 
+void ClientSubscriptionUsage::leave() {
+    if (mDialog) dialogSet().removeDialog(*mDialog);
+    finish();
+}
+
 void ClientSubscriptionUsage::terminate(const SipMessage* message) {
     if (isFinished()) return;
-    finish();
+    leave();
     if (auto* handler = this->handler()) handler->onTerminated(handle(), message);
 }
 
@@ -207,6 +212,7 @@ bool ClientSubscriptionUsage::waitToRetry(const SipMessage& response) {
 void ClientSubscriptionUsage::subscribeAnew() {
     LOG_AT(Info, Subsystem::RESIP, "subscribing to " << mEvent << " anew: the peer forgot us");
     mSubscribedAnew = true;
+    dialogSet().removeDialog(*mDialog);
     mDialog = nullptr;
     mExpiresAtMs = 0;
     mState = State::NotifyWait;
@@ -246,21 +252,13 @@ void ClientSubscriptionUsage::onRequest(const SipMessage& notify) {
         answerNotify(200, {});
         return unsubscribeIfPossible();
     }
-    if (mState == State::NotifyWait) {
-        stopTimer(kRetry);
-        if (mExpires) stopTimer(kNoNotify);
-        mState = State::Subscribed;
-    }
-    if (state.hasParam("expires")) shorten(state.param("expires").toUInt32());
+    // Who only wanted to know the state once waits for "terminated".
+    if (mExpires) stopTimer(kNoNotify);
+    if (mState == State::NotifyWait) stopTimer(kRetry);
+    mState = State::Subscribed;
+    // RFC 6665 4.1.3: the notifier may change the period.
+    if (const std::uint32_t left = state.param("expires").toUInt32()) scheduleRefresh(left);
     report(notify);
-}
-
-/// RFC 6665 4.1.3: a notifier may cut the period short. Slight cuts do not matter, since we refresh
-/// early.
-void ClientSubscriptionUsage::shorten(std::uint32_t seconds) {
-    const std::uint64_t now = Clock::monoMs();
-    const std::uint64_t left = mExpiresAtMs > now ? mExpiresAtMs - now : 0;
-    if (!mExpiresAtMs || seconds * 1000ull < left / 10 * 9) scheduleRefresh(seconds);
 }
 
 void ClientSubscriptionUsage::announce(const SipMessage& notify) {
@@ -335,7 +333,7 @@ void ClientSubscriptionUsage::onReferResponse(const SipMessage& response) {
     if (code < 200) return;
     const bool isSilent =
         response.isWellFormed(h_ReferSub) && response.header(h_ReferSub) == "false";  // RFC 4488
-    if (code >= 300 || isSilent) return finish();
+    if (code >= 300 || isSilent) return leave();
     if (mState == State::NotifyWait) startTimer(kNoNotify, 64 * Timer::T1);
 }
 

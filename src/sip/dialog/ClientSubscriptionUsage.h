@@ -67,11 +67,11 @@ private:
     bool waitToRetry(const SipMessage& response);
     void subscribeAnew();
     void scheduleRefresh(std::uint32_t seconds);
-    void shorten(std::uint32_t seconds);
     void joinDialog(const SipMessage& notify);
     void announce(const SipMessage& notify);
     void report(const SipMessage& notify);
     void answerNotify(int code, const Data& reason);
+    void leave();
     /// The last word, out of `process`.
     void terminate(const SipMessage* message);
     ClientSubscriptionHandler* handler() const;

@@ -36,6 +36,12 @@ Dialog& DialogSet::dialogFor(const SipMessage& message) {
 }
 
 void DialogSet::removeDialog(Dialog& dialog) {
+    const AppDialogHandle app = dialog.app().getHandle();
+    const auto users = std::count_if(mUsages.begin(), mUsages.end(), [&](const auto& usage) {
+        const auto* seen = dynamic_cast<const DialogUsage*>(usage.get());
+        return seen && !usage->isFinished() && seen->getAppDialog() == app;
+    });
+    if (users > 1) return;
     const auto entry = std::find_if(mDialogs.begin(), mDialogs.end(),
                                     [&](const auto& kept) { return kept.get() == &dialog; });
     if (entry == mDialogs.end()) return;

@@ -46,6 +46,7 @@ public:
     /// Makes the dialog, with the application's side of it, when it is not there yet.
     Dialog& dialogFor(const SipMessage& message);
     const std::vector<std::unique_ptr<Dialog>>& dialogs() const noexcept { return mDialogs; }
+    /// For a usage that ends: lets go of its dialog, unless another usage is in it.
     void removeDialog(Dialog& dialog);
 
     /// Ends every usage.

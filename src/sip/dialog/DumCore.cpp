@@ -423,7 +423,8 @@ void DumCore::onRequestInDialog(SipMessage& request) {
         if (const int code = objection(request)) return respond(request, code);
         return beginUsage(*set->second, request);  // RFC 5057: another usage of this dialog
     }
-    const bool knownMethod = masterProfile->isMethodSupported(request.method());
+    const bool knownMethod =
+        request.method() == NOTIFY || masterProfile->isMethodSupported(request.method());
     respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);
 }
 

@@ -62,7 +62,6 @@ ServerSubscriptionHandler* ServerSubscriptionUsage::handler() const {
 
 bool ServerSubscriptionUsage::claims(const SipMessage& request) const {
     if (request.method() != SUBSCRIBE || !request.isWellFormed(h_Event)) return false;
-    if (mState != State::Accepted) return false;
     const TokenValue& event = request.header(h_Event);
     if (event.value() != std::string_view(mEvent)) return false;
     if (mDialog.id().remoteTag != request.header(h_From).param("tag")) return false;
@@ -71,6 +70,10 @@ bool ServerSubscriptionUsage::claims(const SipMessage& request) const {
 
 void ServerSubscriptionUsage::onRequest(const SipMessage& request) {
     if (mState == State::Accepted) return onSubscribeAgain(request);
+    const bool isFirst = mRequest && mRequest->getTransactionId() == request.getTransactionId();
+    if (!isFirst) {
+        return sendResponse(mDialog.makeResponse(request, mState == State::Asked ? 500 : 481));
+    }
     auto* handler = this->handler();
     if (!handler) return refuse(mDialog.makeResponse(request, 489));
     if (request.method() == REFER) {
@@ -103,7 +106,7 @@ bool ServerSubscriptionUsage::refuseExpires(const SipMessage& subscribe) {
 /// Without the application: it never hears of a subscription that begins like this.
 void ServerSubscriptionUsage::refuse(const std::shared_ptr<SipMessage>& response) {
     sendAnswer(response);
-    if (mState == State::Ended) finish();
+    if (mState == State::Ended) leave();
 }
 
 void ServerSubscriptionUsage::onSubscribeAgain(const SipMessage& subscribe) {
@@ -299,9 +302,14 @@ void ServerSubscriptionUsage::endSoon() {
     startTimer(kReportEnd, 0);
 }
 
+void ServerSubscriptionUsage::leave() {
+    dialogSet().removeDialog(mDialog);
+    finish();
+}
+
 void ServerSubscriptionUsage::terminate() {
     if (isFinished()) return;
-    finish();
+    leave();
     if (auto* handler = this->handler()) handler->onTerminated(handle());
 }
 

@@ -62,6 +62,7 @@ private:
     void transmitNotify(std::shared_ptr<SipMessage> notify);
     void noteOutcome(const SipMessage& notify);
     void endSoon();
+    void leave();
     void terminate();
     void transmit(const std::shared_ptr<SipMessage>& message);
     ServerSubscriptionHandler* handler() const;
