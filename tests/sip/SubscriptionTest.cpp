@@ -149,10 +149,13 @@ TEST_F(SubscriptionTest, RefusalsReachTheSubscriber) {
         const char* served;
     };
     alice.dum->addClientSubscriptionHandler("dialog", &watcher);
+    alice.dum->addClientSubscriptionHandler("refer", &watcher);
+    bob.dum->addServerSubscriptionHandler("refer", &source);
     for (const auto& c : std::initializer_list<Case>{
              {"presence", 403, "terminated:403 ", "new terminated "},
              {"presence", 202, "new pending:1 ", "new "},
              {"dialog", 200, "terminated:489 ", ""},
+             {"refer", 200, "terminated:403 ", ""},
          }) {
         source.answer = c.answer;
         alice.dum->send(alice.dum->makeSubscription(bob.address(), c.event));

@@ -101,6 +101,7 @@ void ClientPublicationUsage::publish(State next, std::uint32_t expires) {
     const bool needsBody = mTag.empty() || (mBodyIsNew && expires);
     request->setContents(needsBody ? mBody.get() : nullptr);
     mBodyIsNew = false;
+    core().useCurrentFlow(*request, *dialogSet().profile());
     mRequest = std::move(request);
     mState = next;
     sendRequest(mRequest);

@@ -29,6 +29,8 @@ ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, Dialog& dialog,
       mExpires(set.profile()->getDefaultSubscriptionTime()),
       mDialog(&dialog) {
     onRequestRepeated(refer);
+    // In case that nobody lives to pass on the answer.
+    startTimer(kNoNotify, Timer::TF + 64 * Timer::T1);
 }
 
 ClientSubscriptionHandler* ClientSubscriptionUsage::handler() const {
@@ -65,6 +67,7 @@ std::shared_ptr<SipMessage> ClientSubscriptionUsage::makeSubscribe() {
     if (!mDialog) {
         auto request = std::make_shared<SipMessage>(*mFirst);
         request->header(h_CSeq) = CSeq(mRequest->header(h_CSeq).sequence() + 1, SUBSCRIBE);
+        core().useCurrentFlow(*request, *dialogSet().profile());
         return request;
     }
     auto request = mDialog->makeRequest(SUBSCRIBE);
@@ -166,6 +169,7 @@ void ClientSubscriptionUsage::onAccepted(const SipMessage& response) {
     const std::uint32_t granted =
         response.isWellFormed(h_Expires) ? response.header(h_Expires).number() : asked;
     if (mState == State::Subscribed && mDialog) mDialog->refreshTarget(response);
+    if (!granted) mExpiresAtMs = 0;
     if (granted && !isEnding()) scheduleRefresh(granted);
     // Timer N of RFC 6665 4.1.2.4.
     if (!granted || mState != State::Subscribed) startTimer(kNoNotify, 64 * Timer::T1);
@@ -252,12 +256,14 @@ void ClientSubscriptionUsage::onRequest(const SipMessage& notify) {
         answerNotify(200, {});
         return unsubscribeIfPossible();
     }
-    // Who only wanted to know the state once waits for "terminated".
-    if (mExpires) stopTimer(kNoNotify);
     if (mState == State::NotifyWait) stopTimer(kRetry);
     mState = State::Subscribed;
     // RFC 6665 4.1.3: the notifier may change the period.
-    if (const std::uint32_t left = state.param("expires").toUInt32()) scheduleRefresh(left);
+    std::uint32_t left = state.param("expires").toUInt32();
+    if (!left && mIsRefer && !mExpiresAtMs) left = mExpires;  // many do not say
+    if (left) scheduleRefresh(left);
+    // Who was granted nothing goes on waiting for "terminated".
+    if (mExpiresAtMs) stopTimer(kNoNotify);
     report(notify);
 }
 

@@ -163,6 +163,11 @@ std::shared_ptr<SipMessage> DumCore::makeRequest(DialogSet& set, MethodTypes met
     return request;
 }
 
+void DumCore::useCurrentFlow(SipMessage& request, const UserProfile& profile) const {
+    const Tuple& flow = profile.clientOutboundFlowTuple();
+    if (request.forceTuple() && flow.flowKey()) request.setForceTarget(flow);
+}
+
 // ---- For usages
 
 void DumCore::sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner) {

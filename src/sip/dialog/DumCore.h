@@ -27,6 +27,8 @@ public:
     /// A request outside any dialog, with all that the profile wants in it.
     std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method,
                                             const NameAddr& target, const Uri& requestUri);
+    /// For a request that is made again: the registrar may reach us over another connection now.
+    void useCurrentFlow(SipMessage& request, const UserProfile& profile) const;
     /// What the profile says of us: Allow, Allow-Events, Supported, User-Agent.
     void addCapabilities(SipMessage& message, const UserProfile& profile) const;
     NameAddr makeContact(const UserProfile& profile, const NameAddr& from) const;

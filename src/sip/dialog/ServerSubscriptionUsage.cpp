@@ -9,6 +9,9 @@
 namespace resip {
 namespace {
 
+/// Longer than a phone rings: by then the sender of a REFER has heard what became of it.
+constexpr std::uint32_t kReferSeconds = 300;
+
 const char* reasonText(SubscriptionEnd reason) {
     switch (reason) {
         case SubscriptionEnd::NoResource:
@@ -51,6 +54,7 @@ ServerSubscriptionUsage::ServerSubscriptionUsage(DialogSet& set, const SipMessag
       mRequest(std::make_unique<SipMessage>(request)) {
     mEventId = request.method() == REFER ? Data(std::to_string(request.header(h_CSeq).sequence()))
                                          : request.header(h_Event).param("id");
+    if (isRefer()) mExpires = kReferSeconds;
     core().expectAnswer(request, *this);
 }
 
@@ -77,10 +81,10 @@ void ServerSubscriptionUsage::onRequest(const SipMessage& request) {
     auto* handler = this->handler();
     if (!handler) return refuse(mDialog.makeResponse(request, 489));
     if (request.method() == REFER) {
-        mExpires = dialogSet().profile()->getDefaultSubscriptionTime();
-        handler->defaultExpires(mExpires);
         return handler->onNewSubscriptionFromRefer(handle(), request);
     }
+    // RFC 3515 2.4.4: only a REFER begins one of these.
+    if (isRefer()) return refuse(mDialog.makeResponse(request, 403));
     if (!refuseExpires(request)) handler->onNewSubscription(handle(), request);
 }
 
@@ -245,16 +249,13 @@ void ServerSubscriptionUsage::sendNotify(std::shared_ptr<SipMessage> notify) {
         mState = State::Ending;
         stopTimer(kExpiry);
     }
-    if (mOpen) {
-        mWaiting = std::move(notify);
-    } else {
-        transmitNotify(std::move(notify));
-    }
+    mWaiting = std::move(notify);
+    if (!mOpen) sendWaiting();
 }
 
-void ServerSubscriptionUsage::transmitNotify(std::shared_ptr<SipMessage> notify) {
-    mOpen = notify;
-    transmit(notify);
+void ServerSubscriptionUsage::sendWaiting() {
+    mOpen = std::exchange(mWaiting, nullptr);
+    transmit(mOpen);
 }
 
 void ServerSubscriptionUsage::onResponse(const SipMessage& response) {
@@ -269,9 +270,8 @@ void ServerSubscriptionUsage::onResponse(const SipMessage& response) {
     }
     if (code >= 300 && handler) handler->onNotifyRejected(handle(), response);
     if (isFinished() || mOpen || !mWaiting) return;
-    auto next = std::exchange(mWaiting, nullptr);
-    next->header(h_CSeq) = CSeq(mDialog.nextSequence(), NOTIFY);  // others may have gone first
-    transmitNotify(std::move(next));
+    mWaiting->header(h_CSeq) = CSeq(mDialog.nextSequence(), NOTIFY);  // others may have gone first
+    sendWaiting();
 }
 
 // ---- The end

@@ -59,7 +59,7 @@ private:
     std::shared_ptr<SipMessage> makeNotify(const Contents* body);
     std::shared_ptr<SipMessage> makeLastNotify(const char* reason, const Contents* body);
     void sendNotify(std::shared_ptr<SipMessage> notify);
-    void transmitNotify(std::shared_ptr<SipMessage> notify);
+    void sendWaiting();
     void noteOutcome(const SipMessage& notify);
     void endSoon();
     void leave();
