@@ -230,6 +230,26 @@ TEST_F(SubscriptionTest, ExpiresWithoutARefresh) {
     expect("new active:1 terminated ", "new expired terminated ");
 }
 
+TEST_F(SubscriptionTest, AReferIsReportedToItsSender) {
+    alice.dum->addClientSubscriptionHandler("refer", &watcher);
+    bob.dum->addServerSubscriptionHandler("refer", &source);
+    const auto refer = [&](const char* reports) {
+        auto request = alice.dum->makeOutOfDialogRequest(bob.address(), REFER);
+        request->header(h_ReferTo) = NameAddr("<sip:carol@example.com>");
+        if (*reports) request->header(h_ReferSub).setValue(reports);
+        alice.dum->send(request);
+    };
+    refer("");
+    expect("new active:SIP/2.0 100 Trying\r\n ", "refer:carol ");
+    watcher.handle->requestRefresh();
+    expect("active:SIP/2.0 100 Trying\r\n ", "refresh ");
+    source.handle->end();
+    expect("terminated:noresource:SIP/2.0 603 Decline\r\n ", "terminated ");
+    refer("false");
+    drive([] { return false; }, 50);
+    expect("", "");
+}
+
 TEST_F(SubscriptionTest, ShutsDownOnBothSides) {
     struct Done : DumShutdownHandler {
         void onDumCanBeDeleted() override { ++count; }

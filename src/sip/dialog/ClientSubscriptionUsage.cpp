@@ -20,14 +20,14 @@ ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, const NameAddr&
     mRequest->header(h_Expires).setNumber(mExpires);
 }
 
-ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, Dialog& dialog,
+ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, Dialog* dialog,
                                                  std::shared_ptr<SipMessage> refer)
     : UsageOf(set),
       mState(State::NotifyWait),
       mEvent("refer"),
       mIsRefer(true),
       mExpires(set.profile()->getDefaultSubscriptionTime()),
-      mDialog(&dialog) {
+      mDialog(dialog) {
     onRequestRepeated(refer);
     // In case that nobody lives to pass on the answer.
     startTimer(kNoNotify, Timer::TF + 64 * Timer::T1);
@@ -95,7 +95,7 @@ void ClientSubscriptionUsage::requestRefresh(std::uint32_t expires) {
     if (expires) mExpires = expires;
     if (mIsOpen || isEnding() || mState == State::Preparing) return;
     // Without a dialog there is only something to do when we wait to try again.
-    if (mDialog || !mExpiresAtMs) subscribe(mExpires);
+    if (mDialog || (!mIsRefer && !mExpiresAtMs)) subscribe(mExpires);
 }
 
 void ClientSubscriptionUsage::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
@@ -337,9 +337,7 @@ void ClientSubscriptionUsage::onConnectionTerminated(const Tuple& flow) {
 void ClientSubscriptionUsage::onReferResponse(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 200) return;
-    const bool isSilent =
-        response.isWellFormed(h_ReferSub) && response.header(h_ReferSub) == "false";  // RFC 4488
-    if (code >= 300 || isSilent) return leave();
+    if (code >= 300 || !bringsReports(response)) return leave();
     if (mState == State::NotifyWait) startTimer(kNoNotify, 64 * Timer::T1);
 }
 

@@ -12,10 +12,10 @@ public:
     /// Gives out a SUBSCRIBE for editing. `expires` 0: as the profile says.
     ClientSubscriptionUsage(DialogSet& set, const NameAddr& target, const Data& event,
                             std::uint32_t expires);
-    /// The subscription that a REFER of another usage begins (RFC 3515). Make it when the REFER
-    /// goes out, and pass on what that usage hears of its REFER: `onRequestRepeated` and
-    /// `onReferResponse`.
-    ClientSubscriptionUsage(DialogSet& set, Dialog& dialog, std::shared_ptr<SipMessage> refer);
+    /// The subscription that a REFER of another usage begins (RFC 3515), in a dialog or outside
+    /// (null). Make it when the REFER goes out, since a NOTIFY may come before the answer, and pass
+    /// on what that usage hears of its REFER: `onRequestRepeated` and `onReferResponse`.
+    ClientSubscriptionUsage(DialogSet& set, Dialog* dialog, std::shared_ptr<SipMessage> refer);
 
     /// The latest SUBSCRIBE, or the REFER.
     const std::shared_ptr<SipMessage>& request() const noexcept { return mRequest; }

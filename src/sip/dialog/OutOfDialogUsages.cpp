@@ -1,6 +1,8 @@
 #include "OutOfDialogUsages.h"
 
+#include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
+#include "SubscriptionRules.h"
 #include "base/Log.h"
 #include "sip/message/Responses.h"
 
@@ -19,7 +21,24 @@ ClientOutOfDialogUsage::ClientOutOfDialogUsage(DialogSet& set, const NameAddr& t
                                                MethodTypes method)
     : UsageOf(set), mRequest(core().makeRequest(set, method, target, target.uri())) {}
 
+void ClientOutOfDialogUsage::send(std::shared_ptr<SipMessage> message) {
+    const bool isHeard = core().clientSubscriptionHandlers.contains("refer");
+    if (message->method() == REFER && bringsReports(*message) && isHeard) {
+        dialogSet().addUsage<ClientSubscriptionUsage>(nullptr, message);
+    }
+    sendRequest(message);
+}
+
+void ClientOutOfDialogUsage::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
+    if (auto* reports = dialogSet().usage<ClientSubscriptionUsage>()) {
+        reports->onRequestRepeated(request);
+    }
+}
+
 void ClientOutOfDialogUsage::onResponse(const SipMessage& response) {
+    if (auto* reports = dialogSet().usage<ClientSubscriptionUsage>()) {
+        reports->onReferResponse(response);
+    }
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 200) {
         LOG_AT(Info, Subsystem::RESIP, "provisional: " << response);

@@ -14,7 +14,9 @@ public:
     ClientOutOfDialogUsage(DialogSet& set, const NameAddr& target, MethodTypes method);
     const std::shared_ptr<SipMessage>& request() const noexcept { return mRequest; }
     void end() override { finish(); }
+    void send(std::shared_ptr<SipMessage> message) override;
     bool isMaking(const SipMessage& message) const override { return &message == mRequest.get(); }
+    void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override;
     void onResponse(const SipMessage& response) override;
 
 private:

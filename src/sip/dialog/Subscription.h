@@ -35,7 +35,8 @@ public:
 
     /// The first NOTIFY; one of the three updates follows for the same message.
     virtual void onNewSubscription(ClientSubscriptionHandle, const SipMessage& notify) = 0;
-    // Every NOTIFY, by its state. The handler answers it, now or later.
+    // Every NOTIFY, by its state. The handler answers it, now or later. The dialog refuses what is
+    // older than a NOTIFY that has come: `outOfOrder` is false.
     virtual void onUpdateActive(ClientSubscriptionHandle, const SipMessage& notify,
                                 bool outOfOrder) = 0;
     virtual void onUpdatePending(ClientSubscriptionHandle, const SipMessage& notify,
@@ -66,8 +67,8 @@ enum class SubscriptionEnd {
     Invariant,
 };
 
-/// A peer's subscription to an event of ours. Messages that operations give back can be changed and
-/// are then sent with `send`.
+/// A peer's subscription to an event of ours, or a peer's REFER: event "refer". Messages that
+/// operations give back can be changed and are then sent with `send`.
 class ServerSubscription : public DialogUsage {
 public:
     virtual std::shared_ptr<SipMessage> accept(int code = 200) = 0;
@@ -75,7 +76,7 @@ public:
     virtual void setSubscriptionState(SubscriptionState state) = 0;
     /// A NOTIFY with this body. NOTIFYs go out one at a time; the newest body waits.
     virtual std::shared_ptr<SipMessage> update(const Contents* body) = 0;
-    /// A NOTIFY that says nothing new.
+    /// A NOTIFY that says again what the last one said.
     virtual std::shared_ptr<SipMessage> neutralNotify() = 0;
     void end() override = 0;
     /// Sends the last NOTIFY itself.

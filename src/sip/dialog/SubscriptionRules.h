@@ -1,6 +1,13 @@
 #pragma once
 
+#include "sip/message/SipMessage.h"
+
 namespace resip {
+
+/// Of a REFER or an answer to one: NOTIFYs follow. RFC 4488.
+inline bool bringsReports(const SipMessage& message) {
+    return !message.isWellFormed(h_ReferSub) || !(message.header(h_ReferSub) == "false");
+}
 
 /// RFC 6665 4.2.2, after RFC 5057: whether this answer to a NOTIFY ends the subscription, and not
 /// only that NOTIFY. 408 stands for no answer at all.

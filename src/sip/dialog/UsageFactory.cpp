@@ -3,17 +3,9 @@
 #include "DumCore.h"
 #include "OutOfDialogUsages.h"
 #include "ServerSubscriptionUsage.h"
+#include "SubscriptionRules.h"
 
 namespace resip {
-namespace {
-
-/// RFC 4488.
-bool wantsReports(const SipMessage& refer) {
-    return !refer.isWellFormed(h_ReferSub) || !(refer.header(h_ReferSub) == "false");
-}
-
-}  // namespace
-
 Usage* makeServerUsage(DialogSet& set, const SipMessage& request) {
     DumCore& core = set.core();
     switch (request.method()) {
@@ -25,7 +17,7 @@ Usage* makeServerUsage(DialogSet& set, const SipMessage& request) {
         case SUBSCRIBE:
             return &set.addUsage<ServerSubscriptionUsage>(request);
         case REFER:
-            if (wantsReports(request) && core.serverSubscriptionHandler("refer")) {
+            if (bringsReports(request) && core.serverSubscriptionHandler("refer")) {
                 return &set.addUsage<ServerSubscriptionUsage>(request);
             }
             return &set.addUsage<ServerOutOfDialogUsage>();
