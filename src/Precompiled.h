@@ -14,7 +14,6 @@
 #include <mutex>
 #include <optional>
 #include <ostream>
-#include <ranges>
 #include <set>
 #include <sstream>
 #include <string>

@@ -31,7 +31,7 @@ void write(const ParserContainer<Value>& values, std::string_view name, std::str
 }
 
 template <typename Value>
-std::unique_ptr<HeaderField> readSingle(LinesOfType& lines) {
+std::unique_ptr<HeaderField> readSingle(const HeaderLines::Selection& lines) {
     if (lines.empty()) return std::make_unique<TypedHeaderField<Value>>();
     return std::make_unique<TypedHeaderField<Value>>(Received{lines.front().value});
 }
@@ -49,7 +49,7 @@ void addTo(ParserContainer<TokenValue>& values, std::string_view text) try {
 }
 
 template <typename Value>
-std::unique_ptr<HeaderField> readList(LinesOfType& lines) {
+std::unique_ptr<HeaderField> readList(const HeaderLines::Selection& lines) {
     auto field = std::make_unique<TypedHeaderField<ParserContainer<Value>>>();
     for (const auto& line : lines) {
         std::string_view rest = line.value;
@@ -64,7 +64,7 @@ std::unique_ptr<HeaderField> readList(LinesOfType& lines) {
     return field;
 }
 
-using Reader = std::unique_ptr<HeaderField> (*)(LinesOfType&);
+using Reader = std::unique_ptr<HeaderField> (*)(const HeaderLines::Selection&);
 constexpr Reader kReaders[] = {
 #define RESIP_READ_SINGLE(name, wire, compact, Value) &readSingle<Value>,
 #define RESIP_READ_LIST(name, wire, compact, Value) &readList<Value>,
@@ -75,7 +75,8 @@ constexpr Reader kReaders[] = {
 
 }  // namespace
 
-std::unique_ptr<HeaderField> HeaderField::read(HeaderType type, LinesOfType& lines) {
+std::unique_ptr<HeaderField> HeaderField::read(HeaderType type,
+                                               const HeaderLines::Selection& lines) {
     return kReaders[static_cast<std::size_t>(type)](lines);
 }
 
@@ -107,7 +108,7 @@ HeaderFields::Entry* HeaderFields::find(HeaderType type) noexcept {
     return nullptr;
 }
 
-HeaderFields::Entry* HeaderFields::add(HeaderType type, LinesOfType& lines) {
+HeaderFields::Entry* HeaderFields::add(HeaderType type, const HeaderLines::Selection& lines) {
     auto field = HeaderField::read(type, lines);
     if (mEntries.empty()) mEntries.reserve(kUsuallyRead);
     return &mEntries.emplace_back(Entry{type, false, std::move(field)});
@@ -116,7 +117,7 @@ HeaderFields::Entry* HeaderFields::add(HeaderType type, LinesOfType& lines) {
 const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines) {
     Entry* entry = find(type);
     if (!entry) {
-        LinesOfType found = lines.of(type);
+        const auto found = lines.of(type);
         if (found.empty()) throw ParseException("Missing header " + Data(headerName(type)));
         entry = add(type, found);
     }
@@ -126,7 +127,7 @@ const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines)
 HeaderField& HeaderFields::change(HeaderType type, HeaderLines& lines) {
     Entry* entry = find(type);
     if (!entry) {
-        LinesOfType found = lines.of(type);
+        const auto found = lines.of(type);
         entry = add(type, found);
         if (found.empty()) lines.add(type, "");
     }

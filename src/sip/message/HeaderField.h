@@ -9,8 +9,6 @@
 
 namespace resip {
 
-using LinesOfType = decltype(std::declval<HeaderLines>().of(HeaderType::Unknown));
-
 /// The value, or the values, of one header of a message, cut apart.
 class HeaderField {
 public:
@@ -19,7 +17,7 @@ public:
     virtual void write(std::string_view name, std::string& out) const = 0;
 
     /// Without a line it is empty. Throws a ParseException when a value does not parse.
-    static std::unique_ptr<HeaderField> read(HeaderType type, LinesOfType& lines);
+    static std::unique_ptr<HeaderField> read(HeaderType type, const HeaderLines::Selection& lines);
 };
 
 /// `Value` is the type that the table of headers has, or a ParserContainer of it.
@@ -58,7 +56,7 @@ private:
         std::unique_ptr<HeaderField> field;
     };
     Entry* find(HeaderType type) noexcept;
-    Entry* add(HeaderType type, LinesOfType& lines);
+    Entry* add(HeaderType type, const HeaderLines::Selection& lines);
 
     std::vector<Entry> mEntries;  ///< few: nobody asks for every header
 };

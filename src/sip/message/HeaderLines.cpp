@@ -35,6 +35,12 @@ std::string unfolded(std::string_view value) {
 
 }  // namespace
 
+std::size_t HeaderLines::Selection::size() const noexcept {
+    std::size_t count = 0;
+    for (auto line = begin(); line != end(); ++line) ++count;
+    return count;
+}
+
 std::string_view skipLine(ParseBuffer& in) noexcept {
     std::string_view line = in.skipTo('\n');
     in.skipIf('\n');
@@ -77,12 +83,10 @@ void HeaderLines::addRead(std::string_view line, bool isFolded) {
 void HeaderLines::checkLimits() const {
     if (mLines.size() <= kMostOfOneName) return;
     const auto isTooOften = [this](const Line& line) {
-        const auto same = line.type == HeaderType::Unknown
-                              ? std::ranges::distance(of(ExtensionHeader(line.name)))
-                              : std::ranges::distance(of(line.type));
-        return static_cast<std::size_t>(same) > kMostOfOneName;
+        const bool isKnown = line.type != HeaderType::Unknown;
+        return (isKnown ? of(line.type) : of(ExtensionHeader(line.name))).size() > kMostOfOneName;
     };
-    if (mLines.size() > kMostLines || std::ranges::any_of(mLines, isTooOften)) {
+    if (mLines.size() > kMostLines || std::any_of(mLines.begin(), mLines.end(), isTooOften)) {
         throw ParseException("too many headers");
     }
 }
@@ -111,7 +115,9 @@ bool HeaderLines::has(std::string_view name) const noexcept {
 }
 
 void HeaderLines::remove(ExtensionHeader name) {
-    std::erase_if(mLines, [name](const Line& line) { return isNamed(line, name); });
+    std::erase_if(mLines, [name](const Line& line) {
+        return line.type == HeaderType::Unknown && equalsNoCase(line.name, name.name);
+    });
 }
 
 void HeaderLines::remove(HeaderType type) {

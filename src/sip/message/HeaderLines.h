@@ -1,7 +1,7 @@
 #pragma once
 
+#include <iterator>
 #include <memory>
-#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,6 +23,51 @@ public:
         std::string_view value;  ///< without folds, and without blanks around it
     };
 
+    /// The lines of one header.
+    class Selection {
+    public:
+        class Iterator {
+        public:
+            explicit Iterator(const Selection& lines) noexcept : mLines(lines), mAt(lines.mFirst) {}
+            const Line& operator*() const noexcept { return *mAt; }
+            Iterator& operator++() noexcept {
+                mAt = mLines.find(mAt + 1);
+                return *this;
+            }
+            bool operator==(std::default_sentinel_t) const noexcept { return mAt == mLines.mEnd; }
+
+        private:
+            const Selection& mLines;
+            const Line* mAt;
+        };
+
+        Selection(const std::vector<Line>& lines, HeaderType type, std::string_view name) noexcept
+            : mType(type),
+              mName(name),
+              mEnd(lines.data() + lines.size()),
+              mFirst(find(lines.data())) {}
+
+        bool empty() const noexcept { return mFirst == mEnd; }
+        std::size_t size() const noexcept;
+        const Line& front() const noexcept { return *mFirst; }
+        Iterator begin() const noexcept { return Iterator(*this); }
+        std::default_sentinel_t end() const noexcept { return {}; }
+
+    private:
+        const Line* find(const Line* from) const noexcept {
+            while (from != mEnd && !contains(*from)) ++from;
+            return from;
+        }
+        bool contains(const Line& line) const noexcept {
+            return line.type == mType && (!mName.data() || equalsNoCase(line.name, mName));
+        }
+
+        HeaderType mType;
+        std::string_view mName;  ///< no data: whatever the name
+        const Line* mEnd;
+        const Line* mFirst;
+    };
+
     /// Reads up to the empty line and behind it, and tells whether there was one. What is no header
     /// is left out. Throws a ParseException for more headers than anybody needs.
     bool read(ParseBuffer& in);
@@ -36,19 +81,14 @@ public:
 
     auto begin() const noexcept { return mLines.begin(); }
     auto end() const noexcept { return mLines.end(); }
-    auto of(HeaderType type) const noexcept {
-        return std::views::filter(mLines, [type](const Line& line) { return line.type == type; });
-    }
-    auto of(ExtensionHeader name) const noexcept {
-        return std::views::filter(mLines, [name](const Line& line) { return isNamed(line, name); });
+    Selection of(HeaderType type) const noexcept { return {mLines, type, {}}; }
+    Selection of(ExtensionHeader name) const noexcept {
+        return {mLines, HeaderType::Unknown, name.name};
     }
     bool has(HeaderType type) const noexcept { return !of(type).empty(); }
     bool has(std::string_view name) const noexcept;
 
 private:
-    static bool isNamed(const Line& line, ExtensionHeader name) noexcept {
-        return line.type == HeaderType::Unknown && equalsNoCase(line.name, name.name);
-    }
     void addRead(std::string_view line, bool isFolded);
     void checkLimits() const;
     std::string_view keep(std::string text);

@@ -52,14 +52,17 @@ std::optional<ParameterView::Item> ParameterView::find(std::string_view name) co
 }
 
 void ParameterView::check() const {
-    ParseBuffer in(mText);
-    for (in.skipTo('"'); !in.eof(); in.skipTo('"')) {
-        if (!skipQuoted(in)) throw ParseException("a quote without its end");
-    }
-    if (mText.size() <= kMostParameters) return;  // nearly all
+    if (mText.size() <= kMostParameters && mText.find('"') == mText.npos) return;  // nearly all
     int count = 0;
-    for (auto item = begin(); item != end(); ++item) {
+    for (const Item& item : *this) {
         if (++count > kMostParameters) throw ParseException("too many parameters");
+        // Quotes enclose a value, or others would see its end somewhere else.
+        ParseBuffer value(item.value);
+        const bool isClosed = !value.at('"') || skipQuoted(value);
+        const std::string_view rest = item.isFlag ? item.text : value.rest();
+        if (!isClosed || item.name.find('"') != rest.npos || rest.find('"') != rest.npos) {
+            throw ParseException("a quote without its end");
+        }
     }
 }
 

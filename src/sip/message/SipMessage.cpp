@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t kMostVias = 64;
 constexpr std::string_view kVersion = "SIP/2.0";
+constexpr std::string_view kMagicCookie = "z9hG4bK";
 constexpr CharSet kDigits = "0123456789";
 
 /// These come first on the wire, in the order of the header table.
@@ -186,22 +187,33 @@ std::optional<SipMessage::Problem> SipMessage::check() const {
     for (const HeaderType type :
          {HeaderType::From, HeaderType::To, HeaderType::CallID, HeaderType::CSeq,
           HeaderType::MaxForwards, HeaderType::ContentLength}) {
-        if (std::ranges::distance(mLines.of(type)) > 1) {
+        if (mLines.of(type).size() > 1) {
             return Problem{400, "More than one " + Data(headerName(type))};
         }
     }
     try {
-        if (header(h_Vias).size() > kMostVias) return Problem{400, "Too many Vias"};
         header(h_From);
         header(h_To);
         if (header(h_CallID).value().empty()) return Problem{400, "Empty Call-ID"};
-        if (isRequest() && header(h_CSeq).methodText() != mRequestLine.mMethodText) {
-            // RFC 4475 3.1.2.18: a method that nobody knows is the better reason.
-            return Problem{method() == UNKNOWN ? 501 : 400, "CSeq does not match the method"};
-        }
+        header(h_CSeq);
+        if (header(h_Vias).empty()) return Problem{400, "Empty Via"};
+        if (header(h_Vias).size() > kMostVias) return Problem{400, "Too many Vias"};
     } catch (const ParseException& error) {
         return Problem{400, error.message()};
     }
+    return isRequest() ? checkRequest() : std::nullopt;
+}
+
+std::optional<SipMessage::Problem> SipMessage::checkRequest() const {
+    const std::string_view scheme = mRequestLine.mUri.scheme();
+    if (scheme != "sip" && scheme != "sips" && scheme != "tel") {
+        return Problem{416, "Unsupported URI scheme"};
+    }
+    if (header(h_CSeq).methodText() != mRequestLine.mMethodText) {
+        // RFC 4475 3.1.2.18: that nobody knows the method is the better reason.
+        return Problem{method() == UNKNOWN ? 501 : 400, "CSeq does not match the method"};
+    }
+    if (getTransactionId() == kMagicCookie) return Problem{400, "A branch without an identifier"};
     return std::nullopt;
 }
 
@@ -234,6 +246,7 @@ const StatusLine& SipMessage::header(StatusLineTag) const {
 // ---- Headers
 
 bool SipMessage::isWellFormed(HeaderType type) const try {
+    if (!exists(type)) return false;
     mFields.read(type, mLines);
     return true;
 } catch (const ParseException&) {

@@ -199,6 +199,7 @@ private:
     void readStatusLine(std::string_view line);
     void readBody(std::string_view bytes);
     void note(int statusCode, Data text);
+    std::optional<Problem> checkRequest() const;
 
     std::string write(Purpose purpose) const;
     void writeStartLine(std::string& out) const;

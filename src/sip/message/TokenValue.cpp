@@ -29,7 +29,7 @@ void TokenValue::cut() {
     ParseBuffer in(text());
     in.skipBlanks();
     // A URI in brackets may hold a ";" of its own.
-    if (in.at('<')) in.skipTo('>');
+    if (in.at('<') && in.rest().find('>') != text().npos) in.skipTo('>');
     in.skipTo(';');
     for (int part = 0; part < kParameters; ++part) endPart(part, in.position());
     in.skipAll();
