@@ -44,6 +44,12 @@ SdpCodec SdpCodec::ofStaticType(int payloadType) {
     return {};
 }
 
+bool SdpCodec::needsRtpmap() const {
+    const SdpCodec known = ofStaticType(payloadType);
+    return !formatParameters.empty() || !known.name.equalsNoCase(name) ||
+           known.clockRate != clockRate || known.encodingParameters != encodingParameters;
+}
+
 SdpAttributes::Iterator SdpAttributes::find(std::string_view name) const noexcept {
     return std::find_if(begin(), end(), [&](const Attribute& one) { return one.name == name; });
 }

@@ -84,6 +84,8 @@ struct SdpCodec {
 
     /// What a payload type means without an a=rtpmap: RFC 3551 6. Nothing has no name.
     static SdpCodec ofStaticType(int payloadType);
+    /// Whether a peer cannot know it by its payload type alone.
+    bool needsRtpmap() const;
 };
 
 /// The a= of a session or of a medium, in order. Names are compared with their case.

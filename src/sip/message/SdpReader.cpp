@@ -256,8 +256,7 @@ void SdpReader::finishMedium() {
         SdpCodec known = codec(format.text, format.rtpmap);
         if (!known.name.empty()) {
             known.formatParameters = format.fmtp;
-            const bool isStatic = !SdpCodec::ofStaticType(known.payloadType).name.empty();
-            if (isStatic && !format.rtpmap.empty()) mMedium.alwaysWriteRtpmap = true;
+            if (!format.rtpmap.empty() && !known.needsRtpmap()) mMedium.alwaysWriteRtpmap = true;
             mMedium.codecs.push_back(std::move(known));
             continue;
         }

@@ -18,13 +18,6 @@ std::string oneWord(std::string_view text) {
     return word;
 }
 
-/// Whether a peer knows it by its number alone.
-bool isStatic(const SdpCodec& codec) {
-    const SdpCodec known = SdpCodec::ofStaticType(codec.payloadType);
-    return known.name.equalsNoCase(codec.name) && known.clockRate == codec.clockRate &&
-           known.encodingParameters == codec.encodingParameters;
-}
-
 void append(std::string& out, std::string_view text) {
     out += text;
 }
@@ -110,7 +103,7 @@ void SdpWriter::medium(const SdpMedium& medium) {
 }
 
 void SdpWriter::codec(const SdpCodec& codec, bool withRtpmap) {
-    if (withRtpmap || !codec.formatParameters.empty() || !isStatic(codec)) {
+    if (withRtpmap || codec.needsRtpmap()) {
         const std::string_view slash = codec.encodingParameters.empty() ? "" : "/";
         line('a', "rtpmap:", codec.payloadType, ' ', codec.name, '/', codec.clockRate, slash,
              codec.encodingParameters);
