@@ -57,7 +57,7 @@ void DialogSet::end() {
 }
 
 bool DialogSet::sweep() {
-    std::erase_if(mUsages, [](const auto& usage) { return usage->isFinished(); });
+    std::erase_if(mUsages, [](const auto& usage) { return usage->isOver(); });
     mEndedDialogs.clear();
     return mUsages.empty();
 }

@@ -1,6 +1,7 @@
 #include "DialogUsageManager.h"
 
 #include "ClientAuthManager.h"
+#include "ClientInviteUsage.h"
 #include "ClientPublicationUsage.h"
 #include "ClientRegistrationUsage.h"
 #include "ClientSubscriptionUsage.h"
@@ -35,16 +36,12 @@ bool DialogUsageManager::process() {
     if (mFifo.empty()) return false;
     auto message = mFifo.getNext(-1);
     if (!message) return true;
-    // Kept apart from the message itself: whatever goes wrong, its sender gets an answer.
-    std::unique_ptr<SipMessage> request;
-    if (const auto* sip = dynamic_cast<SipMessage*>(message.get()); sip && sip->isRequest()) {
-        request = std::make_unique<SipMessage>(*sip);
-    }
     try {
-        mCore->dispatch(std::move(message));
+        mCore->dispatch(*message);
     } catch (const BaseException& error) {
         LOG_AT(Warning, Subsystem::RESIP, "Illegal message rejected: " << error);
-        if (request && request->method() != ACK && mCore->hasStack()) {
+        const auto* request = dynamic_cast<SipMessage*>(message.get());
+        if (request && request->isRequest() && request->method() != ACK && mCore->hasStack()) {
             mCore->sendResponse(makeResponse(*request, 400));
         }
     }
@@ -92,6 +89,37 @@ std::shared_ptr<SipMessage> DialogUsageManager::makePublication(const NameAddr& 
                                                                 AppDialogSet* dialogs) {
     DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
     return set.addUsage<ClientPublicationUsage>(target, body, event, expires).request();
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSession(const NameAddr& target,
+                                                                  const SdpContents* offer,
+                                                                  AppDialogSet* dialogs) {
+    return makeInviteSession(target, mCore->masterProfile, offer, dialogs);
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSession(
+    const NameAddr& target, std::shared_ptr<UserProfile> profile, const SdpContents* offer,
+    AppDialogSet* dialogs) {
+    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
+    return set.addUsage<ClientInvitation>(target, offer).request();
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSessionFromRefer(
+    const SipMessage& refer, ServerSubscriptionHandle progress, const SdpContents* offer,
+    AppDialogSet* dialogs) {
+    auto invite = makeInviteSessionFromRefer(refer, mCore->masterProfile, offer, dialogs);
+    mCore->sets.at(DialogSetId(*invite))->usage<ClientInvitation>()->reportTo(progress);
+    return invite;
+}
+
+std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSessionFromRefer(
+    const SipMessage& refer, std::shared_ptr<UserProfile> profile, const SdpContents* offer,
+    AppDialogSet* dialogs) {
+    auto invite = makeInviteSession(refer.header(h_ReferTo), std::move(profile), offer, dialogs);
+    if (refer.isWellFormed(h_ReferredBy)) {
+        invite->header(h_ReferredBy) = refer.header(h_ReferredBy);  // RFC 3892 2.2
+    }
+    return invite;
 }
 
 ClientPagerMessageHandle DialogUsageManager::makePagerMessage(const NameAddr& target,

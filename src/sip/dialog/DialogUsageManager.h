@@ -44,9 +44,8 @@ public:
     std::shared_ptr<SipMessage> makeRegistration(const NameAddr& target,
                                                  std::shared_ptr<UserProfile> profile,
                                                  AppDialogSet* dialogs = nullptr);
+    /// Without an offer the peer makes one.
     std::shared_ptr<SipMessage> makeInviteSession(const NameAddr& target, const SdpContents* offer,
-                                                  EncryptionLevel level = {},
-                                                  const SdpContents* alternative = nullptr,
                                                   AppDialogSet* dialogs = nullptr);
     std::shared_ptr<SipMessage> makeInviteSession(const NameAddr& target,
                                                   std::shared_ptr<UserProfile> profile,

@@ -28,6 +28,11 @@ Data mergeKey(const SipMessage& request) {
            "|" + Data(request.getRawHeader(HeaderType::CSeq));
 }
 
+Data requestKey(const SipMessage& message) {
+    return message.method() == CANCEL ? message.getTransactionId() + "C"
+                                      : message.getTransactionId();
+}
+
 /// The end of a usage's wait, or of a part of it.
 class UsageTimer final : public DumCommand {
 public:
@@ -88,8 +93,11 @@ DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile
     stack();
     std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));
     const DialogSetId id(Random::cryptoHex(16), Random::randomHex(4));
-    return *(sets[id] = std::make_unique<DialogSet>(*this, id, std::move(owned),
-                                                    profile ? std::move(profile) : masterProfile));
+    auto& set = sets[id];
+    set = std::make_unique<DialogSet>(*this, id, std::move(owned),
+                                      profile ? std::move(profile) : masterProfile);
+    mayBeOver(*set);  // when nothing comes of it
+    return *set;
 }
 
 NameAddr DumCore::makeContact(const UserProfile& profile, const NameAddr& from) const {
@@ -180,8 +188,10 @@ void DumCore::sendRequest(const std::shared_ptr<SipMessage>& request, Usage& own
     if (auth) auth->addCredentials(*request);
 
     if (request->method() != ACK) {
-        mRequests[request->getTransactionId() + (request->method() == CANCEL ? "C" : "")] = {
-            std::make_shared<SipMessage>(*request), &owner};
+        forgetAnswered(owner, request->method() == INVITE);
+        const Data key = requestKey(*request);
+        mRequests[key] = {std::make_shared<SipMessage>(*request), &owner};
+        owner.mKeys.requests.push_back(key);
     }
     auto sent = std::make_unique<SipMessage>(*request);
     for (const auto& feature : outgoingFeatures) feature->process(sent.get());
@@ -203,6 +213,9 @@ void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
 
 void DumCore::expectAnswer(const SipMessage& request, Usage& owner) {
     mUnanswered[request.getTransactionId()] = &owner;
+    std::erase_if(owner.mKeys.unanswered,
+                  [&](const Data& key) { return !mUnanswered.contains(key); });
+    owner.mKeys.unanswered.push_back(request.getTransactionId());
 }
 
 void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers,
@@ -214,9 +227,21 @@ void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigne
 }
 
 void DumCore::forget(Usage& usage) {
-    std::erase_if(mRequests, [&](const auto& entry) { return entry.second.owner == &usage; });
-    std::erase_if(mUnanswered, [&](const auto& entry) { return entry.second == &usage; });
-    std::erase_if(mBegun, [&](const auto& entry) { return entry.second == &usage; });
+    for (const Data& key : usage.mKeys.requests) mRequests.erase(key);
+    for (const Data& key : usage.mKeys.unanswered) mUnanswered.erase(key);
+    const auto begun = mBegun.find(usage.mKeys.begun);
+    if (begun != mBegun.end() && begun->second == &usage) mBegun.erase(begun);
+}
+
+/// `invites`: also those whose 2xx may come again, now that a new one follows.
+void DumCore::forgetAnswered(Usage& owner, bool invites) {
+    std::erase_if(owner.mKeys.requests, [&](const Data& key) {
+        const auto entry = mRequests.find(key);
+        if (entry == mRequests.end()) return true;
+        if (!invites || !entry->second.isAnswered) return false;
+        mRequests.erase(entry);
+        return true;
+    });
 }
 
 Usage* DumCore::ownerOf(const SipMessage& message) const {
@@ -240,27 +265,27 @@ std::shared_ptr<SipMessage> DumCore::requestFor(const SipMessage& response) cons
 
 // ---- Messages
 
-void DumCore::dispatch(std::unique_ptr<Message> message) {
-    if (auto* command = dynamic_cast<DumCommand*>(message.get())) {
+void DumCore::dispatch(Message& message) {
+    if (auto* command = dynamic_cast<DumCommand*>(&message)) {
         command->executeCommand();
-    } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(message.get())) {
+    } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(&message)) {
         if (dnsHandler) dnsHandler->onDnsResult(*result);
-    } else if (const auto* ended = dynamic_cast<TransactionTerminated*>(message.get())) {
+    } else if (const auto* ended = dynamic_cast<TransactionTerminated*>(&message)) {
         const auto entry = mUnanswered.find(ended->getTransactionId());
         if (entry != mUnanswered.end()) {
             Usage* const owner = entry->second;
             mUnanswered.erase(entry);
             owner->onAnswerTooLate(ended->getTransactionId());
         }
-    } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(message.get())) {
+    } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(&message)) {
         for (const auto& [id, set] : sets) {
             for (const auto& usage : set->usages()) {
                 if (!usage->isFinished()) usage->onConnectionTerminated(closed->flow());
             }
         }
-    } else if (const auto* pong = dynamic_cast<KeepAlivePong*>(message.get())) {
+    } else if (const auto* pong = dynamic_cast<KeepAlivePong*>(&message)) {
         if (keepAlive) keepAlive->receivedPong(pong->flow());
-    } else if (auto* sip = dynamic_cast<SipMessage*>(message.get())) {
+    } else if (auto* sip = dynamic_cast<SipMessage*>(&message)) {
         if (sip->isResponse()) {
             onResponse(*sip);
         } else {
@@ -274,15 +299,13 @@ void DumCore::dispatch(std::unique_ptr<Message> message) {
 void DumCore::sweep() {
     // Taken out first: what an application does in its destructors may begin something new.
     std::vector<std::unique_ptr<DialogSet>> ended;
-    for (auto entry = sets.begin(); entry != sets.end();) {
-        if (!entry->second->sweep()) {
-            ++entry;
-            continue;
-        }
-        mRedirections.erase(entry->first);
-        if (auth) auth->clearState(entry->first);
+    for (const DialogSetId& id : std::exchange(mMayBeOver, {})) {
+        const auto entry = sets.find(id);
+        if (entry == sets.end() || !entry->second->sweep()) continue;
+        mRedirections.erase(id);
+        if (auth) auth->clearState(id);
         ended.push_back(std::move(entry->second));
-        entry = sets.erase(entry);
+        sets.erase(entry);
     }
     ended.clear();
     if (state != State::ShuttingDown || !sets.empty()) return;
@@ -293,7 +316,7 @@ void DumCore::sweep() {
 // ---- Responses
 
 void DumCore::onResponse(SipMessage& response) {
-    const Data key = response.getTransactionId() + (response.method() == CANCEL ? "C" : "");
+    const Data key = requestKey(response);
     const auto entry = mRequests.find(key);
     if (entry == mRequests.end()) {
         LOG_AT(Debug, Subsystem::RESIP, "nobody waits for " << response);
@@ -314,7 +337,11 @@ void DumCore::onResponse(SipMessage& response) {
         followRedirection(outstanding, response)) {
         return;
     }
-    if (code >= 200 && response.method() != INVITE) mRequests.erase(key);
+    if (code >= 200 && response.method() != INVITE) {
+        mRequests.erase(key);
+    } else if (code >= 200) {
+        entry->second.isAnswered = true;
+    }
     outstanding.owner->onResponse(response);
 }
 
@@ -349,6 +376,7 @@ bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 400) {
         redirectHandler->onRedirectReceived(set.app().getHandle(), response);
+        outstanding.owner->onRedirected(response);
         std::vector<NameAddr> contacts;
         if (response.isWellFormed(h_Contacts)) {
             for (const NameAddr& contact : response.header(h_Contacts)) {
@@ -488,6 +516,7 @@ void DumCore::onFirstRequest(SipMessage& request) {
     auto& set = sets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(app),
                                       profile ? std::move(profile) : masterProfile);
+    mayBeOver(*set);
     beginUsage(*set, request);
 }
 
@@ -497,7 +526,8 @@ void DumCore::beginUsage(DialogSet& set, SipMessage& request) {
         return respond(request, request.method() == OPTIONS  ? 200
                                 : request.method() == NOTIFY ? 481
                                                              : 405);
-    mBegun[mergeKey(request)] = usage;
+    usage->mKeys.begun = mergeKey(request);
+    mBegun[usage->mKeys.begun] = usage;
     expectAnswer(request, *usage);
     usage->onRequest(request);
 }

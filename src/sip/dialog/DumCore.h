@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "DialogSet.h"
@@ -42,6 +43,8 @@ public:
     void startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers, int timer,
                     unsigned serial, std::uint64_t ms);
     void forget(Usage& usage);
+    /// Something in this set has finished. What is over is deleted after the message in hand.
+    void mayBeOver(DialogSet& set) { mMayBeOver.insert(set.id()); }
     /// The usage that a message belongs to which was given out for editing.
     Usage* ownerOf(const SipMessage& message) const;
     /// The request of ours that a response answers.
@@ -50,7 +53,7 @@ public:
     // ---- Messages
 
     bool process();
-    void dispatch(std::unique_ptr<Message> message);
+    void dispatch(Message& message);
 
     // ---- The rest is data of the manager: see there.
 
@@ -88,6 +91,7 @@ private:
     struct Outstanding {
         std::shared_ptr<SipMessage> request;
         Usage* owner;
+        bool isAnswered = false;  ///< an INVITE whose 2xx may come again
     };
     struct Redirection;
 
@@ -104,6 +108,7 @@ private:
     std::unique_ptr<AppDialogSet> appFor(const SipMessage& request);
     void beginUsage(DialogSet& set, SipMessage& request);
     void respond(const SipMessage& request, int statusCode);
+    void forgetAnswered(Usage& owner, bool invites);
     void sweep();
 
     DialogUsageManager& mDum;
@@ -112,6 +117,7 @@ private:
     std::map<Data, Usage*> mUnanswered;     ///< requests of peers, by transaction
     std::map<Data, Usage*> mBegun;          ///< by what tells a copy over another road (8.2.2.2)
     std::map<DialogSetId, std::unique_ptr<Redirection>> mRedirections;
+    std::set<DialogSetId> mMayBeOver;
 };
 
 }  // namespace resip

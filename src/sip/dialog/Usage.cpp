@@ -38,6 +38,7 @@ std::uint64_t Usage::refreshAfterMs(std::uint32_t seconds) {
 
 void Usage::finish() {
     mFinished = true;
+    core().mayBeOver(mSet);
 }
 
 }  // namespace resip

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "DialogUsage.h"
 #include "base/Tuple.h"
@@ -31,6 +32,8 @@ public:
     /// A request of this usage went out again, with credentials or to another target, under another
     /// number and branch.
     virtual void onRequestRepeated(const std::shared_ptr<SipMessage>&) {}
+    /// This 3xx answers its request, and the dialog layer follows it.
+    virtual void onRedirected(const SipMessage&) {}
     /// Whether an incoming request of its dialog is for this usage, and the request itself.
     virtual bool claims(const SipMessage&) const { return false; }
     virtual void onRequest(const SipMessage&) {}
@@ -48,6 +51,8 @@ public:
 
     DialogSet& dialogSet() const noexcept { return mSet; }
     bool isFinished() const noexcept { return mFinished; }
+    /// Whether it can be deleted. Asked when something in its dialog set has finished.
+    virtual bool isOver() const { return mFinished; }
 
 protected:
     explicit Usage(DialogSet& set);
@@ -70,8 +75,16 @@ private:
     using Timers = std::map<int, unsigned>;
     friend class DumCore;
 
+    /// Under which keys the core knows this usage.
+    struct Keys {
+        std::vector<Data> requests;
+        std::vector<Data> unanswered;
+        Data begun;
+    };
+
     DialogSet& mSet;
     const std::shared_ptr<Timers> mTimers;
+    Keys mKeys;
     bool mFinished = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include "DumCore.h"
 #include "OutOfDialogUsages.h"
+#include "ServerInviteUsage.h"
 #include "ServerSubscriptionUsage.h"
 #include "SubscriptionRules.h"
 
@@ -13,7 +14,7 @@ Usage* makeServerUsage(DialogSet& set, const SipMessage& request) {
             if (core.serverPagerHandler) return &set.addUsage<ServerPagerUsage>();
             return nullptr;
         case INVITE:
-            return nullptr;
+            return &set.addUsage<ServerInviteUsage>(request);
         case SUBSCRIBE:
             return &set.addUsage<ServerSubscriptionUsage>(request);
         case REFER:

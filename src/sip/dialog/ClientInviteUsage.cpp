@@ -1,0 +1,370 @@
+#include "ClientInviteUsage.h"
+
+#include <algorithm>
+
+#include "DumCore.h"
+#include "base/Log.h"
+#include "base/Timer.h"
+#include "sip/message/EmbeddedHeaders.h"
+#include "sip/message/SipFragContents.h"
+
+namespace resip {
+namespace {
+
+bool requires100rel(const SipMessage& response) {
+    if (!response.isWellFormed(h_Requires) || !response.isWellFormed(h_RSeq)) return false;
+    const auto& tags = response.header(h_Requires);
+    return std::any_of(tags.begin(), tags.end(), [](const TokenValue& tag) { return tag == "100rel"; });
+}
+
+int codeOf(const SipMessage& response) {
+    return response.header(h_StatusLine).statusCode();
+}
+
+}  // namespace
+
+// ---- One place
+
+ClientInviteUsage::ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvitation& invitation)
+    : InviteSessionUsage(set, dialog), mInvitation(invitation) {
+    const SipMessage& invite = *invitation.request();
+    mMadeTheCall = true;
+    mSessionTimer = invitation.sessionTimer();
+    if (const SdpContents* offer = SdpContents::find(invite.getContents())) {
+        mProposed = *offer;
+        mExchange = Exchange::OfferSent;
+    }
+}
+
+void ClientInviteUsage::report(
+    const std::function<void(InviteSessionHandler&, ClientInviteSessionHandle)>& call) {
+    if (InviteSessionHandler* handler = selectHandler()) call(*handler, handle());
+}
+
+void ClientInviteUsage::announce(const SipMessage& response) {
+    if (std::exchange(mAnnounced, true)) return;
+    const bool hasSdp = SdpContents::find(response.getContents());
+    const auto type = !hasSdp                               ? OfferAnswerType::None
+                      : mExchange == Exchange::OfferSent ? OfferAnswerType::Answer
+                                                         : OfferAnswerType::Offer;
+    report([&](auto& handler, auto session) { handler.onNewSession(session, type, response); });
+}
+
+void ClientInviteUsage::onProvisional(const SipMessage& response) {
+    const bool isReliable = requires100rel(response);
+    if (isReliable) {
+        // RFC 3262 4: repetitions are acknowledged by the PRACK under way, gaps not at all.
+        const std::uint32_t number = response.header(h_RSeq).number();
+        if (mLastRSeq != 0 && number != mLastRSeq + 1) return;
+        mLastRSeq = number;
+    }
+    learnFrom(response);
+    announce(response);
+    const bool offersSdp =
+        mExchange == Exchange::Settled && !mAgreedEarly && SdpContents::find(response.getContents());
+    if (isReliable && !offersSdp) acknowledge(response, nullptr);
+    if (mInvitation.isCancelled()) return;
+    report([&](auto& handler, auto session) { handler.onProvisional(session, response); });
+    if (!mInvitation.isCancelled()) takeSdp(response, isReliable);
+}
+
+void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
+    const SdpContents* sdp = SdpContents::find(response.getContents());
+    if (!sdp) return;
+    if (mExchange == Exchange::OfferSent && isReliable) {
+        mAgreedEarly = true;
+        return takeAnswer(response, *sdp);
+    }
+    if (mExchange == Exchange::OfferSent) {
+        mRemoteSdp = *sdp;
+        return report(
+            [&](auto& handler, auto session) { handler.onEarlyMedia(session, response, *sdp); });
+    }
+    if (isReliable && !mAgreedEarly) {
+        mAgreedEarly = true;
+        takeOffer(response, *sdp);
+    }
+}
+
+void ClientInviteUsage::onAccepted(const SipMessage& response) {
+    if (mLife != Life::Early) return onResponse(response);  // our ACK was lost
+    const bool isUnwanted = mInvitation.isCancelled();
+    learnFrom(response);
+    mLife = Life::Connected;
+    if (isUnwanted) {
+        // The CANCEL crossed the answer.
+        acknowledge(response, nullptr);
+        sendBye(Data());
+        return terminate(Base::TerminatedReason::LocalCancel, &response);
+    }
+    const SdpContents* sdp = SdpContents::find(response.getContents());
+    const bool isOffer = sdp && mExchange == Exchange::Settled && !mAgreedEarly;
+    if (!isOffer) acknowledge(response, nullptr);
+    startSessionTimer(response, true);
+    announce(response);
+    if (mLife == Life::Connected && isOffer) {
+        takeOffer(response, *sdp);
+    } else if (mLife == Life::Connected && mExchange == Exchange::OfferSent) {
+        // Some answer in an unreliable 183 alone.
+        const SdpContents early = mRemoteSdp;
+        if (sdp) {
+            takeAnswer(response, *sdp);
+        } else if (!early.session().media().empty()) {
+            takeAnswer(response, early);
+        } else {
+            LOG_AT(Info, Subsystem::RESIP, "a call without a session description: " << response);
+            sendBye(Data());
+            return terminate(Base::TerminatedReason::Error, &response);
+        }
+    }
+    if (mLife != Life::Connected) return;
+    report([&](auto& handler, auto session) { handler.onConnected(session, response); });
+}
+
+void ClientInviteUsage::onFailed(TerminatedReason reason, const SipMessage& response) {
+    report([&](auto& handler, auto session) { handler.onFailure(session, response); });
+    terminate(reason, &response);
+}
+
+void ClientInviteUsage::loseFork() {
+    mLife = Life::Terminated;
+    report([&](auto& handler, auto session) { handler.onForkDestroyed(session); });
+    mDialog.set().removeDialog(mDialog);
+    finish();
+}
+
+void ClientInviteUsage::endEarly(const Data& reason) {
+    mInvitation.cancel(reason);
+}
+
+void ClientInviteUsage::refuseCall(const std::function<void(SipMessage&)>&, int) {
+    throw Exception("this is our own call: end it");
+}
+
+// ---- The INVITE
+
+ClientInvitation::ClientInvitation(DialogSet& set, const NameAddr& target, const SdpContents* offer)
+    : UsageOf(set) {
+    const UserProfile& profile = *set.profile();
+    NameAddr to = target;
+    to.setUri(asRequestUri(target.uri()));
+    mInvite = core().makeRequest(set, INVITE, to, to.uri());
+    addEmbeddedHeaders(*mInvite, target.uri());
+    switch (profile.getUacReliableProvisionalMode()) {
+        case 0:
+            break;
+        case 3:
+            mInvite->header(h_Requires).push_back(TokenValue("100rel"));
+            break;
+        default:
+            mInvite->header(h_Supporteds).push_back(TokenValue("100rel"));
+    }
+    mSessionTimer.addTo(*mInvite, *core().masterProfile, profile);
+    mInvite->setContents(offer);
+}
+
+void ClientInvitation::send(std::shared_ptr<SipMessage> message) {
+    mState = State::Calling;
+    sendRequest(message);
+}
+
+std::vector<ClientInviteUsage*> ClientInvitation::forks() const {
+    std::vector<ClientInviteUsage*> found;
+    for (const auto& usage : dialogSet().usages()) {
+        auto* fork = dynamic_cast<ClientInviteUsage*>(usage.get());
+        if (fork && !fork->isFinished()) found.push_back(fork);
+    }
+    return found;
+}
+
+ClientInviteUsage* ClientInvitation::forkFor(const SipMessage& response) {
+    const Data tag = DialogId(response).remoteTag;
+    for (ClientInviteUsage* fork : forks()) {
+        if (fork->dialog().id().remoteTag == tag) return fork;
+    }
+    if (!mTags.insert(tag).second) return nullptr;
+    Dialog& dialog = dialogSet().dialogFor(response);
+    return &dialogSet().addUsage<ClientInviteUsage>(dialog, *this);
+}
+
+void ClientInvitation::onResponse(const SipMessage& response) {
+    if (response.method() != INVITE) return;  // what became of a CANCEL, the INVITE tells
+    const int code = codeOf(response);
+    if (code >= 300) return onFailure(response);
+    if (code < 200) return onProvisional(response);
+    if (mState != State::Answered) {
+        mState = State::Answered;
+        stopTimer(kStale);
+        stopTimer(kCancelUnanswered);
+        startTimer(kForksEnd, 64 * resip::Timer::T1);
+        reportProgress(response);
+    }
+    if (ClientInviteUsage* fork = forkFor(response)) fork->onAccepted(response);
+}
+
+void ClientInvitation::onProvisional(const SipMessage& response) {
+    if (mState == State::Calling) {
+        mState = State::Proceeding;
+        if (mCancelled) sendCancel();
+    }
+    if (mState != State::Proceeding) return;
+    const std::uint64_t seconds = dialogSet().profile()->getDefaultStaleCallTime();
+    if (seconds && !mCancelled) startTimer(kStale, seconds * 1000);
+    reportProgress(response);
+
+    const int code = codeOf(response);
+    const bool hasTag = response.header(h_To).hasParam("tag");
+    if (code == 100 || !hasTag) {
+        auto* handler = core().dialogSetHandler;
+        if (!handler) return;
+        const auto app = dialogSet().app().getHandle();
+        code == 100 ? handler->onTrying(app, response)
+                    : handler->onNonDialogCreatingProvisional(app, response);
+        return;
+    }
+    if (mCancelled && !mTags.contains(DialogId(response).remoteTag)) return;
+    ClientInviteUsage* const fork = forkFor(response);
+    if (!fork) return;
+    if (code == 199) {  // RFC 6228: this place has refused, others go on
+        fork->loseFork();
+    } else {
+        fork->onProvisional(response);
+    }
+}
+
+void ClientInvitation::onFailure(const SipMessage& response) {
+    using Reason = InviteSessionHandler::TerminatedReason;
+    const int code = codeOf(response);
+    if (code == 422 && !mCancelled && mSessionTimer.raise(response)) {
+        auto again = std::make_shared<SipMessage>(*mInvite);
+        again->header(h_CSeq) = CSeq(again->header(h_CSeq).sequence() + 1, INVITE);
+        mSessionTimer.addTo(*again, *core().masterProfile, *dialogSet().profile());
+        onRequestRepeated(again);
+        return sendRequest(again);
+    }
+    reportProgress(response);
+    if (mCancelled) return endCancelled(&response);
+    const Reason reason = response.isFromWire() ? Reason::Rejected
+                          : code == 408         ? Reason::Timeout
+                                                : Reason::Error;
+    if (mTags.empty()) forkFor(response);
+    for (ClientInviteUsage* fork : forks()) {
+        if (!fork->isFinished()) fork->onFailed(reason, response);
+    }
+    finish();
+}
+
+void ClientInvitation::endCancelled(const SipMessage* response) {
+    if (response && mTags.empty()) forkFor(*response);
+    bool told = false;
+    for (ClientInviteUsage* fork : forks()) {
+        // One word for the whole call.
+        std::exchange(told, true) ? fork->loseFork() : fork->onCancelled(response);
+    }
+    finish();
+}
+
+void ClientInvitation::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
+    mInvite = request;
+    mState = State::Calling;
+}
+
+void ClientInvitation::onRedirected(const SipMessage& response) {
+    for (ClientInviteUsage* fork : forks()) {
+        fork->report([&](auto& handler, auto session) { handler.onRedirected(session, response); });
+        fork->loseFork();
+    }
+}
+
+void ClientInvitation::cancel(const Data& reason) {
+    switch (mState) {
+        case State::Preparing:
+            return finish();
+        case State::Calling:
+        case State::Proceeding:
+            if (std::exchange(mCancelled, true)) return;
+            mReason = reason;
+            if (mState == State::Proceeding) sendCancel();
+            return;
+        case State::Answered:
+            mCancelled = true;  // whoever else answers now is told off
+            return;
+    }
+}
+
+void ClientInvitation::sendCancel() {
+    stopTimer(kStale);
+    auto cancel = std::make_shared<SipMessage>();
+    cancel->header(h_RequestLine).setMethod(CANCEL);
+    cancel->header(h_RequestLine).setUri(mInvite->header(h_RequestLine).uri());
+    cancel->header(h_Vias).push_back(mInvite->header(h_Vias).front());
+    cancel->header(h_From) = mInvite->header(h_From);
+    cancel->header(h_To) = mInvite->header(h_To);
+    cancel->header(h_CallID) = mInvite->header(h_CallID);
+    cancel->header(h_CSeq) = CSeq(mInvite->header(h_CSeq).sequence(), CANCEL);
+    cancel->header(h_MaxForwards).setNumber(70);
+    if (mInvite->exists(h_Routes)) cancel->header(h_Routes) = mInvite->header(h_Routes);
+    const Data& text = mReason.empty() ? dialogSet().endReason : mReason;
+    if (!text.empty()) {
+        TokenValue value("SIP");
+        value.setParam("text", text);
+        cancel->header(h_Reasons).push_back(value);
+    }
+    const auto places = forks();
+    if (!places.empty()) {
+        places.front()->report([&](auto& handler, auto session) {
+            handler.onReadyToSend(InviteSessionHandle(session), *cancel);
+        });
+    }
+    sendRequest(cancel);
+    startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
+}
+
+void ClientInvitation::onTimer(int timer) {
+    switch (timer) {
+        case kStale: {
+            const auto places = forks();
+            if (places.empty()) cancel(Data());
+            for (ClientInviteUsage* fork : places) {
+                fork->report([](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
+            }
+            break;
+        }
+        case kForksEnd:
+            for (ClientInviteUsage* fork : forks()) {
+                if (fork->isEarly()) fork->loseFork();
+            }
+            finish();
+            break;
+        case kCancelUnanswered:
+            endCancelled(nullptr);
+            break;
+        default:
+            break;
+    }
+}
+
+void ClientInvitation::shutDown() {
+    if (!core().hasStack() || mState == State::Answered) return finish();
+    cancel(Data());
+}
+
+bool ClientInvitation::isOver() const {
+    return isFinished() || (mState == State::Answered && forks().empty());
+}
+
+void ClientInvitation::reportProgress(const SipMessage& response) {
+    if (!mProgress.isValid()) return;
+    const StatusLine& line = response.header(h_StatusLine);
+    SipFragContents progress;
+    progress.message().header(h_StatusLine).setStatusCode(line.statusCode());
+    progress.message().header(h_StatusLine).setReason(line.reason());
+    if (line.statusCode() < 200) {
+        mProgress->send(mProgress->update(&progress));
+    } else {
+        mProgress->end(SubscriptionEnd::NoResource, &progress);
+        mProgress = {};
+    }
+}
+
+}  // namespace resip

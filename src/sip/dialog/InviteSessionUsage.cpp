@@ -1,0 +1,656 @@
+#include "InviteSessionUsage.h"
+
+#include <algorithm>
+
+#include "DumCore.h"
+#include "base/Log.h"
+#include "base/Random.h"
+#include "base/Timer.h"
+
+namespace resip {
+namespace {
+
+const SdpContents* sdpOf(const SipMessage& message) {
+    return SdpContents::find(message.getContents());
+}
+
+bool allows(const SipMessage& message, MethodTypes method) {
+    if (!message.isWellFormed(h_Allows)) return false;
+    const auto& methods = message.header(h_Allows);
+    return std::any_of(methods.begin(), methods.end(),
+                       [&](const TokenValue& one) { return methodType(one.value()) == method; });
+}
+
+[[noreturn]] void refuseNow(const char* what) { throw DialogUsage::Exception(what); }
+
+}  // namespace
+
+template <typename Interface>
+InviteSessionUsage<Interface>::InviteSessionUsage(DialogSet& set, Dialog& dialog)
+    : UsageOf<Interface>(set), mDialog(dialog) {}
+
+template <typename Interface>
+InviteSessionHandler* InviteSessionUsage<Interface>::selectHandler() {
+    auto* selector = this->core().inviteSelector;
+    return selector ? selector->selectHandler(session()) : nullptr;
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::transmit(const std::shared_ptr<SipMessage>& message) {
+    tell([&](InviteSessionHandler& handler) { handler.onReadyToSend(session(), *message); });
+    if (message->isRequest()) {
+        this->sendRequest(message);
+    } else {
+        this->sendResponse(message);
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::send(std::shared_ptr<SipMessage> message) {
+    transmit(message);
+}
+
+// ---- Offers and answers of the application
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
+    if (mLife == Life::Terminated) refuseNow("the call is over");
+    if (mExchange == Exchange::OfferWanted) {
+        mProposed = offer;
+        mExchange = Exchange::OfferSent;
+        // An incoming call waits for `provisional` or `accept`.
+        const auto request = std::move(mOffering);
+        return mLife == Life::Early ? void() : answerWithSdp(*request, 200, &offer);
+    }
+    if (mExchange != Exchange::Settled || mOfferRequest) refuseNow("another offer is under way");
+    if (mLife == Life::Accepted) refuseNow("the peer has not acknowledged the call yet");
+    if (mLife == Life::Early && !(mPeerTakesUpdate && mAgreedEarly)) {
+        refuseNow("the peer takes no new offer so early");
+    }
+    mGlareRetried = false;
+    sendOffer(offer);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::sendOffer(const SdpContents& offer) {
+    mProposed = offer;
+    mExchange = Exchange::OfferSent;
+    mOfferRequest = mDialog.makeRequest(mLife == Life::Early ? UPDATE : INVITE);
+    if (mOfferRequest->method() == INVITE) {
+        mInviteSequence = mOfferRequest->header(h_CSeq).sequence();
+    }
+    mOfferRequest->setContents(&offer);
+    mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
+    transmit(mOfferRequest);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::provideAnswer(const SdpContents& answer) {
+    if (mExchange != Exchange::OfferReceived) refuseNow("nothing was offered");
+    mExchange = Exchange::Settled;
+    mLocalSdp = answer;
+    mProposed = answer;
+    const auto message = std::move(mOffering);
+    mRemoteSdp = *sdpOf(*message);
+    if (message->isResponse()) {
+        acknowledge(*message, &answer);
+    } else if (mLife != Life::Early || message->method() != INVITE) {
+        answerWithSdp(*message, 200, &answer);
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::reject(int code, const Warning* warning) {
+    refuseOffer(
+        [&](SipMessage& response) {
+            if (warning) response.header(h_Warnings).push_back(*warning);
+        },
+        code);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::reject415(const std::vector<Mime>& accepted) {
+    refuseOffer(
+        [&](SipMessage& response) {
+            for (const Mime& type : accepted) response.header(h_Accepts).push_back(type);
+        },
+        415);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMessage&)>& edit,
+                                                int code) {
+    if (mLife == Life::Early && (!mOffering || mOffering->method() == INVITE)) {
+        return refuseCall(edit, code);
+    }
+    if (!mOffering) refuseNow("there is nothing to refuse");
+    mExchange = Exchange::Settled;
+    const auto message = std::move(mOffering);
+    if (message->isResponse()) {
+        // An offer in a 2xx cannot be refused, only the call.
+        acknowledge(*message, nullptr);
+        return end(Data());
+    }
+    auto response = mDialog.makeResponse(*message, code);
+    edit(*response);
+    transmit(response);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int code,
+                                                  const SdpContents* sdp) {
+    auto response = mDialog.makeResponse(request, code);
+    this->core().addCapabilities(*response, *this->dialogSet().profile());
+    response->setContents(sdp);
+    mSessionTimer.answer(*response, request, *this->core().masterProfile);
+    if (request.method() == INVITE) {
+        sendAccept(response);
+    } else {
+        transmit(response);
+    }
+    startSessionTimer(*response, false);
+}
+
+// ---- 2xx and ACK
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::sendAccept(const std::shared_ptr<SipMessage>& response) {
+    mAccept = response;
+    mAcceptEveryMs = resip::Timer::T1;
+    transmit(response);
+    this->startTimer(kRepeatAccept, mAcceptEveryMs);
+    this->startTimer(kNoAck, 64 * resip::Timer::T1);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::acknowledge(const SipMessage& response,
+                                                const SdpContents* sdp) {
+    const std::uint32_t sequence = response.header(h_CSeq).sequence();
+    const bool isFinal = response.header(h_StatusLine).statusCode() >= 200;
+    auto request = mDialog.makeRequest(isFinal ? ACK : PRACK);
+    if (isFinal) {
+        request->header(h_CSeq) = CSeq(sequence, ACK);
+        mAck = request;
+    } else {
+        request->header(h_RAck) = RAck(response.header(h_RSeq).number(), sequence, INVITE);
+    }
+    if (sdp) request->setContents(sdp);
+    transmit(request);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
+    if (!mAccept ||
+        mAccept->header(h_CSeq).sequence() != request.header(h_CSeq).sequence()) {
+        return;
+    }
+    mAccept.reset();
+    this->stopTimer(kRepeatAccept);
+    this->stopTimer(kNoAck);
+    const bool begins = mLife == Life::Accepted;
+    mLife = Life::Connected;
+    if (mExchange == Exchange::OfferSent && !mOfferRequest) {
+        if (const SdpContents* answer = sdpOf(request)) {
+            takeAnswer(request, *answer);
+        } else {
+            LOG_AT(Info, Subsystem::RESIP, "an offer that nobody answers ends the call");
+            sendBye(Data());
+            return terminate(TerminatedReason::Error, &request);
+        }
+    }
+    if (begins && mLife == Life::Connected) {
+        tell([&](InviteSessionHandler& handler) { handler.onConnected(session(), request); });
+    }
+    if (mEndWhenAcknowledged && mLife == Life::Connected) end(mEndReason);
+}
+
+// ---- What the peer offers and answers
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message,
+                                              const SdpContents& offer) {
+    mOffering = std::make_unique<SipMessage>(message);
+    mExchange = Exchange::OfferReceived;
+    tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::takeAnswer(const SipMessage& message,
+                                               const SdpContents& answer) {
+    mExchange = Exchange::Settled;
+    mLocalSdp = mProposed;
+    mRemoteSdp = answer;
+    tell([&](InviteSessionHandler& handler) { handler.onAnswer(session(), message, answer); });
+}
+
+// ---- The end
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::sendBye(const Data& reason) {
+    mByeIsOpen = true;
+    auto bye = mDialog.makeRequest(BYE);
+    addReason(*bye, reason);
+    transmit(bye);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::addReason(SipMessage& message, const Data& reason) const {
+    const Data& text = reason.empty() ? this->dialogSet().endReason : reason;
+    if (text.empty()) return;
+    TokenValue value("SIP");
+    value.setParam("text", text);
+    message.header(h_Reasons).push_back(value);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::endReplaced(const SipMessage& invite) {
+    if (mLife != Life::Connected) return end(Data());
+    sendBye(Data());
+    terminateSoon(TerminatedReason::Replaced, &invite);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::end(const Data& reason) {
+    switch (mLife) {
+        case Life::Early:
+            return endEarly(reason);
+        case Life::Accepted:
+            // RFC 3261 15: no BYE before the ACK.
+            mEndWhenAcknowledged = true;
+            mEndReason = reason;
+            return;
+        case Life::Connected:
+            if (mOffering && mOffering->isRequest()) {
+                transmit(mDialog.makeResponse(*std::exchange(mOffering, nullptr), 487));
+            }
+            sendBye(reason);
+            return terminateSoon(TerminatedReason::LocalBye);
+        case Life::Terminated:
+            return;
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::terminate(TerminatedReason reason, const SipMessage* message) {
+    mLife = Life::Terminated;
+    if (!std::exchange(mReported, true)) {
+        tell([&](InviteSessionHandler& handler) {
+            handler.onTerminated(session(), reason, message);
+        });
+    }
+    // A challenged BYE has to go out again.
+    if (!mByeIsOpen) {
+        mDialog.set().removeDialog(mDialog);
+        this->finish();
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::terminateSoon(TerminatedReason reason,
+                                                  const SipMessage* message) {
+    mLife = Life::Terminated;
+    mEndedBy = reason;
+    if (message) mEndMessage = std::make_unique<SipMessage>(*message);
+    this->startTimer(kReportEnd, 0);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::shutDown() {
+    if (!this->core().hasStack()) return this->finish();
+    if (mLife != Life::Terminated) end(Data());
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onBye(const SipMessage& request) {
+    transmit(mDialog.makeResponse(request, 200));
+    if (mOffering && mOffering->isRequest()) {
+        transmit(mDialog.makeResponse(*std::exchange(mOffering, nullptr), 487));
+    }
+    terminate(TerminatedReason::RemoteBye, &request);
+}
+
+// ---- Requests of the peer
+
+template <typename Interface>
+bool InviteSessionUsage<Interface>::claims(const SipMessage& request) const {
+    if (DialogId(request) != mDialog.id()) return false;
+    switch (request.method()) {
+        case ACK:
+        case BYE:
+        case INFO:
+        case INVITE:
+        case MESSAGE:
+        case PRACK:
+        case REFER:
+        case UPDATE:
+            return mLife != Life::Terminated || request.method() == BYE;
+        default:
+            return false;
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::learnFrom(const SipMessage& message) {
+    if (message.isWellFormed(h_Allows)) mPeerTakesUpdate = allows(message, UPDATE);
+    if (message.method() == INVITE || message.method() == UPDATE) mDialog.refreshTarget(message);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
+    switch (request.method()) {
+        case INVITE:
+            return onReinvite(request);
+        case UPDATE:
+            return onUpdate(request);
+        case ACK:
+            return onAck(request);
+        case BYE:
+            return onBye(request);
+        case INFO:
+        case MESSAGE:
+            return onNit(request);
+        case REFER:
+            return onRefer(request);
+        default:
+            transmit(mDialog.makeResponse(request, 481));
+    }
+}
+
+/// The same description as before: only the session timer is meant.
+template <typename Interface>
+bool InviteSessionUsage<Interface>::repeatsSdp(const SipMessage& request) const {
+    const SdpContents* sdp = sdpOf(request);
+    if (!sdp || mRemoteSdp.session().media().empty()) return false;
+    const auto& now = sdp->session().origin;
+    const auto& before = mRemoteSdp.session().origin;
+    return now.sessionId == before.sessionId && now.version == before.version;
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
+    if (mOfferRequest || mLife != Life::Connected) {
+        return transmit(mDialog.makeResponse(request, 491));
+    }
+    if (mExchange != Exchange::Settled) {
+        auto response = mDialog.makeResponse(request, 500);
+        response->header(h_RetryAfter).setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
+        return transmit(response);
+    }
+    learnFrom(request);
+    if (const SdpContents* offer = sdpOf(request)) {
+        if (repeatsSdp(request)) return answerWithSdp(request, 200, &mLocalSdp);
+        return takeOffer(request, *offer);
+    }
+    mOffering = std::make_unique<SipMessage>(request);
+    mExchange = Exchange::OfferWanted;
+    tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
+    const SdpContents* offer = sdpOf(request);
+    if (offer && (mOfferRequest || mExchange != Exchange::Settled)) {
+        return transmit(mDialog.makeResponse(request, mOfferRequest ? 491 : 500));
+    }
+    learnFrom(request);
+    if (!offer) return answerWithSdp(request, 200, nullptr);
+    if (repeatsSdp(request)) return answerWithSdp(request, 200, &mLocalSdp);
+    takeOffer(request, *offer);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onNit(const SipMessage& request) {
+    if (mOpenNit) return transmit(mDialog.makeResponse(request, 500));
+    mOpenNit = std::make_unique<SipMessage>(request);
+    tell([&](InviteSessionHandler& handler) {
+        if (request.method() == INFO) {
+            handler.onInfo(session(), request);
+        } else {
+            handler.onMessage(session(), request);
+        }
+    });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::answerNit(int code) {
+    if (!mOpenNit) refuseNow("no INFO or MESSAGE is open");
+    transmit(mDialog.makeResponse(*std::exchange(mOpenNit, nullptr), code));
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
+    if (mOpenNit && mOpenNit->getTransactionId() == transactionId) mOpenNit.reset();
+    if (mOpenRefer && mOpenRefer->getTransactionId() == transactionId) mOpenRefer.reset();
+}
+
+// ---- Our requests
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::queueRequest(MethodTypes method, const Contents& body) {
+    if (mLife == Life::Terminated) refuseNow("the call is over");
+    auto request = mDialog.makeRequest(method);
+    request->setContents(&body);
+    mRequests.push_back(request);
+    if (mRequests.size() == 1) sendNextRequest();
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::sendNextRequest() {
+    transmit(mRequests.front());
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
+    if (mOfferRequest && mOfferRequest->method() == request->method()) mOfferRequest = request;
+    if (request->method() == INVITE) mInviteSequence = request->header(h_CSeq).sequence();
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
+    switch (response.method()) {
+        case INVITE:
+        case UPDATE:
+            return onOfferResponse(response);
+        case INFO:
+        case MESSAGE:
+            return onNitResponse(response);
+        case REFER:
+            return onReferResponse(response);
+        case BYE:
+            if (response.header(h_StatusLine).statusCode() < 200) return;
+            mByeIsOpen = false;
+            if (mReported) terminate(TerminatedReason::LocalBye, nullptr);
+            return;
+        default:
+            return;
+    }
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onNitResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 200 || mRequests.empty()) return;
+    mRequests.pop_front();
+    const bool isInfo = response.method() == INFO;
+    tell([&](InviteSessionHandler& handler) {
+        if (code < 300) {
+            isInfo ? handler.onInfoSuccess(session(), response)
+                   : handler.onMessageSuccess(session(), response);
+        } else {
+            isInfo ? handler.onInfoFailure(session(), response)
+                   : handler.onMessageFailure(session(), response);
+        }
+    });
+    if (mLife != Life::Terminated && !mRequests.empty()) sendNextRequest();
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code < 200) return;
+    const bool isInvite = response.method() == INVITE;
+    if (!mOfferRequest || response.header(h_CSeq).sequence() !=
+                              mOfferRequest->header(h_CSeq).sequence()) {
+        // Our ACK was lost.
+        if (isInvite && code < 300 && mAck &&
+            mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence()) {
+            transmit(mAck);
+        }
+        return;
+    }
+    if (code == 422 && mSessionTimer.raise(response)) {
+        const SdpContents offer = mProposed;
+        mOfferRequest.reset();
+        return sendOffer(offer);
+    }
+    const bool isRefresh = std::exchange(mIsRefresh, false);
+    mOfferRequest.reset();
+    if (code < 300) {
+        if (isInvite) acknowledge(response, nullptr);
+        learnFrom(response);
+        startSessionTimer(response, true);
+        const SdpContents* answer = sdpOf(response);
+        if (isRefresh || !answer) {
+            mExchange = Exchange::Settled;
+            return;
+        }
+        return takeAnswer(response, *answer);
+    }
+    mExchange = Exchange::Settled;
+    if ((code == 408 || code == 481) && mLife == Life::Connected) {
+        sendBye(Data());
+        return terminate(code == 408 ? TerminatedReason::Timeout : TerminatedReason::Error,
+                         &response);
+    }
+    if (code == 491 && !std::exchange(mGlareRetried, true)) {
+        // RFC 3261 14.1: whoever made the call waits longer.
+        const int wait = mMadeTheCall ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
+        mExchange = Exchange::OfferSent;
+        return this->startTimer(kGlare, static_cast<std::uint64_t>(wait));
+    }
+    if (isRefresh) return;
+    tell([&](InviteSessionHandler& handler) {
+        handler.onOfferRejected(session(), code == 491 ? nullptr : &response);
+    });
+}
+
+// ---- REFER
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, bool referSub) {
+    if (mLife != Life::Connected) refuseNow("the call is not connected");
+    if (mRefer) refuseNow("another REFER is under way");
+    mRefer = mDialog.makeRequest(REFER);
+    mRefer->header(h_ReferTo) = referTo;
+    mRefer->header(h_ReferredBy) = mRefer->header(h_From);
+    mRefer->header(h_ReferredBy).removeParam("tag");
+    if (!referSub) mRefer->header(h_ReferSub).setValue("false");
+    transmit(mRefer);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, InviteSessionHandle toReplace) {
+    const DialogId id = toReplace->getAppDialog()->dialogId();
+    NameAddr target = referTo;
+    Uri uri = target.uri();
+    // Our remote tag is what the other end knows as its own: RFC 3891 3.
+    uri.addEmbeddedHeader("Replaces", id.set.callId + ";to-tag=" + id.remoteTag +
+                                          ";from-tag=" + id.set.localTag);
+    target.setUri(uri);
+    refer(target, true);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onReferResponse(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    tell([&](InviteSessionHandler& handler) { handler.onReferResponse(session(), response); });
+    if (code < 200) return;
+    mRefer.reset();
+    tell([&](InviteSessionHandler& handler) {
+        if (code < 300) {
+            handler.onReferAccepted(session(), ClientSubscriptionHandle(), response);
+        } else {
+            handler.onReferRejected(session(), response);
+        }
+    });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onRefer(const SipMessage& request) {
+    mOpenRefer = std::make_unique<SipMessage>(request);
+    tell([&](InviteSessionHandler& handler) { handler.onReferNoSub(session(), request); });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::acceptReferNoSub(int code) {
+    if (!mOpenRefer) refuseNow("no REFER is open");
+    auto response = mDialog.makeResponse(*std::exchange(mOpenRefer, nullptr), code);
+    response->header(h_ReferSub).setValue("false");
+    transmit(response);
+}
+
+// ---- Time
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::startSessionTimer(const SipMessage& message, bool weAsked) {
+    if (weAsked) mSessionTimer.agree(message, true);
+    this->stopTimer(kRefresh);
+    this->stopTimer(kExpiry);
+    if (!mSessionTimer.isOn()) return;
+    if (mSessionTimer.weRefresh()) this->startTimer(kRefresh, mSessionTimer.refreshAfterMs());
+    this->startTimer(kExpiry, mSessionTimer.expiresAfterMs());
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::refreshSession() {
+    if (mLife != Life::Connected || mExchange != Exchange::Settled || mOfferRequest) {
+        return this->startTimer(kRefresh, 5000);
+    }
+    mIsRefresh = true;
+    if (!mPeerTakesUpdate) return sendOffer(mLocalSdp);
+    mOfferRequest = mDialog.makeRequest(UPDATE);
+    mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
+    transmit(mOfferRequest);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onTimer(int timer) {
+    switch (timer) {
+        case kRepeatAccept:
+            if (!mAccept) break;
+            this->sendResponse(mAccept);
+            mAcceptEveryMs = std::min<std::uint64_t>(2 * mAcceptEveryMs, resip::Timer::T2);
+            mAcceptEveryMs = std::max<std::uint64_t>(
+                mAcceptEveryMs, this->dialogSet().profile()->getMinInvite200RetransmitInterval());
+            this->startTimer(kRepeatAccept, mAcceptEveryMs);
+            break;
+        case kNoAck:
+            if (!std::exchange(mAccept, nullptr)) break;
+            sendBye(Data());
+            terminate(TerminatedReason::Timeout, nullptr);
+            break;
+        case kGlare:
+            if (mLife == Life::Connected) sendOffer(SdpContents(mProposed));
+            break;
+        case kRefresh:
+            refreshSession();
+            break;
+        case kExpiry:
+            if (mLife == Life::Terminated) break;
+            sendBye(Data());
+            terminate(TerminatedReason::Timeout, nullptr);
+            break;
+        case kReportEnd:
+            terminate(mEndedBy, mEndMessage.get());
+            break;
+        default:
+            break;
+    }
+}
+
+template class InviteSessionUsage<ClientInviteSession>;
+template class InviteSessionUsage<ServerInviteSession>;
+
+void InviteSessionHandler::onStaleCallTimeout(ClientInviteSessionHandle session) { session->end(); }
+
+}  // namespace resip

@@ -1,0 +1,169 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+
+#include "InviteSession.h"
+#include "SessionTimer.h"
+#include "UsageOf.h"
+#include "sip/message/SdpContents.h"
+
+namespace resip {
+
+/// A call that another one can take the place of (RFC 3891).
+class Replaceable {
+public:
+    virtual ~Replaceable() = default;
+    virtual void endReplaced(const SipMessage& invite) = 0;
+};
+
+/// What both ends of a call have in common, once there is a dialog: offers and answers, requests
+/// inside the call, its end. Made for ClientInviteSession and ServerInviteSession.
+template <typename Interface>
+class InviteSessionUsage : public UsageOf<Interface>, public Replaceable {
+public:
+    using TerminatedReason = InviteSessionHandler::TerminatedReason;
+    using OfferAnswerType = InviteSession::OfferAnswerType;
+
+    AppDialogHandle getAppDialog() const override { return mDialog.app().getHandle(); }
+    Dialog& dialog() const noexcept { return mDialog; }
+
+    // ---- InviteSession
+    void provideOffer(const SdpContents& offer) override;
+    void provideAnswer(const SdpContents& answer) override;
+    void reject(int code, const Warning* warning) override;
+    void reject415(const std::vector<Mime>& accepted) override;
+    void end() override { end(Data()); }
+    void end(const Data& reason) override;
+    void refer(const NameAddr& referTo, bool referSub) override;
+    void refer(const NameAddr& referTo, InviteSessionHandle toReplace) override;
+    void acceptReferNoSub(int code) override;
+    void info(const Contents& body) override { queueRequest(INFO, body); }
+    void message(const Contents& body) override { queueRequest(MESSAGE, body); }
+    void acceptNIT(int code) override { answerNit(code); }
+    void rejectNIT(int code) override { answerNit(code); }
+    const SdpContents& localSdp() const override { return mLocalSdp; }
+    const SdpContents& remoteSdp() const override { return mRemoteSdp; }
+    const NameAddr& peerAddress() const override { return mDialog.remoteNameAddr(); }
+    const Uri& remoteTarget() const override { return mDialog.remoteTarget(); }
+    bool isConnected() const override { return mLife == Life::Connected; }
+    bool isEarly() const override { return false; }
+    bool isAccepted() const override { return mLife >= Life::Accepted; }
+    bool isTerminated() const override { return mLife == Life::Terminated; }
+    void send(std::shared_ptr<SipMessage> message) override;
+    void endReplaced(const SipMessage& invite) override;
+
+    // ---- Usage
+    bool claims(const SipMessage& request) const override;
+    void onRequest(const SipMessage& request) override;
+    void onResponse(const SipMessage& response) override;
+    void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override;
+    void onAnswerTooLate(const Data& transactionId) override;
+    void onTimer(int timer) override;
+    void shutDown() override;
+
+protected:
+    /// Early until a 2xx; Accepted while the peer's ACK is missing.
+    enum class Life { Early, Accepted, Connected, Terminated };
+    /// Who owes whom a session description (RFC 3264, RFC 6337).
+    enum class Exchange {
+        Settled,
+        OfferSent,      ///< the peer owes an answer
+        OfferReceived,  ///< the application owes an answer
+        OfferWanted,    ///< the application owes an offer
+    };
+    enum Timer {
+        kRepeatAccept,
+        kNoAck,
+        kGlare,
+        kRefresh,
+        kExpiry,
+        kReportEnd,
+        kLastOwn,  ///< derived classes go on from here
+    };
+
+    InviteSessionUsage(DialogSet& set, Dialog& dialog);
+
+    /// Calls the handler of this session, if it has one.
+    template <typename Call>
+    void tell(Call call) {
+        if (InviteSessionHandler* handler = selectHandler()) call(*handler);
+    }
+    InviteSessionHandler* selectHandler();
+    InviteSessionHandle session() { return InviteSessionHandle(static_cast<InviteSession&>(*this)); }
+
+    void transmit(const std::shared_ptr<SipMessage>& message);
+    void terminate(TerminatedReason reason, const SipMessage* message);
+    /// The same from inside a call of the application, which must not be called back there.
+    void terminateSoon(TerminatedReason reason, const SipMessage* message = nullptr);
+    void sendBye(const Data& reason);
+    /// Says why, in the words given or those of the dialog set.
+    void addReason(SipMessage& message, const Data& reason) const;
+
+    /// Ends a call that is not answered yet.
+    virtual void endEarly(const Data& reason) = 0;
+    /// Refuses a call that is not answered yet.
+    virtual void refuseCall(const std::function<void(SipMessage&)>& edit, int code) = 0;
+
+    void takeOffer(const SipMessage& message, const SdpContents& offer);
+    void takeAnswer(const SipMessage& message, const SdpContents& answer);
+    /// Sends a 2xx to an INVITE again and again until its ACK comes.
+    void sendAccept(const std::shared_ptr<SipMessage>& response);
+    /// The ACK for a 2xx to an INVITE of ours, the PRACK for a reliable provisional response; `sdp`
+    /// null: none.
+    void acknowledge(const SipMessage& response, const SdpContents* sdp);
+    void answerWithSdp(const SipMessage& request, int code, const SdpContents* sdp);
+    void learnFrom(const SipMessage& message);
+    void startSessionTimer(const SipMessage& message, bool weAsked);
+
+    Dialog& mDialog;
+    Life mLife = Life::Early;
+    Exchange mExchange = Exchange::Settled;
+    SdpContents mLocalSdp;
+    SdpContents mRemoteSdp;
+    SdpContents mProposed;  ///< our offer, or our answer to an INVITE that is not answered yet
+    std::unique_ptr<SipMessage> mOffering;  ///< the peer's message that waits for our SDP
+    SessionTimer mSessionTimer;
+    bool mPeerTakesUpdate = false;
+    /// Offer and answer have both gone out reliably before the call was answered.
+    bool mAgreedEarly = false;
+    std::uint32_t mInviteSequence = 0;  ///< of the latest INVITE of ours
+    bool mMadeTheCall = false;
+
+private:
+    void onReinvite(const SipMessage& request);
+    void onUpdate(const SipMessage& request);
+    void onAck(const SipMessage& request);
+    void onBye(const SipMessage& request);
+    void onNit(const SipMessage& request);
+    void onRefer(const SipMessage& request);
+    void onOfferResponse(const SipMessage& response);
+    void onNitResponse(const SipMessage& response);
+    void onReferResponse(const SipMessage& response);
+    bool repeatsSdp(const SipMessage& request) const;
+    void refuseOffer(const std::function<void(SipMessage&)>& edit, int code);
+    void sendOffer(const SdpContents& offer);
+    void queueRequest(MethodTypes method, const Contents& body);
+    void sendNextRequest();
+    void answerNit(int code);
+    void refreshSession();
+
+    std::shared_ptr<SipMessage> mOfferRequest;  ///< our re-INVITE or UPDATE under way
+    std::shared_ptr<SipMessage> mAck;           ///< for the latest 2xx, which may come again
+    std::shared_ptr<SipMessage> mAccept;        ///< our 2xx that waits for its ACK
+    std::uint64_t mAcceptEveryMs = 0;
+    bool mGlareRetried = false;
+    bool mIsRefresh = false;  ///< mOfferRequest only keeps the session alive
+    bool mByeIsOpen = false;
+    bool mReported = false;  ///< onTerminated was called
+    TerminatedReason mEndedBy = TerminatedReason::LocalBye;
+    std::unique_ptr<SipMessage> mEndMessage;
+    bool mEndWhenAcknowledged = false;
+    Data mEndReason;
+    std::deque<std::shared_ptr<SipMessage>> mRequests;  ///< INFO, MESSAGE; the first is under way
+    std::unique_ptr<SipMessage> mOpenNit;
+    std::unique_ptr<SipMessage> mOpenRefer;
+    std::shared_ptr<SipMessage> mRefer;
+};
+
+}  // namespace resip

@@ -1,0 +1,216 @@
+#include "ServerInviteUsage.h"
+
+#include <algorithm>
+
+#include "DumCore.h"
+#include "base/Random.h"
+#include "base/Timer.h"
+
+namespace resip {
+namespace {
+
+bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> header,
+           std::string_view tag) {
+    if (!message.isWellFormed(header)) return false;
+    const auto& tags = message.header(header);
+    return std::any_of(tags.begin(), tags.end(), [&](const TokenValue& one) { return one == tag; });
+}
+
+}  // namespace
+
+ServerInviteUsage::ServerInviteUsage(DialogSet& set, const SipMessage& invite)
+    : InviteSessionUsage(set, set.dialogFor(invite)),
+      mInvite(std::make_unique<SipMessage>(invite)) {
+    const bool wanted = set.profile()->getUasReliableProvisionalMode() > 0;
+    mPeerTakes100rel = lists(invite, h_Requires, "100rel") ||
+                       (wanted && lists(invite, h_Supporteds, "100rel"));
+}
+
+void ServerInviteUsage::onRequest(const SipMessage& request) {
+    switch (request.method()) {
+        case CANCEL:
+            return onCancel(request);
+        case PRACK:
+            return onPrack(request);
+        case INVITE:
+            if (mInvite && request.getTransactionId() == mInvite->getTransactionId()) {
+                return begin(request);
+            }
+            break;
+        case BYE:
+            // RFC 3261 15.1.2: the caller gave up without a CANCEL.
+            if (mInvite) sendFinal(mDialog.makeResponse(*mInvite, 487));
+            break;
+        default:
+            break;
+    }
+    Base::onRequest(request);
+}
+
+void ServerInviteUsage::begin(const SipMessage& invite) {
+    if (!selectHandler()) {
+        sendFinal(mDialog.makeResponse(invite, 480));
+        mDialog.set().removeDialog(mDialog);
+        return finish();
+    }
+    learnFrom(invite);
+    const SdpContents* offer = SdpContents::find(invite.getContents());
+    const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
+    // Both before the first callback: it may answer at once.
+    mOffering = std::make_unique<SipMessage>(invite);
+    mExchange = offer ? Exchange::OfferReceived : Exchange::OfferWanted;
+    tell([&](auto& handler) { handler.onNewSession(handle(), type, invite); });
+    if (mLife != Life::Early || !mOffering) return;
+    tell([&](auto& handler) {
+        offer ? handler.onOffer(session(), invite, *offer)
+              : handler.onOfferRequired(session(), invite);
+    });
+}
+
+// ---- Answers
+
+std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp) {
+    if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
+    auto response = mDialog.makeResponse(*mInvite, code);
+    core().addCapabilities(*response, *dialogSet().profile());
+    const bool isReady = !mProposed.session().media().empty() && !mOffering;
+    if (withSdp && isReady && !mSdpIsOut) response->setContents(&mProposed);
+    return response;
+}
+
+void ServerInviteUsage::provisional(int code, bool withSdp) {
+    if (code <= 100 || code >= 200) throw Exception("no provisional response");
+    auto response = makeAnswer(code, withSdp);
+    if (!mPeerTakes100rel) return transmit(response);
+    if (response->getContents()) mSdpIsOut = true;
+    response->header(h_Requires).push_back(TokenValue("100rel"));
+    if (mReliable) {
+        mLater.push_back(response);
+    } else {
+        sendReliably(response);
+    }
+}
+
+void ServerInviteUsage::sendReliably(const std::shared_ptr<SipMessage>& response) {
+    if (mRSeq == 0) mRSeq = static_cast<std::uint32_t>(Random::getRandom()) / 2;
+    response->header(h_RSeq).setNumber(++mRSeq);
+    mReliable = response;
+    mRepeatMs = resip::Timer::T1;
+    transmit(response);
+    startTimer(kRepeatProvisional, mRepeatMs);
+    startTimer(kNoPrack, 64 * resip::Timer::T1);
+}
+
+void ServerInviteUsage::onPrack(const SipMessage& prack) {
+    const bool matches = mReliable && prack.isWellFormed(h_RAck) &&
+                         prack.header(h_RAck).rseq() == mReliable->header(h_RSeq).number();
+    if (!matches) return transmit(mDialog.makeResponse(prack, 481));
+    const bool hadSdp = std::exchange(mReliable, nullptr)->getContents();
+    if (hadSdp) mAgreedEarly = true;
+    stopTimer(kRepeatProvisional);
+    stopTimer(kNoPrack);
+
+    const SdpContents* sdp = SdpContents::find(prack.getContents());
+    if (sdp && mExchange == Exchange::Settled && mAgreedEarly) {
+        takeOffer(prack, *sdp);  // answered by `provideAnswer`
+    } else {
+        transmit(mDialog.makeResponse(prack, 200));
+        if (sdp && hadSdp && mExchange == Exchange::OfferSent) takeAnswer(prack, *sdp);
+    }
+    if (mLater.empty() || mReliable) return;
+    const auto next = mLater.front();
+    mLater.pop_front();
+    if (next->header(h_StatusLine).statusCode() >= 200) {
+        sendFinal(next);
+    } else {
+        sendReliably(next);
+    }
+}
+
+void ServerInviteUsage::accept(int code) {
+    if (code < 200 || code >= 300) throw Exception("no acceptance");
+    if (mOffering) {
+        throw Exception(mExchange == Exchange::OfferWanted ? "the caller waits for an offer"
+                                                           : "the offer has no answer yet");
+    }
+    auto response = makeAnswer(code, true);
+    mSessionTimer.answer(*response, *mInvite, *core().masterProfile);
+    mLife = Life::Accepted;
+    // RFC 3262 3: not before the caller has our session description.
+    if (mReliable && mSdpIsOut) {
+        mLater.assign({response});
+    } else {
+        sendFinal(response);
+    }
+}
+
+void ServerInviteUsage::sendFinal(const std::shared_ptr<SipMessage>& response) {
+    stopTimer(kRepeatProvisional);
+    stopTimer(kNoPrack);
+    mReliable.reset();
+    mLater.clear();
+    const auto invite = std::move(mInvite);
+    if (response->header(h_StatusLine).statusCode() >= 300) return transmit(response);
+    sendAccept(response);
+    startSessionTimer(*response, false);
+    if (!invite->isWellFormed(h_Replaces)) return;
+    const auto [replaced, error] = core().dum().findSession(invite->header(h_Replaces));
+    if (!replaced.isValid()) return;
+    if (auto* usage = dynamic_cast<Replaceable*>(replaced.get())) usage->endReplaced(*invite);
+}
+
+void ServerInviteUsage::redirect(const ParserContainer<NameAddr>& contacts, int code,
+                                 const Data& reason) {
+    refuseCall(
+        [&](SipMessage& response) {
+            response.header(h_Contacts) = contacts;
+            if (!reason.empty()) response.header(h_StatusLine).setReason(reason);
+        },
+        code);
+}
+
+void ServerInviteUsage::refuseCall(const std::function<void(SipMessage&)>& edit, int code) {
+    if (!mInvite) throw Exception("the call has been answered");
+    auto response = mDialog.makeResponse(*mInvite, code);
+    edit(*response);
+    sendFinal(response);
+    terminateSoon(Base::TerminatedReason::Rejected);
+}
+
+// ---- The end
+
+void ServerInviteUsage::endEarly(const Data& reason) {
+    refuseCall([&](SipMessage& response) { addReason(response, reason); }, 480);
+}
+
+void ServerInviteUsage::onCancel(const SipMessage& cancel) {
+    if (!mInvite) return;  // it crossed our answer
+    sendFinal(mDialog.makeResponse(*mInvite, 487));
+    terminate(Base::TerminatedReason::RemoteCancel, &cancel);
+}
+
+void ServerInviteUsage::onAnswerTooLate(const Data& transactionId) {
+    if (mInvite && mInvite->getTransactionId() == transactionId) {
+        mInvite.reset();
+        return terminate(Base::TerminatedReason::Error, nullptr);
+    }
+    Base::onAnswerTooLate(transactionId);
+}
+
+void ServerInviteUsage::onTimer(int timer) {
+    switch (timer) {
+        case kRepeatProvisional:
+            if (!mReliable) return;
+            sendResponse(mReliable);
+            mRepeatMs *= 2;
+            return startTimer(kRepeatProvisional, mRepeatMs);
+        case kNoPrack:
+            if (!mInvite) return;
+            sendFinal(mDialog.makeResponse(*mInvite, 504));
+            return terminate(Base::TerminatedReason::Timeout, nullptr);
+        default:
+            Base::onTimer(timer);
+    }
+}
+
+}  // namespace resip

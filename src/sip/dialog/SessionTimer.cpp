@@ -1,0 +1,75 @@
+#include "SessionTimer.h"
+
+#include <algorithm>
+
+namespace resip {
+namespace {
+
+constexpr std::uint32_t kLeastSeconds = 90;
+constexpr std::uint32_t kMostSeconds = 7 * 24 * 3600;
+constexpr std::uint64_t kMarginMs = 32'000;
+
+bool lists(const SipMessage& message, std::string_view tag) {
+    if (!message.isWellFormed(h_Supporteds)) return false;
+    const auto& tags = message.header(h_Supporteds);
+    return std::any_of(tags.begin(), tags.end(), [&](const TokenValue& one) { return one == tag; });
+}
+
+}  // namespace
+
+bool SessionTimer::isSupported(const MasterProfile& master) {
+    const auto tags = master.supportedOptionTags(INVITE);
+    return std::find(tags.begin(), tags.end(), "timer") != tags.end();
+}
+
+void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
+                         const UserProfile& profile) {
+    if (!isSupported(master)) return;
+    const bool ask = isOn() || profile.getDefaultSessionTimerMode() == 0;
+    if (!ask) return;
+    const auto agreed = static_cast<std::uint32_t>(mIntervalMs / 1000);
+    const std::uint32_t seconds =
+        std::max({agreed ? agreed : profile.getDefaultSessionTime(), mLeastSeconds});
+    request.header(h_SessionExpires) = UIntValue(seconds);
+    // Whoever refreshes goes on doing so.
+    request.header(h_SessionExpires).setParam("refresher", !isOn() || mWeRefresh ? "uac" : "uas");
+    request.header(h_MinSE).setNumber(mLeastSeconds);
+}
+
+void SessionTimer::answer(SipMessage& response, const SipMessage& request,
+                          const MasterProfile& master) {
+    if (!isSupported(master) || !request.isWellFormed(h_SessionExpires)) return;
+    const std::uint32_t seconds =
+        std::clamp(request.header(h_SessionExpires).number(), kLeastSeconds, kMostSeconds);
+    Data refresher = request.header(h_SessionExpires).param("refresher");
+    const bool peerCan = lists(request, "timer");
+    if (refresher.empty()) refresher = peerCan ? "uac" : "uas";
+    response.header(h_SessionExpires) = UIntValue(seconds);
+    response.header(h_SessionExpires).setParam("refresher", refresher);
+    if (peerCan) response.header(h_Requires).push_back(TokenValue("timer"));
+    mIntervalMs = seconds * 1000ull;
+    mWeRefresh = refresher == "uas";
+}
+
+void SessionTimer::agree(const SipMessage& message, bool weAsked) {
+    mIntervalMs = 0;
+    if (!message.isWellFormed(h_SessionExpires)) return;
+    const std::uint32_t seconds = message.header(h_SessionExpires).number();
+    mIntervalMs = std::clamp(seconds, kLeastSeconds, kMostSeconds) * 1000ull;
+    const bool uacRefreshes = message.header(h_SessionExpires).param("refresher") != "uas";
+    mWeRefresh = uacRefreshes == weAsked;
+}
+
+bool SessionTimer::raise(const SipMessage& response) {
+    if (!response.isWellFormed(h_MinSE)) return false;
+    const std::uint32_t least = response.header(h_MinSE).number();
+    if (least <= mLeastSeconds || least > kMostSeconds) return false;
+    mLeastSeconds = least;
+    return true;
+}
+
+std::uint64_t SessionTimer::expiresAfterMs() const noexcept {
+    return mIntervalMs - std::min(kMarginMs, mIntervalMs / 3);
+}
+
+}  // namespace resip
