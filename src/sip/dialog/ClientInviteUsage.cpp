@@ -14,7 +14,8 @@ namespace {
 bool requires100rel(const SipMessage& response) {
     if (!response.isWellFormed(h_Requires) || !response.isWellFormed(h_RSeq)) return false;
     const auto& tags = response.header(h_Requires);
-    return std::any_of(tags.begin(), tags.end(), [](const TokenValue& tag) { return tag == "100rel"; });
+    return std::any_of(tags.begin(), tags.end(),
+                       [](const TokenValue& tag) { return tag == "100rel"; });
 }
 
 int codeOf(const SipMessage& response) {
@@ -44,7 +45,7 @@ void ClientInviteUsage::report(
 void ClientInviteUsage::announce(const SipMessage& response) {
     if (std::exchange(mAnnounced, true)) return;
     const bool hasSdp = SdpContents::find(response.getContents());
-    const auto type = !hasSdp                               ? OfferAnswerType::None
+    const auto type = !hasSdp                            ? OfferAnswerType::None
                       : mExchange == Exchange::OfferSent ? OfferAnswerType::Answer
                                                          : OfferAnswerType::Offer;
     report([&](auto& handler, auto session) { handler.onNewSession(session, type, response); });
@@ -60,8 +61,8 @@ void ClientInviteUsage::onProvisional(const SipMessage& response) {
     }
     learnFrom(response);
     announce(response);
-    const bool offersSdp =
-        mExchange == Exchange::Settled && !mAgreedEarly && SdpContents::find(response.getContents());
+    const bool offersSdp = mExchange == Exchange::Settled && !mAgreedEarly &&
+                           SdpContents::find(response.getContents());
     if (isReliable && !offersSdp) acknowledge(response, nullptr);
     if (mInvitation.isCancelled()) return;
     report([&](auto& handler, auto session) { handler.onProvisional(session, response); });
@@ -326,7 +327,8 @@ void ClientInvitation::onTimer(int timer) {
             const auto places = forks();
             if (places.empty()) cancel(Data());
             for (ClientInviteUsage* fork : places) {
-                fork->report([](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
+                fork->report(
+                    [](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
             }
             break;
         }

@@ -20,7 +20,9 @@ public:
     void onProvisional(const SipMessage& response);
     void onAccepted(const SipMessage& response);
     void onFailed(TerminatedReason reason, const SipMessage& response);
-    void onCancelled(const SipMessage* response) { terminate(Base::TerminatedReason::LocalCancel, response); }
+    void onCancelled(const SipMessage* response) {
+        terminate(Base::TerminatedReason::LocalCancel, response);
+    }
     /// Another place has answered, or the caller was sent elsewhere.
     void loseFork();
     /// Gives this session to what the handler wants to hear of it.

@@ -21,7 +21,9 @@ bool allows(const SipMessage& message, MethodTypes method) {
                        [&](const TokenValue& one) { return methodType(one.value()) == method; });
 }
 
-[[noreturn]] void refuseNow(const char* what) { throw DialogUsage::Exception(what); }
+[[noreturn]] void refuseNow(const char* what) {
+    throw DialogUsage::Exception(what);
+}
 
 }  // namespace
 
@@ -62,7 +64,8 @@ void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
         const auto request = std::move(mOffering);
         return mLife == Life::Early ? void() : answerWithSdp(*request, 200, &offer);
     }
-    if (mExchange != Exchange::Settled || mOfferRequest) refuseNow("another offer is under way");
+    if (mExchange != Exchange::Settled || mOfferRequest || mOfferAgain)
+        refuseNow("another offer is under way");
     if (mLife == Life::Accepted) refuseNow("the peer has not acknowledged the call yet");
     if (mLife == Life::Early && !(mPeerTakesUpdate && mAgreedEarly)) {
         refuseNow("the peer takes no new offer so early");
@@ -180,8 +183,7 @@ void InviteSessionUsage<Interface>::acknowledge(const SipMessage& response,
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
-    if (!mAccept ||
-        mAccept->header(h_CSeq).sequence() != request.header(h_CSeq).sequence()) {
+    if (!mAccept || mAccept->header(h_CSeq).sequence() != request.header(h_CSeq).sequence()) {
         return;
     }
     mAccept.reset();
@@ -207,8 +209,7 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
 // ---- What the peer offers and answers
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message,
-                                              const SdpContents& offer) {
+void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message, const SdpContents& offer) {
     mOffering = std::make_unique<SipMessage>(message);
     mExchange = Exchange::OfferReceived;
     tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
@@ -373,7 +374,8 @@ void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
     }
     if (mExchange != Exchange::Settled) {
         auto response = mDialog.makeResponse(request, 500);
-        response->header(h_RetryAfter).setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
+        response->header(h_RetryAfter)
+            .setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
         return transmit(response);
     }
     learnFrom(request);
@@ -489,8 +491,8 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 200) return;
     const bool isInvite = response.method() == INVITE;
-    if (!mOfferRequest || response.header(h_CSeq).sequence() !=
-                              mOfferRequest->header(h_CSeq).sequence()) {
+    if (!mOfferRequest ||
+        response.header(h_CSeq).sequence() != mOfferRequest->header(h_CSeq).sequence()) {
         // Our ACK was lost.
         if (isInvite && code < 300 && mAck &&
             mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence()) {
@@ -524,8 +526,9 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
     }
     if (code == 491 && !std::exchange(mGlareRetried, true)) {
         // RFC 3261 14.1: whoever made the call waits longer.
-        const int wait = mMadeTheCall ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
-        mExchange = Exchange::OfferSent;
+        const int wait =
+            mMadeTheCall ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
+        mOfferAgain = mProposed;
         return this->startTimer(kGlare, static_cast<std::uint64_t>(wait));
     }
     if (isRefresh) return;
@@ -554,8 +557,8 @@ void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, InviteSession
     NameAddr target = referTo;
     Uri uri = target.uri();
     // Our remote tag is what the other end knows as its own: RFC 3891 3.
-    uri.addEmbeddedHeader("Replaces", id.set.callId + ";to-tag=" + id.remoteTag +
-                                          ";from-tag=" + id.set.localTag);
+    uri.addEmbeddedHeader(
+        "Replaces", id.set.callId + ";to-tag=" + id.remoteTag + ";from-tag=" + id.set.localTag);
     target.setUri(uri);
     refer(target, true);
 }
@@ -630,7 +633,12 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             terminate(TerminatedReason::Timeout, nullptr);
             break;
         case kGlare:
-            if (mLife == Life::Connected) sendOffer(SdpContents(mProposed));
+            if (mLife != Life::Connected || !mOfferAgain) break;
+            if (mExchange != Exchange::Settled || mOfferRequest) {
+                this->startTimer(kGlare, 500);  // the peer's offer came first
+                break;
+            }
+            sendOffer(*std::exchange(mOfferAgain, std::nullopt));
             break;
         case kRefresh:
             refreshSession();
@@ -651,6 +659,8 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
 template class InviteSessionUsage<ClientInviteSession>;
 template class InviteSessionUsage<ServerInviteSession>;
 
-void InviteSessionHandler::onStaleCallTimeout(ClientInviteSessionHandle session) { session->end(); }
+void InviteSessionHandler::onStaleCallTimeout(ClientInviteSessionHandle session) {
+    session->end();
+}
 
 }  // namespace resip

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <optional>
 
 #include "InviteSession.h"
 #include "SessionTimer.h"
@@ -90,7 +91,9 @@ protected:
         if (InviteSessionHandler* handler = selectHandler()) call(*handler);
     }
     InviteSessionHandler* selectHandler();
-    InviteSessionHandle session() { return InviteSessionHandle(static_cast<InviteSession&>(*this)); }
+    InviteSessionHandle session() {
+        return InviteSessionHandle(static_cast<InviteSession&>(*this));
+    }
 
     void transmit(const std::shared_ptr<SipMessage>& message);
     void terminate(TerminatedReason reason, const SipMessage* message);
@@ -152,6 +155,7 @@ private:
     std::shared_ptr<SipMessage> mAck;           ///< for the latest 2xx, which may come again
     std::shared_ptr<SipMessage> mAccept;        ///< our 2xx that waits for its ACK
     std::uint64_t mAcceptEveryMs = 0;
+    std::optional<SdpContents> mOfferAgain;  ///< after the wait that ends a glare
     bool mGlareRetried = false;
     bool mIsRefresh = false;  ///< mOfferRequest only keeps the session alive
     bool mByeIsOpen = false;

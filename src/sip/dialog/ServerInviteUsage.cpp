@@ -22,8 +22,8 @@ ServerInviteUsage::ServerInviteUsage(DialogSet& set, const SipMessage& invite)
     : InviteSessionUsage(set, set.dialogFor(invite)),
       mInvite(std::make_unique<SipMessage>(invite)) {
     const bool wanted = set.profile()->getUasReliableProvisionalMode() > 0;
-    mPeerTakes100rel = lists(invite, h_Requires, "100rel") ||
-                       (wanted && lists(invite, h_Supporteds, "100rel"));
+    mPeerTakes100rel =
+        lists(invite, h_Requires, "100rel") || (wanted && lists(invite, h_Supporteds, "100rel"));
 }
 
 void ServerInviteUsage::onRequest(const SipMessage& request) {

@@ -1,0 +1,198 @@
+// Calls between two user agents of our own.
+
+#include <gtest/gtest.h>
+
+#include "CallLog.h"
+#include "UserAgent.h"
+#include "base/Timer.h"
+
+namespace resip {
+namespace {
+
+class CallTest : public testing::Test {
+protected:
+    CallTest() {
+        alice.dum->setInviteSessionHandler(&caller);
+        bob.dum->setInviteSessionHandler(&callee);
+        callee.on["offer"] = [this] {
+            callee.call->provideAnswer(sdp(4002));
+            if (!callee.incoming->isAccepted()) callee.incoming->accept();
+        };
+    }
+
+    void invite(const SdpContents* offer) {
+        alice.dum->send(alice.dum->makeInviteSession(bob.address(), offer));
+    }
+    void connect() {
+        const SdpContents offer = sdp(4000);
+        invite(&offer);
+        ASSERT_TRUE(until([&] { return callee.has("connected") && caller.has("connected"); }));
+        caller.heard.clear();
+        callee.heard.clear();
+    }
+    bool until(const std::function<bool()>& done, int ms = 5000) {
+        return drive({&alice, &bob}, done, ms);
+    }
+    bool bothEnd() {
+        return until([&] { return caller.has("terminated") && callee.has("terminated"); });
+    }
+
+    UserAgent alice, bob;
+    CallLog caller, callee;
+};
+
+TEST_F(CallTest, RingsTalksAndEnds) {
+    callee.on["new"] = [&] { callee.incoming->provisional(); };
+    const SdpContents offer = sdp(4000);
+    invite(&offer);
+    ASSERT_TRUE(until([&] { return callee.has("connected") && caller.has("connected"); }));
+    EXPECT_EQ(caller.heard, "new180 provisional180 answer200 connected200");
+    EXPECT_EQ(callee.heard, "new offer connected");
+    EXPECT_EQ(caller.call->remoteSdp().session().media().front().port, 4002);
+    EXPECT_EQ(callee.call->localSdp().session().media().front().port, 4002);
+
+    caller.call->end("lunch");
+    EXPECT_EQ(caller.heard.find("terminated"), std::string::npos) << "no callback inside a call";
+    ASSERT_TRUE(bothEnd());
+    EXPECT_TRUE(caller.has("terminated:LocalBye"));
+    EXPECT_TRUE(callee.has("terminated:RemoteBye"));
+    until([&] { return !caller.call.isValid() && !callee.call.isValid(); });
+    EXPECT_FALSE(caller.call.isValid());
+    EXPECT_FALSE(callee.call.isValid());
+}
+
+TEST_F(CallTest, EndsBeforeItIsAnswered) {
+    struct Case {
+        const char* what;
+        std::function<void()> atCallee;
+        std::function<void()> atCaller;
+        const char* caller;
+        const char* callee;
+    };
+    const Case cases[] = {
+        {"busy",
+         [&] { callee.incoming->reject(486); },
+         {},
+         "failure486 terminated:Rejected",
+         "new terminated:Rejected"},
+        {"hung up unanswered",
+         [&] { callee.incoming->end(); },
+         {},
+         "failure480 terminated:Rejected",
+         "new terminated:Rejected"},
+        {"cancelled while it rings", [&] { callee.incoming->provisional(); },
+         [&] { caller.call->end(); }, "new180 provisional180 terminated:LocalCancel",
+         "new offer terminated:RemoteCancel"},
+        {"moved",
+         [&] {
+             ParserContainer<NameAddr> contacts;
+             contacts.push_back(NameAddr("<sip:other@127.0.0.1:9>"));
+             callee.incoming->redirect(contacts);
+         },
+         {},
+         "failure302 terminated:Rejected",
+         "new terminated:Rejected"},
+    };
+    const SdpContents offer = sdp(4000);
+    callee.on.erase("offer");
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.what);
+        caller.heard.clear();
+        callee.heard.clear();
+        callee.on["new"] = test.atCallee;
+        caller.on["provisional"] = test.atCaller ? test.atCaller : [] {};
+        invite(&offer);
+        EXPECT_TRUE(bothEnd());
+        EXPECT_EQ(caller.heard, test.caller);
+        EXPECT_EQ(callee.heard, test.callee);
+    }
+}
+
+TEST_F(CallTest, CalleeMakesTheOffer) {
+    callee.on["required"] = [&] {
+        callee.call->provideOffer(sdp(4002));
+        callee.incoming->accept();
+    };
+    caller.on["offer"] = [&] { caller.call->provideAnswer(sdp(4000)); };
+    invite(nullptr);
+    ASSERT_TRUE(until([&] { return callee.has("connected"); }));
+    EXPECT_EQ(caller.heard, "new200 offer connected200");
+    EXPECT_EQ(callee.heard, "new required answer connected");
+    EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4000);
+}
+
+TEST_F(CallTest, NewOffersInsideACall) {
+    connect();
+    caller.call->provideOffer(sdp(4010, 2));
+    EXPECT_THROW(caller.call->provideOffer(sdp(4012, 3)), DialogUsage::Exception);
+    ASSERT_TRUE(until([&] { return caller.has("answer200"); }));
+    EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4010);
+
+    callee.on["offer"] = [&] { callee.call->reject(488); };
+    caller.call->provideOffer(sdp(4014, 3));
+    ASSERT_TRUE(until([&] { return caller.has("rejected488"); }));
+    EXPECT_TRUE(caller.call->isConnected());
+    EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4010);
+
+    // Both at once: one comes first after the waits of RFC 3261 14.1, then the other.
+    callee.on["offer"] = [&] { callee.call->provideAnswer(sdp(4002, 9)); };
+    caller.on["offer"] = [&] { caller.call->provideAnswer(sdp(4016, 9)); };
+    caller.heard.clear();
+    callee.heard.clear();
+    caller.call->provideOffer(sdp(4016, 4));
+    callee.call->provideOffer(sdp(4018, 4));
+    ASSERT_TRUE(until([&] { return caller.has("answer200") && callee.has("answer200"); }, 10000));
+    EXPECT_FALSE(caller.has("rejected") || callee.has("rejected"));
+}
+
+TEST_F(CallTest, InfosAndMessagesGoOneByOne) {
+    connect();
+    callee.on["info"] = [&] { callee.call->acceptNIT(); };
+    callee.on["message"] = [&] { callee.call->rejectNIT(415); };
+    caller.call->info(sdp(1));
+    caller.call->message(sdp(2));
+    caller.call->info(sdp(3));
+    ASSERT_TRUE(until([&] { return caller.count("informed200") == 2; }));
+    EXPECT_EQ(caller.heard, "informed200 untold415 informed200");
+    EXPECT_EQ(callee.heard, "info message info");
+}
+
+TEST_F(CallTest, ReliableProvisionalResponses) {
+    alice.profile->setUacReliableProvisionalMode(1);
+    bob.profile->setUasReliableProvisionalMode(1);
+    callee.on["offer"] = [&] {
+        if (callee.incoming->isAccepted()) return;
+        callee.call->provideAnswer(sdp(4002));
+        callee.incoming->provisional(183);
+        callee.incoming->provisional(180);
+        callee.incoming->accept();
+    };
+    const SdpContents offer = sdp(4000);
+    invite(&offer);
+    ASSERT_TRUE(until([&] { return callee.has("connected") && caller.has("connected"); }));
+    EXPECT_EQ(caller.heard, "new183 provisional183 answer183 connected200");
+}
+
+TEST_F(CallTest, AnotherCallTakesItsPlace) {
+    connect();
+    UserAgent carol;
+    CallLog third;
+    carol.dum->setInviteSessionHandler(&third);
+    const auto replaced = callee.call;
+    const DialogId id = replaced->getAppDialog()->dialogId();
+    NameAddr target = bob.address();
+    Uri uri = target.uri();
+    uri.addEmbeddedHeader(
+        "Replaces", id.set.callId + ";to-tag=" + id.set.localTag + ";from-tag=" + id.remoteTag);
+    target.setUri(uri);
+    const SdpContents offer = sdp(4020);
+    carol.dum->send(carol.dum->makeInviteSession(target, &offer));
+    ASSERT_TRUE(drive({&alice, &bob, &carol}, [&] {
+        return third.has("connected") && caller.has("terminated") && callee.has("terminated");
+    }));
+    EXPECT_TRUE(callee.has("terminated:Replaced"));
+    EXPECT_TRUE(caller.has("terminated:RemoteBye"));
+}
+
+}  // namespace
+}  // namespace resip
