@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "CallLog.h"
+#include "SubscriptionLog.h"
 #include "UserAgent.h"
 #include "base/Timer.h"
 
@@ -192,6 +193,43 @@ TEST_F(CallTest, AnotherCallTakesItsPlace) {
     }));
     EXPECT_TRUE(callee.has("terminated:Replaced"));
     EXPECT_TRUE(caller.has("terminated:RemoteBye"));
+}
+
+TEST_F(CallTest, IsTransferred) {
+    UserAgent carol;
+    CallLog third;
+    Watcher progress;
+    Source asked;
+    carol.dum->setInviteSessionHandler(&third);
+    third.on["offer"] = [&] {
+        third.call->provideAnswer(sdp(4030));
+        third.incoming->accept();
+    };
+    alice.dum->addClientSubscriptionHandler("refer", &progress);
+    bob.dum->addServerSubscriptionHandler("refer", &asked);
+    for (UserAgent* agent : {&alice, &bob}) agent->profile->addSupportedMethod(REFER);
+    callee.on["refer"] = [&] {
+        callee.asked->send(callee.asked->accept(202));
+        const SdpContents offer = sdp(4002);
+        bob.dum->send(bob.dum->makeInviteSessionFromRefer(*callee.refer, callee.asked, &offer));
+    };
+    connect();
+    const auto first = callee.call;
+    caller.call->refer(carol.address());
+    const std::initializer_list<UserAgent*> all = {&alice, &bob, &carol};
+    ASSERT_TRUE(drive(all, [&] {
+        return third.has("connected") && progress.heard.find("terminated") != std::string::npos;
+    }));
+    EXPECT_EQ(caller.heard, "referred202");
+    EXPECT_EQ(progress.heard,
+              "new active:SIP/2.0 100 Trying\r\n terminated:noresource:SIP/2.0 200 OK\r\n ");
+    // The old call is as alive as before.
+    EXPECT_TRUE(first.isValid() && first->isConnected());
+
+    caller.heard.clear();
+    callee.on["quiet-refer"] = [&] { first->acceptReferNoSub(); };
+    caller.call->refer(carol.address(), false);
+    ASSERT_TRUE(drive(all, [&] { return caller.has("referred202"); }));
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include "DumCore.h"
 #include "base/Log.h"
 #include "base/Timer.h"
-#include "sip/message/EmbeddedHeaders.h"
 #include "sip/message/SipFragContents.h"
 
 namespace resip {
@@ -148,9 +147,12 @@ ClientInvitation::ClientInvitation(DialogSet& set, const NameAddr& target, const
     : UsageOf(set) {
     const UserProfile& profile = *set.profile();
     NameAddr to = target;
-    to.setUri(asRequestUri(target.uri()));
-    mInvite = core().makeRequest(set, INVITE, to, to.uri());
-    addEmbeddedHeaders(*mInvite, target.uri());
+    Uri uri = target.uri();  // as it may stand in a request line: RFC 3261 19.1.1
+    uri.clearEmbeddedHeaders();
+    uri.removeParam("method");
+    to.setUri(uri);
+    mInvite = core().makeRequest(set, INVITE, to, uri);
+    mInvite->addEmbeddedHeaders(target.uri());
     switch (profile.getUacReliableProvisionalMode()) {
         case 0:
             break;

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
+#include "ServerSubscriptionUsage.h"
+#include "SubscriptionRules.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/Timer.h"
@@ -19,6 +22,10 @@ bool allows(const SipMessage& message, MethodTypes method) {
     const auto& methods = message.header(h_Allows);
     return std::any_of(methods.begin(), methods.end(),
                        [&](const TokenValue& one) { return methodType(one.value()) == method; });
+}
+
+ClientSubscriptionUsage& subscriptionOf(const ClientSubscriptionHandle& handle) {
+    return static_cast<ClientSubscriptionUsage&>(*handle);
 }
 
 [[noreturn]] void refuseNow(const char* what) {
@@ -79,9 +86,6 @@ void InviteSessionUsage<Interface>::sendOffer(const SdpContents& offer) {
     mProposed = offer;
     mExchange = Exchange::OfferSent;
     mOfferRequest = mDialog.makeRequest(mLife == Life::Early ? UPDATE : INVITE);
-    if (mOfferRequest->method() == INVITE) {
-        mInviteSequence = mOfferRequest->header(h_CSeq).sequence();
-    }
     mOfferRequest->setContents(&offer);
     mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
     transmit(mOfferRequest);
@@ -444,7 +448,10 @@ void InviteSessionUsage<Interface>::sendNextRequest() {
 template <typename Interface>
 void InviteSessionUsage<Interface>::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
     if (mOfferRequest && mOfferRequest->method() == request->method()) mOfferRequest = request;
-    if (request->method() == INVITE) mInviteSequence = request->header(h_CSeq).sequence();
+    if (request->method() == REFER) {
+        mRefer = request;
+        if (mReports.isValid()) subscriptionOf(mReports).onRequestRepeated(request);
+    }
 }
 
 template <typename Interface>
@@ -548,6 +555,11 @@ void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, bool referSub
     mRefer->header(h_ReferredBy) = mRefer->header(h_From);
     mRefer->header(h_ReferredBy).removeParam("tag");
     if (!referSub) mRefer->header(h_ReferSub).setValue("false");
+    if (referSub && this->core().clientSubscriptionHandlers.contains("refer")) {
+        // A NOTIFY may come before the answer.
+        mReports =
+            this->dialogSet().template addUsage<ClientSubscriptionUsage>(&mDialog, mRefer).handle();
+    }
     transmit(mRefer);
 }
 
@@ -569,17 +581,25 @@ void InviteSessionUsage<Interface>::onReferResponse(const SipMessage& response) 
     tell([&](InviteSessionHandler& handler) { handler.onReferResponse(session(), response); });
     if (code < 200) return;
     mRefer.reset();
+    const ClientSubscriptionHandle reports = std::exchange(mReports, {});
     tell([&](InviteSessionHandler& handler) {
         if (code < 300) {
-            handler.onReferAccepted(session(), ClientSubscriptionHandle(), response);
+            handler.onReferAccepted(session(), reports, response);
         } else {
             handler.onReferRejected(session(), response);
         }
     });
+    if (reports.isValid()) subscriptionOf(reports).onReferResponse(response);
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onRefer(const SipMessage& request) {
+    if (bringsReports(request) && this->core().serverSubscriptionHandler("refer")) {
+        auto& reports = this->dialogSet().template addUsage<ServerSubscriptionUsage>(request);
+        return tell([&](InviteSessionHandler& handler) {
+            handler.onRefer(session(), reports.handle(), request);
+        });
+    }
     mOpenRefer = std::make_unique<SipMessage>(request);
     tell([&](InviteSessionHandler& handler) { handler.onReferNoSub(session(), request); });
 }

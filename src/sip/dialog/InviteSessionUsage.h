@@ -130,7 +130,6 @@ protected:
     bool mPeerTakesUpdate = false;
     /// Offer and answer have both gone out reliably before the call was answered.
     bool mAgreedEarly = false;
-    std::uint32_t mInviteSequence = 0;  ///< of the latest INVITE of ours
     bool mMadeTheCall = false;
 
 private:
@@ -167,7 +166,8 @@ private:
     std::deque<std::shared_ptr<SipMessage>> mRequests;  ///< INFO, MESSAGE; the first is under way
     std::unique_ptr<SipMessage> mOpenNit;
     std::unique_ptr<SipMessage> mOpenRefer;
-    std::shared_ptr<SipMessage> mRefer;
+    std::shared_ptr<SipMessage> mRefer;  ///< of ours, under way
+    ClientSubscriptionHandle mReports;   ///< what becomes of it
 };
 
 }  // namespace resip
