@@ -125,6 +125,7 @@ TEST(SipMessage, BuildsARequestFromNothing) {
     auth.setParam("response", "secret");
     auth.setParam("qop", "auth");
     m.header(h_Authorizations).push_back(auth);
+    EXPECT_EQ(m.getRawHeader(HeaderType::CSeq), "1 REGISTER");
     const std::string wire = m.toWire();
     EXPECT_EQ(
         wire,
@@ -140,9 +141,6 @@ TEST(SipMessage, BuildsARequestFromNothing) {
     EXPECT_FALSE(parsed(wire)->check());
     EXPECT_EQ(parsed(wire)->header(h_Authorizations).front().param("username"), "a\"b");
 
-    std::ostringstream log;
-    m.encodeForLog(log);
-    EXPECT_EQ(log.str().find("secret"), std::string::npos);
     EXPECT_THROW(m.header(h_Subject).setValue("a\r\nBad: header"), ParseException);
     EXPECT_THROW(m.addHeader(ExtensionHeader("X-A"), "a\nb"), ParseException);
 }
@@ -163,6 +161,27 @@ TEST(SipMessage, TakesHeadersFromAUri) {
     EXPECT_FALSE(request->exists(h_Routes) || request->exists(h_Authorizations) ||
                  request->exists(ExtensionHeader("body")));
     EXPECT_THROW(request->addEmbeddedHeaders(Uri("sip:a@b?X-B=%0D%0AVia:x")), ParseException);
+}
+
+TEST(SipMessage, KeepsSecretsOutOfTheLog) {
+    const auto message = parsed(
+        "REGISTER sip:a@b SIP/2.0\r\n"
+        "From: \"A\" <sip:alice:secret@example.org>;tag=1\r\n"
+        "To: sips:alice:secret@example.org\r\n"
+        "Call-ID: 1:2@example.org\r\n"
+        "Authorization: Digest username=\"alice\", Response = \"secret\", cnonce=secret\r\n"
+        "Authorization: Bearer secret==\r\n"
+        "Proxy-Authorization: Basic secret\r\n"
+        "Content-Type: application/sdp\r\n"
+        "\r\n"
+        "a=ice-pwd:secret\r\n"
+        "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:secret\r\n");
+    std::ostringstream log;
+    message->encodeForLog(log);
+    EXPECT_EQ(log.str().find("secret"), std::string::npos) << log.str();
+    for (const char* kept : {"alice:", "1:2@example.org", "username=\"alice\"", "a=ice-pwd:"}) {
+        EXPECT_NE(log.str().find(kept), std::string::npos) << log.str();
+    }
 }
 
 TEST(SipMessage, NamesWhatIsWrongWithARequest) {
@@ -193,6 +212,50 @@ TEST(SipMessage, NamesWhatIsWrongWithARequest) {
                              "\xff\r\n\r\n", "SIP/2.0 20 OK\r\n\r\n", "SIP/2.0 2000 OK\r\n\r\n"}) {
         EXPECT_THROW(parsed(text), ParseException) << text;
     }
+}
+
+TEST(SipMessage, TakesABrokenHeaderThatNobodyNeedsForAbsent) {
+    const auto message = parsed(
+        "SIP/2.0 503 Busy\r\n"
+        "Expires: soon\r\n"
+        "Retry-After: 4294967296 (in a meeting);duration=60\r\n"
+        "Min-Expires: 60s\r\n"
+        "Reason: SIP;cause=200, Q.850;text=\"\r\n"
+        "Contact: <sip:a@b\r\n"
+        "Content-Type: text\r\n"
+        "no header\r\n"
+        "Authentication-Info: nextnonce=\"n\", qop=auth\r\n"
+        "\r\n"
+        "body");
+    const SipMessage& m = *message;
+    EXPECT_FALSE(m.isWellFormed(h_Expires));
+    EXPECT_FALSE(m.isWellFormed(h_MinExpires));
+    EXPECT_FALSE(m.isWellFormed(h_Contacts));
+    EXPECT_EQ(m.header(h_RetryAfter).number(), UINT32_MAX);
+    EXPECT_EQ(m.header(h_RetryAfter).param("duration"), "60");
+    ASSERT_EQ(m.header(h_Reasons).size(), 1u);
+    EXPECT_EQ(m.header(h_AuthenticationInfos).front().param("nextnonce"), "n");
+    EXPECT_EQ(m.getContents(), nullptr);
+}
+
+TEST(SipMessage, RefusesMoreThanAnybodyNeeds) {
+    const auto repeated = [](const std::string& text, int count) {
+        std::string result;
+        while (count--) result += text;
+        return result;
+    };
+    const auto request = [](const std::string& headers) {
+        std::string text = kInvite;
+        return parsed(text.insert(text.find("X-Custom"), headers));
+    };
+    EXPECT_FALSE(request(repeated("X-A: 1\r\n", 256))->check());
+    EXPECT_THROW(request(repeated("X-A: 1\r\n", 257)), ParseException);
+    EXPECT_THROW(request(repeated("Route: <sip:a>\r\n", 257)), ParseException);
+    EXPECT_THROW(request("X-A: " + std::string(65536, 'x') + "\r\n"), ParseException);
+    EXPECT_FALSE(request(repeated("Via: SIP/2.0/UDP a;branch=b\r\n", 61))->check());
+    EXPECT_TRUE(request(repeated("Via: SIP/2.0/UDP a;branch=b\r\n", 62))->check());
+    EXPECT_TRUE(request("Route: <sip:a>" + repeated(";a", 128) + "\r\n")->isWellFormed(h_Routes));
+    EXPECT_FALSE(request("Route: <sip:a>" + repeated(";a", 129) + "\r\n")->isWellFormed(h_Routes));
 }
 
 }  // namespace

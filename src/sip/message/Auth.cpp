@@ -34,9 +34,15 @@ Data unquoted(std::string_view written) {
 Auth::Auth(Received text) {
     ParseBuffer in(text.bytes);
     in.skipBlanks();
-    mScheme = in.skipWhile(kToken);
-    if (mScheme.empty()) throw ParseException("expected an authentication scheme");
-    for (in.skipBlanks(); !in.eof(); in.skipWhile(", \t\r\n")) {
+    ParseBuffer behindWord = in;
+    const std::string_view word = behindWord.skipWhile(kToken);
+    if (word.empty()) throw ParseException("expected an authentication scheme");
+    behindWord.skipBlanks();
+    if (!behindWord.at('=')) {  // Authentication-Info has none
+        mScheme = word;
+        in = behindWord;
+    }
+    for (; !in.eof(); in.skipWhile(", \t\r\n")) {
         const std::string_view name = in.skipWhile(kToken);
         in.skipBlanks();
         in.skipOne('=');
@@ -52,6 +58,11 @@ Auth::Auth(Received text) {
         }
         mParameters.push_back({name, unquoted(in.data(value)), false});
     }
+}
+
+void Auth::setScheme(std::string_view scheme) {
+    if (!consistsOf(kToken, scheme)) throw ParseException("no name for a scheme");
+    mScheme = scheme;
 }
 
 const Parameter* Auth::find(std::string_view name) const noexcept {
@@ -80,9 +91,9 @@ void Auth::removeParam(std::string_view name) {
 }
 
 std::string Auth::text() const {
-    const bool isChallenge = !hasParam("response");
+    const bool isChallenge = hasParam("realm") && !hasParam("response");
     std::string text = mScheme.toString();
-    const char* separator = " ";
+    const char* separator = text.empty() ? "" : " ";
     for (const auto& [name, value, isFlag] : mParameters) {
         text += separator + name.toString() + "=";
         separator = ", ";

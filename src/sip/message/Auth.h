@@ -11,11 +11,11 @@ namespace resip {
 class Auth {
 public:
     Auth() = default;
-    explicit Auth(std::string_view scheme) : mScheme(scheme) {}
+    explicit Auth(std::string_view scheme) { setScheme(scheme); }
     explicit Auth(Received text);  ///< throws a ParseException
 
-    const Data& scheme() const noexcept { return mScheme; }
-    void setScheme(std::string_view scheme) { mScheme = scheme; }
+    const Data& scheme() const noexcept { return mScheme; }  ///< "" in an Authentication-Info
+    void setScheme(std::string_view scheme);
 
     bool hasParam(std::string_view name) const noexcept { return find(name); }
     Data param(std::string_view name) const;  ///< without quotes; "" when there is none

@@ -1,25 +1,61 @@
 #include "Redaction.h"
 
+#include "HeaderField.h"
+
 namespace resip {
 namespace {
 
 constexpr std::string_view kRedacted = "<redacted>";
 
-void redactParameter(std::string_view name, std::string& text, std::size_t start) {
-    const std::string opening = std::string(name) + "=\"";
-    for (auto at = text.find(opening, start); at != text.npos; at = text.find(opening, at)) {
-        at += opening.size();
-        const auto end = text.find('"', at);
-        if (end == text.npos) return;
-        text.replace(at, end - at, kRedacted);
+/// The password in `sip:user:password@host`, wherever such a URI stands.
+std::string withoutPasswords(std::string_view line) {
+    std::string result;
+    for (ParseBuffer in(line); !in.eof();) {
+        const std::string_view before = in.skipTo('@');
+        const std::string_view uri = before.substr(before.find_last_of(" <\"") + 1);
+        const std::size_t password = uri.find(':', uri.find(':') + 1) + 1;  // 0: none
+        if (password && in.at('@') && equalsNoCase(uri.substr(0, 3), "sip")) {
+            result.append(before, 0, before.size() - uri.size() + password).append(kRedacted);
+        } else {
+            result += before;
+        }
+        if (in.skipIf('@')) result += '@';
     }
+    return result;
+}
+
+std::string withoutAnswers(std::string_view credentials) try {
+    Auth auth(Received{credentials});
+    if (!auth.scheme().empty() && !auth.scheme().equalsNoCase("Digest")) {
+        return auth.scheme().toString() + " " + std::string(kRedacted);
+    }
+    for (const char* secret : {"response", "cnonce", "rspauth"}) {
+        if (auth.hasParam(secret)) auth.setParam(secret, kRedacted);
+    }
+    return auth.text();
+} catch (const ParseException&) {
+    return std::string(kRedacted);  // a token, or something that nobody knows
+}
+
+bool holdsCredentials(HeaderType type) {
+    return type == HeaderType::Authorizations || type == HeaderType::ProxyAuthorizations ||
+           type == HeaderType::AuthenticationInfos;
 }
 
 }  // namespace
 
-void redactHeader(HeaderType type, std::string& text, std::size_t start) {
-    if (type != HeaderType::Authorizations && type != HeaderType::ProxyAuthorizations) return;
-    for (const char* name : {"response", "cnonce"}) redactParameter(name, text, start);
+std::string redactedHead(std::string_view head) {
+    std::string result;
+    for (ParseBuffer in(head); !in.eof();) {
+        const std::string_view line = skipLine(in);
+        const std::string_view name = line.substr(0, line.find(": "));
+        if (holdsCredentials(getHeaderType(name))) {
+            writeHeaderLine(name, withoutAnswers(line.substr(name.size() + 2)), result);
+        } else {
+            result.append(withoutPasswords(line)).append("\r\n");
+        }
+    }
+    return result;
 }
 
 std::string redactedBody(const Mime& type, std::string_view body) {

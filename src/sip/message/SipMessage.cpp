@@ -169,12 +169,12 @@ void SipMessage::readRequestLine(std::string_view line) {
 
 /// What lies behind the Content-Length does not belong to the message: RFC 3261 18.3.
 void SipMessage::readBody(std::string_view bytes) {
-    std::uint64_t length = bytes.size();
-    if (exists(h_ContentLength)) {
-        const std::string_view digits = getRawHeader(HeaderType::ContentLength);
-        if (consistsOf(kDigits, digits)) length = Data(digits).toUInt64();
-        if (length > bytes.size() || !consistsOf(kDigits, digits)) note(400, "Content-Length");
-    }
+    mBody = MessageBody(bytes);
+    const auto lengths = mLines.of(HeaderType::ContentLength);
+    if (lengths.empty()) return;
+    const std::string_view digits = lengths.front().value;
+    const std::uint64_t length = Data(digits).toUInt64();
+    if (!consistsOf(kDigits, digits) || length > bytes.size()) return note(400, "Content-Length");
     mBody = MessageBody(bytes.substr(0, length));
 }
 
@@ -258,9 +258,17 @@ void SipMessage::remove(HeaderType type) {
     mLines.remove(type);
 }
 
-std::string_view SipMessage::getRawHeader(HeaderType type) const noexcept {
-    for (const auto& line : mLines.of(type)) return line.value;
-    return {};
+Data SipMessage::getRawHeader(HeaderType type) const {
+    if (const HeaderField* field = mFields.changed(type)) {
+        std::string lines;
+        field->write("", lines);
+        ParseBuffer in(lines);
+        in.skipIf(':');
+        in.skipIf(' ');
+        return skipLine(in);
+    }
+    const auto lines = mLines.of(type);
+    return lines.empty() ? std::string_view() : lines.front().value;
 }
 
 void SipMessage::setRawHeader(HeaderType type, std::string_view text) {
@@ -312,6 +320,7 @@ void SipMessage::setContents(std::unique_ptr<Contents> contents) {
         remove(h_ContentType);
         mBody = {};
     }
+    if (exists(h_ContentLength)) header(h_ContentLength).setNumber(rawBody().size());
 }
 
 void SipMessage::setContents(const Contents* contents) {
@@ -363,20 +372,15 @@ void SipMessage::writeStartLine(std::string& out) const {
     }
 }
 
-void SipMessage::writeHeaders(Purpose purpose, std::string& out) const {
+void SipMessage::writeHeaders(std::string& out) const {
     std::bitset<kHeaderTypes> written;  // of those that were changed
     const auto write = [&](const HeaderLines::Line& line) {
-        const std::size_t start = out.size();
-        if (line.type == HeaderType::Unknown) return writeHeaderLine(line.name, line.value, out);
         const HeaderField* const field = mFields.changed(line.type);
-        const std::string_view name = headerName(line.type);
-        if (!field) {
-            writeHeaderLine(name, line.value, out);
-        } else if (!written[static_cast<std::size_t>(line.type)]) {
-            written.set(static_cast<std::size_t>(line.type));
-            field->write(name, out);
-        }
-        if (purpose == Purpose::Log) redactHeader(line.type, out, start);
+        const bool isUnknown = line.type == HeaderType::Unknown;
+        const std::string_view name = isUnknown ? line.name : headerName(line.type);
+        if (!field) return writeHeaderLine(name, line.value, out);
+        if (!written[static_cast<std::size_t>(line.type)]) field->write(name, out);
+        written.set(static_cast<std::size_t>(line.type));
     };
     for (int type = 0; type <= static_cast<int>(kLastInFront); ++type) {
         for (const auto& line : mLines.of(static_cast<HeaderType>(type))) write(line);
@@ -384,31 +388,28 @@ void SipMessage::writeHeaders(Purpose purpose, std::string& out) const {
     for (const auto& line : mLines) {
         if (line.type > kLastInFront && line.type != HeaderType::ContentLength) write(line);
     }
+    writeHeaderLine(headerName(HeaderType::ContentLength), std::to_string(rawBody().size()), out);
 }
 
-std::string SipMessage::write(Purpose purpose) const {
-    const std::string_view body = rawBody();
-    std::string out;
-    out.reserve((mWire ? mWire->size() : 0) + body.size() + 512);
-    writeStartLine(out);
-    writeHeaders(purpose, out);
-    writeHeaderLine(headerName(HeaderType::ContentLength), std::to_string(body.size()), out);
-    out.append("\r\n");
-    if (purpose == Purpose::Wire) return out.append(body);
-    return out.append(
-        redactedBody(isWellFormed(h_ContentType) ? header(h_ContentType) : Mime(), body));
+std::string SipMessage::writeHead() const {
+    std::string head;
+    head.reserve((mWire ? mWire->size() : rawBody().size()) + 512);
+    writeStartLine(head);
+    writeHeaders(head);
+    return head;
 }
 
 std::string SipMessage::toWire() const {
-    return write(Purpose::Wire);
+    return writeHead().append("\r\n").append(rawBody());
 }
 
 std::ostream& SipMessage::encode(std::ostream& out) const {
-    return out << write(Purpose::Wire);
+    return out << toWire();
 }
 
 std::ostream& SipMessage::encodeForLog(std::ostream& out) const {
-    return out << write(Purpose::Log);
+    const Mime type = isWellFormed(h_ContentType) ? header(h_ContentType) : Mime();
+    return out << redactedHead(writeHead()) << "\r\n" << redactedBody(type, rawBody());
 }
 
 std::ostream& SipMessage::encodeBrief(std::ostream& out) const {

@@ -118,8 +118,8 @@ public:
     bool exists(HeaderType type) const noexcept { return mLines.has(type); }
     bool isWellFormed(HeaderType type) const;
     void remove(HeaderType type);
-    /// The first line of that header, unparsed; "" when there is none.
-    std::string_view getRawHeader(HeaderType type) const noexcept;
+    /// The text of that header's first line; "" when there is none.
+    Data getRawHeader(HeaderType type) const;
     /// Replaces all lines of that header.
     void setRawHeader(HeaderType type, std::string_view text);
 
@@ -192,7 +192,6 @@ public:
 
 private:
     enum class Kind : unsigned char { Unset, Request, Response };
-    enum class Purpose { Wire, Log };
 
     void readStartLine(std::string_view line);
     void readRequestLine(std::string_view line);
@@ -201,9 +200,9 @@ private:
     void note(int statusCode, Data text);
     std::optional<Problem> checkRequest() const;
 
-    std::string write(Purpose purpose) const;
+    std::string writeHead() const;
     void writeStartLine(std::string& out) const;
-    void writeHeaders(Purpose purpose, std::string& out) const;
+    void writeHeaders(std::string& out) const;
 
     Kind mKind = Kind::Unset;
     RequestLine mRequestLine;

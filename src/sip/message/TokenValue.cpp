@@ -1,7 +1,5 @@
 #include "TokenValue.h"
 
-#include <charconv>
-
 #include "Characters.h"
 
 namespace resip {
@@ -51,20 +49,16 @@ bool operator==(const TokenValue& a, std::string_view value) noexcept {
     return equalsNoCase(a.value(), value);
 }
 
-UIntValue::UIntValue(std::uint32_t number) {
-    setNumber(number);
+UIntValue::UIntValue(Received text) : TokenValue(text) {
+    ParseBuffer in(value());
+    if (in.skipWhile("0123456789").empty()) throw ParseException("expected a number");
+    in.skipBlanks();
+    // A comment may follow: "Retry-After: 120 (in a meeting)".
+    if (!in.eof() && !in.at('(')) throw ParseException("text behind a number");
 }
 
-std::uint32_t UIntValue::number() const {
-    const std::string_view digits = value();
-    std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (error == std::errc::invalid_argument) throw ParseException("expected a number");
-    return error == std::errc::result_out_of_range ? UINT32_MAX : number;
-}
-
-void UIntValue::setNumber(std::uint32_t number) {
-    setValue(std::to_string(number));
+std::uint32_t UIntValue::number() const noexcept {
+    return Data(value()).toUInt32();
 }
 
 Data UriValue::uriText() const {

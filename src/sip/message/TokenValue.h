@@ -32,12 +32,16 @@ public:
 /// A number with parameters: Expires, Max-Forwards, Session-Expires.
 class UIntValue : public TokenValue {
 public:
-    using TokenValue::TokenValue;
-    explicit UIntValue(std::uint32_t number);
+    UIntValue() noexcept = default;
+    explicit UIntValue(std::uint32_t number) { setNumber(number); }
+    explicit UIntValue(Received text);  ///< throws a ParseException
 
-    /// Throws a ParseException when there are no digits. A number that is too large is the largest.
-    std::uint32_t number() const;
-    void setNumber(std::uint32_t number);
+    /// One that was too large is the largest; 0 when none was set.
+    std::uint32_t number() const noexcept;
+    void setNumber(std::uint32_t number) { setValue(std::to_string(number)); }
+
+private:
+    using TokenValue::setValue;
 };
 
 /// A URI with parameters, kept as it is written: Alert-Info, Call-Info, Error-Info.
