@@ -4,6 +4,7 @@
 
 #include "Peer.h"
 #include "RawServer.h"
+#include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"
 #include "sip/transport/StreamFramer.h"
 
@@ -67,6 +68,27 @@ TEST(TcpTransport, OneConnectionCarriesAllRequestsAndTheirAnswers) {
     EXPECT_EQ(client.terminations, 0);
 }
 
+TEST(TcpTransport, TellsItsOwnerOfEverySocket) {
+    std::set<int> open;
+    int created = 0;
+    const auto hooked = [&] {
+        SipStackOptions options;
+        options.sockets.onCreated = [&](int fd, TransportType) {
+            return ++created && open.insert(fd).second;
+        };
+        options.sockets.onClosing = [&](int fd) { open.erase(fd); };
+        return options;
+    };
+    {
+        Peer client(hooked(), TransportType::TCP), server(hooked(), TransportType::TCP);
+        client.stack.send(client.request(OPTIONS, server), &client);
+        EXPECT_TRUE(await(server, client));
+        EXPECT_EQ(open.size(), 4u);
+    }
+    EXPECT_EQ(created, 4);
+    EXPECT_TRUE(open.empty());
+}
+
 TEST(TcpTransport, ALostConnectionIsMadeOnceMore) {
     Peer client({}, TransportType::TCP);
     RawServer server;
@@ -80,6 +102,59 @@ TEST(TcpTransport, ALostConnectionIsMadeOnceMore) {
     EXPECT_EQ(status(response), 503);
     EXPECT_EQ(response->getReason(), "Transport failure: no transports left to try");
     EXPECT_EQ(client.terminations, 2);
+}
+
+/// What `server` says to somebody who sends these pieces; "." when it hangs up.
+std::string answersOf(Peer& server, std::initializer_list<std::string_view> pieces) {
+    const Tuple& address = server.transport->tuple();
+    const int fd = createSocketFor(address);
+    ::connect(fd, &address.getSockaddr(), address.length());
+    std::string answers;
+    for (const auto piece : pieces) {
+        ::send(fd, piece.data(), piece.size(), MSG_NOSIGNAL);
+        for (int silence = 0; silence < 3; ++silence) {
+            if (const auto request = await(server, server, 10)) {
+                server.stack.send(makeResponse(*request, 200), &server);
+            }
+            char buffer[2000];
+            const auto size = ::recv(fd, buffer, sizeof buffer, 0);
+            if (size > 0) answers.append(buffer, std::min<std::size_t>(size, 11));
+            if (size == 0) {
+                closeSocket(fd);
+                return answers + ".";
+            }
+        }
+    }
+    closeSocket(fd);
+    return answers;
+}
+
+TEST(TcpTransport, AnswersWhatIsUnusual) {
+    Peer server({}, TransportType::TCP);
+    const std::string head =
+        "OPTIONS sip:a@b SIP/2.0\r\nVia: SIP/2.0/TCP h;branch=z9hG4bK1\r\nFrom: <sip:a@b>;tag=1\r\n"
+        "To: <sip:a@b>\r\nCall-ID: 1\r\nCSeq: 1 OPTIONS\r\n";
+    EXPECT_EQ(answersOf(server, {"\r\n\r\n"}), "\r\n");
+    EXPECT_EQ(answersOf(server, {head.substr(0, 50), head.substr(50) + "l: 4\r\n\r\nbo", "dy"}),
+              "SIP/2.0 200");
+    EXPECT_EQ(answersOf(server, {head + "l: -4\r\n\r\n"}), "SIP/2.0 400.");
+    EXPECT_EQ(answersOf(server, {head + "\r\n"}), ".");
+}
+
+TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
+    Peer client, server;
+    client.stack.addTransport(TransportType::TCP, 0, IpVersion::V4, Peer::local());
+    const auto carrierOfLargeRequest = [&] {
+        auto request = client.request(MESSAGE, server);
+        request->setContents(std::make_unique<PlainContents>(std::string(1300, 'x')));
+        client.stack.send(std::move(request), &client);
+        const auto received = await(server, client);
+        return received ? received->getReceivedType() : TransportType::UNKNOWN;
+    };
+    EXPECT_EQ(carrierOfLargeRequest(), TransportType::UDP);
+    server.stack.addTransport(TransportType::TCP, server.transport->port(), IpVersion::V4,
+                              Peer::local());
+    EXPECT_EQ(carrierOfLargeRequest(), TransportType::TCP);
 }
 
 }  // namespace

@@ -82,7 +82,8 @@ void ServerTransaction::endUnanswered() {
 
 InviteServerTransaction::InviteServerTransaction(TransactionController& controller,
                                                  const SipMessage& request, TransactionUser* user)
-    : ServerTransaction(controller, request, user), mTrying(makeResponse(request, 100)) {}
+    : ServerTransaction(controller, request, user),
+      mRequest(std::make_unique<SipMessage>(request)) {}
 
 void InviteServerTransaction::start() {
     startTimer(TransactionTimer::Trying, kTryingMs);
@@ -101,7 +102,7 @@ void InviteServerTransaction::onResponse(std::unique_ptr<SipMessage> response) {
     switch (mState) {
         case State::Proceeding:
             send(std::move(response));
-            mTrying.reset();
+            mRequest.reset();
             if (code >= 200) enter(code < 300 ? State::Accepted : State::Completed);
             break;
         case State::Accepted:
@@ -139,7 +140,8 @@ void InviteServerTransaction::enter(State next) {
 void InviteServerTransaction::onTimer(TransactionTimer timer) {
     switch (timer) {
         case TransactionTimer::Trying:
-            if (mState == State::Proceeding && mTrying) send(std::move(mTrying));
+            if (mState != State::Proceeding || !mRequest) break;
+            send(makeResponse(*std::exchange(mRequest, nullptr), 100));
             break;
         case TransactionTimer::G:
             if (mState != State::Completed) break;

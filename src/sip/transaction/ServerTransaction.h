@@ -59,7 +59,7 @@ private:
 
     State mState = State::Proceeding;
     std::uint64_t mRetransmitMs = 0;
-    std::unique_ptr<SipMessage> mTrying;  ///< sent when the user takes its time
+    std::unique_ptr<SipMessage> mRequest;  ///< to send 100 when the user takes its time
 };
 
 /// RFC 3261 figure 8. No provisional response of its own and no 408: RFC 4320.

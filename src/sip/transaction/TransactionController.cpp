@@ -145,12 +145,7 @@ void TransactionController::renameClient(ClientTransaction& transaction, const D
 
 void TransactionController::startTimer(TransactionState& transaction, TransactionTimer timer,
                                        std::uint64_t ms) {
-    for (const Transactions* transactions : {&mClients, &mServers}) {
-        const auto entry = transactions->find(transaction.mKey);
-        if (entry == transactions->end() || entry->second.get() != &transaction) continue;
-        mTimers.add(ms, {entry->second, timer});
-        return;
-    }
+    mTimers.add(ms, {transaction.weak_from_this(), timer});
 }
 
 std::unique_ptr<DnsResult> TransactionController::makeDnsResult(DnsResult::Listener& listener) {
@@ -211,7 +206,7 @@ void TransactionController::openServer(const Data& key, std::unique_ptr<SipMessa
         return;
     }
     if (!user) return respondStatelessly(*request, 404, {});
-    // The timers of a transaction find it by its key, so it is kept before it begins.
+    // Timers know a transaction only once it is kept, so that comes before it begins.
     if (request->method() == INVITE) {
         keep(mServers, key, std::make_unique<InviteServerTransaction>(*this, *request, user))
             .start();

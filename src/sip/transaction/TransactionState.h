@@ -32,7 +32,7 @@ const char* timerName(TransactionTimer timer);
 
 /// One request and its responses (RFC 3261 17). The controller owns it and deletes it after the
 /// event in which it ended.
-class TransactionState {
+class TransactionState : public std::enable_shared_from_this<TransactionState> {
 public:
     virtual ~TransactionState() = default;
     TransactionState(const TransactionState&) = delete;

@@ -128,8 +128,9 @@ Channel::Result TlsChannel::resultOf(int returned) {
 Channel::Failure TlsChannel::explain() const {
     if (mSocket.error) return {TransportFailure::ConnectionException, mSocket.error};
     const auto error = ERR_peek_last_error();
+    const char* const text = ERR_reason_error_string(error);
     LOG_AT(Info, Subsystem::RESIP,
-           "TLS with " << mPeer.name << ": " << ERR_reason_error_string(error));
+           "TLS with " << mPeer.name << ": " << (text ? text : "unknown error"));
     switch (ERR_GET_REASON(error)) {
         case SSL_R_CERTIFICATE_VERIFY_FAILED:
             return {mPeer.info.certificateStatus == X509_V_ERR_HOSTNAME_MISMATCH
