@@ -148,5 +148,35 @@ TEST_F(TransactionTest, ASilentServerIsLeftForTheNext) {
     closeSocket(fd);
 }
 
+TEST_F(TransactionTest, AProbeGoesToEveryAddressAtOnce) {
+    if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    GenericIPAddress silent;
+    const int fd = openLocalSocket(silent);
+    const std::string srv = "--srv-host=_sip._udp.pair.test,here.test,";
+    Dnsmasq dns({"--host-record=here.test,127.0.0.1",
+                 srv + std::to_string(silent.getPort()) + ",1,0",
+                 srv + std::to_string(server.transport->port()) + ",1,0"});
+    Peer caller({.nameServers = {dns.address()}, .useSystemNameServers = false});
+    const auto probe = [&](ExtensionHeader version) {
+        auto request = caller.request(OPTIONS, server);
+        request->header(h_RequestLine).setUri(Uri("sip:pair.test"));
+        request->addHeader(version, "0");
+        caller.stack.send(std::move(request), &caller);
+    };
+    probe(h_XConnectivityProbeV4);
+    const auto received = await(server, caller);
+    ASSERT_TRUE(received);
+    const auto number = received->header(h_XConnectivityProbeV4);
+    EXPECT_TRUE(number == std::vector<Data>{"1"} || number == std::vector<Data>{"2"});
+    server.stack.send(makeResponse(*received, 180), &server);
+    EXPECT_FALSE(await(caller, server, 100)) << "only a final response tells something";
+    server.stack.send(makeResponse(*received, 200), &server);
+    EXPECT_EQ(status(await(caller, server)), 200);
+
+    probe(h_XConnectivityProbeV6);
+    EXPECT_EQ(status(await(caller, server)), 503);
+    closeSocket(fd);
+}
+
 }  // namespace
 }  // namespace resip

@@ -100,7 +100,7 @@ void ClientTransaction::useDnsResult() {
     handUp(std::make_unique<DnsResultDataMessage>(mId, true, mRequest->method(), mTargets.get()),
            mUser);
     mResolved = true;
-    tryNext();
+    useTargets();
 }
 
 void ClientTransaction::tryNext() {
@@ -169,16 +169,24 @@ void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
         // comes over another one is the same transaction.
         return sendAgain();
     }
-    if (reason > mFailure) {
-        mFailure = reason;
-        mFailureDetail = detail;
-    }
+    noteFailure(reason, detail);
     if (mDatagramTarget) {
         // The server takes no stream: the large request goes as a datagram after all.
         mTarget = *std::exchange(mDatagramTarget, std::nullopt);
         if (transmit()) return;
     }
     tryNext();
+}
+
+void ClientTransaction::noteFailure(TransportFailure reason, int detail) {
+    if (reason <= mFailure) return;
+    mFailure = reason;
+    mFailureDetail = detail;
+}
+
+bool ClientTransaction::transmitTo(const Tuple& target) {
+    mTarget = target;
+    return transmit();
 }
 
 void ClientTransaction::sendAgain() {
@@ -249,7 +257,7 @@ void ClientTransaction::noteServer(SipMessage& response) {
     }
 }
 
-std::unique_ptr<SipMessage> ClientTransaction::makeTimeout() const {
+std::unique_ptr<SipMessage> ClientTransaction::makeTimeout(int dnsWarning) const {
     if (mResolved) {
         auto response = makeResponse(*mRequest, 408, "Request Timeout");
         response->setReason("Request Timeout");
@@ -257,7 +265,7 @@ std::unique_ptr<SipMessage> ClientTransaction::makeTimeout() const {
     }
     auto response = makeResponse(*mRequest, 503, "DNS Timeout");
     response->setReason("DNS Timeout");
-    response->header(h_Warnings).push_back(Warning(398, mController.hostName(), ""));
+    response->header(h_Warnings).push_back(Warning(dnsWarning, mController.hostName(), ""));
     return response;
 }
 

@@ -14,7 +14,7 @@ public:
     /// Asks for the destination, or takes the one that the request was given.
     void start();
     void onResponse(std::unique_ptr<SipMessage> response);
-    void onSendFailed(TransportFailure reason, int detail) final;
+    void onSendFailed(TransportFailure reason, int detail) override;
 
     /// As the transaction user knows it. Each address gets a branch of its own on the wire.
     const Data& id() const noexcept { return mId; }
@@ -46,8 +46,16 @@ protected:
     void sendAgain();
     /// Gives a response to the user, after what it says of the server has been noted.
     void respond(std::unique_ptr<SipMessage> response);
-    /// The answer that the stack gives in place of a server.
-    std::unique_ptr<SipMessage> makeTimeout() const;
+    // The answers that the stack gives in place of a server.
+    std::unique_ptr<SipMessage> makeTimeout(int dnsWarning = 398) const;
+    std::unique_ptr<SipMessage> makeFailure() const;
+    void noteFailure(TransportFailure reason, int detail);
+    bool hasFailed() const noexcept { return mFailure != TransportFailure::None; }
+
+    /// The addresses are known. By default one is tried after the other.
+    virtual void useTargets() { tryNext(); }
+    const std::deque<Tuple>& untriedTargets() const { return mTargets->untriedTuples(); }
+    bool transmitTo(const Tuple& target);
     bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
 
     const std::unique_ptr<SipMessage> mRequest;
@@ -60,7 +68,6 @@ private:
     bool sendOverTcp();
     bool isForTcp() const;
     bool transmit();
-    std::unique_ptr<SipMessage> makeFailure() const;
     void noteServer(SipMessage& response);
 
     TransactionUser* const mUser;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ProbeTransactionState.h"
 #include "base/Log.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
@@ -291,6 +292,11 @@ void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
             return begin(std::move(cancel), clientKey(branch, true));
         }
         default:
+            if (ProbeTransactionState::isProbeRequest(*request)) {
+                return begin(
+                    std::make_unique<ProbeTransactionState>(*this, std::move(request), user),
+                    branch);
+            }
             begin(std::make_unique<NonInviteClientTransaction>(*this, std::move(request), user),
                   branch);
     }

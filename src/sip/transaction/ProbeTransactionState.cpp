@@ -1,0 +1,49 @@
+#include "ProbeTransactionState.h"
+
+#include "base/Log.h"
+
+namespace resip {
+
+bool ProbeTransactionState::isProbeRequest(const SipMessage& message) {
+    return message.isRequest() && message.method() == OPTIONS &&
+           (message.exists(h_XConnectivityProbeV4) || message.exists(h_XConnectivityProbeV6));
+}
+
+void ProbeTransactionState::useTargets() {
+    const bool wantsV6 = mRequest->exists(h_XConnectivityProbeV6);
+    const auto& header = wantsV6 ? h_XConnectivityProbeV6 : h_XConnectivityProbeV4;
+    int copies = 0;
+    for (const Tuple& address : untriedTargets()) {
+        if (address.isV4() == wantsV6) continue;
+        mRequest->setHeader(header, std::to_string(++copies));
+        LOG_AT(Info, Subsystem::RESIP, "Probe being sent to: " << address);
+        if (!transmitTo(address)) break;
+    }
+    if (copies == 0) {
+        LOG_AT(Info, Subsystem::RESIP, "No probes sent as there are no applicable DNS results");
+    }
+    if (copies == 0 || hasFailed()) fail(makeFailure());
+}
+
+void ProbeTransactionState::dispatch(std::unique_ptr<SipMessage> response) {
+    // A provisional one says nothing yet: its user would wait for another.
+    if (response->header(h_StatusLine).statusCode() >= 200) finish(std::move(response));
+}
+
+void ProbeTransactionState::finish(std::unique_ptr<SipMessage> response) {
+    if (mState == State::Completed) return;
+    mState = State::Completed;
+    handUp(std::move(response), user());
+    end();
+}
+
+void ProbeTransactionState::onSendFailed(TransportFailure reason, int detail) {
+    noteFailure(reason, detail);
+    fail(makeFailure());
+}
+
+void ProbeTransactionState::onTimer(TransactionTimer timer) {
+    if (timer == TransactionTimer::F) fail(makeTimeout(396));
+}
+
+}  // namespace resip
