@@ -39,6 +39,11 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
+    bool isRunning() const {
+        siginfo_t ended{};
+        ::waitid(P_PID, static_cast<id_t>(mProcess), &ended, WEXITED | WNOHANG | WNOWAIT);
+        return ended.si_pid == 0;
+    }
     /// The exit code, once it has ended by itself.
     int wait() {
         int status = 0;

@@ -472,7 +472,8 @@ int DumCore::objection(const SipMessage& request) const {
     if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;
     if (mBegun.contains(mergeKey(request))) return 482;
     if (request.isWellFormed(h_Requires)) {
-        const auto supported = masterProfile->supportedOptionTags(request.method());
+        auto supported = masterProfile->supportedOptionTags(request.method());
+        if (masterProfile->getUasReliableProvisionalMode() > 0) supported.push_back("100rel");
         for (const TokenValue& required : request.header(h_Requires)) {
             const bool known =
                 std::any_of(supported.begin(), supported.end(),

@@ -1,0 +1,103 @@
+// Calls with a user agent of another make.
+
+#include <gtest/gtest.h>
+
+#include "CallLog.h"
+#include "Sipp.h"
+#include "UserAgent.h"
+
+namespace resip {
+namespace {
+
+class SippTest : public testing::Test {
+protected:
+    SippTest() {
+        alice.dum->setInviteSessionHandler(&log);
+        alice.profile->setDigestCredential("home", "alice", "secret");
+        log.on["offer"] = [this] {
+            log.call->provideAnswer(sdp(4002));
+            if (!log.incoming.isValid() || log.incoming->isAccepted()) return;
+            log.incoming->provisional();
+            log.incoming->accept();
+        };
+        log.on["info"] = [this] { log.call->acceptNIT(); };
+        log.on["required"] = [this] { log.call->provideOffer(sdp(4002, 2)); };
+    }
+
+    /// What we heard, once sipp has played its part.
+    std::string play(Sipp& sipp) {
+        EXPECT_TRUE(drive(
+            {&alice}, [&] { return !sipp.isRunning(); }, 10'000));
+        EXPECT_EQ(sipp.wait(), 0) << log.heard;
+        drive(
+            {&alice}, [&] { return !log.call.isValid(); }, 300);
+        return std::exchange(log.heard, "");
+    }
+
+    UserAgent alice;
+    CallLog log;
+};
+
+TEST_F(SippTest, WeCall) {
+    if (!Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    const std::string challenge = " Digest realm=\"home\", nonce=\"n\", qop=\"auth\"";
+    const struct {
+        const char* what;
+        std::vector<std::string> steps;
+        std::string heard;
+    } cases[] = {
+        {"two challenges",
+         {"< INVITE", "> 401|WWW-Authenticate:" + challenge, "< ACK", "< INVITE",
+          "> 407|Proxy-Authenticate:" + challenge, "< ACK", "< INVITE", "> 200 sdp", "< ACK",
+          "> BYE", "< 200"},
+         "new200 answer200 connected200 terminated:RemoteBye"},
+        {"a reliable provisional response",
+         {"< INVITE", "> 183 sdp|Require: 100rel|RSeq: 5", "< PRACK", "> 200", "> 200 INVITE",
+          "< ACK", "> BYE", "< 200"},
+         "new183 provisional183 answer183 connected200 terminated:RemoteBye"},
+        {"requests of the peer inside the call",
+         {"< INVITE", "> 200 sdp", "< ACK", "> INFO", "< 200", "> UPDATE", "< 200", "> INVITE",
+          "< 200", "> ACK sdp", "> BYE", "< 200"},
+         "new200 answer200 connected200 info required answer terminated:RemoteBye"},
+        {"a session that has to last longer",
+         {"< INVITE", "> 422|Min-SE: 7200", "< ACK", "< INVITE",
+          "> 200 sdp|Session-Expires: 7200;refresher=uac", "< ACK", "> BYE", "< 200"},
+         "new200 answer200 connected200 terminated:RemoteBye"},
+    };
+    alice.profile->setUacReliableProvisionalMode(1);
+    alice.profile->addSupportedOptionTag("timer", INVITE);
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        Sipp bob(test.steps);
+        const SdpContents offer = sdp(4000);
+        alice.dum->send(alice.dum->makeInviteSession(
+            NameAddr("<sip:bob@127.0.0.1:" + std::to_string(bob.port) + ">"), &offer));
+        EXPECT_EQ(play(bob), test.heard);
+    }
+}
+
+TEST_F(SippTest, WeAreCalled) {
+    if (!Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    alice.profile->setUasReliableProvisionalMode(1);
+    const struct {
+        const char* what;
+        std::vector<std::string> steps;
+        std::string heard;
+    } cases[] = {
+        {"the ACK comes late",
+         {"> INVITE sdp", "<? 100", "< 180", "< 200", "pause 1200", "> ACK", "> BYE", "< 200"},
+         "new offer connected terminated:RemoteBye"},
+        {"the caller wants reliable responses",
+         {"> INVITE sdp|Require: 100rel", "<? 100", "< 180|RSeq", "> PRACK|RAck: [$kept] 1 INVITE",
+          "< 200", "< 200", "> ACK", "> BYE", "< 200"},
+         "new offer connected terminated:RemoteBye"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        Sipp bob(test.steps, alice.transport->port());
+        EXPECT_EQ(play(bob), test.heard);
+    }
+}
+
+}  // namespace
+}  // namespace resip
