@@ -277,6 +277,7 @@ void ClientInvitation::onRedirected(const SipMessage& response) {
         fork->report([&](auto& handler, auto session) { handler.onRedirected(session, response); });
         fork->loseFork();
     }
+    mTags.clear();  // the call begins anew
 }
 
 void ClientInvitation::cancel(const Data& reason) {

@@ -1,0 +1,138 @@
+// Calls of ours that reach several places, or a peer that answers at a bad moment.
+
+#include <gtest/gtest.h>
+
+#include "CallLog.h"
+#include "Peer.h"
+#include "UserAgent.h"
+#include "base/Timer.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+namespace {
+
+class ForkTest : public testing::Test {
+protected:
+    ForkTest() {
+        Timer::T1 = 20;
+        Timer::TF = 400;
+        alice.dum->setInviteSessionHandler(&log);
+        const SdpContents offer = sdp(4000);
+        alice.dum->send(alice.dum->makeInviteSession(
+            NameAddr("<sip:bob@127.0.0.1:" + std::to_string(proxy.transport->port()) + ">"),
+            &offer));
+        invite = next();
+    }
+    ~ForkTest() override {
+        Timer::T1 = 500;
+        Timer::TF = 32'000;
+    }
+
+    bool until(const std::function<bool()>& done, int ms = 3000) {
+        return drive(
+            {&alice},
+            [&] {
+                FdSet fds;
+                proxy.stack.buildFdSet(fds);
+                fds.wait(0);
+                proxy.stack.process(fds);
+                return done();
+            },
+            ms);
+    }
+    std::unique_ptr<SipMessage> next(int ms = 3000) {
+        std::unique_ptr<SipMessage> message;
+        until([&] { return (message = proxy.next()) != nullptr; }, ms);
+        return message;
+    }
+    void answer(const SipMessage& request, int code, const char* place = "", bool withSdp = false) {
+        auto response = makeResponse(request, code);
+        if (*place) response->header(h_To).setParam("tag", place);
+        if (withSdp) {
+            const SdpContents body = sdp(5000);
+            response->setContents(&body);
+        }
+        NameAddr contact("<sip:127.0.0.1>");
+        Uri uri = contact.uri();
+        uri.setPort(proxy.transport->port());
+        contact.setUri(uri);
+        response->header(h_Contacts).push_back(contact);
+        proxy.stack.send(std::move(response), &proxy);
+    }
+
+    UserAgent alice;
+    Peer proxy;
+    CallLog log;
+    std::unique_ptr<SipMessage> invite;
+};
+
+TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
+    for (const char* place : {"a", "b", "c"}) answer(*invite, 180, place);
+    answer(*invite, 200, "a", true);
+    answer(*invite, 200, "b", true);
+    ASSERT_TRUE(until([&] { return log.count("connected200") == 2; }));
+    EXPECT_EQ(log.heard,
+              "new180 provisional180 new180 provisional180 new180 provisional180 "
+              "answer200 connected200 answer200 connected200");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(next()->method(), ACK);
+
+    log.heard.clear();
+    EXPECT_TRUE(until([&] { return log.has("lost"); }));  // 64 * T1 after the first answer
+    EXPECT_EQ(log.heard, "lost");
+}
+
+TEST_F(ForkTest, TheCancelCrossesTheAnswer) {
+    answer(*invite, 180, "a");
+    ASSERT_TRUE(until([&] { return log.has("provisional"); }));
+    log.call->end();
+    const auto cancel = next();
+    ASSERT_TRUE(cancel);
+    EXPECT_EQ(cancel->method(), CANCEL);
+    answer(*cancel, 200);
+    answer(*invite, 200, "a", true);
+    EXPECT_EQ(next()->method(), ACK);
+    const auto bye = next();
+    ASSERT_TRUE(bye);
+    EXPECT_EQ(bye->method(), BYE);
+    // The call is over for the application, also when nobody answers the BYE.
+    ASSERT_TRUE(until([&] { return log.has("terminated"); }));
+    EXPECT_TRUE(log.has("terminated:LocalCancel"));
+    EXPECT_TRUE(until([&] { return !log.call.isValid(); }));
+}
+
+TEST_F(ForkTest, ACancelWaitsForAnyResponse) {
+    const DialogSetId ours(invite->header(h_CallID).value(), invite->header(h_From).param("tag"));
+    alice.dum->findAppDialogSet(ours)->end("changed my mind");
+    EXPECT_FALSE(next(100));  // RFC 3261 9.1
+    answer(*invite, 100);
+    const auto cancel = next();
+    ASSERT_TRUE(cancel);
+    EXPECT_EQ(cancel->method(), CANCEL);
+    EXPECT_EQ(cancel->header(h_Reasons).front().param("text"), "changed my mind");
+    answer(*cancel, 200);
+    answer(*invite, 487);
+    ASSERT_TRUE(until([&] { return log.has("terminated"); }));
+    EXPECT_EQ(log.heard, "terminated:LocalCancel");
+}
+
+TEST_F(ForkTest, FollowsARedirection) {
+    struct Follower : RedirectHandler {
+        void onRedirectReceived(AppDialogSetHandle, const SipMessage&) override {}
+        bool onTryingNextTarget(AppDialogSetHandle, SipMessage&, const NameAddr&) override {
+            return true;
+        }
+    } follower;
+    alice.dum->setRedirectHandler(&follower);
+    answer(*invite, 180, "a");
+    answer(*invite, 302, "a");
+    const auto second = next();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->method(), INVITE);
+    EXPECT_EQ(second->header(h_RequestLine).uri().port(), proxy.transport->port());
+    answer(*second, 486, "b");
+    EXPECT_TRUE(until([&] { return log.has("terminated"); }));
+    EXPECT_EQ(log.heard, "new180 provisional180 redirected302 lost failure486 terminated:Rejected");
+}
+
+}  // namespace
+}  // namespace resip
