@@ -125,6 +125,9 @@ TEST(SipMessage, BuildsARequestFromNothing) {
     auth.setParam("response", "secret");
     auth.setParam("qop", "auth");
     m.header(h_Authorizations).push_back(auth);
+    m.header(h_Contacts).push_back(NameAddr());  // for the stack to fill in
+    m.header(h_Contacts).front().setFlag("video");
+    EXPECT_EQ(m.header(h_Expires).number(), 0u);  // asking makes no header
     EXPECT_EQ(m.getRawHeader(HeaderType::CSeq), "1 REGISTER");
     const std::string wire = m.toWire();
     EXPECT_EQ(
@@ -136,6 +139,7 @@ TEST(SipMessage, BuildsARequestFromNothing) {
         "Call-ID: id\r\n"
         "CSeq: 1 REGISTER\r\n"
         "Authorization: Digest username=\"a\\\"b\", nonce=\"\", response=\"secret\", qop=auth\r\n"
+        "Contact: <>;video\r\n"
         "Content-Length: 0\r\n"
         "\r\n");
     EXPECT_FALSE(parsed(wire)->check());

@@ -11,15 +11,16 @@ constexpr std::size_t kUsuallyRead = 12;
 template <typename Value>
 constexpr bool kHasOwnLine = std::is_same_v<Value, Auth> || std::is_same_v<Value, Via>;
 
+/// One that somebody asked for, but never set, is no header yet.
 template <typename Value>
 void write(const Value& value, std::string_view name, std::string& out) {
-    writeHeaderLine(name, value.text(), out);
+    if (value.text() != Value().text()) writeHeaderLine(name, value.text(), out);
 }
 
 template <typename Value>
 void write(const ParserContainer<Value>& values, std::string_view name, std::string& out) {
     if constexpr (kHasOwnLine<Value>) {
-        for (const Value& value : values) write(value, name, out);
+        for (const Value& value : values) writeHeaderLine(name, value.text(), out);
     } else if (!values.empty()) {
         std::string all;
         for (const Value& value : values) {

@@ -19,7 +19,10 @@ std::string quoted(std::string_view text) {
 
 }  // namespace
 
-NameAddr::NameAddr() noexcept : WrittenValue(ParameterGrammar::Header) {}
+NameAddr::NameAddr() noexcept : WrittenValue(ParameterGrammar::Header) {
+    replacePart(kName, "<");
+    replacePart(kBracket, ">");
+}
 
 NameAddr::NameAddr(const Uri& uri) : NameAddr() {
     setUri(uri);
@@ -93,7 +96,7 @@ void NameAddr::setDisplayName(std::string_view name) {
 void NameAddr::setUri(const Uri& uri) {
     refuse("<> \t\r\n", uri.text());
     mUri = uri;
-    if (part(kBracket) != ">") {
+    if (part(kBracket) != ">") {  // it was read without
         replacePart(kName, "<");
         replacePart(kBracket, ">");
     }

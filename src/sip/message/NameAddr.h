@@ -10,7 +10,7 @@ namespace resip {
 /// every contact; the empty address `<>` is legal in a Contact that is sent.
 class NameAddr : public WrittenValue {
 public:
-    NameAddr() noexcept;
+    NameAddr() noexcept;  ///< the empty address
     explicit NameAddr(const Uri& uri);
     explicit NameAddr(std::string_view text);  ///< throws a ParseException
     explicit NameAddr(Received text);          ///< throws a ParseException

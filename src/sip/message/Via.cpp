@@ -61,6 +61,10 @@ void Via::cut() {
     parameters().check();
 }
 
+std::string_view Via::protocol() const noexcept {
+    return part(kProtocol).substr(0, part(kProtocol).rfind('/'));
+}
+
 std::string_view Via::transport() const noexcept {
     return part(kTransport);
 }

@@ -11,6 +11,7 @@ public:
     explicit Via(std::string_view text);
     explicit Via(Received text);
 
+    std::string_view protocol() const noexcept;   ///< "SIP/2.0"
     std::string_view transport() const noexcept;  ///< "UDP"; "" until it is known
     void setTransport(std::string_view transport);
     std::string_view sentByHost() const noexcept;      ///< an IPv6 address without its brackets
