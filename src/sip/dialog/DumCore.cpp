@@ -327,15 +327,15 @@ void DumCore::onResponse(SipMessage& response) {
     const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
     if ((code == 401 || code == 407) && answerChallenge(outstanding, response)) return;
     if (auth && code >= 200 && code < 300) auth->noteSuccess(*outstanding.request);
-    // Features judge answers, and one of a publication that is still coming is none.
-    if (code >= 200 || response.method() != PUBLISH) {
-        for (const auto& feature : incomingFeatures) feature->process(&response);
-    }
     if (isFirst) outstanding.owner->dialogSet().noteResponseTime(response, false);
     if (code >= 300 && code < 400 && isFirst && followRedirection(outstanding, response)) return;
     if (code >= 300 && mRedirections.contains(outstanding.owner->dialogSet().id()) &&
         followRedirection(outstanding, response)) {
         return;
+    }
+    // Features judge answers, and one of a publication that is still coming is none.
+    if (code >= 200 || response.method() != PUBLISH) {
+        for (const auto& feature : incomingFeatures) feature->process(&response);
     }
     if (code >= 200 && response.method() != INVITE) {
         mRequests.erase(key);
