@@ -1,0 +1,59 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+struct _xmlDoc;
+struct _xmlNode;
+
+namespace Orvane {
+
+/// An element of an XmlDocument, which has to outlive it. Cheap to copy. One that is not there
+/// reads as empty, so a reader can ask for `root().child("status").text()` at once.
+class XmlElement {
+public:
+    XmlElement() = default;
+    explicit operator bool() const { return mNode; }
+
+    std::string_view name() const;  ///< without its prefix
+    std::string text() const;       ///< the first text in it
+    std::string attribute(std::string_view name) const;
+
+    /// The first child element, or the first of that name.
+    XmlElement child(std::string_view name = {}) const;
+    /// The next element beside this one, or the next of that name.
+    XmlElement next(std::string_view name = {}) const;
+
+    void setAttribute(std::string_view name, std::string_view value);
+    XmlElement add(std::string_view name, std::string_view text = {});
+
+private:
+    friend class XmlDocument;
+    explicit XmlElement(_xmlNode* node) : mNode(node) {}
+
+    _xmlNode* mNode = nullptr;
+};
+
+/// A small XML document, read or to be written. It loads nothing from elsewhere and replaces no
+/// entities. Any thread, one at a time.
+class XmlDocument {
+public:
+    /// Without root when the text is not well-formed.
+    static XmlDocument parse(std::string_view text);
+    static XmlDocument withRoot(std::string_view name);
+
+    XmlElement root() const;
+    /// UTF-8, indented, with an XML declaration.
+    std::string toText() const;
+
+private:
+    struct Free {
+        void operator()(_xmlDoc* document) const;
+    };
+    explicit XmlDocument(_xmlDoc* document) : mDocument(document) {}
+
+    std::unique_ptr<_xmlDoc, Free> mDocument;
+};
+
+}  // namespace Orvane
