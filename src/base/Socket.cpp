@@ -4,6 +4,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <utility>
+
 namespace resip {
 namespace {
 
@@ -49,6 +51,16 @@ int setReceiveBuffer(int fd, int bytes) {
 
 int setSendBuffer(int fd, int bytes) {
     return growBuffer(fd, SO_SNDBUF, bytes);
+}
+
+bool setDscp(int fd, int dscp) {
+    int family = 0;
+    socklen_t length = sizeof family;
+    if (getsockopt(fd, SOL_SOCKET, SO_DOMAIN, &family, &length) != 0) return false;
+    const auto [level, option] =
+        family == AF_INET6 ? std::pair(IPPROTO_IPV6, IPV6_TCLASS) : std::pair(IPPROTO_IP, IP_TOS);
+    const int trafficClass = dscp << 2;  // the lower bits are for congestion
+    return setsockopt(fd, level, option, &trafficClass, sizeof trafficClass) == 0;
 }
 
 }  // namespace resip

@@ -18,4 +18,7 @@ int closeSocket(int fd);
 int setReceiveBuffer(int fd, int bytes);
 int setSendBuffer(int fd, int bytes);
 
+/// Marks what the socket sends with a DSCP value, 0 to 63 (RFC 2474). False on failure (errno).
+bool setDscp(int fd, int dscp);
+
 }  // namespace resip

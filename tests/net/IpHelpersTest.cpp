@@ -1,0 +1,71 @@
+#include <arpa/inet.h>
+#include <orvane/IpHelpers.h>
+
+#include "base/Result.h"
+
+namespace Orvane {
+namespace {
+
+in_addr ipv4(const char* text) {
+    return {inet_addr(text)};
+}
+
+TEST(IpHelpers, ListsTheHostsOfASubnet) {
+    const in_addr own = ipv4("192.168.1.77");
+    struct Case {
+        const char* address;
+        const char* mask;
+        unsigned int limit;
+        const in_addr* excluded;
+        std::size_t count;
+        const char* last;
+        int result;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {"192.168.1.77", "255.255.255.0", 0, nullptr, 254, "192.168.1.254", 0},
+             {"192.168.1.77", "255.255.255.0", 0, &own, 253, "192.168.1.254", 0},
+             {"192.168.1.77", "255.255.255.0", 77, &own, 77, "192.168.1.78", -1},
+             {"10.255.255.9", "255.255.255.252", 0, nullptr, 2, "10.255.255.10", 0},
+             {"10.0.0.1", "255.255.255.254", 0, nullptr, 0, "", 0},
+             {"255.255.255.255", "255.255.255.255", 9, nullptr, 0, "", 0},
+         }) {
+        orv::vector<in_addr> hosts{own};
+        EXPECT_EQ(
+            IpHelpers::getSubnetIpRange(ipv4(c.address), ipv4(c.mask), hosts, c.limit, c.excluded),
+            c.result);
+        ASSERT_EQ(hosts.size(), c.count) << c.address << "/" << c.mask;
+        EXPECT_STREQ(hosts.empty() ? "" : inet_ntoa(hosts.back()), c.last);
+    }
+}
+
+TEST(IpHelpers, KnowsTheAddressesOfThisHost) {
+    EXPECT_EQ(IpHelpers::getPreferredLocalIpAddress("127.0.0.9"), "127.0.0.1");
+    EXPECT_EQ(IpHelpers::getPreferredLocalIpAddress("255.255.255.255"), "");
+    EXPECT_EQ(IpHelpers::getPreferredLocalIpAddress("example.org"), "");
+
+    EXPECT_TRUE(IpHelpers::isAvailableIpAddress("::1"));
+    EXPECT_FALSE(IpHelpers::isAvailableIpAddress("192.0.2.1"));
+    const orv::string preferred = IpHelpers::getPreferredLocalIpAddress();
+    EXPECT_TRUE(preferred.empty() || IpHelpers::isAvailableIpAddress(preferred)) << preferred;
+
+    in_addr mask = ipv4("1.2.3.4");
+    EXPECT_EQ(IpHelpers::getSubnetMask(ipv4("192.0.2.1"), mask), kFailed);
+    EXPECT_STREQ(inet_ntoa(mask), "1.2.3.4");
+    EXPECT_EQ(IpHelpers::getSubnetMask(ipv4("127.0.0.1"), mask), 0);
+    EXPECT_STREQ(inet_ntoa(mask), "255.0.0.0");
+}
+
+TEST(IpHelpers, StripsPortsAndNoPartOfAnAddress) {
+    for (const auto& [host, stripped] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"192.0.2.1:5060", "192.0.2.1"},
+             {"example.org", "example.org"},
+             {"example.org:", "example.org"},
+             {"fe80::1", "fe80::1"},
+             {"[::1]:5060", "[::1]:5060"},
+         }) {
+        EXPECT_EQ(IpHelpers::stripPort(host), stripped);
+    }
+}
+
+}  // namespace
+}  // namespace Orvane
