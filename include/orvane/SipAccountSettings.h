@@ -1,0 +1,224 @@
+#pragma once
+
+#include <orvane/String.h>
+#include <orvane/Vector.h>
+
+namespace Orvane {
+
+struct SipParameterType {
+    orv::string name;
+    orv::string value;
+};
+
+struct SipResponseType {
+    orv::string method;
+    unsigned int responseCode = 0;
+};
+
+namespace SipAccount {
+
+enum SipAccountTransportType : unsigned int {
+    SipAccountTransport_Auto = 1,  ///< what the servers' DNS entries prefer
+    SipAccountTransport_UDP = 2,
+    SipAccountTransport_TCP = 3,
+    SipAccountTransport_TLS = 4,
+    SipAccountTransport_Unknown = 5,
+};
+
+enum SipAccountSessionTimerMode : int {
+    SipAccountSessionTimerMode_Inactive = 1,
+    SipAccountSessionTimerMode_Optional = 2,
+    SipAccountSessionTimerMode_Required = 3,
+    SipAccountSessionTimerMode_Always = 4,
+};
+
+enum StunServerSourceType : int {
+    StunServerSource_None = 0,
+    StunServerSource_SRV = 1,  ///< the DNS entries of the account's domain
+    StunServerSource_Custom = 2,
+};
+
+enum IpVersion : int {
+    IpVersion_V4 = 0,
+    IpVersion_V6 = 1,
+    IpVersion_Auto = 2,  ///< whichever reaches the server, IPv4 if both do
+    IpVersion_Auto_PreferV6 = 3,
+};
+
+/// The same numbers as TLSVersion.
+enum SSLVersion : int {
+    TLS_DEFAULT = -1,  ///< what the phone's SslCipherOptions say
+    SSL_NONE = 0,
+    SSL_V2 = 1,
+    SSL_V3 = 2,
+    TLS_V1_0 = 3,
+    TLS_V1_1 = 4,
+    TLS_V1_2 = 5,
+    TLS_V1_3 = 6,
+    SSL_HIGHEST = 1000,
+    TLS_NON_DEPRECATED = 1001,
+};
+
+enum KeepAliveMode : int {
+    KeepAliveMode_Default = 0,
+    KeepAliveMode_NoKeepAlives = 1,
+    KeepAliveMode_CRLFCRLF = 2,
+};
+
+/// On which connections calls stay when the network changes under them.
+enum TransportHoldover : int {
+    TransportHoldover_None = 0,
+    TransportHoldover_All = 1,
+    TransportHoldover_V4 = 2,
+    TransportHoldover_V6 = 3,
+};
+
+enum NetworkChangeFilter : int {
+    NetworkChangeFilter_None = 0,
+    NetworkChangeFilter_IpVer = 1,  ///< ignores changes of the IP version that is not in use
+};
+
+enum TunnelType : int {
+    TunnelType_TSCF = 0,
+    TunnelType_MarvoltTunnel = 1,
+    TunnelType_Unknown = 2,
+};
+
+enum TunnelTransportType : int {
+    TunnelTransport_Auto = 0,
+    TunnelTransport_UDP = 1,
+    TunnelTransport_TCP = 2,
+    TunnelTransport_TLS = 3,
+    TunnelTransport_DTLS = 4,
+};
+
+enum TunnelMediaTransportType : int {
+    TunnelMediaTransport_Default = 0,
+    TunnelMediaTransport_DatagramPreferred = 1,
+    TunnelMediaTransport_DatagramOnly = 2,
+    TunnelMediaTransport_StreamPreferred = 3,
+    TunnelMediaTransport_StreamOnly = 4,
+};
+
+struct TunnelConfig {
+    bool useTunnel = false;
+    TunnelType tunnelType = TunnelType_Unknown;
+    orv::string server;
+    TunnelTransportType transportType = TunnelTransport_Auto;
+    TunnelMediaTransportType mediaTransportType = TunnelMediaTransport_Default;
+    unsigned int redundancyFactor = 0;
+    bool doLoadBalancing = false;
+    bool ignoreCertVerification = false;
+    bool disableNagleAlgorithm = false;
+    orv::string marvoltTunnelURL;
+    orv::string marvoltTunnelToken;
+    orv::string marvoltTunnelSessionID;
+    bool marvoltTunnelTestConnection = false;
+    bool logMarvoltTunnelTransportTraces = true;
+    bool marvoltTunnelSkipHandshake = false;
+};
+
+/// Everything that an account can be told. `username`, `domain` and `password` make an account that
+/// registers; the defaults serve for the rest.
+struct SipAccountSettings {
+    // Who: sip:username@domain.
+    orv::string username;
+    orv::string domain;
+    orv::string password;
+    orv::string displayName;
+    orv::string auth_username;  ///< if not `username`
+    orv::string auth_realm;     ///< if not whatever the server asks for
+
+    // Servers and registration. Intervals are in seconds.
+    bool useRegistrar = true;
+    orv::string outboundProxy;
+    bool alwaysRouteViaOutboundProxy = false;
+    unsigned int registrationIntervalSeconds = 3600;
+    /// The pauses between attempts after a failure.
+    unsigned int minimumRegistrationIntervalSeconds = 5;
+    unsigned int maximumRegistrationIntervalSeconds = 3600;
+
+    // Transport
+    bool useRport = true;
+    unsigned int sipTransportType = SipAccountTransport_Auto;  ///< a SipAccountTransportType
+    bool excludeEncryptedTransports = false;
+    orv::string userAgent = "Orvane-based UA";
+    unsigned int udpKeepAliveTime = 30;   ///< seconds
+    unsigned int tcpKeepAliveTime = 120;  ///< seconds, also for TLS
+    bool useOutbound = false;             ///< RFC 5626
+    bool useGruu = false;                 ///< RFC 5627
+    orv::string otherNonEscapedCharsInUri;
+
+    /// None: the system's own.
+    orv::vector<orv::string> nameServers;
+    orv::vector<orv::string> additionalNameServers;
+
+    SipAccountSessionTimerMode sessionTimerMode = SipAccountSessionTimerMode_Inactive;
+    unsigned int sessionTimeSeconds = 0;
+
+    StunServerSourceType stunServerSource = StunServerSource_None;
+    orv::string stunServer;
+
+    // Whom to trust with TLS
+    bool ignoreCertVerification = false;
+    orv::vector<orv::string> additionalCertPeerNames;
+    orv::vector<orv::string> acceptedCertPublicKeys;
+    orv::vector<orv::string> requiredCertPublicKeys;
+
+    unsigned int sipQosSettings = 40;  ///< DSCP of all signalling
+    bool useImsAuthHeader = false;
+    /// Local ports. 0: the system chooses.
+    int minSipPort = 0;
+    int maxSipPort = 0;
+    int defaultSipPort = 5060;
+    int defaultSipsPort = 5061;
+    bool useMethodParamInReferTo = false;
+    bool useInstanceId = false;
+    bool answerModeSupported = false;  ///< RFC 5373
+
+    IpVersion ipVersion = IpVersion_V4;
+    SSLVersion sslVersion = TLS_DEFAULT;
+    orv::string cipherSuite;  ///< "": what the phone's SslCipherOptions say
+    bool enableLegacyServerConnect = false;
+
+    /// Answers of the server that make the account register again.
+    orv::vector<SipResponseType> reRegisterOnResponseTypes{{"REGISTER", 500},
+                                                           {"REGISTER", 503},
+                                                           {"REGISTER", 504},
+                                                           {"REGISTER", 407},
+                                                           {"REGISTER", 408}};
+    bool enableRegeventDeregistration = false;  ///< RFC 3680
+    bool enableDNSResetOnRegistrationRefresh = false;
+    bool enableAuthResetUponDNSReset = false;
+
+    orv::string XCAPRoot;
+    TunnelConfig tunnelConfig;
+    orv::vector<SipParameterType> capabilities;
+    orv::vector<SipParameterType> additionalFromParameters;
+    orv::string sourceAddress;  ///< the local one to send from
+    bool preferPAssertedIdentity = true;
+
+    // When connections break
+    bool autoRetryOnTransportDisconnect = false;
+    KeepAliveMode keepAliveMode = KeepAliveMode_Default;
+    bool useRinstance = true;
+    bool enableNat64Support = true;
+    bool usePrivacyHeaderOnlyForAnonymous = false;
+    TransportHoldover transportHoldover = TransportHoldover_None;
+    bool useOptionsPing = false;
+    unsigned int optionsPingInterval = 0;  ///< seconds
+
+    // This client's own certificate
+    orv::string userCertificatePEM = "none";
+    orv::string userPrivateKeyPEM;
+
+    bool forceListenSocket = false;  ///< also accept TCP and TLS connections
+    orv::string localGroup;
+    unsigned int overrideMsecsTimerF = 0;
+    unsigned int minInvite200RetransmitIntervalSec = 0;
+    bool addCryptoKeyPadding = false;
+    NetworkChangeFilter networkChangeFilter = NetworkChangeFilter_IpVer;
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane
