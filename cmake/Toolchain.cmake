@@ -7,6 +7,13 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
+# The build of every day: the quickest to compile with GCC, and several times as fast as Debug when
+# it runs. Traces have files and lines; the preset "debug" has the variables too.
+set(CMAKE_CXX_FLAGS_DEV "-Og -g1 -D_GLIBCXX_ASSERTIONS")
+if(NOT CMAKE_BUILD_TYPE)
+    set(CMAKE_BUILD_TYPE Dev CACHE STRING "Dev, Debug, RelWithDebInfo or Release" FORCE)
+endif()
+
 option(ORVANE_TESTS "Build the tests, the examples and the benchmarks" ${PROJECT_IS_TOP_LEVEL})
 option(ORVANE_WERROR "Treat warnings as errors" OFF)
 set(ORVANE_SANITIZE "" CACHE STRING
