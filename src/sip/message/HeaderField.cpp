@@ -49,6 +49,14 @@ void addTo(ParserContainer<TokenValue>& values, std::string_view text) try {
 } catch (const ParseException&) {
 }
 
+/// The top one is enough to tell the sender what is wrong with the others.
+template <>
+void addTo(ParserContainer<Via>& values, std::string_view text) try {
+    values.emplace_back(Received{text});
+} catch (const ParseException&) {
+    if (values.empty()) throw;
+}
+
 template <typename Value>
 std::unique_ptr<HeaderField> readList(const HeaderLines::Selection& lines) {
     auto field = std::make_unique<TypedHeaderField<ParserContainer<Value>>>();

@@ -196,12 +196,24 @@ std::optional<SipMessage::Problem> SipMessage::check() const {
         header(h_To);
         if (header(h_CallID).value().empty()) return Problem{400, "Empty Call-ID"};
         header(h_CSeq);
-        if (header(h_Vias).empty()) return Problem{400, "Empty Via"};
+        if (header(h_Vias).empty() || header(h_Vias).size() != countVias()) {
+            return Problem{400, "Broken Via"};
+        }
         if (header(h_Vias).size() > kMostVias) return Problem{400, "Too many Vias"};
     } catch (const ParseException& error) {
         return Problem{400, error.message()};
     }
     return isRequest() ? checkRequest() : std::nullopt;
+}
+
+/// How many are written there. Reading leaves out broken ones.
+std::size_t SipMessage::countVias() const {
+    std::size_t count = 0;
+    for (const auto& line : mLines.of(HeaderType::Vias)) {
+        std::string_view rest = line.value;
+        while (!takeValue(rest).empty()) ++count;
+    }
+    return count;
 }
 
 std::optional<SipMessage::Problem> SipMessage::checkRequest() const {

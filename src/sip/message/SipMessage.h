@@ -67,8 +67,9 @@ public:
     /// ParseException for what cannot be a header.
     static SipMessage fromEmbeddedHeaders(const Uri& uri);
 
-    /// Why a request would have to be refused, with the code for it: something that every message
-    /// needs is missing, broken or contradicts the rest. A response with a problem is dropped.
+    /// Of a received message: why a request has to be refused, and with which code. What every
+    /// message needs is missing, broken or contradicts the rest. A response with a problem is
+    /// dropped.
     struct Problem {
         int statusCode;
         Data text;
@@ -199,6 +200,7 @@ private:
     void readBody(std::string_view bytes);
     void note(int statusCode, Data text);
     std::optional<Problem> checkRequest() const;
+    std::size_t countVias() const;
 
     std::string writeHead() const;
     void writeStartLine(std::string& out) const;
