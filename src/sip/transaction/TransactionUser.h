@@ -25,6 +25,8 @@ public:
         mFifo.add(message.release());
         onPosted();
     }
+    /// Something was posted and not taken yet. Any thread.
+    bool hasMessages() const { return !mFifo.empty(); }
     virtual const Data& name() const = 0;
 
     /// Whether a request that belongs to no transaction is for this user.

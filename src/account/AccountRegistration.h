@@ -1,0 +1,109 @@
+#pragma once
+
+#include <orvane/NetworkChangeManager.h>
+#include <orvane/SipAccountHandler.h>
+
+#include <memory>
+#include <optional>
+
+#include "AccountRegState.h"
+#include "RetryBackoff.h"
+#include "base/Tuple.h"
+#include "reactor/DeadlineTimer.h"
+#include "sip/dialog/ClientRegistration.h"
+
+namespace resip {
+class Transport;
+}
+
+namespace Orvane {
+namespace SipAccount {
+
+class SipAccountImpl;
+
+/// Registers an enabled account and keeps it registered: refreshes, failures and their waits, and
+/// the address under which the registrar sees us. Lives from enable to the end of the SIP stack, on
+/// the phone's worker.
+class AccountRegistration final : public resip::ClientRegistrationHandler,
+                                  private resip::DeadlineTimerHandler {
+public:
+    explicit AccountRegistration(SipAccountImpl& account);
+
+    AccountRegState state() const noexcept { return mState; }
+    /// Invalid before the first success, and after a failure.
+    const resip::ClientRegistrationHandle& handle() const noexcept { return mRegistration; }
+    /// Who answered the last successful REGISTER; for an account without registrar its server.
+    const std::optional<resip::Tuple>& server() const noexcept { return mServer; }
+    void setServer(const resip::Tuple& server) { mServer = server; }
+    /// The address from which the last successful REGISTER was sent.
+    const resip::Data& localHost() const noexcept { return mLocalHost; }
+    /// The transport that it was sent over, and the network at that time.
+    const resip::Transport* transport() const noexcept { return mTransport; }
+    NetworkTransport network() const noexcept { return mNetwork; }
+
+    /// A REGISTER that is ready to be sent through the dialog layer.
+    std::shared_ptr<resip::SipMessage> makeRequest() const;
+
+    /// Sends a REGISTER now, unless the bindings last for `seconds` and a minute more; 0: always.
+    void refresh(unsigned seconds);
+    /// The network has changed: a new REGISTER follows, and nothing that was learned counts.
+    void startAnew();
+    /// Ends it without telling the registrar.
+    void discard();
+    /// Removes the binding at the registrar.
+    void end();
+
+    /// Whether the settings want a new REGISTER after this failure. Then one follows after a while.
+    /// For the failures of other requests, too.
+    bool handle5xx(const resip::SipMessage& response);
+
+    // ---- ClientRegistrationHandler
+    void onSuccess(resip::ClientRegistrationHandle registration,
+                   const resip::SipMessage& response) override;
+    void onRemoved(resip::ClientRegistrationHandle registration,
+                   const resip::SipMessage& response) override;
+    int onRequestRetry(resip::ClientRegistrationHandle registration, int retrySeconds,
+                       const resip::SipMessage& response) override;
+    void onFailure(resip::ClientRegistrationHandle registration,
+                   const resip::SipMessage& response) override;
+    void onRegistrationConnectionTerminated(resip::ClientRegistrationHandle registration) override;
+    void onRegistrationRetry() override;
+
+private:
+    using Status = SipAccountStatusChangedEvent;
+
+    void onTimer(unsigned short timerId, void*) override;
+    void enter(AccountRegState next);
+    void report(Status::Status status, Status::Reason reason = Status::Reason_None);
+    void resetBackoff();
+    unsigned nextWait();
+    void retryIn(unsigned seconds);
+
+    bool isForeign(const resip::ClientRegistrationHandle& registration) const;
+    bool reRegistersOn(const resip::SipMessage& response) const;
+    int waitAfter(const resip::SipMessage& response);
+    bool registerWithoutOutbound(const resip::SipMessage& response);
+
+    /// Both let the wrong binding be removed; `onRemoved` registers the right one.
+    bool leaveOutbound(const resip::SipMessage& response);
+    bool correctContact(const resip::SipMessage& response);
+    void replaceBinding(resip::NameAddr contact, AccountRegState reason);
+    const resip::NameAddr* acceptedContact(const resip::SipMessage& response) const;
+    void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
+
+    SipAccountImpl& mAccount;
+    AccountRegState mState = AccountRegState::NotRegistered;
+    resip::ClientRegistrationHandle mRegistration;
+    RetryBackoff mBackoff;
+    resip::DeadlineTimer mRetryTimer;
+    int mRouteFailures = 0;        ///< in a row
+    bool mHasCorrected = false;    ///< once, until a binding is found right
+    resip::NameAddr mNextContact;  ///< takes the place of the one that is being removed
+    std::optional<resip::Tuple> mServer;
+    resip::Data mLocalHost;
+    const resip::Transport* mTransport = nullptr;  ///< for comparing alone
+    NetworkTransport mNetwork = TransportNone;
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,186 @@
+#include "AccountStack.h"
+
+#include <openssl/ssl.h>
+
+#include "AccountProfile.h"
+#include "SipAccountImpl.h"
+#include "net/DscpSocketFunction.h"
+#include "security/XWinSecurity.h"
+#include "sip/dialog/ClientAuthManager.h"
+#include "sip/dialog/KeepAliveManager.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+using resip::Data;
+
+namespace {
+
+/// Tells the account's observers how its registrar takes the credentials.
+class OrvClientAuthManager final : public resip::ClientAuthManager {
+public:
+    explicit OrvClientAuthManager(SipAccountImpl& account) : mAccount(account) {}
+
+    bool handle(resip::UserProfile& profile, resip::SipMessage& request,
+                const resip::SipMessage& response) override {
+        const bool handled = ClientAuthManager::handle(profile, request, response);
+        if (response.method() == resip::REGISTER) {
+            const resip::Tuple& server = response.getSource();
+            SipAccountClientAuthEvent event;
+            event.handled = handled;
+            event.responseCode = response.header(resip::h_StatusLine).statusCode();
+            event.serverIpAddress = server.addressText();
+            event.serverPort = server.getPort();
+            mAccount.fireInternal("SipAccountHandlerInternal::onClientAuth",
+                                  &SipAccountHandlerInternal::onClientAuth, event);
+        }
+        return handled;
+    }
+
+private:
+    SipAccountImpl& mAccount;
+};
+
+resip::SecurityTypes::SSLType getSSLType(int version) {
+    if (version == TLS_V1_0 || version == TLS_V1_1) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::getSSLType: explicit TLS 1.0 and 1.1 selection is no longer "
+               "supported; using TLS 1.2");
+        return resip::SecurityTypes::TLSv1_2;
+    }
+    return static_cast<resip::SecurityTypes::SSLType>(version);
+}
+
+std::vector<Data> toData(const orv::vector<orv::string>& texts) {
+    std::vector<Data> result;
+    for (const auto& text : texts) result.emplace_back(text.view());
+    return result;
+}
+
+SSLVersion sslVersionFromProtocolName(std::string_view name) {
+    static constexpr std::pair<std::string_view, SSLVersion> kNames[] = {
+        {"SSLv2", SSL_V2},     {"SSLv3", SSL_V3},     {"TLSv1", TLS_V1_0},  {"TLSv1.0", TLS_V1_0},
+        {"TLSv1.1", TLS_V1_1}, {"TLSv1.2", TLS_V1_2}, {"TLSv1.3", TLS_V1_3}};
+    for (const auto& [known, version] : kNames) {
+        if (name == known) return version;
+    }
+    return SSL_NONE;
+}
+
+resip::SipStackOptions optionsFor(const SipAccountImpl& account,
+                                  std::unique_ptr<resip::BaseSecurity> security) {
+    const auto dns = dnsSettingsOf(account.getSettings());
+    resip::SipStackOptions options;
+    options.nameServers = dns.nameServers;
+    options.useSystemNameServers = dns.includeSystemDnsServers;
+    options.lookUpIpv6 = dns.enableIpv6;
+    options.sockets.onCreated =
+        Utils::getDscpSocketFunction(static_cast<int>(account.getSettings().sipQosSettings));
+    options.wakeUp = &account.phone()->getSdkReactor()->interruptor();
+    options.security = std::move(security);
+    return options;
+}
+
+}  // namespace
+
+std::unique_ptr<resip::BaseSecurity> AccountStack::makeSecurity(const SipAccountImpl& account,
+                                                                const Certificates& certificates) {
+    const SipAccountSettings& settings = account.getSettings();
+    const SslCipherOptions defaults = account.phone()->sslCipherOptions();
+    const int version = settings.sslVersion == TLS_DEFAULT
+                            ? static_cast<int>(defaults.getTLSVersion(SslCipherUsage_SIP))
+                            : static_cast<int>(settings.sslVersion);
+    const orv::string ciphers = settings.cipherSuite.empty()
+                                    ? defaults.getCiphers(SslCipherUsage_SIP)
+                                    : settings.cipherSuite;
+    auto security = std::make_unique<resip::XWinSecurity>(certificates.folder, certificates.sources,
+                                                          ciphers.view(), getSSLType(version));
+    if (settings.enableLegacyServerConnect) {
+        SSL_CTX_set_options(security->getContext(), SSL_OP_LEGACY_SERVER_CONNECT);
+    }
+    const std::string_view domain =
+        settings.domain.empty() ? std::string_view("unknown") : settings.domain.view();
+    security->setIdentity(Data(settings.username.view()) + "@" + domain, {});
+    security->setVerificationBypass(settings.ignoreCertVerification);
+    security->setAdditionalPeerNames(toData(settings.additionalCertPeerNames));
+    security->setAcceptedPublicKeys(toData(settings.acceptedCertPublicKeys));
+    security->setRequiredPublicKeys(toData(settings.requiredCertPublicKeys));
+    return security;
+}
+
+AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseSecurity> security)
+    : mAccount(account),
+      mSip(optionsFor(account, std::move(security))),
+      mDum(std::make_shared<resip::DialogUsageManager>(mSip)),
+      mTransports(mSip),
+      mProbes(account),
+      mNotifies(account) {
+    const SipAccountSettings& settings = account.getSettings();
+    mTransports.open(settings);
+    mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports
+    mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(account));
+    mDum->setRedirectHandler(&account);
+    if (settings.keepAliveMode != KeepAliveMode_NoKeepAlives) {
+        mDum->setKeepAliveManager(std::make_unique<resip::KeepAliveManager>());
+    }
+    mDum->addOutOfDialogHandler(resip::NOTIFY, &mNotifies);
+    mDum->addOutOfDialogHandler(resip::OPTIONS, &mProbes);
+}
+
+AccountStack::~AccountStack() {
+    if (mRuns) mAccount.phone()->getSdkReactor()->unregisterEventHandler(this);
+}
+
+void AccountStack::run() {
+    mRuns = true;
+    mAccount.phone()->getSdkReactor()->registerEventHandler(this);
+}
+
+void AccountStack::process(resip::FdSet& fds) {
+    try {
+        mSip.process(fds);
+        while (mDum->process()) {
+        }
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::process: " << error.what() << " mHandle=" << mAccount.handle());
+    }
+}
+
+std::uint32_t AccountStack::timeTillNext() {
+    return mDum->hasMessages() ? 0 : mSip.getTimeTillNextProcessMS();
+}
+
+void AccountStack::resetDns(bool keepCache) {
+    if (!keepCache) mSip.clearDnsCache();
+    try {
+        mSip.dnsStub()->reInit(dnsSettingsOf(mAccount.getSettings()), !keepCache);
+    } catch (const resip::BaseException& error) {
+        // The old servers stay in use; the next failure or network change tries again.
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "DNS cannot be set up anew: " << error << " mHandle=" << mAccount.handle());
+    }
+}
+
+SipTLSConnectionInfo AccountStack::tlsInfo() const {
+    SipTLSConnectionInfo info;
+    if (!mSip.security()) return info;
+    const resip::TlsConnectionInfo& last = mSip.security()->lastConnection();
+    info.certificateStatus = last.certificateStatus;
+    info.issuer = last.issuer;
+    info.server = last.server;
+    for (const Data& name : last.peerNames) info.peerNames.push_back(name);
+    info.protocol = last.protocol;
+    info.cipher = last.cipher;
+    info.compression = last.compression;
+    info.publicKey = last.publicKey;
+    info.sslVersion = sslVersionFromProtocolName(last.protocol);
+    return info;
+}
+
+Data AccountStack::addressOfRecord() const {
+    return mDum->getMasterProfile()->getDefaultFrom().uri().getAorNoPort();
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <orvane/SipAccountHandler.h>
+
+#include <memory>
+
+#include "AccountTransports.h"
+#include "ConnectivityProbes.h"
+#include "UnsolicitedNotifyHandler.h"
+#include "reactor/ReactorEventHandler.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/dns/DnsStub.h"
+#include "sip/transaction/SipStack.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+class SipAccountImpl;
+
+/// The SIP stack and the dialog layer of an account, made from its settings and driven by the
+/// phone's worker. There is one from enable until the account has shut down.
+class AccountStack final : private resip::ReactorEventHandler {
+public:
+    struct Certificates {
+        std::uint16_t sources;
+        resip::Data folder;
+    };
+    /// Throws when ciphers, TLS version or certificates are of no use.
+    static std::unique_ptr<resip::BaseSecurity> makeSecurity(const SipAccountImpl& account,
+                                                             const Certificates& certificates);
+
+    /// Throws when the settings' transports cannot be had.
+    AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseSecurity> security);
+    ~AccountStack() override;
+
+    /// From now on the worker drives it.
+    void run();
+
+    /// Looks for every server anew, and for the name servers too. Records stay with `keepCache`.
+    void resetDns(bool keepCache);
+    /// What was learned of names stays good, however old, until `unfreezeDns`.
+    void freezeDns() { mSip.dnsStub()->freezeCache(kFreezeKey); }
+    void unfreezeDns() { mSip.dnsStub()->unfreezeCache(kFreezeKey); }
+
+    /// Of the last connection.
+    SipTLSConnectionInfo tlsInfo() const;
+    /// user@host
+    resip::Data addressOfRecord() const;
+
+    resip::SipStack& sip() noexcept { return mSip; }
+    const std::shared_ptr<resip::DialogUsageManager>& dum() const noexcept { return mDum; }
+    std::shared_ptr<resip::MasterProfile> profile() const { return mDum->getMasterProfile(); }
+    AccountTransports& transports() noexcept { return mTransports; }
+    ConnectivityProbes& probes() noexcept { return mProbes; }
+
+private:
+    static constexpr int kFreezeKey = 1;
+
+    void process(resip::FdSet& fds) override;
+    void buildFdSet(resip::FdSet& fds) override { mSip.buildFdSet(fds); }
+    std::uint32_t timeTillNext() override;
+    const char* name() const override { return "SipAccountImpl"; }
+
+    SipAccountImpl& mAccount;
+    resip::SipStack mSip;
+    std::shared_ptr<resip::DialogUsageManager> mDum;  ///< features hold it too
+    AccountTransports mTransports;
+    ConnectivityProbes mProbes;
+    UnsolicitedNotifyHandler mNotifies;
+    bool mRuns = false;
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane

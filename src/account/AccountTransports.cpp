@@ -1,0 +1,177 @@
+#include "AccountTransports.h"
+
+#include <orvane/IpHelpers.h>
+
+#include <algorithm>
+
+#include "base/LogSubsystem.h"
+#include "base/Random.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+using resip::Transport;
+using resip::TransportType;
+
+namespace {
+
+constexpr int kFirstDynamicPort = 49152;
+constexpr int kDynamicPorts = 65536 - kFirstDynamicPort;
+constexpr int kDynamicTries = 100;
+
+/// Where to look for a port that is free.
+struct Ports {
+    int first;
+    int last;
+};
+
+Ports portsFor(TransportType type, const SipAccountSettings& settings) {
+    const int least = std::min(settings.minSipPort, 65535);
+    const int most = std::min(settings.maxSipPort, 65535);
+    if (least > 0) return {least, most >= least ? most : 65535};
+    if (most > 0) return {most, 1};
+    if (type == TransportType::UDP) return {0, 0};  // the system's choice
+    const int first = kFirstDynamicPort + resip::Random::getRandom() % kDynamicPorts;
+    return {first, std::min(first + kDynamicTries, 65535)};
+}
+
+bool hasCertificate(const SipAccountSettings& settings) {
+    return settings.userCertificatePEM != "none" && !settings.userPrivateKeyPEM.empty();
+}
+
+}  // namespace
+
+bool wants(resip::IpVersion version, IpVersion setting) {
+    if (setting == IpVersion_Auto || setting == IpVersion_Auto_PreferV6) return true;
+    return setting == (version == resip::IpVersion::V4 ? IpVersion_V4 : IpVersion_V6);
+}
+
+SipAccountTransportType toSipAccountTransportType(TransportType type) {
+    switch (type) {
+        case TransportType::UDP:
+            return SipAccountTransport_UDP;
+        case TransportType::TCP:
+            return SipAccountTransport_TCP;
+        case TransportType::TLS:
+            return SipAccountTransport_TLS;
+        default:
+            return SipAccountTransport_Unknown;
+    }
+}
+
+TransportType toTransportType(unsigned sipAccountTransportType) {
+    switch (sipAccountTransportType) {
+        case SipAccountTransport_UDP:
+            return TransportType::UDP;
+        case SipAccountTransport_TCP:
+            return TransportType::TCP;
+        case SipAccountTransport_TLS:
+            return TransportType::TLS;
+        default:
+            return TransportType::UNKNOWN;
+    }
+}
+
+void AccountTransports::open(const SipAccountSettings& settings) {
+    if (settings.tunnelConfig.useTunnel) throw Transport::Exception("no such tunnel");
+    for (const auto type : {TransportType::UDP, TransportType::TCP, TransportType::TLS}) {
+        if (type == TransportType::TLS && settings.excludeEncryptedTransports) continue;
+        if (settings.sipTransportType == SipAccountTransport_Auto ||
+            settings.sipTransportType == toSipAccountTransportType(type)) {
+            open(type, settings);
+        }
+    }
+    useIpVersion(settings.ipVersion);
+}
+
+void AccountTransports::open(TransportType type, const SipAccountSettings& settings) {
+    Pair& pair = mTransports[static_cast<std::size_t>(type) - 1];
+    for (const auto version : {resip::IpVersion::V4, resip::IpVersion::V6}) {
+        if (!wants(version, settings.ipVersion)) continue;
+        Transport* const transport = create(type, version, settings);
+        pair[static_cast<std::size_t>(version)] = transport;
+        if (!transport) {
+            LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::enableTransports(): no "
+                       << type << " transport over "
+                       << (version == resip::IpVersion::V4 ? "IPv4" : "IPv6"));
+        }
+    }
+    if (!pair[0] && !pair[1]) {
+        throw Transport::Exception("Error creating " + resip::Data(transportName(type)) +
+                                   " transports");
+    }
+}
+
+Transport* AccountTransports::create(TransportType type, resip::IpVersion version,
+                                     const SipAccountSettings& settings) {
+    resip::TransportOptions options;
+    options.interfaceText = settings.sourceAddress.view();
+    if (!options.interfaceText.empty()) {
+        const auto address = resip::GenericIPAddress::parse(options.interfaceText);
+        if (!address || address->ipVersion() != version ||
+            !IpHelpers::isAvailableIpAddress(settings.sourceAddress)) {
+            LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::createTransport sourceAddress " << options.interfaceText
+                                                                    << " not available");
+            return nullptr;
+        }
+    }
+    options.tlsDomain = settings.domain.view();
+    if (type == TransportType::TLS) {
+        options.listen = settings.forceListenSocket || hasCertificate(settings);
+        options.certificatePem = settings.userCertificatePEM.view();
+        options.privateKeyPem = settings.userPrivateKeyPEM.view();
+    }
+    const auto [first, last] = portsFor(type, settings);
+    const int step = first <= last ? 1 : -1;
+    for (int port = first; port != last + step; port += step) {
+        try {
+            return mStack.addTransport(type, port, version, options);
+        } catch (const Transport::Exception& error) {
+            LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::createTransport port " << port << ": " << error);
+        }
+    }
+    return nullptr;
+}
+
+void AccountTransports::useIpVersion(IpVersion version) {
+    mVersionInUse = version;
+    mStack.setPreferIpv6(version == IpVersion_V6 || version == IpVersion_Auto_PreferV6);
+    for (const Pair& pair : mTransports) {
+        if (pair[0]) mStack.setTransportInUse(pair[0], wants(resip::IpVersion::V4, version));
+        if (pair[1]) mStack.setTransportInUse(pair[1], wants(resip::IpVersion::V6, version));
+    }
+}
+
+bool AccountTransports::hasChoice() const {
+    return std::any_of(mTransports.begin(), mTransports.end(), [](const Pair& pair) {
+        return pair[0] && pair[1] && pair[0]->isInUse() && pair[1]->isInUse();
+    });
+}
+
+bool AccountTransports::hasIpv6() const {
+    return std::any_of(mTransports.begin(), mTransports.end(),
+                       [](const Pair& pair) { return pair[1]; });
+}
+
+void AccountTransports::closeConnections() {
+    for (const Pair& pair : mTransports) {
+        for (Transport* transport : pair) {
+            if (transport) mStack.closeConnections(transport);
+        }
+    }
+}
+
+Transport* AccountTransports::find(const Transport* transport) const {
+    for (const Pair& pair : mTransports) {
+        for (Transport* own : pair) {
+            if (own && own == transport) return own;
+        }
+    }
+    return nullptr;
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <orvane/SipAccountSettings.h>
+
+#include <array>
+
+#include "sip/transaction/SipStack.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+/// The transports of an enabled account: UDP, TCP and TLS, each over IPv4 and IPv6, as far as its
+/// settings want them. The stack owns them and must outlive this. On the phone's worker.
+class AccountTransports {
+public:
+    explicit AccountTransports(resip::SipStack& stack) : mStack(stack) {}
+
+    /// A protocol may lack one IP version. Throws when it can be had over none, and when a
+    /// certificate or key is of no use.
+    void open(const SipAccountSettings& settings);
+
+    /// Which IP versions requests may take from now on, and which one is tried first.
+    void useIpVersion(IpVersion version);
+    IpVersion ipVersionInUse() const noexcept { return mVersionInUse; }
+    /// Some protocol could take either IP version.
+    bool hasChoice() const;
+    bool hasIpv6() const;
+
+    /// The next requests open new connections.
+    void closeConnections();
+
+    /// `transport` if it is one of these, else null.
+    resip::Transport* find(const resip::Transport* transport) const;
+
+private:
+    using Pair = std::array<resip::Transport*, 2>;  ///< IPv4, IPv6
+
+    void open(resip::TransportType type, const SipAccountSettings& settings);
+    resip::Transport* create(resip::TransportType type, resip::IpVersion version,
+                             const SipAccountSettings& settings);
+
+    resip::SipStack& mStack;
+    std::array<Pair, 3> mTransports{};
+    IpVersion mVersionInUse = IpVersion_Auto;
+};
+
+bool wants(resip::IpVersion version, IpVersion setting);
+SipAccountTransportType toSipAccountTransportType(resip::TransportType type);
+/// SipAccountTransport_Auto and others give UNKNOWN: no choice.
+resip::TransportType toTransportType(unsigned sipAccountTransportType);
+
+}  // namespace SipAccount
+}  // namespace Orvane

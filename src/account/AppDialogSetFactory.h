@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "sip/dialog/AppDialogSet.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+/// Claims incoming requests for one feature.
+class AppDialogFactoryDelegate : public resip::AppDialogSetFactory {
+public:
+    virtual bool isMyMessage(const resip::SipMessage& request) = 0;
+};
+
+/// Gives every request that begins something to the first delegate that claims it. Made anew each
+/// time the account is enabled; on the phone's worker.
+class AppDialogSetFactory final : public resip::AppDialogSetFactory {
+public:
+    /// One that is there already stays where it is.
+    void addDelegate(const std::shared_ptr<AppDialogFactoryDelegate>& delegate, bool atBack);
+
+    std::unique_ptr<resip::AppDialogSet> createAppDialogSet(
+        resip::DialogUsageManager& dum, const resip::SipMessage& request) override;
+
+private:
+    std::vector<std::shared_ptr<AppDialogFactoryDelegate>> mDelegates;
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,115 @@
+#include "ConnectivityProbes.h"
+
+#include "SipAccountImpl.h"
+#include "base/DnsUtil.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+using IpV = resip::IpVersion;
+
+namespace {
+
+constexpr std::uint32_t kPatienceMs = 2000;
+
+std::optional<IpV> versionOf(std::string_view host) {
+    const auto address = resip::GenericIPAddress::parse(host);
+    return address ? std::optional(address->ipVersion()) : std::nullopt;
+}
+
+/// Whether anything in the response says that the server was reached over `version`. Behind a
+/// NAT64 gateway several things may.
+bool speaksFor(const resip::SipMessage& response, IpV version) {
+    if (response.getSource().ipVersion() == version) return true;
+    if (response.isWellFormed(resip::h_Contacts) && !response.header(resip::h_Contacts).empty() &&
+        versionOf(response.header(resip::h_Contacts).front().uri().host()) == version) {
+        return true;
+    }
+    return versionOf(response.header(resip::h_Vias).front().received()) == version;
+}
+
+}  // namespace
+
+ConnectivityProbes::ConnectivityProbes(SipAccountImpl& account)
+    : mAccount(account), mTimer(account.phone()->getSdkReactor()) {}
+
+void ConnectivityProbes::sendAfterProbes(std::shared_ptr<resip::SipMessage> registration) {
+    cancel();
+    mRegistration = std::move(registration);
+    const bool preferIpv6 = mAccount.stack()->sip().preferIpv6();
+    sendProbe(preferIpv6 ? IpV::V6 : IpV::V4);
+    sendProbe(preferIpv6 ? IpV::V4 : IpV::V6);
+    mTimer.expires_from_now(kPatienceMs);
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+void ConnectivityProbes::cancel() {
+    mRegistration.reset();
+    mProbes = {};
+    mTimer.cancel();
+}
+
+void ConnectivityProbes::sendProbe(IpV version) {
+    auto& dum = *mAccount.stack()->dum();
+    const auto request =
+        dum.makeOutOfDialogRequest(mRegistration->header(resip::h_To), resip::OPTIONS);
+    request->header(resip::h_RequestLine).setUri(mRegistration->header(resip::h_RequestLine).uri());
+    request->addHeader(
+        version == IpV::V4 ? resip::h_XConnectivityProbeV4 : resip::h_XConnectivityProbeV6, "0");
+    request->header(resip::h_MaxForwards).setNumber(0);  // the first hop shall answer
+    probe(version).callId = request->header(resip::h_CallID).value();
+    dum.send(request);
+}
+
+bool ConnectivityProbes::onSuccess(resip::ClientOutOfDialogReqHandle,
+                                   const resip::SipMessage& response) {
+    return onAnswer(response);
+}
+
+bool ConnectivityProbes::onFailure(resip::ClientOutOfDialogReqHandle,
+                                   const resip::SipMessage& response) {
+    return onAnswer(response);
+}
+
+bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
+    const std::string_view callId = response.header(resip::h_CallID).value();
+    const auto asked = std::find_if(mProbes.begin(), mProbes.end(),
+                                    [&](const Probe& probe) { return probe.callId == callId; });
+    if (!mRegistration || asked == mProbes.end()) return false;
+
+    auto& stack = *mAccount.stack();
+    const bool wantsIpv6 = stack.transports().ipVersionInUse() == IpVersion_Auto_PreferV6;
+    const IpV preferred = wantsIpv6 ? IpV::V6 : IpV::V4;
+    const IpV other = wantsIpv6 ? IpV::V4 : IpV::V6;
+    if (response.isFromWire()) {
+        const IpV reached = speaksFor(response, preferred) ? preferred : other;
+        probe(reached).answer = Answer::OfServer;
+        stack.sip().setPreferIpv6(reached == IpV::V6);
+    } else {
+        asked->answer = Answer::OfStack;
+    }
+    if (probe(preferred).answer == Answer::OfServer ||
+        (probe(preferred).answer != Answer::None && probe(other).answer != Answer::None)) {
+        sendRegistration();
+    } else {
+        mTimer.async_wait(this, 0, nullptr);
+    }
+    return true;
+}
+
+void ConnectivityProbes::onTimer(unsigned short, void*) {
+    sendRegistration();
+}
+
+void ConnectivityProbes::sendRegistration() {
+    const auto registration = std::move(mRegistration);
+    cancel();
+    if (!registration || !mAccount.isEnabled()) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "registers over " << (mAccount.stack()->sip().preferIpv6() ? "V6" : "V4")
+                             << " mHandle=" << mAccount.handle());
+    mAccount.stack()->dum()->send(registration);
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

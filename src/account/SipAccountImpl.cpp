@@ -1,0 +1,455 @@
+#include "SipAccountImpl.h"
+
+#include "AccountProfile.h"
+#include "AppDialogSetFactory.h"
+#include "SettingsChange.h"
+#include "SipAccountImplDisabler.h"
+#include "sip/SipHelpers.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+using resip::SipMessage;
+using Status = SipAccountStatusChangedEvent;
+
+namespace {
+
+constexpr int kSuccess = 0;
+constexpr int kFailure = static_cast<int>(0x80000001);
+
+constexpr std::uint32_t kShutdownPatienceMs = 5000;
+
+template <typename Map>
+const SipAccountSettings* settingsFor(const Map& map, NetworkTransport network) {
+    auto entry = map.find(network);
+    if (entry == map.end()) entry = map.find(TransportNone);
+    return entry == map.end() ? nullptr : &entry->second;
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, Restriction restriction) {
+    switch (restriction) {
+        case Restriction::UserDisabledRestriction:
+            return out << "UserDisabledRestriction";
+        case Restriction::NetworkRestriction:
+            return out << "NetworkRestriction";
+        case Restriction::BackgroundingRestriction:
+            return out << "BackgroundingRestriction";
+        case Restriction::AppDisabledRestriction:
+            return out << "AppDisabledRestriction";
+    }
+    return out << "Unknown!";
+}
+
+SipAccountImpl::SipAccountImpl(SipAccountHandle handle, const resip::Data& instanceId,
+                               SipAccountOwner* owner, PhoneInterface* phone)
+    : mPhone(phone),
+      mOwner(owner),
+      mHandle(handle),
+      mInstanceId(instanceId),
+      mShutdownTimer(phone->getSdkReactor()) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::SipAccountImpl(): Constructor: mHandle: " << mHandle);
+}
+
+SipAccountImpl::~SipAccountImpl() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::~SipAccountImpl(): Destructor: mHandle: " << mHandle);
+    if (const auto disabler = mDisabler.lock()) disabler->detach();
+    mAfterShutdown = AfterShutdown::Stay;
+    if (!isShutDown()) finishShutdown();
+    forEachFeature(&SipAccountAwareFeature::release);
+    if (mOwner) mOwner->accountDestroyed(mHandle);
+}
+
+// ---- Settings
+
+void SipAccountImpl::configure(NetworkTransport network, const SipAccountSettings& settings) {
+    mConfigured[network] = settings;
+}
+
+int SipAccountImpl::applySettings() {
+    if (!mConfigured.contains(TransportNone)) {
+        fireError("you must call configureDefaultAccountSettings() before applySettings()");
+        return kFailure;
+    }
+    const SslCipherOptions ciphers = mPhone->sslCipherOptions();
+    for (auto& [network, settings] : mConfigured) {
+        if (settings.sslVersion == TLS_DEFAULT) {
+            settings.sslVersion =
+                static_cast<SSLVersion>(ciphers.getTLSVersion(SslCipherUsage_SIP));
+        }
+        if (settings.cipherSuite.empty()) {
+            settings.cipherSuite = ciphers.getCiphers(SslCipherUsage_SIP);
+        }
+    }
+    const NetworkTransport network = networkTransport();
+    const bool mustRestart =
+        needsRestart(getSettings(), *settingsFor(mConfigured, network)) && isEnabled();
+    if (mustRestart) restart();
+    mSettings = std::exchange(mConfigured, {});
+
+    const SipAccountConfiguredEvent event{network, mSettings};
+    if (mOwner) mOwner->notifyAccountConfigured(mHandle, event);
+    fireInternal("SipAccountHandlerInternal::onAccountConfigured",
+                 &SipAccountHandlerInternal::onAccountConfigured, event);
+    return kSuccess;
+}
+
+const SipAccountSettings& SipAccountImpl::getSettings() const {
+    static const SipAccountSettings none;
+    const auto* settings = settingsFor(mSettings, networkTransport());
+    return settings ? *settings : none;
+}
+
+// ---- Restrictions
+
+void SipAccountImpl::addRestriction(Restriction restriction, bool force) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::addRestriction mHandle=" << mHandle << " " << restriction << " : "
+                                                     << force);
+    const bool isNew = mRestrictions.insert(restriction).second;
+    if (force) {
+        disable(true);
+        return;
+    }
+    if (!isNew || isDisabling()) return;
+
+    auto disabler = mDisabler.lock();
+    if (!disabler) {
+        disabler = std::make_shared<SipAccountImplDisabler>(*this);
+        mDisabler = disabler;
+    }
+    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+        if (feature->canDisable(disabler)) continue;
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::addRestriction deferring disable for " << disabler.use_count() - 1
+                                                                       << " module(s)");
+        return;
+    }
+    disabler->detach();
+    mDisabler.reset();
+    if (restriction == Restriction::NetworkRestriction) {
+        forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
+                       SipNetworkChangeInitiatedEvent{networkTransport(), true});
+    }
+    disable(false);
+}
+
+void SipAccountImpl::removeRestriction(Restriction restriction, bool enableWhenClear) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::removeRestriction mHandle=" << mHandle << " " << restriction);
+    if (!mRestrictions.erase(restriction)) return;
+    if (enableWhenClear && !isEnabled() && mRestrictions.empty()) enable();
+}
+
+void SipAccountImpl::setNetworkRestricted(NetworkTransport network, bool restricted) {
+    if (restricted) {
+        mRestrictedNetworks.insert(network);
+    } else {
+        mRestrictedNetworks.erase(network);
+    }
+}
+
+NetworkTransport SipAccountImpl::networkTransport() const {
+    return NetworkChangeManager::getInterface(mPhone)->networkTransport();
+}
+
+Status::Reason SipAccountImpl::networkStatusReason() const {
+    const NetworkTransport network = networkTransport();
+    if (network == TransportNone) return Status::Reason_No_Network;
+    return isNetworkRestricted(network) ? Status::Reason_Restricted_Network : Status::Reason_None;
+}
+
+// ---- Life
+
+int SipAccountImpl::enable() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::enable() mHandle=" << mHandle);
+    if (isDisabling()) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::enable called while disable in progress.  Queuing re-enable.");
+        if (mAfterShutdown == AfterShutdown::Stay) mAfterShutdown = AfterShutdown::Enable;
+        return kSuccess;
+    }
+    if (isEnabled()) return kSuccess;
+    if (isRestricted()) return kFailure;
+    PhoneInterface::logBuildInfo();
+    if (mOwner) mOwner->notifyAccountPreEnabled(mHandle, {});
+    mState = State::Enabled;
+    mResetsDnsAfterCalls = false;
+
+    fireStatus(makeStatus(Status::Status_Registering));
+
+    std::unique_ptr<resip::BaseSecurity> security;
+    try {
+        security = AccountStack::makeSecurity(*this, {mCertificateSources, mCertificateFolder});
+    } catch (const std::exception& error) {
+        return failToStart(error.what(), Status::Status_Unregistered);
+    }
+    try {
+        mStack = std::make_unique<AccountStack>(*this, std::move(security));
+    } catch (const std::exception& error) {
+        return failToStart(error.what(), Status::Status_Failure);
+    }
+    start();
+    return kSuccess;
+}
+
+int SipAccountImpl::failToStart(const char* why, Status::Status status) {
+    LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::enable: " << why << " mHandle=" << mHandle);
+    mState = State::Released;
+    fireError(why);
+    fireStatus(makeStatus(status));
+    return kFailure;
+}
+
+void SipAccountImpl::start() {
+    const SipAccountSettings& settings = getSettings();
+    resip::Uri::resetUserEscaping();
+    for (const char c : settings.otherNonEscapedCharsInUri) resip::Uri::setUserCharNotEscaped(c);
+
+    mRegistration = std::make_unique<AccountRegistration>(*this);
+    mStack->dum()->setClientRegistrationHandler(mRegistration.get());
+    fillProfile();
+    addFeatures();
+    mStack->run();
+    if (settings.useRegistrar) {
+        sendRegister(false);
+    }
+    mPhone->getSdkReactor()->interrupt();
+}
+
+void SipAccountImpl::fillProfile() {
+    const auto profile = mStack->profile();
+    fillMasterProfile(*profile, getSettings(), mInstanceId);
+    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+        feature->adornMasterProfile(*profile);
+    }
+}
+
+void SipAccountImpl::addFeatures() {
+    auto factory = std::make_unique<AppDialogSetFactory>();
+    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+        feature->registerSdkDialogSetFactory(*factory);
+    }
+    mStack->dum()->setAppDialogSetFactory(std::move(factory));
+    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+        feature->addHandlers(mStack->dum(), {});
+    }
+}
+
+int SipAccountImpl::disable(bool force) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::disable(" << force << ") mHandle=" << mHandle);
+    if (mAfterShutdown == AfterShutdown::Enable) mAfterShutdown = AfterShutdown::Stay;
+    if (!isEnabled()) return kSuccess;
+    beginShutdown();
+    fireStatus(makeStatus(Status::Status_Unregistering));
+    if (!getSettings().useRegistrar) fireStatus(mFinalStatus);
+    return kSuccess;
+}
+
+void SipAccountImpl::restart() {
+    disable(false);
+    mAfterShutdown = AfterShutdown::Enable;
+}
+
+void SipAccountImpl::beginShutdown() {
+    mState = State::Disabling;
+    mFinalStatus = makeStatus(Status::Status_Unregistered);
+    forEachFeature(&SipAccountAwareFeature::onDumBeingDestroyed);
+    mStack->probes().cancel();
+    mRegistration->end();
+    mStack->dum()->shutdown(this);
+    mShutdownTimer.expires_from_now(kShutdownPatienceMs);
+    mShutdownTimer.async_wait(this, 0, nullptr);
+}
+
+void SipAccountImpl::onBindingsRemoved(const SipAccountStatusChangedEvent& status) {
+    const bool isUnexpected = isEnabled();
+    if (isUnexpected) beginShutdown();
+    mFinalStatus = status;
+    if (isUnexpected) fireStatus(status);
+}
+
+void SipAccountImpl::onDumCanBeDeleted() {
+    // The dialog layer is still in the call.
+    mPhone->getSdkReactor()->post(resip::makeReadCallback(&SipAccountImpl::finishShutdown, this));
+}
+
+void SipAccountImpl::onTimer(unsigned short, void*) {
+    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl: shuts down by force mHandle=" << mHandle);
+    finishShutdown();
+}
+
+void SipAccountImpl::finishShutdown() {
+    if (isShutDown()) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::deleteDum() mHandle=" << mHandle);
+    if (isEnabled()) forEachFeature(&SipAccountAwareFeature::onDumBeingDestroyed);
+    mState = State::Released;
+    mShutdownTimer.cancel();
+    mStack->dum()->forceShutdown(this);
+    mRegistration.reset();
+    mStack.reset();
+    forEachFeature(&SipAccountAwareFeature::onAccountShutdown);
+    fireStatus(mFinalStatus, true);
+    switch (std::exchange(mAfterShutdown, AfterShutdown::Stay)) {
+        case AfterShutdown::Stay:
+            break;
+        case AfterShutdown::Enable:
+            enable();
+            break;
+        case AfterShutdown::Destroy:
+            releaseOnReactor(mPhone->getSdkReactor());
+            break;
+    }
+}
+
+void SipAccountImpl::destroy(bool force) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::destroy(force=" << force << ") mHandle=" << mHandle);
+    if (force || isShutDown()) {
+        releaseOnReactor(mPhone->getSdkReactor());
+    } else {
+        mAfterShutdown = AfterShutdown::Destroy;
+    }
+}
+
+// ---- Features
+
+void SipAccountImpl::registerAccountAwareFeature(SipAccountAwareFeature* feature) {
+    if (isEnabled()) {
+        fireError(
+            "Tried to add account aware feature after account was already enabled. Make sure that "
+            "ALL module::getInterface calls are done during initialization prior to enabling any "
+            "accounts.");
+        return;
+    }
+    mFeatures.push_back(feature);
+}
+
+void SipAccountImpl::unregisterAccountAwareFeature(SipAccountAwareFeature* feature) {
+    const auto entry = std::find(mFeatures.begin(), mFeatures.end(), feature);
+    if (entry != mFeatures.end()) mFeatures.erase(entry);
+}
+
+void SipAccountImpl::onRedirectReceived(resip::AppDialogSetHandle dialogs,
+                                        const SipMessage& response) {
+    forEachFeature(&SipAccountAwareFeature::onRedirectReceived, response, dialogs);
+}
+
+bool SipAccountImpl::onTryingNextTarget(resip::AppDialogSetHandle dialogs, SipMessage& request,
+                                        const resip::NameAddr& target) {
+    if (request.method() == resip::REGISTER) {
+        request.setForceTarget(target.uri());
+        return true;
+    }
+    const auto features = mFeatures;
+    return std::all_of(features.begin(), features.end(), [&](SipAccountAwareFeature* feature) {
+        return feature->onTryingNextTarget(target, request, dialogs);
+    });
+}
+
+// ---- Events
+
+void SipAccountImpl::fireError(const orv::string& text) {
+    if (mOwner) {
+        mOwner->events().fireEvent({}, "SipAccountHandler::onError", &SipAccountHandler::onError,
+                                   mHandle, mHandle, ErrorEvent{text});
+    }
+}
+
+void SipAccountImpl::fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges) {
+    if (onlyChanges && event.accountStatus == mLastStatus) return;
+    mLastStatus = event.accountStatus;
+    if (mOwner) {
+        mOwner->events().fireEvent({}, "SipAccountHandler::onAccountStatusChanged",
+                                   &SipAccountHandler::onAccountStatusChanged, mHandle, mHandle,
+                                   event);
+    }
+}
+
+// ---- Registration
+
+void SipAccountImpl::requestRegistrationRefresh(unsigned seconds) {
+    if (isEnabled()) mRegistration->refresh(seconds);
+}
+
+void SipAccountImpl::discardRegistration() {
+    if (mRegistration) mRegistration->discard();
+}
+
+bool SipAccountImpl::handle5xx(const SipMessage& response) {
+    return isEnabled() && mRegistration->handle5xx(response);
+}
+
+int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
+    resip::Uri uri;
+    if (!isEnabled() || !SipHelpers::parseUri(target, uri)) return kFailure;
+    const auto& dum = mStack->dum();
+    dum->send(dum->makeOutOfDialogRequest(resip::NameAddr(uri), resip::OPTIONS));
+    return kSuccess;
+}
+
+void SipAccountImpl::sendRegister(bool isForNetworkChange) {
+    try {
+        const auto request = mRegistration->makeRequest();
+        if (isForNetworkChange) {
+            request->header(resip::h_Expires).setNumber(expiryAfterNetworkChanges());
+        }
+        const bool choosesVersion = getSettings().ipVersion == IpVersion_Auto ||
+                                    getSettings().ipVersion == IpVersion_Auto_PreferV6;
+        if (choosesVersion && mStack->transports().hasChoice()) {
+            mStack->probes().sendAfterProbes(request);
+        } else {
+            mStack->dum()->send(request);
+        }
+    } catch (const resip::BaseException& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): dum exception: " << error);
+    }
+}
+
+void SipAccountImpl::adornOutgoingMessage(SipMessage& message) const {
+    if (!mAdornment) return;
+    static std::atomic<unsigned> count{0};
+    SipAccountAdornmentEvent event;
+    event.messageId = ++count;
+    if (message.isRequest()) {
+        event.method = message.header(resip::h_RequestLine).methodText();
+        event.target = message.header(resip::h_To).uri().getAOR(true);
+    } else {
+        event.responseCode = message.header(resip::h_StatusLine).statusCode();
+    }
+    event.message = message.toWire();
+    mAdornment(event);
+    for (const auto& [name, value] : event.headers) {
+        const auto type = resip::getHeaderType(name.view());
+        if (type == resip::HeaderType::Unknown) {
+            message.setHeader(resip::ExtensionHeader(name.view()), value.view());
+        } else {
+            message.setRawHeader(type, value.view());
+        }
+    }
+}
+
+// ---- Calls
+
+void SipAccountImpl::newCallStarted() {
+    if (mStack && getSettings().useRegistrar) mStack->freezeDns();
+}
+
+void SipAccountImpl::allCallsEnded() {
+    if (!mStack) return;
+    mStack->unfreezeDns();
+    if (std::exchange(mResetsDnsAfterCalls, false)) {
+        mStack->resetDns(false);
+        requestRegistrationRefresh(0);
+    }
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

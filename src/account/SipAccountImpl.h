@@ -1,0 +1,217 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "AccountRegistration.h"
+#include "AccountStack.h"
+#include "ConnectivityProbes.h"
+#include "SipAccountAwareFeature.h"
+#include "SipAccountOwner.h"
+#include "TimedEventCounter.h"
+#include "phone/PhoneInterface.h"
+#include "reactor/ReactorBinded.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+class SipAccountImplDisabler;
+
+/// What keeps an account disabled. It is enabled while there is none.
+enum class Restriction {
+    UserDisabledRestriction = 0,
+    NetworkRestriction = 1,
+    BackgroundingRestriction = 2,
+    AppDisabledRestriction = 3,
+};
+std::ostream& operator<<(std::ostream& out, Restriction restriction);
+
+/// The object behind one SipAccountHandle.
+///
+/// It is Created, Enabled, Disabling while its SIP stack shuts down, and then Released, from where
+/// it can be enabled again. Of the phone's worker; `destroy` ends it.
+class SipAccountImpl final : public resip::ReactorBinded,
+                             public resip::RedirectHandler,
+                             private resip::DumShutdownHandler,
+                             private resip::DeadlineTimerHandler {
+public:
+    /// `instanceId` names this device.
+    SipAccountImpl(SipAccountHandle handle, const resip::Data& instanceId, SipAccountOwner* owner,
+                   PhoneInterface* phone);
+
+    SipAccountHandle handle() const noexcept { return mHandle; }
+    PhoneInterface* phone() const noexcept { return mPhone; }
+    /// The owner goes before the account: nobody hears of it any more.
+    void disown() noexcept { mOwner = nullptr; }
+
+    // ---- Settings. Those for a network take the place of the default ones, under TransportNone,
+    // while it is in use.
+
+    void configure(NetworkTransport network, const SipAccountSettings& settings);
+    /// Puts in force what was configured since; an enabled account starts anew when it must.
+    int applySettings();
+    /// Those for the present network. Valid until the next `applySettings`.
+    const SipAccountSettings& getSettings() const;
+
+    // ---- Restrictions
+
+    /// Disables the account; not at once when a feature asks for time, unless by `force`.
+    void addRestriction(Restriction restriction, bool force);
+    void removeRestriction(Restriction restriction, bool enableWhenClear);
+    bool isRestricted() const noexcept { return !mRestrictions.empty(); }
+    /// The networks on which the account must not run.
+    void setNetworkRestricted(NetworkTransport network, bool restricted);
+    bool isNetworkRestricted(NetworkTransport network) const {
+        return mRestrictedNetworks.contains(network);
+    }
+
+    // ---- Life
+
+    bool isEnabled() const noexcept { return mState == State::Enabled; }
+    bool isDisabling() const noexcept { return mState == State::Disabling; }
+    bool isShutDown() const noexcept {
+        return mState == State::Created || mState == State::Released;
+    }
+    /// 0; also when it is enabled already, or will be once it has shut down.
+    int enable();
+    /// Removes the binding at the registrar and ends every use of the stack, for at most 5 seconds.
+    int disable(bool force);
+    /// Deletes the account, unless by `force` once its stack has shut down.
+    void destroy(bool force);
+
+    // ---- Options, for the next enable
+
+    void setUseAlias(bool useAlias) { mUseAlias = useAlias; }
+    /// See resip::XWinSecurity.
+    void setCertificateSource(std::uint16_t sources) { mCertificateSources = sources; }
+    void setCertificateFolder(const resip::Data& folder) { mCertificateFolder = folder; }
+    void setSkipTransportResetOnNetworkChange(bool skip) { mKeepsTransports = skip; }
+
+    // ---- Registration
+
+    void requestRegistrationRefresh(unsigned seconds);
+    void discardRegistration();
+    int sendOptionsRequest(const orv::string& target);
+    bool handle5xx(const resip::SipMessage& response);
+
+    /// Offers every REGISTER to the application before it is sent. Null: no more.
+    using Adornment = std::function<void(SipAccountAdornmentEvent&)>;
+    void setAdornment(Adornment adornment) { mAdornment = std::move(adornment); }
+    void adornOutgoingMessage(resip::SipMessage& message) const;
+
+    // ---- Networks
+
+    /// Whether the change concerns this account not at all. `previous` may be null.
+    bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
+                                   const NetworkChangeEvent& event) const;
+    int handleNetworkChange(const NetworkChangeEvent& event);
+    NetworkTransport networkTransport() const;
+    /// Why there can be no registration; Reason_None when nothing is wrong with the network.
+    SipAccountStatusChangedEvent::Reason networkStatusReason() const;
+
+    // ---- Calls: the first one has begun, the last one has ended.
+
+    void newCallStarted();
+    void allCallsEnded();
+
+    // ---- Features
+
+    /// Refused, with an error event, while the account is enabled.
+    void registerAccountAwareFeature(SipAccountAwareFeature* feature);
+    void unregisterAccountAwareFeature(SipAccountAwareFeature* feature);
+    template <typename Member, typename... Args>
+    void forEachFeature(Member member, Args&&... args) {
+        for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+            (feature->*member)(args...);
+        }
+    }
+    /// Gets the message-summary NOTIFYs that nobody subscribed to; true when it has answered.
+    using MessageSummaryHandler =
+        std::function<bool(resip::ServerOutOfDialogReqHandle, const resip::SipMessage&)>;
+    void setMessageSummaryHandler(MessageSummaryHandler handler) {
+        mMessageSummaryHandler = std::move(handler);
+    }
+
+    // ---- For its parts and its features, while a stack runs; null otherwise.
+
+    AccountStack* stack() const noexcept { return mStack.get(); }
+    AccountRegistration* registration() const noexcept { return mRegistration.get(); }
+    const MessageSummaryHandler& messageSummaryHandler() const { return mMessageSummaryHandler; }
+
+    void fireError(const orv::string& text);
+    /// `onlyChanges`: not when the account was in that status already.
+    void fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges = false);
+    template <typename Member, typename Event>
+    void fireInternal(const char* name, Member member, const Event& event) {
+        if (mOwner) mOwner->events().fireEvent({}, name, member, mHandle, mHandle, event);
+    }
+    /// The registrar has no binding of ours any more. `status` says how that came.
+    void onBindingsRemoved(const SipAccountStatusChangedEvent& status);
+
+    // ---- RedirectHandler
+    void onRedirectReceived(resip::AppDialogSetHandle dialogs,
+                            const resip::SipMessage& response) override;
+    bool onTryingNextTarget(resip::AppDialogSetHandle dialogs, resip::SipMessage& request,
+                            const resip::NameAddr& target) override;
+
+private:
+    enum class State { Created, Enabled, Disabling, Released };
+    enum class AfterShutdown { Stay, Enable, Destroy };
+
+    ~SipAccountImpl() override;
+    void release() override { delete this; }
+
+    void start();
+    void fillProfile();
+    void sendRegister(bool isForNetworkChange);
+    std::uint32_t expiryAfterNetworkChanges() const;
+    int failToStart(const char* why, SipAccountStatusChangedEvent::Status status);
+    void addFeatures();
+    void beginShutdown();
+    void onDumCanBeDeleted() override;
+    void onTimer(unsigned short timerId, void*) override;
+    void finishShutdown();
+    void restart();
+
+    int refreshForNetworkChange(NetworkTransport network);
+
+    PhoneInterface* const mPhone;
+    SipAccountOwner* mOwner;
+    const SipAccountHandle mHandle;
+    const resip::Data mInstanceId;
+
+    State mState = State::Created;
+    AfterShutdown mAfterShutdown = AfterShutdown::Stay;
+    resip::DeadlineTimer mShutdownTimer;
+    std::unique_ptr<AccountStack> mStack;
+    std::unique_ptr<AccountRegistration> mRegistration;
+
+    using SettingsByNetwork = std::map<NetworkTransport, SipAccountSettings>;
+    SettingsByNetwork mConfigured;
+    SettingsByNetwork mSettings;
+
+    std::set<Restriction> mRestrictions;
+    std::set<NetworkTransport> mRestrictedNetworks;
+    std::weak_ptr<SipAccountImplDisabler> mDisabler;
+
+    std::vector<SipAccountAwareFeature*> mFeatures;
+    Adornment mAdornment;
+    MessageSummaryHandler mMessageSummaryHandler;
+
+    SipAccountStatusChangedEvent mFinalStatus;  ///< reported when the stack has gone
+    SipAccountStatusChangedEvent::Status mLastStatus =
+        SipAccountStatusChangedEvent::Status_Unregistered;
+
+    bool mUseAlias = false;
+    std::uint16_t mCertificateSources = 1;
+    resip::Data mCertificateFolder;
+    bool mKeepsTransports = false;
+    bool mResetsDnsAfterCalls = false;
+    TimedEventCounter mNetworkChanges{1200};
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane

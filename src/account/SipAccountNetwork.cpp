@@ -1,0 +1,103 @@
+// What an account does when the network changes.
+
+#include <algorithm>
+
+#include "AccountProfile.h"
+#include "SipAccountImpl.h"
+#include "base/DnsUtil.h"
+#include "phone/NetworkChangeManagerImpl.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+namespace {
+
+constexpr int kSuccess = 0;
+constexpr int kFailure = static_cast<int>(0x80000001);
+
+constexpr std::size_t kManyChanges = 6;
+constexpr std::uint32_t kExpiryWhenChangesAreMany = 60;
+
+/// Whether the event names addresses, all of another IP version than the account's.
+bool concernsOtherIpVersionOnly(const NetworkChangeEvent& event, IpVersion version) {
+    const auto isOther = [&](const orv::string& address) {
+        return version == IpVersion_V4 ? !resip::DnsUtil::isIpv4Text(address.view())
+                                       : !resip::DnsUtil::isIpv6Text(address.view());
+    };
+    const auto& up = event.interfacesUp;
+    const auto& down = event.interfacesDown;
+    return up.size() + down.size() > 0 && std::all_of(up.begin(), up.end(), isOther) &&
+           std::all_of(down.begin(), down.end(), isOther);
+}
+
+}  // namespace
+
+bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
+                                               const NetworkChangeEvent& event) const {
+    if (event.networkTransport == TransportNone) return false;
+    if (previous && previous->networkTransport == TransportNone) return false;
+
+    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
+    if (calls && mRegistration && calls->getActiveCallCount(mHandle) > 0 &&
+        calls->usesStarcodeHandover(mHandle) &&
+        NetworkChangeManagerImpl::getLocalIPs().contains(mRegistration->localHost())) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::shouldIgnoreNetworkChange(): should ignore network change to: "
+                   << event.networkTransport << " as call interface: " << mRegistration->localHost()
+                   << " is still valid");
+        return true;
+    }
+    const SipAccountSettings& settings = getSettings();
+    return settings.networkChangeFilter == NetworkChangeFilter_IpVer &&
+           (settings.ipVersion == IpVersion_V4 || settings.ipVersion == IpVersion_V6) &&
+           concernsOtherIpVersionOnly(event, settings.ipVersion);
+}
+
+int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) {
+    mNetworkChanges.addEvent();
+    if (isShutDown()) return kSuccess;
+    if (!isEnabled()) return kFailure;
+    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
+    // Calls go on with the servers that they know.
+    mResetsDnsAfterCalls = calls && calls->getActiveCallCount(mHandle) > 0;
+    mStack->resetDns(mResetsDnsAfterCalls);
+    try {
+        return refreshForNetworkChange(event.networkTransport);
+    } catch (const resip::Transport::Exception& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "refreshRegOnNetworkChangeImpl(): transport error " << error
+                                                                   << " - re-enabling account.");
+        restart();
+        return kFailure;
+    }
+}
+
+int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) {
+    forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
+                   SipNetworkChangeInitiatedEvent{network, false});
+    fireInternal("SipAccountHandlerInternal::onNetworkChange",
+                 &SipAccountHandlerInternal::onNetworkChange,
+                 SipAccountNetworkChangeEvent{network, getSettings()});
+    mStack->probes().cancel();
+    mStack->transports().closeConnections();
+    if (!mKeepsTransports) mStack->sip().resetTransports();
+    mStack->transports().useIpVersion(getSettings().ipVersion);
+
+    const auto profile = mStack->profile();
+    profile->unsetOverrideHostAndPort();
+    profile->clearClientOutboundFlowTuple();
+    fillProfile();
+    mRegistration->startAnew();
+    if (getSettings().useRegistrar) sendRegister(true);
+    return kSuccess;
+}
+
+/// Bindings on networks that come and go shall not outlive them for long.
+std::uint32_t SipAccountImpl::expiryAfterNetworkChanges() const {
+    const std::uint32_t expiry = getSettings().registrationIntervalSeconds;
+    return mNetworkChanges.count() < kManyChanges ? expiry
+                                                  : std::min(expiry, kExpiryWhenChangesAreMany);
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,140 @@
+// Accounts at a registrar of another make.
+
+#include <gtest/gtest.h>
+
+#include "ScriptedRegistrar.h"
+#include "TestAccount.h"
+#include "sip/Kamailio.h"
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+using Status = SipAccountStatusChangedEvent;
+
+/// A registrar that knows alice with the password "secret".
+constexpr const char* kRegistrar = R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+modparam("registrar", "max_expires", 3600)
+
+request_route {
+    if (!mf_process_maxfwd_header("10")) { sl_send_reply("483", "Too Many Hops"); exit; }
+    force_rport();
+    if (!is_method("REGISTER")) { sl_send_reply("404", "Not Found"); exit; }
+    if (!pv_www_authenticate("example.com", "secret", "0")) {
+        www_challenge("example.com", "1");
+        exit;
+    }
+    if (!save("location")) sl_reply_error();
+    exit;
+}
+)";
+
+TEST(Registration, RegistersRefreshesAndLeaves) {
+    if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
+    resip::Kamailio registrar(kRegistrar);
+    registrar.start();
+
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { EXPECT_EQ(account->enable(), 0); });
+    const Status registered = account.awaitStatus(Status::Status_Registered);
+    EXPECT_EQ(registered.signalingStatusCode, 200u);
+    EXPECT_EQ(registered.accountBindingIpAddress, "sip:alice@127.0.0.1");
+    EXPECT_EQ(registered.serverPort, static_cast<unsigned>(registrar.port));
+
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    account.awaitStatus(Status::Status_Registered, 2);
+    account.onWorker([&] { account->disable(false); });
+    account.awaitStatus(Status::Status_Unregistered);
+    EXPECT_EQ(account.statuses(),
+              (std::vector<int>{Status::Status_Registering, Status::Status_Registered,
+                                Status::Status_Refreshing, Status::Status_Registered,
+                                Status::Status_Unregistering, Status::Status_Unregistered}));
+    EXPECT_EQ(account.errors(), std::vector<std::string>());
+}
+
+/// What the account says and does after an answer that is no success.
+TEST(Registration, FollowsThePolicyForFailures) {
+    struct Case {
+        ScriptedRegistrar::Answer answer;
+        int status;
+        unsigned retryAfter;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {{503}, Status::Status_WaitingToRegister, 1},
+             {{503, "Retry-After: 2\r\n"}, Status::Status_WaitingToRegister, 2},
+             {{503, "Retry-After: 0\r\n"}, Status::Status_WaitingToRegister, 1},
+             {{503, "Retry-After: 4294968\r\n"}, Status::Status_WaitingToRegister, 3600},
+             {{504}, Status::Status_WaitingToRegister, 1},
+             {{407}, Status::Status_WaitingToRegister, 1},  // without a challenge
+             {{403}, Status::Status_Unregistered, 0},
+         }) {
+        SCOPED_TRACE(std::to_string(c.answer.code) + " " + c.answer.headers);
+        ScriptedRegistrar registrar(c.answer);
+        TestAccount account;
+        account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+        account.onWorker([&] { account->enable(); });
+        const Status event = account.awaitStatus(static_cast<Status::Status>(c.status));
+        EXPECT_EQ(event.accountStatus, c.status);
+        EXPECT_EQ(event.reason, Status::Reason_Server_Response);
+        EXPECT_EQ(event.signalingStatusCode, static_cast<unsigned>(c.answer.code));
+        EXPECT_EQ(event.failureRetryAfterSecs, c.retryAfter);
+        if (c.retryAfter == 1) {
+            EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+        }
+    }
+}
+
+TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
+    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{439});
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.useOutbound = true;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    const auto requests = registrar.requests();
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_TRUE(requests[0].header(resip::h_Contacts).front().hasParam("reg-id"));
+    EXPECT_FALSE(requests[1].header(resip::h_Contacts).front().hasParam("reg-id"));
+}
+
+/// Behind a NAT, the binding gets the address that the registrar sees, and keeps it.
+TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
+    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{200}, "192.0.2.9", 40000);
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
+              "sip:alice@192.0.2.9");
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    account.awaitStatus(Status::Status_Registered, 2);
+
+    std::vector<std::string> seen;
+    for (const auto& request : registrar.requests()) {
+        const auto& uri = request.header(resip::h_Contacts).front().uri();
+        seen.push_back(std::string(uri.host()) + " " +
+                       std::string(request.header(resip::h_Expires).value()));
+    }
+    EXPECT_EQ(seen, (std::vector<std::string>{"127.0.0.1 3600", "127.0.0.1 0", "192.0.2.9 3600",
+                                              "192.0.2.9 3600"}));
+}
+
+TEST(Registration, ComesBackAfterSilence) {
+    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{0});
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.overrideMsecsTimerF = 300;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    const Status waiting = account.awaitStatus(Status::Status_WaitingToRegister);
+    EXPECT_EQ(waiting.signalingStatusCode, 408u);
+    EXPECT_EQ(waiting.failureRetryAfterSecs, 1u);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+}
+
+}  // namespace
+}  // namespace SipAccount
+}  // namespace Orvane
