@@ -11,6 +11,7 @@
 #include "ModuleRegistry.h"
 #include "PhoneModule.h"
 #include "base/Mutex.h"
+#include "base/SslCipherSource.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {
@@ -30,7 +31,8 @@ class PhoneInterface final : public EventSource2<EventHandler<PhoneErrorHandler,
                                                  EventHandler<PhoneHandler, null_handle_t>>,
                              public PhoneInternal,
                              public EventSourcePhone,
-                             public resip::DeadlineTimerHandler {
+                             public resip::DeadlineTimerHandler,
+                             public SslCipherSource {
 public:
     /// Null for a null phone and for one that is not of this library.
     static PhoneInterface* from(Phone* phone) { return dynamic_cast<PhoneInterface*>(phone); }
@@ -77,7 +79,7 @@ public:
 
     // ---- For modules: what the application chose.
 
-    SslCipherOptions sslCipherOptions() const;
+    SslCipherOptions sslCipherOptions() const override;
     /// Reports an error to the application's handlers, and to the log in any case. Worker only.
     void fireError(const orv::string& module, const orv::string& text);
 

@@ -4,6 +4,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
+#include "ChainCheck.h"
 #include "SecurityHelper.h"
 #include "base/Log.h"
 #include "base/Random.h"
@@ -162,7 +163,7 @@ bool BaseSecurity::accepts(X509_STORE_CTX* chain, Peer& peer) const {
     info.server = Certificate::subject(certificate);
     info.peerNames = Certificate::hostNames(certificate);
     info.publicKey = Certificate::publicKey(certificate);
-    if (X509_verify_cert(chain) != 1) {
+    if (!ChainCheck::accepts(chain)) {
         info.certificateStatus = X509_STORE_CTX_get_error(chain);
     } else if (!hasName(peer)) {
         info.certificateStatus = X509_V_ERR_HOSTNAME_MISMATCH;

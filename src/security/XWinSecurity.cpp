@@ -23,6 +23,16 @@ XWinSecurity::XWinSecurity(const Data& folder, std::uint16_t sources, const Data
                            SecurityTypes::SSLType type)
     : Security(folder, ciphers, type), mSources(sources) {}
 
+void XWinSecurity::lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly) {
+    std::uint16_t sources = FromSystem;
+    if (!folder.empty()) sources = folderOnly ? FromFolder : FromFolder | FromSystem;
+    XWinSecurity security(folder, sources, "DEFAULT", SecurityTypes::TLS_HIGHEST);
+    security.preload();
+    X509_STORE* const roots = SSL_CTX_get_cert_store(security.getContext());
+    X509_STORE_up_ref(roots);
+    SSL_CTX_set_cert_store(context, roots);
+}
+
 void XWinSecurity::preload() {
     if (mSources & FromFolder) {
         LOG_AT(Info, Subsystem::RESIP, "Load certificates from folder");
@@ -31,7 +41,9 @@ void XWinSecurity::preload() {
     if (mSources & FromSystem) {
         LOG_AT(Info, Subsystem::RESIP, "Load certificates from system certificate store");
         // By hash, when a chain needs them: to read the whole bundle takes 30 ms.
-        X509_STORE_load_path(SSL_CTX_get_cert_store(getContext()), X509_get_default_cert_dir());
+        const char* const chosen = std::getenv(X509_get_default_cert_dir_env());
+        X509_STORE_load_path(SSL_CTX_get_cert_store(getContext()),
+                             chosen ? chosen : X509_get_default_cert_dir());
         loadFolder(personalFolder(), false);
     }
 }

@@ -17,6 +17,10 @@ public:
     XWinSecurity(const Data& folder, std::uint16_t sources, const Data& ciphers,
                  SecurityTypes::SSLType type);
 
+    /// Has `context` trust the roots of the system, of `folder`, or with `folderOnly` of that
+    /// alone. Without a folder those of the system.
+    static void lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly);
+
     void preload() override;
     // Trusted roots of the folder, when that is a source; for the rest these do nothing.
     Data readPem(const Data& name, PemKind kind) const override;

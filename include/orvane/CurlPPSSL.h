@@ -1,0 +1,40 @@
+#pragma once
+
+#include <curl/curl.h>
+#include <orvane/Export.h>
+#include <orvane/SslCipherOptions.h>
+#include <orvane/String.h>
+
+namespace Orvane {
+
+/// Sets up TLS for requests that are made with libcurl or curlpp directly:
+///
+///     request.setOpt(curlpp::options::SslCtxFunction(CurlPPSSL(ciphers, 0, "", false, "", "")));
+///
+/// One object may serve any number of transfers at once. Whether the certificate is for the host is
+/// up to the request's own options.
+class ORVANE_API CurlPPSSL {
+public:
+    /// `acceptedFailures` is a set of HTTPClient::acceptedCertFailures. Trusted are the roots of
+    /// the system and those in `certFolder`, or with `certFolderOnly` the latter alone.
+    /// `clientCertificate` names a PKCS#12 file.
+    CurlPPSSL(SslCipherOptions cipherOptions, int acceptedFailures, const orv::string& certFolder,
+              bool certFolderOnly, const orv::string& clientCertificate,
+              const orv::string& clientCertificatePassword);
+    CurlPPSSL(const CurlPPSSL&) = default;
+    CurlPPSSL& operator=(const CurlPPSSL&) = default;
+    virtual ~CurlPPSSL();
+
+    /// For CURLOPT_SSL_CTX_FUNCTION: `context` is an OpenSSL SSL_CTX.
+    virtual CURLcode operator()(void* context);
+
+private:
+    orv::string certFolder;
+    bool certFolderOnly;
+    orv::string clientCertificate;
+    orv::string clientCertificatePassword;
+    int acceptedFailures;
+    SslCipherOptions cipherOptions;
+};
+
+}  // namespace Orvane

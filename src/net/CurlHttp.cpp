@@ -1,0 +1,456 @@
+#include "CurlHttp.h"
+
+#include <openssl/err.h>
+#include <openssl/sha.h>
+#include <openssl/ssl.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <filesystem>
+#include <stdexcept>
+
+#include "CurlRedirects.h"
+#include "CurlTrace.h"
+#include "HttpDate.h"
+#include "base/Data.h"
+#include "base/LogSubsystem.h"
+#include "security/ChainCheck.h"
+
+using Orvane::LogSubsystem;
+using resip::equalsNoCase;
+using resip::ChainCheck::AnyFailure;
+
+namespace qesh {
+namespace {
+
+using Result = CurlHttp::Result;
+
+Result::Class classOf(CURLcode code) {
+    switch (code) {
+        case CURLE_OK:
+            return Result::Success;
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_RESOLVE_HOST:
+            return Result::NotResolved;
+        case CURLE_SSL_CERTPROBLEM:
+        case CURLE_SSL_CIPHER:
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_PINNEDPUBKEYNOTMATCH:
+        case CURLE_LOGIN_DENIED:
+        case CURLE_SSL_CACERT_BADFILE:
+        case CURLE_SSL_CRL_BADFILE:
+        case CURLE_SSL_ISSUER_ERROR:
+            return Result::Refused;
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_REMOTE_ACCESS_DENIED:
+        case CURLE_SSL_CONNECT_ERROR:
+            return Result::NotConnected;
+        case CURLE_OPERATION_TIMEDOUT:
+            return Result::TimedOut;
+        case CURLE_FAILED_INIT:
+            return Result::NotStarted;
+        case CURLE_TOO_MANY_REDIRECTS:
+            return Result::TooManyRedirects;
+        case CURLE_FILESIZE_EXCEEDED:
+            return Result::TooLarge;
+        default:
+            return Result::OtherFailure;
+    }
+}
+
+void checkCurlVersion() {
+    [[maybe_unused]] static const bool once = [] {
+        if (curl_version_info(CURLVERSION_NOW)->version_num != LIBCURL_VERSION_NUM) {
+            LOG_AT(Err, LogSubsystem::PHONE,
+                   "Curl version does not match headers from compilation");
+        }
+        return true;
+    }();
+}
+
+/// The form in which libcurl pins keys: "sha256//" and a digest for each.
+std::string pinsOf(const std::vector<std::string>& keys) {
+    std::string pins;
+    for (const std::string& key : keys) {
+        const resip::Data der = resip::Data(key).fromBase64();
+        unsigned char digest[SHA256_DIGEST_LENGTH];
+        SHA256(reinterpret_cast<const unsigned char*>(der.data()), der.size(), digest);
+        if (!pins.empty()) pins += ';';
+        pins +=
+            "sha256//" +
+            resip::Data(reinterpret_cast<const char*>(digest), sizeof digest).toBase64().toString();
+    }
+    return pins;
+}
+
+std::string_view trimmed(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r\n";
+    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
+}  // namespace
+
+std::string CurlHttp::expandCertificateFolder(std::string folder) {
+    constexpr std::string_view kPlaceholder = "%program_folder%";
+    const auto isSame = [](char a, char b) {
+        return std::tolower(static_cast<unsigned char>(a)) == b;
+    };
+    std::error_code error;
+    const std::string program =
+        std::filesystem::read_symlink("/proc/self/exe", error).parent_path().string();
+    auto from = folder.begin();
+    while ((from = std::search(from, folder.end(), kPlaceholder.begin(), kPlaceholder.end(),
+                               isSame)) != folder.end()) {
+        const auto at = from - folder.begin();
+        folder.replace(at, kPlaceholder.size(), program);
+        from = folder.begin() + at + program.size();
+    }
+    std::replace(folder.begin(), folder.end(), '\\', '/');
+    return folder;
+}
+
+/// What libcurl calls. Nothing may throw through it.
+struct CurlHttp::Session::Callbacks {
+    static std::size_t write(char* data, std::size_t size, std::size_t count, Session* self) {
+        Result& result = self->mResult;
+        const std::size_t length = size * count;
+        const std::size_t limit = self->mServer.maxResponseSize;
+        // CURLOPT_MAXFILESIZE looks only at the length that the server announces.
+        if (limit != 0 && length > limit - result.body.size()) {
+            result.resultClass = Result::TooLarge;
+            return 0;
+        }
+        try {
+            result.body.append(data, length);
+            return length;
+        } catch (const std::exception&) {
+            result.body = {};
+            return 0;
+        }
+    }
+
+    static std::size_t header(char* data, std::size_t size, std::size_t count, Session* self) {
+        try {
+            self->takeHeader(trimmed({data, size * count}));
+            return size * count;
+        } catch (const std::exception&) {
+            return 0;
+        }
+    }
+
+    static std::size_t read(char* data, std::size_t size, std::size_t count, Session* self) {
+        const std::size_t length = self->mUpload.copy(data, size * count, self->mUploaded);
+        self->mUploaded += length;
+        return length;
+    }
+
+    /// libcurl only ever goes back to the beginning.
+    static int seek(Session* self, curl_off_t offset, int origin) {
+        if (origin != SEEK_SET || offset < 0 ||
+            static_cast<std::size_t>(offset) > self->mUpload.size()) {
+            return CURL_SEEKFUNC_FAIL;
+        }
+        self->mUploaded = static_cast<std::size_t>(offset);
+        return CURL_SEEKFUNC_OK;
+    }
+
+    static int progress(Session* self, curl_off_t, curl_off_t downloaded, curl_off_t,
+                        curl_off_t uploaded) {
+        return self->isCancelled() || self->isStalled(downloaded, uploaded);
+    }
+
+    static int trace(CURL*, curl_infotype type, char* data, std::size_t size, void*) {
+        constexpr std::size_t kMost = 5000;
+        constexpr const char* kPrefixes[] = {
+            "=> CURL info: ", "<= Recv header: ", "=> Send header: "};
+        if (CurlTrace::isForLog(type)) {
+            LOG_AT(Stack, LogSubsystem::PHONE,
+                   "CURL message: " << kPrefixes[type]
+                                    << CurlTrace::withoutSecrets({data, std::min(size, kMost)})
+                                    << (size > kMost ? "[Trimmed at 5000 characters]" : ""));
+        }
+        return 0;
+    }
+
+    static CURLcode prepareTls(CURL*, SSL_CTX* context, Session* self) {
+        const CurlHttp& server = self->mServer;
+        SSL_CTX_set_options(context, server.sslOptionMask ? server.sslOptionMask : SSL_OP_NO_SSLv3);
+        if (server.useEmbeddedCert) {
+            LOG_AT(Err, LogSubsystem::PHONE,
+                   "Attempted to use an embedded certificate which does not exist");
+            return CURLE_FAILED_INIT;
+        }
+        return server.tls.prepare(context);
+    }
+};
+
+// ---- Set-up
+
+CurlHttp::Session::Session(CurlHttp server)
+    : mServer(std::move(server)), mHandle(curl_easy_init()) {
+    checkCurlVersion();
+    if (!mHandle) throw std::runtime_error("libcurl does not start");
+    mServer.tls.certificateFolder = expandCertificateFolder(mServer.tls.certificateFolder);
+    setUpHandle();
+    setUpTls();
+}
+
+CurlHttp::Session::~Session() = default;
+
+void CurlHttp::Session::setUpHandle() {
+    set(CURLOPT_ERRORBUFFER, mErrorText);
+    set(CURLOPT_DEBUGFUNCTION, &Callbacks::trace);
+    set(CURLOPT_WRITEFUNCTION, &Callbacks::write);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_HEADERFUNCTION, &Callbacks::header);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_READFUNCTION, &Callbacks::read);
+    set(CURLOPT_READDATA, this);
+    set(CURLOPT_SEEKFUNCTION, &Callbacks::seek);
+    set(CURLOPT_SEEKDATA, this);
+    set(CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
+    set(CURLOPT_XFERINFODATA, this);
+    set(CURLOPT_NOPROGRESS, 0);
+    set(CURLOPT_NOSIGNAL, 1);
+    set(CURLOPT_URL, mServer.baseUrl.c_str());
+    set(CURLOPT_ACCEPT_ENCODING, "");  // all that it knows
+    followRedirects(mHandle.get(), mServer.baseUrl);
+    set(CURLOPT_POSTREDIR, CURL_REDIR_POST_ALL);
+    set(CURLOPT_HTTPAUTH, static_cast<long>(CURLAUTH_ANY));
+    set(CURLOPT_USERNAME, mServer.username.c_str());
+    set(CURLOPT_PASSWORD, mServer.password.c_str());
+    set(CURLOPT_MAXFILESIZE, static_cast<long>(mServer.maxResponseSize));
+    if (mServer.enableCookies) {
+        set(CURLOPT_COOKIEFILE, mServer.cookieFile.c_str());
+        if (!mServer.cookieFile.empty()) set(CURLOPT_COOKIEJAR, mServer.cookieFile.c_str());
+    }
+}
+
+void CurlHttp::Session::setUpTls() {
+    set(CURLOPT_SSL_CTX_FUNCTION, &Callbacks::prepareTls);
+    set(CURLOPT_SSL_CTX_DATA, this);
+    set(CURLOPT_CAPATH, nullptr);
+    set(CURLOPT_CAINFO, nullptr);
+    if (!mServer.cipherList.empty()) {
+        const CURLcode code = set(CURLOPT_SSL_CIPHER_LIST, mServer.cipherList.c_str());
+        if (code != CURLE_OK) {
+            throw std::runtime_error(std::string("Unable to set curl cipher list: ") +
+                                     curl_easy_strerror(code));
+        }
+    }
+    if (!mServer.requiredCertPublicKeys.empty()) {
+        set(CURLOPT_PINNEDPUBLICKEY, pinsOf(mServer.requiredCertPublicKeys).c_str());
+    }
+    const CURLcode code = set(CURLOPT_SSLVERSION, CURL_SSLVERSION_TLSv1_0);
+    if (code != CURLE_OK) {
+        LOG_AT(Warning, LogSubsystem::PHONE,
+               "Unable to set curl ssl version: " << curl_easy_strerror(code));
+    }
+}
+
+void CurlHttp::Session::setTimeout(std::chrono::seconds limit) {
+    set(CURLOPT_TIMEOUT, limit.count());
+}
+
+void CurlHttp::Session::setHttpVersion(long version) {
+    set(CURLOPT_HTTP_VERSION, version);
+}
+
+void CurlHttp::Session::setProxy(const std::string& proxy, const std::string& exceptions) {
+    set(CURLOPT_PROXY, proxy.c_str());
+    set(CURLOPT_NOPROXY, exceptions.c_str());  // "" keeps libcurl from the environment's
+}
+
+void CurlHttp::Session::setTrace(bool isOn) {
+    mTraces = isOn;
+    mIsQuiet = mIsQuiet || !isOn;
+}
+
+// ---- Requests
+
+Result CurlHttp::Session::request(std::string_view method, const std::string& path,
+                                  const Headers& headers, std::string_view body) {
+    mResult = {};
+    mUpload = body;
+    mUploaded = 0;
+    mMovedForGood = false;
+    mProgress = {};
+    mLastProgress = std::chrono::steady_clock::now();
+    if (!isCancelled()) {
+        chooseUrl(path);
+        chooseMethod(method);
+        chooseCertificateChecks();
+        finish(perform(headers));
+    }
+    if (isCancelled()) {
+        mResult = {};
+        mResult.resultClass = Result::Cancelled;
+    }
+    mUpload = {};
+    return std::move(mResult);
+}
+
+void CurlHttp::Session::chooseUrl(std::string path) {
+    if (path.empty()) return;
+    const std::string& base = mServer.baseUrl;
+    const std::size_t slashes = base.find("//");
+    const std::size_t host = slashes == std::string::npos ? 0 : slashes + 2;
+    if (path[0] != '/' && path[0] != '\\') path.insert(0, 1, '/');
+    std::string url = base.substr(0, base.find_first_of("/?#", host)) + path;
+    std::replace(url.begin(), url.end(), '\\', '/');
+    set(CURLOPT_URL, url.c_str());
+}
+
+void CurlHttp::Session::chooseMethod(std::string_view method) {
+    const auto size = static_cast<curl_off_t>(mUpload.size());
+    const auto post = [&] {
+        set(CURLOPT_POST, 1);
+        set(CURLOPT_POSTFIELDS, size ? mUpload.data() : "");
+        set(CURLOPT_POSTFIELDSIZE_LARGE, size);
+    };
+    set(CURLOPT_CUSTOMREQUEST, nullptr);
+    set(CURLOPT_HTTPGET, 1);  // takes back the others
+    if (method == "POST") {
+        post();
+    } else if (method == "PUT") {
+        set(CURLOPT_UPLOAD, 1);
+        set(CURLOPT_INFILESIZE_LARGE, size);
+    } else if (method == "DELETE") {
+        if (size) post();
+        set(CURLOPT_CUSTOMREQUEST, "DELETE");
+    } else if (method == "HEAD") {
+        set(CURLOPT_NOBODY, 1);
+    } else if (method == "MKCOL") {
+        set(CURLOPT_CUSTOMREQUEST, "MKCOL");
+    }
+}
+
+/// A request must not go over a connection that was accepted under looser rules. libcurl keeps
+/// apart those that checked the name of the host and those that did not; with any other set of
+/// accepted failures, connections and TLS sessions are for one request.
+void CurlHttp::Session::chooseCertificateChecks() {
+    const unsigned accepted = mServer.tls.acceptedFailures;
+    const bool isForOnce = accepted != 0 && accepted != AnyFailure;
+    set(CURLOPT_SSL_VERIFYHOST, accepted & resip::ChainCheck::OtherHost ? 0 : 2);
+    set(CURLOPT_FORBID_REUSE, isForOnce);
+    set(CURLOPT_SSL_SESSIONID_CACHE, !isForOnce);
+}
+
+CURLcode CurlHttp::Session::perform(const Headers& headers) {
+    curl_slist* lines = nullptr;
+    for (const auto& [name, value] : headers) {
+        lines = curl_slist_append(lines, (name + ": " + value).c_str());
+    }
+    lines = curl_slist_append(lines, "Expect:");  // do not wait for "100 Continue"
+    set(CURLOPT_HTTPHEADER, lines);
+    set(CURLOPT_VERBOSE, mTraces && resip::Log::isOn(resip::Log::Stack, LogSubsystem::PHONE));
+
+    const CURLcode code = curl_easy_perform(mHandle.get());
+    set(CURLOPT_HTTPHEADER, nullptr);
+    curl_slist_free_all(lines);
+    ERR_clear_error();
+    if (code != CURLE_OK && !mIsQuiet) {
+        LOG_AT(Warning, LogSubsystem::PHONE,
+               "CURL error: " << curl_easy_strerror(code) << ", error buffer: " << mErrorText);
+    }
+    return code;
+}
+
+void CurlHttp::Session::takeHeader(std::string_view line) {
+    if (line.empty()) return;
+    if (equalsNoCase(line.substr(0, 5), "HTTP/")) {
+        // A new answer: after a redirect, a login or an interim one.
+        mResult = {};
+        line = trimmed(line.substr(std::min(line.find(' '), line.size())));
+        std::from_chars(line.data(), line.data() + line.size(), mResult.statusCode);
+        if (mResult.statusCode == 301) mMovedForGood = true;
+    } else {
+        const std::size_t colon = std::min(line.find(':'), line.size());
+        const std::string_view name = line.substr(0, colon);
+        const std::string value(trimmed(line.substr(std::min(colon + 1, line.size()))));
+        if (equalsNoCase(name, "Content-Type")) mResult.contentType = value;
+        if (equalsNoCase(name, "ETag")) mResult.etag = value;
+        if (equalsNoCase(name, "Last-Modified")) mResult.lastModified = parseHttpDate(value);
+    }
+    mResult.headerLines.emplace_back(line);
+}
+
+void CurlHttp::Session::finish(CURLcode code) {
+    if (mResult.resultClass == Result::TooLarge) code = CURLE_FILESIZE_EXCEEDED;
+    if (code != CURLE_OK) {
+        mResult = {};
+        mResult.resultClass = classOf(code);
+        mResult.curlCode = code;
+        return;
+    }
+    if (mResult.headerLines.empty()) return;
+    mResult.resultClass = Result::Success;
+    long redirects = 0;
+    curl_easy_getinfo(mHandle.get(), CURLINFO_REDIRECT_COUNT, &redirects);
+    if (redirects == 0) return;
+    const char* url = nullptr;
+    curl_easy_getinfo(mHandle.get(), CURLINFO_EFFECTIVE_URL, &url);
+    mResult.redirectCount = static_cast<int>(redirects);
+    mResult.redirectCode = mMovedForGood ? 301 : 0;
+    mResult.effectiveUrl = url ? url : "";
+}
+
+bool CurlHttp::Session::isStalled(curl_off_t downloaded, curl_off_t uploaded) {
+    const auto now = std::chrono::steady_clock::now();
+    const std::pair progress(downloaded, uploaded);
+    if (progress != mProgress) {
+        mProgress = progress;
+        mLastProgress = now;
+    }
+    if (mStallLimit.count() == 0 || now - mLastProgress < mStallLimit) return false;
+    LOG_AT(Warning, LogSubsystem::PHONE,
+           "dynamic HTTP timeout (" << mStallLimit.count() << " sec) reached");
+    return true;
+}
+
+// ---- Short forms
+
+Result CurlHttp::Session::get(const std::string& path, const Headers& headers) {
+    return request("GET", path, headers);
+}
+
+Result CurlHttp::Session::getIfModifiedSince(const std::string& path, std::int64_t time,
+                                             Headers headers) {
+    headers.emplace_back("If-Modified-Since", formatHttpDate(time));
+    return request("GET", path, headers);
+}
+
+Result CurlHttp::Session::getIfNoneMatch(const std::string& path, const std::string& etag,
+                                         Headers headers) {
+    headers.emplace_back("If-None-Match", etag);
+    return request("GET", path, headers);
+}
+
+Result CurlHttp::Session::head(const std::string& path, const Headers& headers) {
+    return request("HEAD", path, headers);
+}
+
+Result CurlHttp::Session::put(const std::string& path, std::string_view body,
+                              const Headers& headers) {
+    return request("PUT", path, headers, body);
+}
+
+Result CurlHttp::Session::putIfModifiedSince(const std::string& path, std::string_view body,
+                                             std::int64_t time, Headers headers) {
+    headers.emplace_back("If-Modified-Since", formatHttpDate(time));
+    return request("PUT", path, headers, body);
+}
+
+Result CurlHttp::Session::putIfMatch(const std::string& path, std::string_view body,
+                                     const std::string& etag, Headers headers) {
+    headers.emplace_back("If-Match", etag);
+    return request("PUT", path, headers, body);
+}
+
+Result CurlHttp::Session::del(const std::string& path, const Headers& headers) {
+    return request("DELETE", path, headers);
+}
+
+}  // namespace qesh
