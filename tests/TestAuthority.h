@@ -21,15 +21,16 @@ public:
         Data names;  ///< "DNS:example.org,URI:sip:example.org"
         int daysLeft = 1;
         bool isSelfSigned = false;
+        bool isForged = false;  ///< says that it comes from here, with a signature of its own key
     };
 
-    TestAuthority()
-        : mKey(EVP_EC_gen("P-256")), mRoot(make({}, 1, *mKey, *mKey, nullptr, "CA:TRUE")) {}
+    explicit TestAuthority(int daysLeft = 1)
+        : mKey(EVP_EC_gen("P-256")), mRoot(make({}, daysLeft, *mKey, *mKey, nullptr, "CA:TRUE")) {}
 
     Pair issue(const Wish& wish) const {
         const OpenSslPtr<EVP_PKEY> key(EVP_EC_gen("P-256"));
         const auto certificate =
-            make(wish.names, wish.daysLeft, *key, wish.isSelfSigned ? *key : *mKey,
+            make(wish.names, wish.daysLeft, *key, wish.isSelfSigned || wish.isForged ? *key : *mKey,
                  wish.isSelfSigned ? nullptr : mRoot.get(), "CA:FALSE");
         return {pemOf(*certificate), pem([&](BIO* out) {
                     PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);

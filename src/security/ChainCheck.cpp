@@ -1,5 +1,6 @@
 #include "ChainCheck.h"
 
+#include <openssl/err.h>
 #include <openssl/ssl.h>
 
 namespace resip::ChainCheck {
@@ -36,7 +37,10 @@ int goOn(int isValid, X509_STORE_CTX* chain) {
 }
 
 int verify(X509_STORE_CTX* chain, void* accepted) {
-    return accepts(chain, static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(accepted)));
+    if (accepts(chain, static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(accepted)))) return 1;
+    // Whoever goes by the first error shall find that the chain was refused, not a detail of why.
+    ERR_clear_error();
+    return 0;
 }
 
 }  // namespace
