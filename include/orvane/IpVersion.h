@@ -3,7 +3,7 @@
 namespace Orvane {
 
 /// Which addresses to use where a host may have both kinds.
-enum IpVersion {
+enum IpVersion : int {
     IpVersion_V4 = 0,
     IpVersion_V6 = 1,
     IpVersion_Auto = 2,           ///< both; IPv4 when there is a choice

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <orvane/IpVersion.h>
 #include <orvane/String.h>
 #include <orvane/Vector.h>
 
@@ -38,12 +39,11 @@ enum StunServerSourceType : int {
     StunServerSource_Custom = 2,
 };
 
-enum IpVersion : int {
-    IpVersion_V4 = 0,
-    IpVersion_V6 = 1,
-    IpVersion_Auto = 2,  ///< whichever reaches the server, IPv4 if both do
-    IpVersion_Auto_PreferV6 = 3,
-};
+using Orvane::IpVersion;
+using Orvane::IpVersion_Auto;
+using Orvane::IpVersion_Auto_PreferV6;
+using Orvane::IpVersion_V4;
+using Orvane::IpVersion_V6;
 
 /// The same numbers as TLSVersion.
 enum SSLVersion : int {

@@ -3,7 +3,6 @@
 #include <ostream>
 
 namespace Orvane {
-namespace SipAccount {
 
 std::ostream& operator<<(std::ostream& out, IpVersion version) {
     switch (version) {
@@ -18,6 +17,8 @@ std::ostream& operator<<(std::ostream& out, IpVersion version) {
     }
     return out << "invalid";
 }
+
+namespace SipAccount {
 
 std::ostream& operator<<(std::ostream& out, SSLVersion version) {
     switch (version) {

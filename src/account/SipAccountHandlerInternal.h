@@ -67,7 +67,6 @@ public:
 
 // ---- How the log names them.
 
-std::ostream& operator<<(std::ostream& out, IpVersion version);
 std::ostream& operator<<(std::ostream& out, SSLVersion version);
 std::ostream& operator<<(std::ostream& out, SipAccountStatusChangedEvent::Status status);
 std::ostream& operator<<(std::ostream& out, SipAccountStatusChangedEvent::Reason reason);
@@ -83,4 +82,7 @@ std::ostream& operator<<(std::ostream& out, const SipAccountNetworkChangeEvent&)
 std::ostream& operator<<(std::ostream& out, const SipAccountDnsResetEvent&);
 
 }  // namespace SipAccount
+
+std::ostream& operator<<(std::ostream& out, IpVersion version);
+
 }  // namespace Orvane
