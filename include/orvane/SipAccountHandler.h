@@ -95,8 +95,8 @@ struct SipAccountAdornmentEvent {
     orv::vector<SipHeader> headers;
 };
 
-/// Adds headers to an account's REGISTER requests, with SipAccountManager::adornMessage. Called on
-/// the phone's own thread, which waits: return soon.
+/// Adds headers to the REGISTER that begins a registration, with SipAccountManager::adornMessage;
+/// refreshes repeat them. Called on the phone's own thread, which waits: return soon.
 class ORVANE_API SipAccountAdornmentHandler {
 public:
     virtual int onAdornMessage(SipAccountHandle account, const SipAccountAdornmentEvent& event) = 0;

@@ -15,9 +15,9 @@ namespace SipAccount {
 ///     accounts->setHandler(account, &handler);
 ///     accounts->enable(account);
 ///
-/// Any thread may call, except that only one may create accounts. Calls return at once, with 0;
-/// they are carried out in their order, on the phone's own thread. An account that does not exist
-/// is reported to the phone's error handler.
+/// Any thread may call. Calls return at once, with 0, and are carried out in their order on the
+/// phone's own thread. An account that does not exist is reported to the phone's error handler.
+/// Accounts follow the network when the phone watches it: see Phone::initialize.
 ///
 /// Features attach themselves to an account while it is disabled: get their managers before you
 /// enable the first one.

@@ -1,0 +1,92 @@
+#include <orvane/SipAccountEventManager.h>
+
+#include "SipAccountInterface.h"
+#include "phone/EventQueueModule.h"
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+/// Remembers what the accounts have reported: every snapshot tells the whole state of one.
+class SipAccountEventImpl final : public EventQueueModule<SipAccountEventManager, AccountSnapshot>,
+                                  public EventSyncHandler<SipAccountHandler> {
+public:
+    SipAccountEventImpl(PhoneInterface* phone, SipAccountInterface* accounts)
+        : EventQueueModule(phone, "SipAccountEventImpl", LogSubsystem::SIP_ACCOUNT),
+          mReactor(phone->getSdkReactor()),
+          mAccounts(accounts) {
+        mAccounts->addSdkObserver(this);
+    }
+    ~SipAccountEventImpl() override { mAccounts->removeSdkObserver(this); }
+
+    bool hasEvents(const EventQueueId& queueId) override { return holdsEvents(queueId); }
+    bool isEventQueueValid(const EventQueueId& queueId) override { return isRegistered(queueId); }
+
+    int refreshEventQueue(const EventQueueId&) override {
+        mReactor->post(resip::makeStaticReadCallback([this] {
+            for (const auto& [handle, state] : mStates) publish(state, EventType_RefreshRequested);
+        }));
+        return 0;
+    }
+    int injectCancellationEvent(const EventQueueId& queueId) override {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountEventImpl::injectCancellationEvent() called for queueId: " << queueId);
+        mReactor->post(resip::makeStaticReadCallback([this] { publish({}, EventType_Cancelled); }));
+        return 0;
+    }
+
+private:
+    int onAccountStatusChanged(SipAccountHandle handle,
+                               const SipAccountStatusChangedEvent& event) override {
+        AccountSnapshot& state = stateOf(handle);
+        state.accountStatus = event.accountStatus;
+        state.statusReason = event.reason;
+        state.signalingStatusCode = event.signalingStatusCode;
+        state.failureRetryAfterSecs = event.failureRetryAfterSecs;
+        state.signalingResponseText = event.signalingResponseText;
+        state.accountBindingIpAddress = event.accountBindingIpAddress;
+        state.rinstance = event.rinstance;
+        state.transportType = event.transportType;
+        state.tlsInfo = event.tlsInfo;
+        state.ipVersionInUse = event.ipVersionInUse;
+        state.serverIpAddress = event.serverIpAddress;
+        state.serverPort = event.serverPort;
+        state.localIpAddress = event.localIpAddress;
+        state.localPort = event.localPort;
+        state.localContactBinding = event.localContactBinding;
+        state.responseTimeMs = event.responseTimeMs;
+        state.callId = event.callId;
+        publish(state, EventType_StatusChanged);
+        return 0;
+    }
+
+    int onError(SipAccountHandle handle, const ErrorEvent& event) override {
+        AccountSnapshot& state = stateOf(handle);
+        state.hasError = true;
+        state.errorText = event.errorText;
+        publish(state, EventType_Error);
+        return 0;
+    }
+
+    AccountSnapshot& stateOf(SipAccountHandle handle) {
+        AccountSnapshot& state = mStates[handle];
+        state.handle = handle;
+        return state;
+    }
+
+    resip::Reactor* const mReactor;
+    SipAccountInterface* const mAccounts;
+    std::map<SipAccountHandle, AccountSnapshot> mStates;  ///< of the worker
+};
+
+}  // namespace
+
+SipAccountEventManager* SipAccountEventManager::getInterface(SipAccountManager* manager) {
+    auto* accounts = dynamic_cast<SipAccountInterface*>(manager);
+    if (!accounts) return nullptr;
+    return PhoneInterface::getOrCreateModule<SipAccountEventImpl>(
+        accounts->phone(), "SipAccountEventManager", accounts);
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane
