@@ -71,10 +71,10 @@ Data Security::readPem(const Data& name, PemKind) const {
 
 void Security::writePem(const Data& name, PemKind kind, const Data& pem) const {
     const std::string file = fileOf(name);
-    const int fd = ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC,
-                          kind == PemKind::Identity ? 0600 : 0644);
-    const bool written =
-        fd >= 0 && ::write(fd, pem.data(), pem.size()) == static_cast<ssize_t>(pem.size());
+    const mode_t mode = kind == PemKind::Identity ? 0600 : 0644;
+    const int fd = ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
+    const bool written = fd >= 0 && ::fchmod(fd, mode) == 0 &&
+                         ::write(fd, pem.data(), pem.size()) == static_cast<ssize_t>(pem.size());
     if (fd >= 0) ::close(fd);
     if (!written) throw Exception("cannot write " + Data(file));
 }
