@@ -1,14 +1,12 @@
 #include "StreamFramer.h"
 
-#include "base/Data.h"
 #include "sip/message/Characters.h"
-#include "sip/message/Headers.h"
+#include "sip/message/HeaderLines.h"
 
 namespace resip {
 namespace {
 
 constexpr std::size_t kBufferToKeep = 64 * 1024;
-constexpr std::string_view kBlanks = " \t\r";
 
 /// Where the body begins, seen from the last line feed on that was looked at; npos: not yet.
 std::size_t endOfHeaders(std::string_view text, std::size_t from) {
@@ -20,25 +18,18 @@ std::size_t endOfHeaders(std::string_view text, std::size_t from) {
     return text.npos;
 }
 
-std::string_view withoutBlanks(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
-}
-
-/// The text behind the first Content-Length, as SipMessage reads it.
-std::optional<std::string_view> contentLength(std::string_view headers) {
-    constexpr CharSet kFirstLetters = "CcLl";
-    while (!headers.empty()) {
-        headers.remove_prefix(std::min(headers.find('\n') + 1, headers.size()));
-        if (headers.empty() || !kFirstLetters.contains(headers.front())) continue;
-        const std::string_view line = headers.substr(0, headers.find('\n'));
-        const auto colon = line.find(':');
-        if (colon == line.npos) continue;
-        if (getHeaderType(withoutBlanks(line.substr(0, colon))) == HeaderType::ContentLength) {
-            return withoutBlanks(line.substr(colon + 1));
-        }
-    }
-    return std::nullopt;
+/// The text behind Content-Length, as the message itself will read it.
+std::optional<std::string> contentLength(std::string_view headers) try {
+    ParseBuffer in(headers);
+    in.skipWhile("\r\n");
+    skipLine(in);
+    HeaderLines lines;
+    lines.read(in);
+    const auto lengths = lines.of(HeaderType::ContentLength);
+    if (lengths.empty()) return std::nullopt;
+    return std::string(lengths.front().value);
+} catch (const ParseException&) {
+    return std::nullopt;  // too many headers
 }
 
 }  // namespace
@@ -79,11 +70,11 @@ std::optional<StreamFramer::Frame> StreamFramer::nextKeepAlive() {
 
 /// Sets mSize when the headers are whole. Gives back what ends the stream.
 std::optional<StreamFramer::Frame> StreamFramer::readHeaders() {
-    const auto first = rest().find_first_not_of("\r\n");
-    if (first != std::string_view::npos && !kToken.contains(rest()[first])) {
+    const auto first = std::min(rest().find_first_not_of("\r\n"), rest().size());
+    if (first != rest().size() && !kToken.contains(rest()[first])) {
         return take(Kind::Broken, rest().size());
     }
-    const auto size = endOfHeaders(rest(), mScanned);
+    const auto size = endOfHeaders(rest(), std::max(first, mScanned));
     if (std::min(size, rest().size()) > kLongestHeaders) return take(Kind::Broken, rest().size());
     if (size == std::string_view::npos) {
         // The last two bytes may belong to the end that is still missing.

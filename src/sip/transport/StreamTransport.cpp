@@ -220,7 +220,6 @@ void StreamTransport::receive(Connection& connection, std::string bytes) {
     } catch (const ParseException& error) {
         LOG_AT(Info, Subsystem::RESIP,
                "no SIP message from " << connection.peer() << ": " << error.message());
-        connection.end(TransportFailure::ConnectionException);
     }
 }
 
@@ -230,6 +229,7 @@ void StreamTransport::noteAlias(Connection& connection, const SipMessage& messag
         !message.isWellFormed(h_Vias)) {
         return;
     }
+    if (message.header(h_Vias).empty()) return;
     const Via& via = message.header(h_Vias).front();
     if (!via.hasParam("alias") || !connection.channel().isPeer(via.sentByHost())) return;
     Tuple alias = connection.peer();
