@@ -28,6 +28,14 @@ void prepare(int socket) {
                  sizeof kUnacknowledgedMs);
 }
 
+template <typename Call>
+std::optional<GenericIPAddress> addressFrom(Call call, int socket) {
+    sockaddr_storage address{};
+    socklen_t length = sizeof address;
+    if (call(socket, reinterpret_cast<sockaddr*>(&address), &length) != 0) return std::nullopt;
+    return GenericIPAddress(reinterpret_cast<const sockaddr&>(address));
+}
+
 }  // namespace
 
 Connection::Connection(int socket, const Tuple& peer, Side side, std::unique_ptr<Channel> channel,
@@ -163,10 +171,13 @@ void Connection::finishConnect() {
     socklen_t length = sizeof error;
     ::getsockopt(mSocket, SOL_SOCKET, SO_ERROR, &error, &length);
     if (error) return end(TransportFailure::BadConnect, error);
-    sockaddr_storage peer;
-    length = sizeof peer;
+    const auto peer = addressFrom(::getpeername, mSocket);
     // The set may speak of a socket that had the same number before.
-    if (::getpeername(mSocket, reinterpret_cast<sockaddr*>(&peer), &length) != 0) return;
+    if (!peer) return;
+    // Where nobody listens on this host, a socket that gets the same port reaches itself.
+    if (peer == addressFrom(::getsockname, mSocket)) {
+        return end(TransportFailure::BadConnect, ECONNREFUSED);
+    }
     enter(State::Handshaking);
     handshake();
 }
