@@ -30,7 +30,8 @@ std::string CurlTrace::withoutSecrets(std::string_view lines) {
     while (!lines.empty()) {
         const std::string_view line = lines.substr(0, lines.find('\n'));
         const std::size_t secret = endOfMark(line);
-        text += line.substr(0, secret);
+        const std::string_view open = line.substr(0, secret);
+        text += open.find("//") == std::string_view::npos ? std::string(open) : withoutUser(open);
         if (secret != std::string_view::npos) text += " ***";
         if (line.size() < lines.size()) text += '\n';
         lines.remove_prefix(std::min(line.size() + 1, lines.size()));

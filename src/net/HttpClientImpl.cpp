@@ -1,13 +1,12 @@
 #include "HttpClientImpl.h"
 
 #include <openssl/ssl.h>
-#include <orvane/Phone.h>
 
 #include "CurlTrace.h"
 #include "CurlURI.h"
 #include "ProxyHelper.h"
 #include "base/LogSubsystem.h"
-#include "base/SslCipherSource.h"
+#include "phone/PhoneInterface.h"
 #include "security/ChainCheck.h"
 
 namespace Orvane {
@@ -88,10 +87,10 @@ void chooseProxy(qesh::CurlHttp::Session& session, const char* url, orv::string 
 
 }  // namespace
 
-HttpClientImpl::HttpClientImpl(Phone* phone) : mCiphers(dynamic_cast<SslCipherSource*>(phone)) {}
+HttpClientImpl::HttpClientImpl(Phone* phone) : mPhone(PhoneInterface::from(phone)) {}
 
 qesh::CurlHttp HttpClientImpl::serverFor(const char* url, const Config& config) const {
-    const SslCipherOptions options = mCiphers ? mCiphers->sslCipherOptions() : SslCipherOptions();
+    const SslCipherOptions options = mPhone ? mPhone->sslCipherOptions() : SslCipherOptions();
     qesh::CurlHttp server;
     server.baseUrl = url;
     server.username = config.username.c_str();

@@ -8,7 +8,7 @@
 
 namespace Orvane {
 
-class SslCipherSource;
+class PhoneInterface;
 
 /// Behind an HTTPClient: turns its requests into those of libcurl sessions.
 class HttpClientImpl {
@@ -33,8 +33,8 @@ private:
     Slot current(const Slot& slot);
     void perform(Slot& slot, bool isNew, const char* url, const Config& config, Result& result);
 
-    const SslCipherSource* const mCiphers;
-    std::mutex mMutex;  ///< of the slots: `abort` comes from other threads
+    const PhoneInterface* const mPhone;  ///< null: the default ciphers will do
+    std::mutex mMutex;                   ///< of the slots: `abort` comes from other threads
     Slot mMessage;
     Slot mSession;
 };

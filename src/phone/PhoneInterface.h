@@ -11,7 +11,6 @@
 #include "ModuleRegistry.h"
 #include "PhoneModule.h"
 #include "base/Mutex.h"
-#include "base/SslCipherSource.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {
@@ -31,8 +30,7 @@ class PhoneInterface final : public EventSource2<EventHandler<PhoneErrorHandler,
                                                  EventHandler<PhoneHandler, null_handle_t>>,
                              public PhoneInternal,
                              public EventSourcePhone,
-                             public resip::DeadlineTimerHandler,
-                             public SslCipherSource {
+                             public resip::DeadlineTimerHandler {
 public:
     /// Null for a null phone and for one that is not of this library.
     static PhoneInterface* from(Phone* phone) { return dynamic_cast<PhoneInterface*>(phone); }
@@ -79,7 +77,7 @@ public:
 
     // ---- For modules: what the application chose.
 
-    SslCipherOptions sslCipherOptions() const override;
+    SslCipherOptions sslCipherOptions() const;
     /// Reports an error to the application's handlers, and to the log in any case. Worker only.
     void fireError(const orv::string& module, const orv::string& text);
 

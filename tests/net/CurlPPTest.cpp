@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+#include <orvane/CurlPPSSL.h>
+#include <orvane/HTTPClient.h>
+
+#include <curlpp/Easy.hpp>
+#include <curlpp/Exception.hpp>
+#include <curlpp/Options.hpp>
+#include <sstream>
+#include <thread>
+
+#include "Nginx.h"
+#include "TestAuthority.h"
+#include "net/CurlPPHelper.h"
+#include "net/CurlPPProgress.h"
+
+namespace Orvane {
+namespace {
+
+using namespace curlpp::options;
+
+TEST(CurlPP, SendsRequestsOverCheckedConnections) {
+    if (!Nginx::isInstalled()) GTEST_SKIP() << "needs nginx";
+    const resip::TestAuthority authority;
+    const auto pair = authority.issue({"IP:127.0.0.1", -1});
+    const int port = resip::freePort();
+    const TestFolder folder, roots;
+    roots.write("root.pem", authority.rootPem());
+    const Nginx nginx(folder,
+                      "server { listen 127.0.0.1:" + std::to_string(port) +
+                          " ssl; ssl_certificate " + folder.write("crt", pair.certificate) +
+                          "; ssl_certificate_key " + folder.write("key", pair.key) +
+                          "; location / { return 200 $request_method$content_length; } }",
+                      port);
+
+    const auto ask = [&](const std::string& method, int acceptedFailures) {
+        curlpp::Easy request;
+        CurlPPHelper helper;
+        const std::string body = "body";
+        std::istringstream upload(body);
+        std::ostringstream answer;
+        helper.setupRequest(request, "https://127.0.0.1:" + std::to_string(port), method,
+                            static_cast<long>(body.size()));
+        if (method == "POST") request.setOpt(PostFields(body));
+        if (method == "PUT") request.setOpt(ReadStream(&upload));
+        request.setOpt(WriteStream(&answer));
+        request.setOpt(SslCtxFunction(
+            CurlPPSSL(SslCipherOptions(), acceptedFailures, roots.path(), true, "", "")));
+        request.perform();
+        return answer.str();
+    };
+    EXPECT_EQ(ask("GET", HTTPClient::E_CERT_EXPIRED), "GET");
+    EXPECT_EQ(ask("POST", HTTPClient::E_CERT_EXPIRED), "POST4");
+    EXPECT_EQ(ask("PUT", HTTPClient::E_CERT_EXPIRED), "PUT4");
+    EXPECT_EQ(ask("HEAD", HTTPClient::E_CERT_EXPIRED), "");
+    EXPECT_THROW(ask("GET", HTTPClient::E_CERT_NOT_TRUSTED), curlpp::LibcurlRuntimeError);
+}
+
+TEST(CurlPP, EndsTransfersThatStandStill) {
+    CurlPPProgress progress(std::chrono::seconds(1)), endless{std::chrono::seconds(0)};
+    CurlPPProgress copy = endless;
+    EXPECT_EQ(progress.progress(0, 0, 0, 0), 0);
+    EXPECT_EQ(endless.progress(0, 0, 0, 0), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+    EXPECT_EQ(endless.progress(0, 0, 0, 0), 0);
+    EXPECT_EQ(progress.progress(0, 1, 0, 0), 0) << "it has moved";
+    EXPECT_EQ(progress.progress(0, 1, 0, 0), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+    EXPECT_EQ(progress.progress(0, 1, 0, 0), -1);
+
+    endless.cancel();
+    EXPECT_EQ(copy.progress(0, 1, 0, 0), -1);
+}
+
+}  // namespace
+}  // namespace Orvane
