@@ -95,15 +95,17 @@ int SipAccountInterface::post(Work work) {
     return kSuccess;
 }
 
+SipAccountImpl* SipAccountInterface::accountFor(const char* operation, SipAccountHandle handle) {
+    SipAccountImpl* const account = getAccountImpl(handle);
+    if (account && resip::ReactorBinded::isAlive(account->livenessKey())) return account;
+    if (operation) fireError(orv::string("Invalid account handle for ") + operation);
+    return nullptr;
+}
+
 template <typename Work>
 int SipAccountInterface::postTo(SipAccountHandle handle, const char* operation, Work work) {
     return post([=, this, work = std::move(work)] {
-        SipAccountImpl* const account = getAccountImpl(handle);
-        if (account && resip::ReactorBinded::isAlive(account->livenessKey())) {
-            work(*account);
-        } else if (operation) {
-            fireError(orv::string("Invalid account handle for ") + operation);
-        }
+        if (SipAccountImpl* const account = accountFor(operation, handle)) work(*account);
     });
 }
 
@@ -172,15 +174,21 @@ int SipAccountInterface::applySettings(SipAccountHandle handle) {
 }
 
 int SipAccountInterface::enable(SipAccountHandle handle) {
-    return postTo(handle, "enable", [this](SipAccountImpl& account) { enableImpl(account); });
+    return post([=, this] { enableImpl(handle); });
 }
 
-void SipAccountInterface::enableImpl(SipAccountImpl& account) {
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::enableImpl " << account.handle());
-    account.removeRestriction(Restriction::UserDisabledRestriction, true);
+void SipAccountInterface::enableImpl(SipAccountHandle handle) {
+    if (!mPhone->isInitialized()) {
+        return fireError("Phone was not initialized. Account " + std::to_string(handle) +
+                         " could not be enabled.");
+    }
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::enableImpl " << handle);
+    SipAccountImpl* const account = accountFor("enable", handle);
+    if (!account) return;
+    account->removeRestriction(Restriction::UserDisabledRestriction, true);
     fireEvent({}, "SipAccountHandlerInternal::onAccountEnabled",
-              &SipAccountHandlerInternal::onAccountEnabled, account.handle(), account.handle(),
-              SipAccountEnabledEvent{mNetwork->networkTransport(), account.getSettings()});
+              &SipAccountHandlerInternal::onAccountEnabled, handle, handle,
+              SipAccountEnabledEvent{mNetwork->networkTransport(), account->getSettings()});
 }
 
 int SipAccountInterface::disable(SipAccountHandle handle, bool force) {
@@ -217,7 +225,7 @@ void SipAccountInterface::accountDestroyed(SipAccountHandle handle) {
     if (!mAccounts.erase(handle)) return;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountInterface::accountDestroyed: Removing from account list: "
-               << handle << ", accounts left: " << mAccounts.size());
+               << handle << " account list size: " << mAccounts.size() + 1);
     mAdornmentHandlers.erase(handle);
     fireEvent({}, "SipAccountHandlerInternal::onAccountDestroyed",
               &SipAccountHandlerInternal::onAccountDestroyed, handle, handle,

@@ -145,13 +145,15 @@ private:
 
     template <typename Work>
     int post(Work work);
-    /// Posts `work` on an account. Without such an account `operation` is reported as a mistake,
-    /// unless it is null.
+    /// Null when there is no such account, or not for long. That is then reported as a mistake in
+    /// `operation`, unless that is null, too.
+    SipAccountImpl* accountFor(const char* operation, SipAccountHandle handle);
+    /// Posts what `operation` does with the account.
     template <typename Work>
     int postTo(SipAccountHandle handle, const char* operation, Work work);
 
     void createImpl(SipAccountHandle handle, const std::optional<SipAccountSettings>& settings);
-    void enableImpl(SipAccountImpl& account);
+    void enableImpl(SipAccountHandle handle);
     void disableImpl(SipAccountImpl& account, bool force);
     void destroyImpl(SipAccountImpl& account);
     void setHandlerImpl(SipAccountHandle handle, SipAccountHandler* handler);

@@ -120,11 +120,13 @@ TEST(SipAccountManager, ReportsWhatCannotBeDone) {
     EXPECT_TRUE(app.await(invalid + "setNetworkRestriction"));
     EXPECT_THAT(
         app.journal,
-        ElementsAre("SipAccountInterface: Phone was not initialized. Account 512 was not created.",
-                    invalid + "enable", invalid + "disable", invalid + "applySettings",
-                    invalid + "configureDefaultAccountSettings",
-                    invalid + "configureTransportAccountSettings",
-                    invalid + "requestRegistrationRefresh", invalid + "setNetworkRestriction"));
+        ElementsAre(
+            "SipAccountInterface: Phone was not initialized. Account 512 was not created.",
+            "SipAccountInterface: Phone was not initialized. Account 512 could not be enabled.",
+            invalid + "disable", invalid + "applySettings",
+            invalid + "configureDefaultAccountSettings",
+            invalid + "configureTransportAccountSettings", invalid + "requestRegistrationRefresh",
+            invalid + "setNetworkRestriction"));
 }
 
 /// Whether it is registered or just leaving: the registrar hears of it before the phone has gone.
