@@ -5,6 +5,7 @@
 #include "DumCore.h"
 #include "base/Log.h"
 #include "base/Timer.h"
+#include "sip/message/Responses.h"
 #include "sip/message/SipFragContents.h"
 
 namespace resip {
@@ -122,15 +123,24 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
 }
 
 void ClientInviteUsage::onFailed(TerminatedReason reason, const SipMessage& response) {
-    report([&](auto& handler, auto session) { handler.onFailure(session, response); });
+    core().attempt([&] {
+        report([&](auto& handler, auto session) { handler.onFailure(session, response); });
+    });
     terminate(reason, &response);
 }
 
 void ClientInviteUsage::loseFork() {
     mLife = Life::Terminated;
-    report([&](auto& handler, auto session) { handler.onForkDestroyed(session); });
+    core().attempt(
+        [&] { report([](auto& handler, auto session) { handler.onForkDestroyed(session); }); });
     mDialog.set().removeDialog(mDialog);
     finish();
+}
+
+void ClientInviteUsage::onRequest(const SipMessage& request) {
+    if (request.method() != BYE || mLife != Life::Early) return Base::onRequest(request);
+    transmit(mDialog.makeResponse(request, 200));
+    loseFork();  // others may still answer
 }
 
 void ClientInviteUsage::endEarly(const Data& reason) {
@@ -246,25 +256,30 @@ void ClientInvitation::onFailure(const SipMessage& response) {
         return sendRequest(again);
     }
     reportProgress(response);
-    if (mCancelled) return endCancelled(&response);
+    if (mCancelled) return endCancelled(response);
     const Reason reason = response.isFromWire() ? Reason::Rejected
                           : code == 408         ? Reason::Timeout
                                                 : Reason::Error;
-    if (mTags.empty()) forkFor(response);
-    for (ClientInviteUsage* fork : forks()) {
+    for (ClientInviteUsage* fork : forksToEnd(response)) {
         if (!fork->isFinished()) fork->onFailed(reason, response);
     }
     finish();
 }
 
-void ClientInvitation::endCancelled(const SipMessage* response) {
-    if (response && mTags.empty()) forkFor(*response);
+void ClientInvitation::endCancelled(const SipMessage& response) {
     bool told = false;
-    for (ClientInviteUsage* fork : forks()) {
+    for (ClientInviteUsage* fork : forksToEnd(response)) {
         // One word for the whole call.
         std::exchange(told, true) ? fork->loseFork() : fork->onCancelled(response);
     }
     finish();
+}
+
+std::vector<ClientInviteUsage*> ClientInvitation::forksToEnd(const SipMessage& response) {
+    const auto left = forks();
+    if (!left.empty()) return left;
+    mTags.clear();  // every place has refused on its own
+    return {forkFor(response)};
 }
 
 void ClientInvitation::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
@@ -274,7 +289,10 @@ void ClientInvitation::onRequestRepeated(const std::shared_ptr<SipMessage>& requ
 
 void ClientInvitation::onRedirected(const SipMessage& response) {
     for (ClientInviteUsage* fork : forks()) {
-        fork->report([&](auto& handler, auto session) { handler.onRedirected(session, response); });
+        core().attempt([&] {
+            fork->report(
+                [&](auto& handler, auto session) { handler.onRedirected(session, response); });
+        });
         fork->loseFork();
     }
     mTags.clear();  // the call begins anew
@@ -330,8 +348,10 @@ void ClientInvitation::onTimer(int timer) {
             const auto places = forks();
             if (places.empty()) cancel(Data());
             for (ClientInviteUsage* fork : places) {
-                fork->report(
-                    [](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
+                core().attempt([&] {
+                    fork->report(
+                        [](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
+                });
             }
             break;
         }
@@ -342,7 +362,7 @@ void ClientInvitation::onTimer(int timer) {
             finish();
             break;
         case kCancelUnanswered:
-            endCancelled(nullptr);
+            endCancelled(*makeResponse(*mInvite, 408));
             break;
         default:
             break;
@@ -350,8 +370,9 @@ void ClientInvitation::onTimer(int timer) {
 }
 
 void ClientInvitation::shutDown() {
-    if (!core().hasStack() || mState == State::Answered) return finish();
+    if (!core().hasStack()) return finish();
     cancel(Data());
+    if (mState == State::Answered) startTimer(kForksEnd, 0);
 }
 
 bool ClientInvitation::isOver() const {
@@ -364,12 +385,14 @@ void ClientInvitation::reportProgress(const SipMessage& response) {
     SipFragContents progress;
     progress.message().header(h_StatusLine).setStatusCode(line.statusCode());
     progress.message().header(h_StatusLine).setReason(line.reason());
-    if (line.statusCode() < 200) {
-        mProgress->send(mProgress->update(&progress));
-    } else {
-        mProgress->end(SubscriptionEnd::NoResource, &progress);
-        mProgress = {};
-    }
+    // Whoever asked may have lost interest.
+    core().attempt([&] {
+        if (line.statusCode() < 200) {
+            mProgress->send(mProgress->update(&progress));
+        } else {
+            std::exchange(mProgress, {})->end(SubscriptionEnd::NoResource, &progress);
+        }
+    });
 }
 
 }  // namespace resip

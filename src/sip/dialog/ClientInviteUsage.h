@@ -15,13 +15,14 @@ class ClientInviteUsage final : public InviteSessionUsage<ClientInviteSession> {
 public:
     ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvitation& invitation);
     bool isEarly() const override { return mLife == Life::Early; }
+    void onRequest(const SipMessage& request) override;
 
     // What the invitation hears of this place.
     void onProvisional(const SipMessage& response);
     void onAccepted(const SipMessage& response);
     void onFailed(TerminatedReason reason, const SipMessage& response);
-    void onCancelled(const SipMessage* response) {
-        terminate(Base::TerminatedReason::LocalCancel, response);
+    void onCancelled(const SipMessage& response) {
+        terminate(Base::TerminatedReason::LocalCancel, &response);
     }
     /// Another place has answered, or the caller was sent elsewhere.
     void loseFork();
@@ -76,7 +77,9 @@ private:
     ClientInviteUsage* forkFor(const SipMessage& response);
     void onProvisional(const SipMessage& response);
     void onFailure(const SipMessage& response);
-    void endCancelled(const SipMessage* response);
+    void endCancelled(const SipMessage& response);
+    /// All that are left; without any, the one that answered last speaks for the call.
+    std::vector<ClientInviteUsage*> forksToEnd(const SipMessage& response);
     void sendCancel();
     void reportProgress(const SipMessage& response);
 

@@ -10,7 +10,7 @@
 namespace resip {
 
 Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
-    : mSet(set), mApp(std::move(app)), mId(message) {
+    : mSet(set), mId(message), mApp(std::move(app)) {
     if (message.exists(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
     if (message.isRequest()) {
         // Theirs: our tag is the one that every answer will carry.

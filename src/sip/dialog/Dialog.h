@@ -46,7 +46,6 @@ public:
 
 private:
     DialogSet& mSet;
-    const std::unique_ptr<AppDialog> mApp;
     DialogId mId;
     NameAddr mLocal;
     NameAddr mRemote;
@@ -55,6 +54,7 @@ private:
     ParserContainer<NameAddr> mRoute;
     std::uint32_t mLocalSequence = 0;
     std::optional<std::uint32_t> mRemoteSequence;
+    const std::unique_ptr<AppDialog> mApp;  ///< goes first: its destructor may ask for the rest
 };
 
 }  // namespace resip

@@ -9,7 +9,6 @@
 #include "KeepAliveManager.h"
 #include "OutOfDialogUsages.h"
 #include "base/Log.h"
-#include "sip/message/Responses.h"
 
 namespace resip {
 
@@ -35,16 +34,7 @@ const Data& DialogUsageManager::name() const {
 bool DialogUsageManager::process() {
     if (mFifo.empty()) return false;
     auto message = mFifo.getNext(-1);
-    if (!message) return true;
-    try {
-        mCore->dispatch(*message);
-    } catch (const BaseException& error) {
-        LOG_AT(Warning, Subsystem::RESIP, "Illegal message rejected: " << error);
-        const auto* request = dynamic_cast<SipMessage*>(message.get());
-        if (request && request->isRequest() && request->method() != ACK && mCore->hasStack()) {
-            mCore->sendResponse(makeResponse(*request, 400));
-        }
-    }
+    if (message) mCore->dispatch(*message);
     return true;
 }
 

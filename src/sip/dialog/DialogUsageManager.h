@@ -127,7 +127,8 @@ public:
     void stopRegistration();
     /// Ends every usage properly; `onDumCanBeDeleted` follows when the last has gone.
     void shutdown(DumShutdownHandler* handler);
-    /// Drops everything at once, without traffic and without `onDumCanBeDeleted`.
+    /// Drops everything at once, without traffic and without `onDumCanBeDeleted`. Not
+    /// for callbacks: what called them goes too.
     void forceShutdown(DumShutdownHandler* handler);
 
     // ---- TransactionUser

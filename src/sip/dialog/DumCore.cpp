@@ -89,9 +89,9 @@ SipStack& DumCore::stack() const {
 // ---- Making requests
 
 DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile) {
+    std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));  // whatever happens
     if (state != State::Running) throw DumException("the dialog layer is shutting down");
     stack();
-    std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));
     const DialogSetId id(Random::cryptoHex(16), Random::randomHex(4));
     auto& set = sets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(owned),
@@ -266,6 +266,32 @@ std::shared_ptr<SipMessage> DumCore::requestFor(const SipMessage& response) cons
 // ---- Messages
 
 void DumCore::dispatch(Message& message) {
+    if (!attempt([&] { handle(message); })) attempt([&] { refuseIllegal(message); });
+    sweep();
+}
+
+bool DumCore::attempt(const std::function<void()>& step) {
+    try {
+        step();
+        return true;
+    } catch (const BaseException& error) {
+        LOG_AT(Warning, Subsystem::RESIP, "Illegal message rejected: " << error);
+        return false;
+    }
+}
+
+/// Whoever sent it shall not wait for an answer that will not come.
+void DumCore::refuseIllegal(const Message& message) {
+    const auto* request = dynamic_cast<const SipMessage*>(&message);
+    if (!request || !request->isRequest() || !mStack) return;
+    if (request->method() == ACK || request->method() == CANCEL) return;
+    const auto entry = mUnanswered.find(request->getTransactionId());
+    Usage* const owner = entry == mUnanswered.end() ? nullptr : entry->second;
+    sendResponse(makeResponse(*request, 400));
+    if (owner) owner->onAnswerTooLate(request->getTransactionId());
+}
+
+void DumCore::handle(Message& message) {
     if (auto* command = dynamic_cast<DumCommand*>(&message)) {
         command->executeCommand();
     } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(&message)) {
@@ -293,7 +319,6 @@ void DumCore::dispatch(Message& message) {
             onRequest(*sip);
         }
     }
-    sweep();
 }
 
 void DumCore::sweep() {
@@ -347,12 +372,12 @@ void DumCore::onResponse(SipMessage& response) {
 
 void DumCore::sendAgain(const Outstanding& outstanding,
                         const std::shared_ptr<SipMessage>& request) {
-    const std::uint32_t sequence = request->header(h_CSeq).sequence() + 1;
+    // Others may have gone out in the same dialog meanwhile.
+    Dialog* const dialog =
+        outstanding.owner->dialogSet().findDialog(request->header(h_To).param("tag"));
+    const std::uint32_t sequence =
+        dialog ? dialog->nextSequence() : request->header(h_CSeq).sequence() + 1;
     request->header(h_CSeq) = CSeq(sequence, request->header(h_RequestLine).methodText());
-    if (Dialog* dialog =
-            outstanding.owner->dialogSet().findDialog(request->header(h_To).param("tag"))) {
-        dialog->useSequence(sequence);
-    }
     mRequests.erase(outstanding.request->getTransactionId());
     sendRequest(request, *outstanding.owner);
     outstanding.owner->onRequestRepeated(request);
@@ -547,7 +572,7 @@ void DumCore::beginShutdown(DumShutdownHandler* handler) {
 void DumCore::dropEverything() {
     state = State::ShutDown;
     shutdownHandler = nullptr;
-    sets.clear();
+    std::exchange(sets, {}).clear();  // their destructors may look for one another
 }
 
 }  // namespace resip

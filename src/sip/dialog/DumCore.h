@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -52,8 +53,10 @@ public:
 
     // ---- Messages
 
-    bool process();
+    /// Never throws what an application or a peer's message brings about.
     void dispatch(Message& message);
+    /// Runs a step that calls the application. False, and a line in the log, when it throws.
+    bool attempt(const std::function<void()>& step);
 
     // ---- The rest is data of the manager: see there.
 
@@ -95,6 +98,8 @@ private:
     };
     struct Redirection;
 
+    void handle(Message& message);
+    void refuseIllegal(const Message& message);
     void onResponse(SipMessage& response);
     bool answerChallenge(const Outstanding& outstanding, const SipMessage& response);
     bool followRedirection(const Outstanding& outstanding, const SipMessage& response);

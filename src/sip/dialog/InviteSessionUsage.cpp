@@ -46,7 +46,9 @@ InviteSessionHandler* InviteSessionUsage<Interface>::selectHandler() {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::transmit(const std::shared_ptr<SipMessage>& message) {
-    tell([&](InviteSessionHandler& handler) { handler.onReadyToSend(session(), *message); });
+    if (!mReported) {
+        tell([&](InviteSessionHandler& handler) { handler.onReadyToSend(session(), *message); });
+    }
     if (message->isRequest()) {
         this->sendRequest(message);
     } else {
@@ -93,6 +95,7 @@ void InviteSessionUsage<Interface>::sendOffer(const SdpContents& offer) {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::provideAnswer(const SdpContents& answer) {
+    if (mLife == Life::Terminated) refuseNow("the call is over");
     if (mExchange != Exchange::OfferReceived) refuseNow("nothing was offered");
     mExchange = Exchange::Settled;
     mLocalSdp = answer;
@@ -127,6 +130,7 @@ void InviteSessionUsage<Interface>::reject415(const std::vector<Mime>& accepted)
 template <typename Interface>
 void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMessage&)>& edit,
                                                 int code) {
+    if (mLife == Life::Terminated) refuseNow("the call is over");
     if (mLife == Life::Early && (!mOffering || mOffering->method() == INVITE)) {
         return refuseCall(edit, code);
     }
@@ -149,13 +153,14 @@ void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int
     auto response = mDialog.makeResponse(request, code);
     this->core().addCapabilities(*response, *this->dialogSet().profile());
     response->setContents(sdp);
-    mSessionTimer.answer(*response, request, *this->core().masterProfile);
+    const bool isRefresh = request.method() == INVITE || request.method() == UPDATE;
+    if (isRefresh) mSessionTimer.answer(*response, request, *this->core().masterProfile);
     if (request.method() == INVITE) {
         sendAccept(response);
     } else {
         transmit(response);
     }
-    startSessionTimer(*response, false);
+    if (isRefresh) startSessionTimer(*response, false);
 }
 
 // ---- 2xx and ACK
@@ -248,8 +253,21 @@ void InviteSessionUsage<Interface>::addReason(SipMessage& message, const Data& r
 }
 
 template <typename Interface>
+void InviteSessionUsage<Interface>::dropOffering(int code) {
+    const auto message = std::exchange(mOffering, nullptr);
+    if (!message) return;
+    mExchange = Exchange::Settled;
+    if (message->isResponse()) {
+        if (message->header(h_StatusLine).statusCode() >= 200) acknowledge(*message, nullptr);
+    } else if (mLife != Life::Early || message->method() != INVITE) {
+        transmit(mDialog.makeResponse(*message, code));
+    }
+}
+
+template <typename Interface>
 void InviteSessionUsage<Interface>::endReplaced(const SipMessage& invite) {
     if (mLife != Life::Connected) return end(Data());
+    dropOffering(487);
     sendBye(Data());
     terminateSoon(TerminatedReason::Replaced, &invite);
 }
@@ -265,9 +283,7 @@ void InviteSessionUsage<Interface>::end(const Data& reason) {
             mEndReason = reason;
             return;
         case Life::Connected:
-            if (mOffering && mOffering->isRequest()) {
-                transmit(mDialog.makeResponse(*std::exchange(mOffering, nullptr), 487));
-            }
+            dropOffering(487);
             sendBye(reason);
             return terminateSoon(TerminatedReason::LocalBye);
         case Life::Terminated:
@@ -279,8 +295,10 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::terminate(TerminatedReason reason, const SipMessage* message) {
     mLife = Life::Terminated;
     if (!std::exchange(mReported, true)) {
-        tell([&](InviteSessionHandler& handler) {
-            handler.onTerminated(session(), reason, message);
+        this->core().attempt([&] {
+            tell([&](InviteSessionHandler& handler) {
+                handler.onTerminated(session(), reason, message);
+            });
         });
     }
     // A challenged BYE has to go out again.
@@ -308,9 +326,7 @@ void InviteSessionUsage<Interface>::shutDown() {
 template <typename Interface>
 void InviteSessionUsage<Interface>::onBye(const SipMessage& request) {
     transmit(mDialog.makeResponse(request, 200));
-    if (mOffering && mOffering->isRequest()) {
-        transmit(mDialog.makeResponse(*std::exchange(mOffering, nullptr), 487));
-    }
+    dropOffering(487);
     terminate(TerminatedReason::RemoteBye, &request);
 }
 
@@ -349,6 +365,8 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
             return onUpdate(request);
         case ACK:
             return onAck(request);
+        case CANCEL:
+            return onCancel(request);
         case BYE:
             return onBye(request);
         case INFO:
@@ -404,6 +422,14 @@ void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
     takeOffer(request, *offer);
 }
 
+/// Of a re-INVITE: the call goes on.
+template <typename Interface>
+void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
+    if (mOffering && mOffering->getTransactionId() == request.getTransactionId()) {
+        dropOffering(487);
+    }
+}
+
 template <typename Interface>
 void InviteSessionUsage<Interface>::onNit(const SipMessage& request) {
     if (mOpenNit) return transmit(mDialog.makeResponse(request, 500));
@@ -427,6 +453,10 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
     if (mOpenNit && mOpenNit->getTransactionId() == transactionId) mOpenNit.reset();
     if (mOpenRefer && mOpenRefer->getTransactionId() == transactionId) mOpenRefer.reset();
+    if (mOffering && mOffering->getTransactionId() == transactionId) {
+        mOffering.reset();
+        mExchange = Exchange::Settled;
+    }
 }
 
 // ---- Our requests
@@ -434,15 +464,16 @@ void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
 template <typename Interface>
 void InviteSessionUsage<Interface>::queueRequest(MethodTypes method, const Contents& body) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
-    auto request = mDialog.makeRequest(method);
-    request->setContents(&body);
-    mRequests.push_back(request);
+    mRequests.push_back({method, body.clone()});
     if (mRequests.size() == 1) sendNextRequest();
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::sendNextRequest() {
-    transmit(mRequests.front());
+    const Request& next = mRequests.front();
+    auto request = mDialog.makeRequest(next.method);
+    request->setContents(next.body.get());
+    transmit(request);
 }
 
 template <typename Interface>
@@ -456,6 +487,7 @@ void InviteSessionUsage<Interface>::onRequestRepeated(const std::shared_ptr<SipM
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
+    if (mLife == Life::Terminated) return onResponseAfterEnd(response);
     switch (response.method()) {
         case INVITE:
         case UPDATE:
@@ -465,13 +497,20 @@ void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
             return onNitResponse(response);
         case REFER:
             return onReferResponse(response);
-        case BYE:
-            if (response.header(h_StatusLine).statusCode() < 200) return;
-            mByeIsOpen = false;
-            if (mReported) terminate(TerminatedReason::LocalBye, nullptr);
-            return;
         default:
             return;
+    }
+}
+
+/// The application hears no more, but the peer may still wait for an ACK.
+template <typename Interface>
+void InviteSessionUsage<Interface>::onResponseAfterEnd(const SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (response.method() == INVITE && code >= 200 && code < 300) {
+        acknowledge(response, nullptr);
+    } else if (response.method() == BYE && code >= 200) {
+        mByeIsOpen = false;
+        if (mReported) terminate(TerminatedReason::LocalBye, nullptr);
     }
 }
 
@@ -507,30 +546,35 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
         }
         return;
     }
-    if (code == 422 && mSessionTimer.raise(response)) {
-        const SdpContents offer = mProposed;
-        mOfferRequest.reset();
-        return sendOffer(offer);
-    }
-    const bool isRefresh = std::exchange(mIsRefresh, false);
     mOfferRequest.reset();
-    if (code < 300) {
-        if (isInvite) acknowledge(response, nullptr);
-        learnFrom(response);
-        startSessionTimer(response, true);
-        const SdpContents* answer = sdpOf(response);
-        if (isRefresh || !answer) {
-            mExchange = Exchange::Settled;
-            return;
-        }
-        return takeAnswer(response, *answer);
-    }
     mExchange = Exchange::Settled;
+    const bool isRefresh = std::exchange(mIsRefresh, false);
+    code < 300 ? onOfferAccepted(response, isRefresh) : onOfferRefused(response, isRefresh);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onOfferAccepted(const SipMessage& response, bool isRefresh) {
+    if (response.method() == INVITE) acknowledge(response, nullptr);
+    learnFrom(response);
+    startSessionTimer(response, true);
+    if (isRefresh) return;
+    if (const SdpContents* answer = sdpOf(response)) return takeAnswer(response, *answer);
+    tell([&](InviteSessionHandler& handler) { handler.onOfferRejected(session(), &response); });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, bool isRefresh) {
+    const int code = response.header(h_StatusLine).statusCode();
+    if (code == 422 && mSessionTimer.raise(response)) {
+        return isRefresh ? refreshSession() : sendOffer(SdpContents(mProposed));
+    }
     if ((code == 408 || code == 481) && mLife == Life::Connected) {
         sendBye(Data());
         return terminate(code == 408 ? TerminatedReason::Timeout : TerminatedReason::Error,
                          &response);
     }
+    // Until one is taken or the time is over.
+    if (isRefresh) return this->startTimer(kRefresh, mSessionTimer.refreshAfterMs() / 4);
     if (code == 491 && !std::exchange(mGlareRetried, true)) {
         // RFC 3261 14.1: whoever made the call waits longer.
         const int wait =
@@ -538,7 +582,6 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
         mOfferAgain = mProposed;
         return this->startTimer(kGlare, static_cast<std::uint64_t>(wait));
     }
-    if (isRefresh) return;
     tell([&](InviteSessionHandler& handler) {
         handler.onOfferRejected(session(), code == 491 ? nullptr : &response);
     });
@@ -619,7 +662,7 @@ void InviteSessionUsage<Interface>::startSessionTimer(const SipMessage& message,
     if (weAsked) mSessionTimer.agree(message, true);
     this->stopTimer(kRefresh);
     this->stopTimer(kExpiry);
-    if (!mSessionTimer.isOn()) return;
+    if (!mSessionTimer.isOn() || mLife == Life::Early) return;
     if (mSessionTimer.weRefresh()) this->startTimer(kRefresh, mSessionTimer.refreshAfterMs());
     this->startTimer(kExpiry, mSessionTimer.expiresAfterMs());
 }
@@ -653,8 +696,8 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             terminate(TerminatedReason::Timeout, nullptr);
             break;
         case kGlare:
-            if (mLife != Life::Connected || !mOfferAgain) break;
-            if (mExchange != Exchange::Settled || mOfferRequest) {
+            if (mLife == Life::Terminated || !mOfferAgain) break;
+            if (mExchange != Exchange::Settled || mOfferRequest || mLife == Life::Accepted) {
                 this->startTimer(kGlare, 500);  // the peer's offer came first
                 break;
             }

@@ -100,6 +100,8 @@ protected:
     /// The same from inside a call of the application, which must not be called back there.
     void terminateSoon(TerminatedReason reason, const SipMessage* message = nullptr);
     void sendBye(const Data& reason);
+    /// Answers the peer's message that waits for our SDP, if there is one, without any.
+    void dropOffering(int code);
     /// Says why, in the words given or those of the dialog set.
     void addReason(SipMessage& message, const Data& reason) const;
 
@@ -136,10 +138,14 @@ private:
     void onReinvite(const SipMessage& request);
     void onUpdate(const SipMessage& request);
     void onAck(const SipMessage& request);
+    void onCancel(const SipMessage& request);
     void onBye(const SipMessage& request);
     void onNit(const SipMessage& request);
     void onRefer(const SipMessage& request);
     void onOfferResponse(const SipMessage& response);
+    void onOfferAccepted(const SipMessage& response, bool isRefresh);
+    void onOfferRefused(const SipMessage& response, bool isRefresh);
+    void onResponseAfterEnd(const SipMessage& response);
     void onNitResponse(const SipMessage& response);
     void onReferResponse(const SipMessage& response);
     bool repeatsSdp(const SipMessage& request) const;
@@ -163,7 +169,11 @@ private:
     std::unique_ptr<SipMessage> mEndMessage;
     bool mEndWhenAcknowledged = false;
     Data mEndReason;
-    std::deque<std::shared_ptr<SipMessage>> mRequests;  ///< INFO, MESSAGE; the first is under way
+    struct Request {
+        MethodTypes method;
+        std::unique_ptr<Contents> body;
+    };
+    std::deque<Request> mRequests;  ///< INFO, MESSAGE; the first is under way
     std::unique_ptr<SipMessage> mOpenNit;
     std::unique_ptr<SipMessage> mOpenRefer;
     std::shared_ptr<SipMessage> mRefer;  ///< of ours, under way

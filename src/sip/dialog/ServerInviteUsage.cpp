@@ -104,7 +104,12 @@ void ServerInviteUsage::sendReliably(const std::shared_ptr<SipMessage>& response
 void ServerInviteUsage::onPrack(const SipMessage& prack) {
     const bool matches = mReliable && prack.isWellFormed(h_RAck) &&
                          prack.header(h_RAck).rseq() == mReliable->header(h_RSeq).number();
-    if (!matches) return transmit(mDialog.makeResponse(prack, 481));
+    if (!matches) {
+        // RFC 3262 3: our final response did not wait for it.
+        const bool isLate =
+            !mInvite && prack.isWellFormed(h_RAck) && prack.header(h_RAck).rseq() == mRSeq;
+        return transmit(mDialog.makeResponse(prack, isLate ? 200 : 481));
+    }
     const bool hadSdp = std::exchange(mReliable, nullptr)->getContents();
     if (hadSdp) mAgreedEarly = true;
     stopTimer(kRepeatProvisional);
@@ -138,7 +143,9 @@ void ServerInviteUsage::accept(int code) {
     mLife = Life::Accepted;
     // RFC 3262 3: not before the caller has our session description.
     if (mReliable && mSdpIsOut) {
-        mLater.assign({response});
+        // Who waits in between only for its own sake is late.
+        std::erase_if(mLater, [](const auto& waiting) { return !waiting->getContents(); });
+        mLater.push_back(response);
     } else {
         sendFinal(response);
     }
@@ -184,7 +191,7 @@ void ServerInviteUsage::endEarly(const Data& reason) {
 }
 
 void ServerInviteUsage::onCancel(const SipMessage& cancel) {
-    if (!mInvite) return;  // it crossed our answer
+    if (!mInvite) return Base::onRequest(cancel);
     sendFinal(mDialog.makeResponse(*mInvite, 487));
     terminate(Base::TerminatedReason::RemoteCancel, &cancel);
 }

@@ -38,6 +38,7 @@ void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
 
 void SessionTimer::answer(SipMessage& response, const SipMessage& request,
                           const MasterProfile& master) {
+    mIntervalMs = 0;  // a peer that no longer asks sends no signs of life either
     if (!isSupported(master) || !request.isWellFormed(h_SessionExpires)) return;
     const std::uint32_t seconds =
         std::clamp(request.header(h_SessionExpires).number(), kLeastSeconds, kMostSeconds);
