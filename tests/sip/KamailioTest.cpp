@@ -1,7 +1,8 @@
-// Registrations with a registrar of another make.
+// Registrations with a registrar of another make, and calls through it.
 
 #include <gtest/gtest.h>
 
+#include "CallLog.h"
 #include "Kamailio.h"
 #include "TestAuthority.h"
 #include "UserAgent.h"
@@ -11,7 +12,7 @@
 namespace resip {
 namespace {
 
-/// A registrar that knows one user, alice with the password "secret", and one realm.
+/// A registrar and proxy with one realm, whose users all have the password "secret".
 constexpr const char* kConfiguration = R"(
 loadmodule "usrloc.so"
 loadmodule "registrar.so"
@@ -21,6 +22,7 @@ modparam("registrar", "append_branches", 0)
 request_route {
     if (!mf_process_maxfwd_header("10")) { sl_send_reply("483", "Too Many Hops"); exit; }
     if (is_method("REGISTER")) {
+        if (proto != UDP) force_tcp_alias();
         if (!pv_www_authenticate("example.com", "secret", "0")) {
             www_challenge("example.com", "1");
             exit;
@@ -35,6 +37,10 @@ request_route {
     }
     if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
     if (has_totag()) { if (loose_route()) { t_relay(); exit; } }
+    if (!pv_proxy_authenticate("example.com", "secret", "0")) {
+        proxy_challenge("example.com", "1");
+        exit;
+    }
     record_route();
     if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
     t_relay();
@@ -78,14 +84,18 @@ protected:
     void SetUp() override {
         if (!Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
         registrar.start();
-        agent.dum->setClientRegistrationHandler(&heard);
+        useRegistrar(agent);
+    }
+    void useRegistrar(UserAgent& user) {
+        user.dum->setClientRegistrationHandler(&heard);
         Uri proxy("sip:127.0.0.1:" + std::to_string(registrar.port));
         proxy.setParam("transport", transportParameter(registrar.type));
-        agent.profile->setOutboundProxy(proxy);
+        user.profile->setOutboundProxy(proxy);
     }
-    void registerAlice(const char* password = "secret") {
-        agent.profile->setDigestCredential("example.com", "alice", password);
-        agent.dum->send(agent.dum->makeRegistration(agent.profile->getDefaultFrom()));
+    void registerAlice(const char* password = "secret") { registerUser(agent, "alice", password); }
+    static void registerUser(UserAgent& user, const char* name, const char* password) {
+        user.profile->setDigestCredential("example.com", name, password);
+        user.dum->send(user.dum->makeRegistration(user.profile->getDefaultFrom()));
     }
     bool drive(const std::function<bool()>& done, int ms = 10'000) {
         return resip::drive({&agent}, done, ms);
@@ -173,7 +183,7 @@ protected:
         KamailioTest::SetUp();
     }
 
-private:
+protected:
     static constexpr const char* kTls = R"(
 enable_tls=yes
 loadmodule "tls.so"
@@ -208,6 +218,45 @@ TEST_P(KamailioStreamTest, NoticesALostConnectionAndRegistersOverANewOne) {
 
 INSTANTIATE_TEST_SUITE_P(, KamailioStreamTest,
                          testing::Values(TransportType::TCP, TransportType::TLS),
+                         [](const auto& info) { return std::string(transportName(info.param)); });
+
+class KamailioCallTest : public KamailioStreamTest {};
+
+TEST_P(KamailioCallTest, CallsThroughARecordRoutingProxy) {
+    UserAgent bob(GetParam(), trusting());
+    const auto until = [&](const std::function<bool()>& done) {
+        return resip::drive({&agent, &bob}, done, 10'000);
+    };
+    useRegistrar(bob);
+    heard.retrySeconds = 0;  // until the server is up
+    bob.profile->setDefaultFrom(NameAddr("<sip:bob@example.com>"));
+    registerAlice();
+    registerUser(bob, "bob", "secret");
+    ASSERT_TRUE(until([&] { return heard.successes == 2; }));
+
+    CallLog caller, callee;
+    agent.dum->setInviteSessionHandler(&caller);
+    bob.dum->setInviteSessionHandler(&callee);
+    callee.on["new"] = [&] { callee.incoming->provisional(); };
+    callee.on["offer"] = [&] {
+        callee.call->provideAnswer(sdp(4002));
+        callee.incoming->accept();
+    };
+    caller.on["offer"] = [&] { caller.call->provideAnswer(sdp(4004, 2)); };
+    const SdpContents offer = sdp(4000);
+    agent.dum->send(agent.dum->makeInviteSession(NameAddr("<sip:bob@example.com>"), &offer));
+    ASSERT_TRUE(until([&] { return callee.has("connected") && caller.has("connected"); }));
+    EXPECT_EQ(caller.heard, "new180 provisional180 answer200 connected200");
+    callee.call->provideOffer(sdp(4002, 2));
+    ASSERT_TRUE(until([&] { return callee.has("answer200"); }));
+    callee.call->end();
+    ASSERT_TRUE(until([&] { return !callee.call.isValid() && !caller.call.isValid(); }));
+    EXPECT_TRUE(caller.has("terminated:RemoteBye"));
+}
+
+INSTANTIATE_TEST_SUITE_P(, KamailioCallTest,
+                         testing::Values(TransportType::UDP, TransportType::TCP,
+                                         TransportType::TLS),
                          [](const auto& info) { return std::string(transportName(info.param)); });
 
 }  // namespace

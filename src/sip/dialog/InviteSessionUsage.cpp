@@ -219,7 +219,7 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message, const SdpContents& offer) {
-    mOffering = std::make_unique<SipMessage>(message);
+    mOffering = std::make_shared<SipMessage>(message);
     mExchange = Exchange::OfferReceived;
     tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
 }
@@ -405,7 +405,7 @@ void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
         if (repeatsSdp(request)) return answerWithSdp(request, 200, &mLocalSdp);
         return takeOffer(request, *offer);
     }
-    mOffering = std::make_unique<SipMessage>(request);
+    mOffering = std::make_shared<SipMessage>(request);
     mExchange = Exchange::OfferWanted;
     tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
 }

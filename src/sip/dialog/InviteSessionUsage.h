@@ -127,7 +127,7 @@ protected:
     SdpContents mLocalSdp;
     SdpContents mRemoteSdp;
     SdpContents mProposed;  ///< our offer, or our answer to an INVITE that is not answered yet
-    std::unique_ptr<SipMessage> mOffering;  ///< the peer's message that waits for our SDP
+    std::shared_ptr<const SipMessage> mOffering;  ///< the peer's message that waits for our SDP
     SessionTimer mSessionTimer;
     bool mPeerTakesUpdate = false;
     /// Offer and answer have both gone out reliably before the call was answered.

@@ -20,7 +20,7 @@ bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> hea
 
 ServerInviteUsage::ServerInviteUsage(DialogSet& set, const SipMessage& invite)
     : InviteSessionUsage(set, set.dialogFor(invite)),
-      mInvite(std::make_unique<SipMessage>(invite)) {
+      mInvite(std::make_shared<SipMessage>(invite)) {
     const bool wanted = set.profile()->getUasReliableProvisionalMode() > 0;
     mPeerTakes100rel =
         lists(invite, h_Requires, "100rel") || (wanted && lists(invite, h_Supporteds, "100rel"));
@@ -57,7 +57,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.
-    mOffering = std::make_unique<SipMessage>(invite);
+    mOffering = mInvite;
     mExchange = offer ? Exchange::OfferReceived : Exchange::OfferWanted;
     tell([&](auto& handler) { handler.onNewSession(handle(), type, invite); });
     if (mLife != Life::Early || !mOffering) return;
@@ -73,8 +73,7 @@ std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp
     if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
     auto response = mDialog.makeResponse(*mInvite, code);
     core().addCapabilities(*response, *dialogSet().profile());
-    const bool isReady = !mProposed.session().media().empty() && !mOffering;
-    if (withSdp && isReady && !mSdpIsOut) response->setContents(&mProposed);
+    if (withSdp && !mOffering && !mSdpIsOut) response->setContents(&mProposed);
     return response;
 }
 

@@ -35,7 +35,7 @@ private:
     void sendReliably(const std::shared_ptr<SipMessage>& response);
     void sendFinal(const std::shared_ptr<SipMessage>& response);
 
-    std::unique_ptr<SipMessage> mInvite;  ///< null as soon as its final response is out
+    std::shared_ptr<const SipMessage> mInvite;  ///< null as soon as its final response is out
     bool mPeerTakes100rel = false;
     /// Our session description went out reliably: the 2xx says nothing new.
     bool mSdpIsOut = false;
