@@ -59,17 +59,24 @@ private:
     pid_t mProcess;
 };
 
-/// A UDP and TCP port that nobody has right now.
+/// A UDP and TCP port that nobody has right now. Neither other tests nor the system, for whoever
+/// wants any port, give it out, so that it is still free when the program comes to take it.
 inline int freePort() {
-    const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address);
-    socklen_t length = sizeof address;
-    ::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    ::close(fd);
-    return ntohs(address.sin_port);
+    static int next = ::getpid() * 16;
+    for (;;) {
+        const int port = 10'000 + next++ % 22'000;
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        bool isFree = true;
+        for (const int type : {SOCK_STREAM, SOCK_DGRAM}) {
+            const int fd = ::socket(AF_INET, type, 0);
+            isFree &= ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+            ::close(fd);
+        }
+        if (isFree) return port;
+    }
 }
 
 }  // namespace resip
