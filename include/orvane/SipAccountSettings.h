@@ -206,7 +206,7 @@ struct SipAccountSettings {
     bool usePrivacyHeaderOnlyForAnonymous = false;
     TransportHoldover transportHoldover = TransportHoldover_None;
     bool useOptionsPing = false;
-    unsigned int optionsPingInterval = 0;  ///< seconds
+    unsigned int optionsPingInterval = 0;  ///< milliseconds
 
     // This client's own certificate
     orv::string userCertificatePEM = "none";

@@ -94,6 +94,21 @@ std::shared_ptr<SipMessage> AccountRegistration::makeRequest() const {
     return request;
 }
 
+void AccountRegistration::beginWithoutRegistrar() {
+    report(Status::Status_Registered);
+    AccountStack& stack = *mAccount.stack();
+    const auto profile = stack.profile();
+    const resip::Uri proxy = profile->getOutboundProxy();
+    mServerLookup = std::make_unique<ServerLookup>(
+        stack.sip().dnsStub(), stack.transports(),
+        proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
+        [this](const resip::Tuple& server) {
+            mServer = server;
+            mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
+                                    SipRegistrationSuccessEvent{server, {}, {}});
+        });
+}
+
 void AccountRegistration::refresh(unsigned seconds) {
     if (!mRegistration.isValid()) return;
     if (seconds && mRegistration->secondsToExpiry() >= seconds + 60ull) return;
@@ -281,6 +296,7 @@ int AccountRegistration::waitAfter(const SipMessage& response) {
                     return next();
                 case kNoDnsAnswer:
                     // The name servers may be those of a network that we have left.
+                    mAccount.fireError("No active DNS servers");
                     stack.resetDns(false);
                     return reRegistersOn(response) ? next() : -1;
                 case kNoRoute:
@@ -383,8 +399,6 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mLocalHost = response.header(resip::h_Vias).front().sentByHost();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
-        mTransport = response.getReceivedTransport();
-        mNetwork = mAccount.networkTransport();
         reportRegistered(response, contact);
     }
     mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
@@ -467,8 +481,9 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
     event.serverIpAddress = server.addressText();
     event.serverPort = server.getPort();
     event.localIpAddress = IpHelpers::getPreferredLocalIpAddress(event.serverIpAddress);
-    if (const auto* transport = mAccount.stack()->transports().find(mTransport)) {
-        event.localPort = transport->port();
+    const auto* transport = response.getReceivedTransport();
+    if (const auto* own = mAccount.stack()->transports().find(transport)) {
+        event.localPort = own->port();
     }
     event.localContactBinding = contact.uri().text();
     event.responseTimeMs = mRegistration->getAppDialogSet()->getResponseTime();

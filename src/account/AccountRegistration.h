@@ -1,6 +1,5 @@
 #pragma once
 
-#include <orvane/NetworkChangeManager.h>
 #include <orvane/SipAccountHandler.h>
 
 #include <memory>
@@ -8,13 +7,10 @@
 
 #include "AccountRegState.h"
 #include "RetryBackoff.h"
+#include "ServerLookup.h"
 #include "base/Tuple.h"
 #include "reactor/DeadlineTimer.h"
 #include "sip/dialog/ClientRegistration.h"
-
-namespace resip {
-class Transport;
-}
 
 namespace Orvane {
 namespace SipAccount {
@@ -34,13 +30,12 @@ public:
     const resip::ClientRegistrationHandle& handle() const noexcept { return mRegistration; }
     /// Who answered the last successful REGISTER; for an account without registrar its server.
     const std::optional<resip::Tuple>& server() const noexcept { return mServer; }
-    void setServer(const resip::Tuple& server) { mServer = server; }
     /// The address from which the last successful REGISTER was sent.
     const resip::Data& localHost() const noexcept { return mLocalHost; }
-    /// The transport that it was sent over, and the network at that time.
-    const resip::Transport* transport() const noexcept { return mTransport; }
-    NetworkTransport network() const noexcept { return mNetwork; }
 
+    /// An account without registrar counts as registered at once. Its features hear of it when its
+    /// server is found.
+    void beginWithoutRegistrar();
     /// A REGISTER that is ready to be sent through the dialog layer.
     std::shared_ptr<resip::SipMessage> makeRequest() const;
 
@@ -101,8 +96,7 @@ private:
     resip::NameAddr mNextContact;  ///< takes the place of the one that is being removed
     std::optional<resip::Tuple> mServer;
     resip::Data mLocalHost;
-    const resip::Transport* mTransport = nullptr;  ///< for comparing alone
-    NetworkTransport mNetwork = TransportNone;
+    std::unique_ptr<ServerLookup> mServerLookup;  ///< for an account without registrar
 };
 
 }  // namespace SipAccount

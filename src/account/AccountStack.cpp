@@ -114,7 +114,9 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
       mDum(std::make_shared<resip::DialogUsageManager>(mSip)),
       mTransports(mSip),
       mProbes(account),
-      mNotifies(account) {
+      mNotifies(account),
+      mPing(account),
+      mFailover(account) {
     const SipAccountSettings& settings = account.getSettings();
     mTransports.open(settings);
     mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports
@@ -124,7 +126,11 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
         mDum->setKeepAliveManager(std::make_unique<resip::KeepAliveManager>());
     }
     mDum->addOutOfDialogHandler(resip::NOTIFY, &mNotifies);
-    mDum->addOutOfDialogHandler(resip::OPTIONS, &mProbes);
+    for (resip::OutOfDialogHandler* prober :
+         std::initializer_list<resip::OutOfDialogHandler*>{&mProbes, &mPing, &mFailover}) {
+        mDum->addOutOfDialogHandler(resip::OPTIONS, prober);
+    }
+    mDum->setDialogDnsResultHandler(&mFailover);
 }
 
 AccountStack::~AccountStack() {
@@ -160,6 +166,28 @@ void AccountStack::resetDns(bool keepCache) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
                "DNS cannot be set up anew: " << error << " mHandle=" << mAccount.handle());
     }
+}
+
+Data AccountStack::probe(const resip::Tuple& server, resip::ExtensionHeader mark,
+                         std::uint32_t maxForwards) {
+    resip::Uri uri;
+    uri.setHost(server.addressText());
+    const auto request = mDum->makeOutOfDialogRequest(resip::NameAddr(uri), resip::OPTIONS);
+    request->header(resip::h_MaxForwards).setNumber(maxForwards);
+    request->addHeader(mark, "0");
+    request->setForceTarget(server);
+    const Data callId(request->header(resip::h_CallID).value());
+    mDum->send(request);
+    return callId;
+}
+
+void AccountStack::forgetCredentials() {
+    mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(mAccount));
+}
+
+void AccountStack::onStatus(SipAccountStatusChangedEvent::Status status) {
+    mPing.onStatus(status);
+    mFailover.onStatus(status);
 }
 
 SipTLSConnectionInfo AccountStack::tlsInfo() const {

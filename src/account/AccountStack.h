@@ -7,6 +7,8 @@
 #include "AccountTransports.h"
 #include "ConnectivityProbes.h"
 #include "UnsolicitedNotifyHandler.h"
+#include "ZMDialogDnsResultManager.h"
+#include "ZMOptionsPingManager.h"
 #include "reactor/ReactorEventHandler.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/dns/DnsStub.h"
@@ -42,6 +44,14 @@ public:
     void freezeDns() { mSip.dnsStub()->freezeCache(kFreezeKey); }
     void unfreezeDns() { mSip.dnsStub()->unfreezeCache(kFreezeKey); }
 
+    /// Sends an OPTIONS to that very server, marked with `mark`, and gives back its Call-ID.
+    resip::Data probe(const resip::Tuple& server, resip::ExtensionHeader mark,
+                      std::uint32_t maxForwards);
+    /// The next REGISTER is challenged again.
+    void forgetCredentials();
+    /// The account is in another status now.
+    void onStatus(SipAccountStatusChangedEvent::Status status);
+
     /// Of the last connection.
     SipTLSConnectionInfo tlsInfo() const;
     /// user@host
@@ -67,6 +77,8 @@ private:
     AccountTransports mTransports;
     ConnectivityProbes mProbes;
     UnsolicitedNotifyHandler mNotifies;
+    ZMOptionsPingManager mPing;
+    ZMDialogDnsResultManager mFailover;
     bool mRuns = false;
 };
 

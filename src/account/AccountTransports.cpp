@@ -151,6 +151,13 @@ bool AccountTransports::hasChoice() const {
     });
 }
 
+bool AccountTransports::has(TransportType type, resip::IpVersion version) const {
+    if (type == TransportType::UNKNOWN) return false;
+    const Transport* const transport =
+        mTransports[static_cast<std::size_t>(type) - 1][static_cast<std::size_t>(version)];
+    return transport && transport->isInUse();
+}
+
 bool AccountTransports::hasIpv6() const {
     return std::any_of(mTransports.begin(), mTransports.end(),
                        [](const Pair& pair) { return pair[1]; });

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "sip/dns/DnsResult.h"
 #include "sip/transaction/SipStack.h"
 
 namespace Orvane {
@@ -11,7 +12,7 @@ namespace SipAccount {
 
 /// The transports of an enabled account: UDP, TCP and TLS, each over IPv4 and IPv6, as far as its
 /// settings want them. The stack owns them and must outlive this. On the phone's worker.
-class AccountTransports {
+class AccountTransports final : public resip::TransportCapabilities {
 public:
     explicit AccountTransports(resip::SipStack& stack) : mStack(stack) {}
 
@@ -25,6 +26,8 @@ public:
     /// Some protocol could take either IP version.
     bool hasChoice() const;
     bool hasIpv6() const;
+    bool has(resip::TransportType type, resip::IpVersion version) const override;
+    bool preferIpv6() const override { return mStack.preferIpv6(); }
 
     /// The next requests open new connections.
     void closeConnections();

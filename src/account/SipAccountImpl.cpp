@@ -217,6 +217,8 @@ void SipAccountImpl::start() {
     mStack->run();
     if (settings.useRegistrar) {
         sendRegister(false);
+    } else {
+        mRegistration->beginWithoutRegistrar();
     }
     mPhone->getSdkReactor()->interrupt();
 }
@@ -365,6 +367,7 @@ void SipAccountImpl::fireError(const orv::string& text) {
 void SipAccountImpl::fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges) {
     if (onlyChanges && event.accountStatus == mLastStatus) return;
     mLastStatus = event.accountStatus;
+    if (mStack && mRegistration) mStack->onStatus(event.accountStatus);
     if (mOwner) {
         mOwner->events().fireEvent({}, "SipAccountHandler::onAccountStatusChanged",
                                    &SipAccountHandler::onAccountStatusChanged, mHandle, mHandle,
@@ -437,6 +440,11 @@ void SipAccountImpl::adornOutgoingMessage(SipMessage& message) const {
 }
 
 // ---- Calls
+
+bool SipAccountImpl::hasCalls() const {
+    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
+    return calls && calls->getActiveCallCount(mHandle) > 0;
+}
 
 void SipAccountImpl::newCallStarted() {
     if (mStack && getSettings().useRegistrar) mStack->freezeDns();

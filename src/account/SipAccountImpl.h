@@ -112,8 +112,10 @@ public:
     /// Why there can be no registration; Reason_None when nothing is wrong with the network.
     SipAccountStatusChangedEvent::Reason networkStatusReason() const;
 
-    // ---- Calls: the first one has begun, the last one has ended.
+    // ---- Calls
 
+    bool hasCalls() const;
+    /// The first one has begun, and the last one has ended.
     void newCallStarted();
     void allCallsEnded();
 

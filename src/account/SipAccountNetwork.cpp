@@ -37,9 +37,7 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
     if (event.networkTransport == TransportNone) return false;
     if (previous && previous->networkTransport == TransportNone) return false;
 
-    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
-    if (calls && mRegistration && calls->getActiveCallCount(mHandle) > 0 &&
-        calls->usesStarcodeHandover(mHandle) &&
+    if (mRegistration && hasCalls() && mOwner->calls()->usesStarcodeHandover(mHandle) &&
         NetworkChangeManagerImpl::getLocalIPs().contains(mRegistration->localHost())) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::shouldIgnoreNetworkChange(): should ignore network change to: "
@@ -57,9 +55,7 @@ int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) {
     mNetworkChanges.addEvent();
     if (isShutDown()) return kSuccess;
     if (!isEnabled()) return kFailure;
-    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
-    // Calls go on with the servers that they know.
-    mResetsDnsAfterCalls = calls && calls->getActiveCallCount(mHandle) > 0;
+    mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
     mStack->resetDns(mResetsDnsAfterCalls);
     try {
         return refreshForNetworkChange(event.networkTransport);
@@ -87,8 +83,13 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) {
     profile->unsetOverrideHostAndPort();
     profile->clearClientOutboundFlowTuple();
     fillProfile();
-    mRegistration->startAnew();
-    if (getSettings().useRegistrar) sendRegister(true);
+    if (getSettings().useRegistrar) {
+        mRegistration->startAnew();
+        sendRegister(true);
+    } else {
+        fireStatus(makeStatus(SipAccountStatusChangedEvent::Status_Refreshing));
+        mRegistration->beginWithoutRegistrar();
+    }
     return kSuccess;
 }
 

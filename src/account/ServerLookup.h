@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "sip/dns/DnsResult.h"
+#include "sip/dns/TupleMarkManager.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+/// Finds the address behind a URI, as requests to it would. On the phone's worker; deleting it ends
+/// the search.
+class ServerLookup final : private resip::DnsResult::Listener {
+public:
+    using Callback = std::function<void(const resip::Tuple&)>;
+
+    /// `found` is called once, perhaps at once; never when there is no such server.
+    ServerLookup(std::shared_ptr<resip::DnsStub> dns,
+                 const resip::TransportCapabilities& transports, const resip::Uri& uri,
+                 Callback found)
+        : mFound(std::move(found)), mResult(std::move(dns), mMarks, transports, *this) {
+        mResult.lookup(uri);
+        if (mResult.state() != resip::DnsResult::State::Pending) onDnsResult();
+    }
+
+private:
+    void onDnsResult() override {
+        if (mResult.findNext() == resip::DnsResult::State::Available) mFound(mResult.next());
+    }
+
+    const Callback mFound;
+    resip::TupleMarkManager mMarks;
+    resip::DnsResult mResult;
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane

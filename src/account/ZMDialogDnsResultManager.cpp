@@ -1,0 +1,116 @@
+#include "ZMDialogDnsResultManager.h"
+
+#include "SipAccountImpl.h"
+#include "sip/transaction/DnsResultDataMessage.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+namespace {
+
+constexpr std::uint32_t kPatienceMs = 2000;
+constexpr std::uint64_t kBeforeExpirySeconds = 10;
+constexpr std::size_t kMostResets = 10;
+
+}  // namespace
+
+ZMDialogDnsResultManager::ZMDialogDnsResultManager(SipAccountImpl& account)
+    : mAccount(account), mTimer(account.phone()->getSdkReactor()) {}
+
+void ZMDialogDnsResultManager::enter(State next) {
+    mState = next;
+    mTimer.cancel();
+    mCallId.clear();
+}
+
+void ZMDialogDnsResultManager::onDnsResult(const resip::DnsResultDataMessage& message) {
+    // Calls and messages go to servers of their own.
+    if (mState != State::Learning || message.mMethod != resip::REGISTER) return;
+    if (message.mResults.empty()) return;
+    mBest = message.mResults.front();
+    enter(State::Decided);
+}
+
+void ZMDialogDnsResultManager::onStatus(SipAccountStatusChangedEvent::Status status) {
+    if (!mAccount.getSettings().enableDNSResetOnRegistrationRefresh ||
+        status == SipAccountStatusChangedEvent::Status_Refreshing) {
+        return enter(State::Learning);
+    }
+    const auto& server = mAccount.registration()->server();
+    if (status != SipAccountStatusChangedEvent::Status_Registered || mState == State::Learning ||
+        !server) {
+        return;
+    }
+    if (*server == mBest) {
+        enter(State::OnBest);
+    } else {
+        waitToAsk();
+    }
+}
+
+/// Until shortly before the registration after this one would expire.
+void ZMDialogDnsResultManager::waitToAsk() {
+    enter(State::OnAnother);
+    const auto& registration = mAccount.registration()->handle();
+    if (!registration.isValid()) return;
+    const std::uint64_t seconds =
+        std::uint64_t{registration->secondsToExpiry()} + registration->requestedExpires();
+    const std::uint64_t wait = seconds > kBeforeExpirySeconds ? seconds - kBeforeExpirySeconds : 1;
+    mTimer.expires_from_now(
+        static_cast<std::uint32_t>(std::min<std::uint64_t>(wait * 1000, 0x7FFFFFFF)));
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+bool ZMDialogDnsResultManager::mayReset() const {
+    return !mAccount.hasCalls() && mResets.count() <= kMostResets;
+}
+
+void ZMDialogDnsResultManager::onTimer(unsigned short, void*) {
+    if (mState == State::Asking || !mayReset()) return waitToAsk();
+    enter(State::Asking);
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "ZMDialogDnsResultManager: asks " << mBest << " account: " << mAccount.handle());
+    mCallId = mAccount.stack()->probe(mBest, resip::h_XConnectivityProbeDns, 0);
+    mTimer.expires_from_now(kPatienceMs);
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+/// Whatever the server says shows that it is there.
+bool ZMDialogDnsResultManager::onAnswer(const resip::SipMessage& response) {
+    if (mState != State::Asking || response.header(resip::h_CallID).value() != mCallId) {
+        return false;
+    }
+    if (response.isFromWire() && mayReset()) {
+        reset();
+    } else {
+        waitToAsk();
+    }
+    return true;
+}
+
+void ZMDialogDnsResultManager::reset() {
+    const auto describe = [](const resip::Tuple& server, orv::string& address, unsigned& port,
+                             IpVersion& version, SipAccountTransportType& transport) {
+        address = server.addressText();
+        port = server.getPort();
+        version = server.isV4() ? IpVersion_V4 : IpVersion_V6;
+        transport = toSipAccountTransportType(server.getType());
+    };
+    SipAccountDnsResetEvent event;
+    describe(*mAccount.registration()->server(), event.currentTargetIpAddress,
+             event.currentTargetPort, event.currentTargetIpVersion, event.currentTargetTransport);
+    describe(mBest, event.preferredTargetIpAddress, event.preferredTargetPort,
+             event.preferredTargetIpVersion, event.preferredTargetTransport);
+
+    mResets.addEvent();
+    mAccount.stack()->resetDns(false);
+    if (mAccount.getSettings().enableAuthResetUponDNSReset) {
+        mAccount.stack()->forgetCredentials();
+    }
+    mAccount.fireInternal("SipAccountHandlerInternal::onDnsReset",
+                          &SipAccountHandlerInternal::onDnsReset, event);
+    mAccount.requestRegistrationRefresh(0);  // and its status leads back to Learning
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,63 @@
+#include "ZMOptionsPingManager.h"
+
+#include "SipAccountImpl.h"
+#include "base/Random.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)
+    : mAccount(account), mTimer(account.phone()->getSdkReactor()) {}
+
+void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status) {
+    mTimer.cancel();
+    const SipAccountSettings& settings = mAccount.getSettings();
+    if (status != SipAccountStatusChangedEvent::Status_Registered || !settings.useOptionsPing ||
+        settings.optionsPingInterval == 0) {
+        return;
+    }
+    // At any time within the interval: many accounts may have registered at once.
+    waitFor(resip::Random::getCryptoRandom() % settings.optionsPingInterval + 1);
+}
+
+void ZMOptionsPingManager::waitFor(std::uint32_t ms) {
+    mTimer.expires_from_now(ms);
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+void ZMOptionsPingManager::onTimer(unsigned short, void*) {
+    if (const std::uint32_t interval = mAccount.getSettings().optionsPingInterval) {
+        waitFor(interval);
+    }
+    const auto& server = mAccount.registration()->server();
+    if (!mCallId.empty() || !server) return;
+    mCallId = mAccount.stack()->probe(*server, resip::h_XConnectivityProbePing, 1);
+}
+
+bool ZMOptionsPingManager::takes(const resip::SipMessage& response) {
+    if (mCallId.empty() || response.header(resip::h_CallID).value() != mCallId) return false;
+    mCallId.clear();
+    return true;
+}
+
+bool ZMOptionsPingManager::onSuccess(resip::ClientOutOfDialogReqHandle,
+                                     const resip::SipMessage& response) {
+    return takes(response);
+}
+
+bool ZMOptionsPingManager::onFailure(resip::ClientOutOfDialogReqHandle,
+                                     const resip::SipMessage& response) {
+    if (!takes(response)) return false;
+    const int code = response.header(resip::h_StatusLine).statusCode();
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "ZMOptionsPingManager::onFailure " << mAccount.handle() << " " << response);
+    // 483 to 485 say that the first hop is there, and only what follows is not.
+    const bool isThere = code >= 483 && code <= 485;
+    if (!isThere && mAccount.registration()->state() != AccountRegState::DoingRportReReg) {
+        mAccount.requestRegistrationRefresh(0);
+    }
+    return true;
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

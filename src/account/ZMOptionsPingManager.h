@@ -1,0 +1,41 @@
+#pragma once
+
+#include <orvane/SipAccountHandler.h>
+
+#include "base/Tuple.h"
+#include "reactor/DeadlineTimer.h"
+#include "sip/dialog/OutOfDialog.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+class SipAccountImpl;
+
+/// Asks the server that an account is registered with, time and again, whether it is there, if the
+/// settings want that. Without an answer the account registers anew. On the phone's worker.
+class ZMOptionsPingManager final : public resip::OutOfDialogHandler,
+                                   private resip::DeadlineTimerHandler {
+public:
+    explicit ZMOptionsPingManager(SipAccountImpl& account);
+
+    /// The account is in another status now.
+    void onStatus(SipAccountStatusChangedEvent::Status status);
+
+    bool onSuccess(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override;
+    bool onFailure(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override;
+    bool onReceivedRequest(resip::ServerOutOfDialogReqHandle, const resip::SipMessage&) override {
+        return false;
+    }
+
+private:
+    void waitFor(std::uint32_t ms);
+    void onTimer(unsigned short timerId, void*) override;
+    bool takes(const resip::SipMessage& response);
+
+    SipAccountImpl& mAccount;
+    resip::DeadlineTimer mTimer;
+    resip::Data mCallId;  ///< of the ping that waits for its answer, or ""
+};
+
+}  // namespace SipAccount
+}  // namespace Orvane
