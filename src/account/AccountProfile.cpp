@@ -185,9 +185,10 @@ void switchOffOutbound(MasterProfile& profile, const SipAccountSettings& setting
 
 resip::DnsStub::DnsSettings dnsSettingsOf(const SipAccountSettings& settings) {
     const bool hasOwn = !settings.nameServers.empty();
+    const auto& texts = hasOwn ? settings.nameServers : settings.additionalNameServers;
     resip::DnsStub::DnsSettings dns;
-    dns.nameServers.clear();
-    for (const auto& text : hasOwn ? settings.nameServers : settings.additionalNameServers) {
+    if (!texts.empty()) dns.nameServers.clear();
+    for (const auto& text : texts) {
         if (const auto server = resip::GenericIPAddress::parse(text.view())) {
             dns.nameServers.push_back(*server);
         } else {

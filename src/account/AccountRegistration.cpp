@@ -104,8 +104,9 @@ void AccountRegistration::beginWithoutRegistrar() {
         proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
         [this](const resip::Tuple& server) {
             mServer = server;
-            mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
-                                    SipRegistrationSuccessEvent{server, {}, {}});
+            mAccount.forEachFeature(
+                &SipAccountAwareFeature::onRegistrationSuccess,
+                SipRegistrationSuccessEvent{server, {}, mAccount.getNat64SourceOverride()});
         });
 }
 
@@ -316,6 +317,7 @@ int AccountRegistration::onRequestRetry(ClientRegistrationHandle registration, i
            "SipAccountImpl::onRequestRetry() mHandle="
                << mAccount.handle() << " handling internally generated message: " << response);
     if (isForeign(registration) || !mAccount.isEnabled()) return -1;
+    mAccount.findNat64Anew();
     const int seconds = waitAfter(response);
     mAccount.stack()->unfreezeDns();
     if (seconds < 0) return -1;
@@ -401,8 +403,9 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
         enter(AccountRegState::Registered);
         reportRegistered(response, contact);
     }
-    mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
-                            SipRegistrationSuccessEvent{*mServer, contact, {}});
+    mAccount.forEachFeature(
+        &SipAccountAwareFeature::onRegistrationSuccess,
+        SipRegistrationSuccessEvent{*mServer, contact, mAccount.getNat64SourceOverride()});
 }
 
 bool AccountRegistration::leaveOutbound(const SipMessage& response) {

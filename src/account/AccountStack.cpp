@@ -131,10 +131,24 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
         mDum->addOutOfDialogHandler(resip::OPTIONS, prober);
     }
     mDum->setDialogDnsResultHandler(&mFailover);
+    mDum->setInviteSessionHandlerSelector(&mInviteHandlers);
+    mDum->setServerPagerMessageHandler(&mPagerHandlers);
+    mDum->setClientPagerMessageHandler(&mPagerHandlers);
 }
 
 AccountStack::~AccountStack() {
     if (mRuns) mAccount.phone()->getSdkReactor()->unregisterEventHandler(this);
+}
+
+void AccountStack::findNat64(std::function<void()> done) {
+    if (!mAccount.getSettings().enableNat64Support || !mTransports.hasIpv6()) return done();
+    mNat64Lookup.reset();
+    mNat64Lookup = std::make_unique<Nat64Lookup>(mSip.dnsStub(), std::move(done));
+}
+
+std::optional<resip::Nat64Prefix> AccountStack::nat64Prefix() const {
+    if (!mAccount.getSettings().enableNat64Support || !mTransports.hasIpv6()) return std::nullopt;
+    return resip::Nat64Discovery::known().prefix();
 }
 
 void AccountStack::run() {

@@ -6,9 +6,12 @@
 
 #include "AccountTransports.h"
 #include "ConnectivityProbes.h"
+#include "Nat64Lookup.h"
 #include "UnsolicitedNotifyHandler.h"
 #include "ZMDialogDnsResultManager.h"
+#include "ZMInviteHandlerSelector.h"
 #include "ZMOptionsPingManager.h"
+#include "ZMPagerMessageHandler.h"
 #include "reactor/ReactorEventHandler.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/dns/DnsStub.h"
@@ -34,6 +37,15 @@ public:
     /// Throws when the settings' transports cannot be had.
     AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseSecurity> security);
     ~AccountStack() override;
+
+    ZMInviteHandlerSelector& inviteHandlers() noexcept { return mInviteHandlers; }
+    ZMPagerMessageHandler& pagerHandlers() noexcept { return mPagerHandlers; }
+
+    /// Calls `done` once it is known whether there is a NAT64 gateway; at once when that does not
+    /// matter.
+    void findNat64(std::function<void()> done);
+    /// None when the account does without: it has no IPv6, or its settings do not want that.
+    std::optional<resip::Nat64Prefix> nat64Prefix() const;
 
     /// From now on the worker drives it.
     void run();
@@ -72,6 +84,8 @@ private:
     const char* name() const override { return "SipAccountImpl"; }
 
     SipAccountImpl& mAccount;
+    ZMInviteHandlerSelector mInviteHandlers;
+    ZMPagerMessageHandler mPagerHandlers;
     resip::SipStack mSip;
     std::shared_ptr<resip::DialogUsageManager> mDum;  ///< features hold it too
     AccountTransports mTransports;
@@ -79,6 +93,7 @@ private:
     UnsolicitedNotifyHandler mNotifies;
     ZMOptionsPingManager mPing;
     ZMDialogDnsResultManager mFailover;
+    std::unique_ptr<Nat64Lookup> mNat64Lookup;
     bool mRuns = false;
 };
 

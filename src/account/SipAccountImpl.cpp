@@ -4,6 +4,7 @@
 #include "AppDialogSetFactory.h"
 #include "SettingsChange.h"
 #include "SipAccountImplDisabler.h"
+#include "ZMMessageDecorator.h"
 #include "sip/SipHelpers.h"
 
 namespace Orvane {
@@ -18,6 +19,9 @@ constexpr int kSuccess = 0;
 constexpr int kFailure = static_cast<int>(0x80000001);
 
 constexpr std::uint32_t kShutdownPatienceMs = 5000;
+
+constexpr const char* kNat64Source = "192.168.0.1";
+constexpr int kNat64Port = 50000;
 
 template <typename Map>
 const SipAccountSettings* settingsFor(const Map& map, NetworkTransport network) {
@@ -215,11 +219,7 @@ void SipAccountImpl::start() {
     fillProfile();
     addFeatures();
     mStack->run();
-    if (settings.useRegistrar) {
-        sendRegister(false);
-    } else {
-        mRegistration->beginWithoutRegistrar();
-    }
+    beginRegistration(false);
     mPhone->getSdkReactor()->interrupt();
 }
 
@@ -231,14 +231,47 @@ void SipAccountImpl::fillProfile() {
     }
 }
 
+void SipAccountImpl::setDecorator() {
+    const bool usesAlias = mUseAlias && getSettings().sipTransportType != SipAccountTransport_UDP;
+    std::optional<ZMMessageDecorator::Nat64> nat64;
+    if (const auto prefix = usesAlias ? std::nullopt : mStack->nat64Prefix()) {
+        nat64.emplace(*prefix, kNat64Source, kNat64Port);
+    }
+    mStack->profile()->setOutboundDecorator(std::make_shared<ZMMessageDecorator>(usesAlias, nat64));
+}
+
+void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
+    mStack->findNat64([=, this] {
+        setDecorator();
+        if (getSettings().useRegistrar) {
+            sendRegister(isForNetworkChange);
+        } else {
+            mRegistration->beginWithoutRegistrar();
+        }
+    });
+}
+
+resip::Data SipAccountImpl::getNat64SourceOverride() const {
+    return mStack && mStack->nat64Prefix() ? resip::Data(kNat64Source) : resip::Data();
+}
+
+void SipAccountImpl::findNat64Anew() {
+    if (!mStack->nat64Prefix()) return;
+    resip::resetDns64PrefixCache();
+    mStack->findNat64([this] { setDecorator(); });
+}
+
 void SipAccountImpl::addFeatures() {
+    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
+        feature->registerSdkPagerMessageHandler(mStack->pagerHandlers());
+    }
     auto factory = std::make_unique<AppDialogSetFactory>();
     for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
         feature->registerSdkDialogSetFactory(*factory);
     }
     mStack->dum()->setAppDialogSetFactory(std::move(factory));
     for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-        feature->addHandlers(mStack->dum(), {});
+        feature->addHandlers(mStack->dum(), std::string(getNat64SourceOverride()));
     }
 }
 

@@ -112,6 +112,12 @@ public:
     /// Why there can be no registration; Reason_None when nothing is wrong with the network.
     SipAccountStatusChangedEvent::Reason networkStatusReason() const;
 
+    /// The IPv4 address that servers behind a NAT64 gateway hear in place of our own, which would
+    /// mean nothing to them. "" when there is no such gateway.
+    resip::Data getNat64SourceOverride() const;
+    /// A server behind a NAT64 gateway cannot be reached: perhaps the gateway is another one now.
+    void findNat64Anew();
+
     // ---- Calls
 
     bool hasCalls() const;
@@ -168,6 +174,8 @@ private:
 
     void start();
     void fillProfile();
+    void setDecorator();
+    void beginRegistration(bool isForNetworkChange);
     void sendRegister(bool isForNetworkChange);
     std::uint32_t expiryAfterNetworkChanges() const;
     int failToStart(const char* why, SipAccountStatusChangedEvent::Status status);

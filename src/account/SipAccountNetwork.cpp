@@ -85,11 +85,10 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) {
     fillProfile();
     if (getSettings().useRegistrar) {
         mRegistration->startAnew();
-        sendRegister(true);
     } else {
         fireStatus(makeStatus(SipAccountStatusChangedEvent::Status_Refreshing));
-        mRegistration->beginWithoutRegistrar();
     }
+    beginRegistration(true);
     return kSuccess;
 }
 

@@ -25,7 +25,6 @@ inline SipAccountStatusChangedEvent makeStatus(
 /// What the account must know of the calls that use it.
 class SipAccountCalls {
 public:
-    virtual int getTotalActiveCallCount() const = 0;  ///< on all accounts
     virtual int getActiveCallCount(SipAccountHandle account) const = 0;
     /// Whether the calls change to another network by dialling a code, and not by re-INVITE.
     virtual bool usesStarcodeHandover(SipAccountHandle account) const = 0;

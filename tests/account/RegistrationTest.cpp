@@ -1,9 +1,13 @@
 // Accounts at a registrar of another make.
 
 #include <gtest/gtest.h>
+#include <orvane/IpHelpers.h>
 
 #include "ScriptedRegistrar.h"
 #include "TestAccount.h"
+#include "TestAuthority.h"
+#include "security/XWinSecurity.h"
+#include "sip/Dnsmasq.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane {
@@ -31,6 +35,14 @@ request_route {
 }
 )";
 
+constexpr const char* kTls = R"(
+enable_tls=yes
+loadmodule "tls.so"
+modparam("tls", "tls_method", "TLSv1.2+")
+modparam("tls", "certificate", "$FOLDER/certificate.pem")
+modparam("tls", "private_key", "$FOLDER/key.pem")
+)";
+
 TEST(Registration, RegistersRefreshesAndLeaves) {
     if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
     resip::Kamailio registrar(kRegistrar);
@@ -53,6 +65,57 @@ TEST(Registration, RegistersRefreshesAndLeaves) {
                                 Status::Status_Refreshing, Status::Status_Registered,
                                 Status::Status_Unregistering, Status::Status_Unregistered}));
     EXPECT_EQ(account.errors(), std::vector<std::string>());
+}
+
+TEST(Registration, TrustsOverTlsWhomItKnows) {
+    if (!resip::Kamailio::isInstalled("tls")) GTEST_SKIP() << "kamailio's TLS is not installed";
+    const resip::TestAuthority authority;
+    resip::Kamailio registrar(std::string(kTls) + kRegistrar, resip::TransportType::TLS);
+    const auto pair = authority.issue({"IP:127.0.0.1"});
+    std::ofstream(registrar.folder() + "/certificate.pem") << pair.certificate;
+    std::ofstream(registrar.folder() + "/key.pem") << pair.key;
+    const std::string roots = registrar.folder() + "/roots";
+    std::filesystem::create_directories(roots);
+    std::ofstream(roots + "/root.pem") << authority.rootPem();
+    registrar.start();
+
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_TLS));
+    account.onWorker([&] { account->enable(); });
+    const Status refused = account.awaitStatus(Status::Status_WaitingToRegister);
+    EXPECT_EQ(refused.signalingResponseText, "Certificate validation failure");
+
+    account.onWorker([&] {
+        account->setCertificateSource(resip::XWinSecurity::FromFolder);
+        account->setCertificateFolder(roots);
+        account->disable(false);
+        account->enable();
+    });
+    const Status registered = account.awaitStatus(Status::Status_Registered);
+    EXPECT_EQ(registered.transportType, SipAccountTransport_TLS);
+    EXPECT_EQ(registered.tlsInfo.certificateStatus, 0);
+    EXPECT_GE(registered.tlsInfo.sslVersion, TLS_V1_2);
+}
+
+/// The registrar has both kinds of address and answers over IPv4 alone.
+TEST(Registration, TakesTheIpVersionThatWorks) {
+    if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    if (!IpHelpers::isAvailableIpAddress("::1")) GTEST_SKIP() << "needs IPv6";
+    const resip::Dnsmasq dns({"--host-record=both.test,127.0.0.1,::1"});
+    resip::DnsStub::setDefaultNameServers({dns.address()});
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.sourceAddress = "";
+    settings.outboundProxy = "both.test:" + std::to_string(registrar.port);
+    settings.ipVersion = IpVersion_Auto_PreferV6;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 1, 4000).ipVersionInUse, IpVersion_V4);
+    const auto probes = registrar.requests(resip::OPTIONS);
+    ASSERT_EQ(probes.size(), 1u);
+    EXPECT_EQ(probes[0].header(resip::h_MaxForwards).number(), 0u);
+    resip::DnsStub::setDefaultNameServers({});
 }
 
 /// What the account says and does after an answer that is no success.

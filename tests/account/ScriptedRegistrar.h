@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -15,7 +16,7 @@
 namespace Orvane {
 namespace SipAccount {
 
-/// A registrar on a UDP port of this host that gives the first REGISTER the answer that
+/// A registrar on a UDP port of this host that gives the first request the answer that
 /// it is told, and accepts all others.
 class ScriptedRegistrar {
 public:
@@ -24,9 +25,14 @@ public:
         std::string headers = {};
     };
 
+    ScriptedRegistrar() : ScriptedRegistrar(Answer{200}) {}
     /// `seenHost` and `seenPort`: the address that requests seem to come from.
-    explicit ScriptedRegistrar(Answer first, std::string seenHost = {}, int seenPort = 0)
-        : mAnswer(std::move(first)), mSeenHost(std::move(seenHost)), mSeenPort(seenPort) {
+    explicit ScriptedRegistrar(Answer first, std::string seenHost = {}, int seenPort = 0,
+                               int port = resip::freePort())
+        : port(port),
+          mAnswer(std::move(first)),
+          mSeenHost(std::move(seenHost)),
+          mSeenPort(seenPort) {
         const resip::Tuple address("127.0.0.1", port, resip::TransportType::UDP);
         mSocket = resip::createSocketFor(address);
         ::bind(mSocket, &address.getSockaddr(), address.length());
@@ -38,13 +44,23 @@ public:
         resip::closeSocket(mSocket);
     }
 
-    /// Every REGISTER so far, without copies.
-    std::vector<resip::SipMessage> requests() {
+    /// Every request of that method so far, without copies.
+    std::vector<resip::SipMessage> requests(resip::MethodTypes method = resip::REGISTER) {
         std::lock_guard lock(mMutex);
-        return mRequests;
+        std::vector<resip::SipMessage> result;
+        for (const auto& request : mRequests) {
+            if (request.method() == method) result.push_back(request);
+        }
+        return result;
     }
 
-    const int port = resip::freePort();
+    /// From now on requests of that method get this answer.
+    void answer(resip::MethodTypes method, int code) {
+        std::lock_guard lock(mMutex);
+        mCodes[method] = code;
+    }
+
+    const int port;
 
 private:
     void run() {
@@ -71,7 +87,12 @@ private:
         const auto& id = request.getTransactionId();
         const bool isCopy = !mRequests.empty() && mRequests.back().getTransactionId() == id;
         if (!isCopy) {
-            if (!mRequests.empty()) mAnswer = {200};
+            const auto code = mCodes.find(request.method());
+            if (code != mCodes.end()) {
+                mAnswer = {code->second};
+            } else if (!mRequests.empty()) {
+                mAnswer = {200};
+            }
             mRequests.push_back(request);
         }
         if (!mAnswer.code) return {};
@@ -79,7 +100,8 @@ private:
         resip::Via& via = response->header(resip::h_Vias).front();
         via.setParam("received", mSeenHost.empty() ? "127.0.0.1" : mSeenHost);
         via.setParam("rport", std::to_string(mSeenPort ? mSeenPort : fromPort));
-        if (mAnswer.code == 200 && request.header(resip::h_Expires).number() > 0) {
+        if (request.method() == resip::REGISTER && mAnswer.code == 200 &&
+            request.header(resip::h_Expires).number() > 0) {
             response->header(resip::h_Contacts) = request.header(resip::h_Contacts);
             response->header(resip::h_Expires) = request.header(resip::h_Expires);
         }
@@ -90,6 +112,7 @@ private:
     Answer mAnswer;  ///< to the latest request
     const std::string mSeenHost;
     const int mSeenPort;
+    std::map<resip::MethodTypes, int> mCodes;
     std::vector<resip::SipMessage> mRequests;
     std::mutex mMutex;
     std::atomic<bool> mStops{false};

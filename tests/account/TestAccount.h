@@ -61,11 +61,17 @@ public:
             resip::makeStaticReadCallback(std::move(work)));
     }
     SipAccountImpl* operator->() const { return mAccount; }
+    bool isGone() const { return !mAccount; }
 
     /// False when that takes longer than `ms`.
     bool await(const std::function<bool()>& condition, int ms = 10'000) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
         std::unique_lock lock(mMutex);
-        return mChanged.wait_for(lock, std::chrono::milliseconds(ms), condition);
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            mChanged.wait_for(lock, std::chrono::milliseconds(10));
+        }
+        return true;
     }
     /// Waits for so many reports of this status, and gives the last of them.
     Status awaitStatus(Status::Status status, int count = 1, int ms = 10'000) {

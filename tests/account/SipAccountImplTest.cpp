@@ -1,0 +1,191 @@
+#include <gtest/gtest.h>
+
+#include "ScriptedRegistrar.h"
+#include "TestAccount.h"
+#include "account/SipAccountImplDisabler.h"
+#include "sip/Dnsmasq.h"
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+using Status = SipAccountStatusChangedEvent;
+using Statuses = std::vector<int>;
+
+struct Feature final : SipAccountAwareFeature {
+    void adornMasterProfile(resip::MasterProfile&) override { ++profiles; }
+    void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& layer,
+                     const std::string&) override {
+        dum = layer;
+    }
+    void onRegistrationSuccess(const SipRegistrationSuccessEvent& event) override {
+        server = event.server;
+    }
+    bool canDisable(const std::shared_ptr<SipAccountImplDisabler>& disabler) override {
+        if (isBusy) hold = disabler;
+        return !isBusy;
+    }
+    void onDumBeingDestroyed() override { dum.reset(); }
+    void onAccountShutdown() override { ++shutdowns; }
+    void release() override { isReleased = true; }
+
+    int profiles = 0;
+    int shutdowns = 0;
+    bool isBusy = false;
+    bool isReleased = false;
+    std::shared_ptr<resip::DialogUsageManager> dum;
+    std::shared_ptr<SipAccountImplDisabler> hold;
+    resip::Tuple server;
+};
+
+class SipAccountImplTest : public testing::Test {
+protected:
+    SipAccountImplTest() {
+        account.onWorker([this] { account->registerAccountAwareFeature(&feature); });
+    }
+    void enable(const SipAccountSettings& settings) {
+        account.apply(settings);
+        account.onWorker([this] { account->enable(); });
+    }
+
+    ScriptedRegistrar registrar;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    Feature feature;
+    TestAccount account;
+};
+
+TEST_F(SipAccountImplTest, IsReadyAtOnceWithoutARegistrar) {
+    settings.useRegistrar = false;
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    account.onWorker([this] {
+        EXPECT_EQ(feature.server,
+                  resip::Tuple("127.0.0.1", registrar.port, resip::TransportType::UDP));
+        account->disable(false);
+    });
+    account.awaitStatus(Status::Status_Unregistered);
+    EXPECT_EQ(account.statuses(),
+              (Statuses{Status::Status_Registering, Status::Status_Registered,
+                        Status::Status_Unregistering, Status::Status_Unregistered}));
+}
+
+TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    settings.keepAliveMode = KeepAliveMode_NoKeepAlives;
+    account.apply(settings);  // serves the next start
+    settings.displayName = "Alice";
+    account.apply(settings);
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(account.statuses(),
+              (Statuses{Status::Status_Registering, Status::Status_Registered,
+                        Status::Status_Unregistering, Status::Status_Unregistered,
+                        Status::Status_Registering, Status::Status_Registered}));
+    EXPECT_EQ(registrar.requests().back().header(resip::h_From).displayName(), "Alice");
+    EXPECT_EQ(feature.profiles, 2);
+    EXPECT_EQ(feature.shutdowns, 1);
+}
+
+TEST_F(SipAccountImplTest, WaitsForAFeatureBeforeItGoes) {
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    account.onWorker([this] {
+        feature.isBusy = true;
+        account->addRestriction(Restriction::UserDisabledRestriction, false);
+        EXPECT_TRUE(account->isEnabled());
+        feature.hold.reset();
+        EXPECT_FALSE(account->isEnabled());
+    });
+    account.awaitStatus(Status::Status_Unregistered);
+    account.onWorker([this] {
+        EXPECT_NE(account->enable(), 0) << "restricted";
+        account->removeRestriction(Restriction::UserDisabledRestriction, true);
+    });
+    account.awaitStatus(Status::Status_Registered, 2);
+    account.onWorker([this] {
+        account->addRestriction(Restriction::UserDisabledRestriction, false);
+        account->destroy(true);
+    });
+    ASSERT_TRUE(account.await([this] { return account.isGone(); }));
+    EXPECT_TRUE(feature.isReleased);
+    account.onWorker([this] { feature.hold.reset(); });  // with nobody to disable
+}
+
+TEST_F(SipAccountImplTest, RecoversFromAPortThatWasTaken) {
+    settings.minSipPort = settings.maxSipPort = registrar.port;
+    enable(settings);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Failure).accountStatus, Status::Status_Failure);
+    EXPECT_EQ(account.errors().size(), 1u);
+    settings.minSipPort = settings.maxSipPort = 0;
+    enable(settings);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+}
+
+TEST_F(SipAccountImplTest, FollowsTheNetwork) {
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    struct Case {
+        const char* up;
+        NetworkTransport before;
+        bool isIgnored;
+    };
+    account.onWorker([this] {
+        for (const auto& c : std::initializer_list<Case>{
+                 {"2001:db8::1", TransportWiFi, true},
+                 {"192.0.2.1", TransportWiFi, false},
+                 {"2001:db8::1", TransportNone, false},
+             }) {
+            NetworkChangeEvent before, event;
+            before.networkTransport = c.before;
+            event.networkTransport = TransportWiFi;
+            event.interfacesUp.push_back(c.up);
+            EXPECT_EQ(account->shouldIgnoreNetworkChange(&before, event), c.isIgnored) << c.up;
+        }
+        NetworkChangeEvent event;
+        event.networkTransport = TransportWiFi;
+        EXPECT_EQ(account->handleNetworkChange(event), 0);
+    });
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Refreshing).reason, Status::Reason_New_Network);
+    const auto requests = registrar.requests();
+    EXPECT_NE(requests.front().header(resip::h_CallID).value(),
+              requests.back().header(resip::h_CallID).value());
+}
+
+TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
+    settings.useOptionsPing = true;
+    settings.optionsPingInterval = 200;
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    ASSERT_TRUE(account.await([this] { return registrar.requests(resip::OPTIONS).size() >= 2; }));
+    EXPECT_EQ(registrar.requests().size(), 1u);
+    registrar.answer(resip::OPTIONS, 503);
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(registrar.requests().size(), 2u);
+}
+
+TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
+    if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    const int bestPort = resip::freePort();
+    const std::string srv = "--srv-host=_sip._udp.pair.test,here.test,";
+    resip::Dnsmasq dns({"--host-record=here.test,127.0.0.1",
+                        srv + std::to_string(bestPort) + ",1,0",
+                        srv + std::to_string(registrar.port) + ",2,0"});
+    resip::DnsStub::setDefaultNameServers({dns.address()});
+    settings.outboundProxy = "pair.test";
+    settings.registrationIntervalSeconds = 6;
+    settings.overrideMsecsTimerF = 500;
+    settings.enableDNSResetOnRegistrationRefresh = true;
+    enable(settings);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).serverPort,
+              static_cast<unsigned>(registrar.port));
+    ScriptedRegistrar best(ScriptedRegistrar::Answer{200}, "", 0, bestPort);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).serverPort,
+              static_cast<unsigned>(bestPort));
+    EXPECT_EQ(best.requests(resip::OPTIONS).size(), 1u);
+    resip::DnsStub::setDefaultNameServers({});
+}
+
+}  // namespace
+}  // namespace SipAccount
+}  // namespace Orvane
