@@ -395,7 +395,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                "SipAccountImpl::onSuccess(): account: "
                    << mAccount.handle()
                    << " could not isolate our contact binding in successful registration");
-        profile->unsetOverrideHostAndPort();
+        mAccount.overrideContactBehindNat64(response.getSource());
     }
     mServer = response.getSource();
     mLocalHost = response.header(resip::h_Vias).front().sentByHost();

@@ -1,5 +1,6 @@
 #include "SipAccountImpl.h"
 
+#include "AccountLog.h"
 #include "AccountProfile.h"
 #include "AppDialogSetFactory.h"
 #include "SettingsChange.h"
@@ -49,6 +50,7 @@ std::ostream& operator<<(std::ostream& out, Restriction restriction) {
 SipAccountImpl::SipAccountImpl(SipAccountHandle handle, const resip::Data& instanceId,
                                SipAccountOwner* owner, PhoneInterface* phone)
     : mPhone(phone),
+      mNetwork(NetworkChangeManager::getInterface(phone)),
       mOwner(owner),
       mHandle(handle),
       mInstanceId(instanceId),
@@ -89,9 +91,13 @@ int SipAccountImpl::applySettings() {
         }
     }
     const NetworkTransport network = networkTransport();
-    const bool mustRestart =
-        needsRestart(getSettings(), *settingsFor(mConfigured, network)) && isEnabled();
-    if (mustRestart) restart();
+    const SipAccountSettings& next = *settingsFor(mConfigured, network);
+    if (needsRestart(getSettings(), next)) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountSettings for transport " << network << ", mHandle=" << mHandle << ":"
+                                                   << InLines(next));
+        if (isEnabled()) restart();
+    }
     mSettings = std::exchange(mConfigured, {});
 
     const SipAccountConfiguredEvent event{network, mSettings};
@@ -157,7 +163,7 @@ void SipAccountImpl::setNetworkRestricted(NetworkTransport network, bool restric
 }
 
 NetworkTransport SipAccountImpl::networkTransport() const {
-    return NetworkChangeManager::getInterface(mPhone)->networkTransport();
+    return mNetwork->networkTransport();
 }
 
 Status::Reason SipAccountImpl::networkStatusReason() const {
@@ -220,6 +226,7 @@ void SipAccountImpl::start() {
     addFeatures();
     mStack->run();
     beginRegistration(false);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "MasterProfile:" << InLines(*mStack->profile()));
     mPhone->getSdkReactor()->interrupt();
 }
 
@@ -253,6 +260,16 @@ void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
 
 resip::Data SipAccountImpl::getNat64SourceOverride() const {
     return mStack && mStack->nat64Prefix() ? resip::Data(kNat64Source) : resip::Data();
+}
+
+void SipAccountImpl::overrideContactBehindNat64(const resip::Tuple& server) {
+    const auto profile = mStack->profile();
+    const auto prefix = mStack->nat64Prefix();
+    if (!prefix || !prefix->matches(server)) return profile->unsetOverrideHostAndPort();
+    resip::Uri uri;
+    uri.setHost(kNat64Source);
+    uri.setPort(kNat64Port);
+    profile->setOverrideHostAndPort(uri);
 }
 
 void SipAccountImpl::findNat64Anew() {
@@ -449,7 +466,7 @@ void SipAccountImpl::sendRegister(bool isForNetworkChange) {
     }
 }
 
-void SipAccountImpl::adornOutgoingMessage(SipMessage& message) const {
+void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {
     if (!mAdornment) return;
     static std::atomic<unsigned> count{0};
     SipAccountAdornmentEvent event;
@@ -463,11 +480,10 @@ void SipAccountImpl::adornOutgoingMessage(SipMessage& message) const {
     event.message = message.toWire();
     mAdornment(event);
     for (const auto& [name, value] : event.headers) {
-        const auto type = resip::getHeaderType(name.view());
-        if (type == resip::HeaderType::Unknown) {
-            message.setHeader(resip::ExtensionHeader(name.view()), value.view());
-        } else {
-            message.setRawHeader(type, value.view());
+        try {
+            SipHelpers::setHeader(message, name, value);
+        } catch (const resip::ParseException& error) {
+            fireError("invalid header " + name + ": " + error.message());
         }
     }
 }

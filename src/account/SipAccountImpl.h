@@ -6,12 +6,14 @@
 #include <set>
 #include <vector>
 
+#include "AccountProfile.h"
 #include "AccountRegistration.h"
 #include "AccountStack.h"
 #include "ConnectivityProbes.h"
 #include "SipAccountAwareFeature.h"
 #include "SipAccountOwner.h"
 #include "TimedEventCounter.h"
+#include "net/StunClient.h"
 #include "phone/PhoneInterface.h"
 #include "reactor/ReactorBinded.h"
 
@@ -100,10 +102,12 @@ public:
     /// Offers every REGISTER to the application before it is sent. Null: no more.
     using Adornment = std::function<void(SipAccountAdornmentEvent&)>;
     void setAdornment(Adornment adornment) { mAdornment = std::move(adornment); }
-    void adornOutgoingMessage(resip::SipMessage& message) const;
+    void adornOutgoingMessage(resip::SipMessage& message);
 
     // ---- Networks
 
+    /// Finds the STUN server of the account's domain, with the account's name servers.
+    StunClient stunClient() const { return StunClient(dnsSettingsOf(getSettings())); }
     /// Whether the change concerns this account not at all. `previous` may be null.
     bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                    const NetworkChangeEvent& event) const;
@@ -115,6 +119,9 @@ public:
     /// The IPv4 address that servers behind a NAT64 gateway hear in place of our own, which would
     /// mean nothing to them. "" when there is no such gateway.
     resip::Data getNat64SourceOverride() const;
+    /// The registrar does not tell under which address it knows us: later requests have this one,
+    /// if `server` is behind such a gateway, or else their own.
+    void overrideContactBehindNat64(const resip::Tuple& server);
     /// A server behind a NAT64 gateway cannot be reached: perhaps the gateway is another one now.
     void findNat64Anew();
 
@@ -189,6 +196,7 @@ private:
     int refreshForNetworkChange(NetworkTransport network);
 
     PhoneInterface* const mPhone;
+    NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone
     SipAccountOwner* mOwner;
     const SipAccountHandle mHandle;
     const resip::Data mInstanceId;

@@ -1,5 +1,6 @@
 #include "ZMMessageDecorator.h"
 
+#include "base/DnsUtil.h"
 #include "sip/message/SipMessage.h"
 
 namespace Orvane {
@@ -37,10 +38,11 @@ void ZMMessageDecorator::hideOurAddress(resip::SipMessage& request) const {
     request.header(resip::h_Vias).front().setSentBy(mNat64->host, mNat64->port);
     const bool hasContact =
         request.isWellFormed(resip::h_Contacts) && !request.header(resip::h_Contacts).empty();
-    if (request.method() != resip::REGISTER || !mNat64->isInContacts || !hasContact) return;
+    if (request.method() != resip::REGISTER || !hasContact) return;
     resip::NameAddr& contact = request.header(resip::h_Contacts).front();
-    if (contact.isAllContacts()) return;
     resip::Uri uri = contact.uri();
+    // Another address is the one that the registrar has seen.
+    if (!resip::DnsUtil::isIpv6Text(uri.host())) return;
     uri.setHost(mNat64->host);
     uri.setPort(mNat64->port);
     contact.setUri(uri);

@@ -18,7 +18,6 @@ public:
         resip::Nat64Prefix prefix;
         resip::Data host;
         int port = 0;
-        bool isInContacts = true;  ///< also in the first contact of a REGISTER
     };
 
     /// `usesAlias` offers the connection of each request for requests to us (RFC 5923).

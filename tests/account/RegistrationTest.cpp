@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <orvane/IpHelpers.h>
+#include <sched.h>
 
 #include "ScriptedRegistrar.h"
 #include "TestAccount.h"
@@ -118,31 +119,62 @@ TEST(Registration, TakesTheIpVersionThatWorks) {
     resip::DnsStub::setDefaultNameServers({});
 }
 
+/// A host with IPv6 alone, and a registrar with IPv4 alone behind a gateway that does no more than
+/// lead there.
+TEST(Registration, CrossesANat64Gateway) {
+    if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+        GTEST_SKIP() << "no network namespaces here";
+    }
+    resip::resetDns64PrefixCache();
+    ASSERT_EQ(std::system("ip link set lo up && ip address add 2001:db8:64::c633:6407 dev lo"), 0);
+    const resip::Dnsmasq dns({"--host-record=ipv4only.arpa,2001:db8:64::c000:aa"});
+    resip::DnsStub::setDefaultNameServers({dns.address()});
+    ScriptedRegistrar registrar({.seenHost = "198.51.100.1", .address = "2001:db8:64::c633:6407"});
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.sourceAddress = "";
+    settings.ipVersion = IpVersion_V6;
+    settings.outboundProxy = "198.51.100.7:" + std::to_string(registrar.port);
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).ipVersionInUse, IpVersion_V6);
+    const auto requests = registrar.requests();
+    const auto contactOf = [](const resip::SipMessage& request) {
+        return std::string(request.header(resip::h_Contacts).front().uri().host());
+    };
+    EXPECT_EQ(requests.front().header(resip::h_Vias).front().sentByHost(), "192.168.0.1");
+    EXPECT_EQ(contactOf(requests.front()), "192.168.0.1");
+    EXPECT_EQ(contactOf(requests.back()), "198.51.100.1");
+    resip::DnsStub::setDefaultNameServers({});
+}
+
 /// What the account says and does after an answer that is no success.
 TEST(Registration, FollowsThePolicyForFailures) {
     struct Case {
-        ScriptedRegistrar::Answer answer;
+        int code;
+        const char* headers;
         int status;
         unsigned retryAfter;
     };
     for (const auto& c : std::initializer_list<Case>{
-             {{503}, Status::Status_WaitingToRegister, 1},
-             {{503, "Retry-After: 2\r\n"}, Status::Status_WaitingToRegister, 2},
-             {{503, "Retry-After: 0\r\n"}, Status::Status_WaitingToRegister, 1},
-             {{503, "Retry-After: 4294968\r\n"}, Status::Status_WaitingToRegister, 3600},
-             {{504}, Status::Status_WaitingToRegister, 1},
-             {{407}, Status::Status_WaitingToRegister, 1},  // without a challenge
-             {{403}, Status::Status_Unregistered, 0},
+             {503, "", Status::Status_WaitingToRegister, 1},
+             {503, "Retry-After: 2\r\n", Status::Status_WaitingToRegister, 2},
+             {503, "Retry-After: 0\r\n", Status::Status_WaitingToRegister, 1},
+             {503, "Retry-After: 4294968\r\n", Status::Status_WaitingToRegister, 3600},
+             {504, "", Status::Status_WaitingToRegister, 1},
+             {407, "", Status::Status_WaitingToRegister, 1},  // without a challenge
+             {403, "", Status::Status_Unregistered, 0},
          }) {
-        SCOPED_TRACE(std::to_string(c.answer.code) + " " + c.answer.headers);
-        ScriptedRegistrar registrar(c.answer);
+        SCOPED_TRACE(std::to_string(c.code) + " " + c.headers);
+        ScriptedRegistrar registrar({c.code, c.headers});
         TestAccount account;
         account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
         account.onWorker([&] { account->enable(); });
         const Status event = account.awaitStatus(static_cast<Status::Status>(c.status));
         EXPECT_EQ(event.accountStatus, c.status);
         EXPECT_EQ(event.reason, Status::Reason_Server_Response);
-        EXPECT_EQ(event.signalingStatusCode, static_cast<unsigned>(c.answer.code));
+        EXPECT_EQ(event.signalingStatusCode, static_cast<unsigned>(c.code));
         EXPECT_EQ(event.failureRetryAfterSecs, c.retryAfter);
         if (c.retryAfter == 1) {
             EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
@@ -151,7 +183,7 @@ TEST(Registration, FollowsThePolicyForFailures) {
 }
 
 TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
-    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{439});
+    ScriptedRegistrar registrar({.code = 439});
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
     settings.useOutbound = true;
@@ -166,7 +198,7 @@ TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
 
 /// Behind a NAT, the binding gets the address that the registrar sees, and keeps it.
 TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
-    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{200}, "192.0.2.9", 40000);
+    ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
     TestAccount account;
     account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
     account.onWorker([&] { account->enable(); });
@@ -186,7 +218,7 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
 }
 
 TEST(Registration, ComesBackAfterSilence) {
-    ScriptedRegistrar registrar(ScriptedRegistrar::Answer{0});
+    ScriptedRegistrar registrar({.code = 0});
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
     settings.overrideMsecsTimerF = 300;

@@ -16,24 +16,21 @@
 namespace Orvane {
 namespace SipAccount {
 
-/// A registrar on a UDP port of this host that gives the first request the answer that
-/// it is told, and accepts all others.
+struct RegistrarScript {
+    int code = 200;             ///< the answer to the first request; 0: none
+    std::string headers = {};   ///< of that answer
+    std::string seenHost = {};  ///< where requests seem to come from, if not from where they do
+    int seenPort = 0;
+    std::string address = "127.0.0.1";
+    int port = resip::freePort();
+};
+
+/// A registrar over UDP that answers the first request as it is told, and accepts all others.
 class ScriptedRegistrar {
 public:
-    struct Answer {
-        int code;  ///< 0: none
-        std::string headers = {};
-    };
-
-    ScriptedRegistrar() : ScriptedRegistrar(Answer{200}) {}
-    /// `seenHost` and `seenPort`: the address that requests seem to come from.
-    explicit ScriptedRegistrar(Answer first, std::string seenHost = {}, int seenPort = 0,
-                               int port = resip::freePort())
-        : port(port),
-          mAnswer(std::move(first)),
-          mSeenHost(std::move(seenHost)),
-          mSeenPort(seenPort) {
-        const resip::Tuple address("127.0.0.1", port, resip::TransportType::UDP);
+    explicit ScriptedRegistrar(RegistrarScript script = {})
+        : port(script.port), mScript(std::move(script)) {
+        const resip::Tuple address(mScript.address, port, resip::TransportType::UDP);
         mSocket = resip::createSocketFor(address);
         ::bind(mSocket, &address.getSockaddr(), address.length());
         mThread = std::thread([this] { run(); });
@@ -53,7 +50,6 @@ public:
         }
         return result;
     }
-
     /// From now on requests of that method get this answer.
     void answer(resip::MethodTypes method, int code) {
         std::lock_guard lock(mMutex);
@@ -69,51 +65,46 @@ private:
             pollfd fd{mSocket, POLLIN, 0};
             if (::poll(&fd, 1, 20) <= 0) continue;
             sockaddr_storage from{};
+            auto* const sender = reinterpret_cast<sockaddr*>(&from);
             socklen_t length = sizeof from;
-            const auto size = ::recvfrom(mSocket, bytes.data(), bytes.size(), 0,
-                                         reinterpret_cast<sockaddr*>(&from), &length);
+            const auto size = ::recvfrom(mSocket, bytes.data(), bytes.size(), 0, sender, &length);
             if (size < 10) continue;  // a keep-alive
             const auto request =
                 resip::SipMessage::fromWire(bytes.substr(0, static_cast<std::size_t>(size)));
-            const std::string answer = answerTo(*request, ntohs(((sockaddr_in&)from).sin_port));
-            if (answer.empty()) continue;
-            ::sendto(mSocket, answer.data(), answer.size(), 0, reinterpret_cast<sockaddr*>(&from),
-                     length);
+            const std::string answer = answerTo(*request, resip::GenericIPAddress(*sender));
+            if (!answer.empty()) ::sendto(mSocket, answer.data(), answer.size(), 0, sender, length);
         }
     }
 
-    std::string answerTo(const resip::SipMessage& request, int fromPort) {
+    std::string answerTo(const resip::SipMessage& request, const resip::GenericIPAddress& from) {
         std::lock_guard lock(mMutex);
-        const auto& id = request.getTransactionId();
-        const bool isCopy = !mRequests.empty() && mRequests.back().getTransactionId() == id;
+        const bool isCopy =
+            !mRequests.empty() && mRequests.back().getTransactionId() == request.getTransactionId();
         if (!isCopy) {
             const auto code = mCodes.find(request.method());
-            if (code != mCodes.end()) {
-                mAnswer = {code->second};
-            } else if (!mRequests.empty()) {
-                mAnswer = {200};
-            }
+            mCode = mRequests.empty() ? mScript.code : code != mCodes.end() ? code->second : 200;
             mRequests.push_back(request);
         }
-        if (!mAnswer.code) return {};
-        auto response = resip::makeResponse(request, mAnswer.code);
+        if (!mCode) return {};
+        auto response = resip::makeResponse(request, mCode);
         resip::Via& via = response->header(resip::h_Vias).front();
-        via.setParam("received", mSeenHost.empty() ? "127.0.0.1" : mSeenHost);
-        via.setParam("rport", std::to_string(mSeenPort ? mSeenPort : fromPort));
-        if (request.method() == resip::REGISTER && mAnswer.code == 200 &&
+        via.setParam("received",
+                     mScript.seenHost.empty() ? from.addressText() : resip::Data(mScript.seenHost));
+        via.setParam("rport", std::to_string(mScript.seenPort ? mScript.seenPort : from.getPort()));
+        if (request.method() == resip::REGISTER && mCode == 200 &&
             request.header(resip::h_Expires).number() > 0) {
             response->header(resip::h_Contacts) = request.header(resip::h_Contacts);
             response->header(resip::h_Expires) = request.header(resip::h_Expires);
         }
         std::string text = response->toWire();
-        return text.insert(text.find("\r\n\r\n") + 2, mAnswer.headers);
+        if (mRequests.size() == 1) text.insert(text.find("\r\n\r\n") + 2, mScript.headers);
+        return text;
     }
 
-    Answer mAnswer;  ///< to the latest request
-    const std::string mSeenHost;
-    const int mSeenPort;
+    const RegistrarScript mScript;
     std::map<resip::MethodTypes, int> mCodes;
     std::vector<resip::SipMessage> mRequests;
+    int mCode = 200;  ///< for the latest one
     std::mutex mMutex;
     std::atomic<bool> mStops{false};
     int mSocket;

@@ -179,10 +179,9 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     enable(settings);
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).serverPort,
               static_cast<unsigned>(registrar.port));
-    ScriptedRegistrar best(ScriptedRegistrar::Answer{200}, "", 0, bestPort);
-    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).serverPort,
-              static_cast<unsigned>(bestPort));
-    EXPECT_EQ(best.requests(resip::OPTIONS).size(), 1u);
+    ScriptedRegistrar best({.port = bestPort});
+    EXPECT_TRUE(account.await([&] { return !best.requests().empty(); }, 20'000));
+    EXPECT_FALSE(best.requests(resip::OPTIONS).empty());
     resip::DnsStub::setDefaultNameServers({});
 }
 

@@ -234,7 +234,9 @@ bool ClientRegistrationUsage::waitToRetry(const SipMessage& response) {
     if (isFinished()) return true;
     if (wait < 0) return false;
     enter(mState == State::Adding ? State::RetryAdding : State::RetryRefreshing);
-    startTimer(kRetry, static_cast<std::uint64_t>(wait) * 1000);
+    // Up to a tenth more: when a server comes back, its clients shall not come all at once.
+    const std::uint64_t ms = static_cast<std::uint64_t>(wait) * 1000;
+    startTimer(kRetry, ms + Random::getCryptoRandom() % (ms / 10 + 1));
     return true;
 }
 

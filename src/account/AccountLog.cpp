@@ -1,0 +1,130 @@
+#include "AccountLog.h"
+
+#include <iomanip>
+
+#include "SipAccountHandlerInternal.h"
+#include "sip/dialog/Profile.h"
+
+namespace Orvane {
+namespace SipAccount {
+
+namespace {
+
+/// Writes a label, a colon and a value, with the colons below each other.
+class Lines {
+public:
+    Lines(std::ostream& out, int width) : mOut(out), mWidth(width) {}
+
+    template <typename Value>
+    void operator()(const char* label, const Value& value) {
+        mOut << '\n' << std::setw(mWidth) << label << ": " << value;
+    }
+    template <typename List, typename Write>
+    void list(const char* label, const List& values, Write write) {
+        (*this)(label, "");
+        const char* separator = "";
+        for (const auto& value : values) {
+            mOut << std::exchange(separator, ", ");
+            write(mOut, value);
+        }
+    }
+    template <typename List>
+    void list(const char* label, const List& values) {
+        list(label, values, [](std::ostream& out, const auto& value) { out << value; });
+    }
+
+private:
+    std::ostream& mOut;
+    const int mWidth;
+};
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, const InLines<SipAccountSettings>& settings) {
+    const SipAccountSettings& s = settings.subject;
+    Lines line(out, 35);
+    line("alwaysRouteViaOutboundProxy", s.alwaysRouteViaOutboundProxy);
+    line("auth_realm", s.auth_realm);
+    line("auth_username", s.auth_username);
+    line("displayName", s.displayName);
+    line("domain", s.domain);
+    line("enableRegeventDeregistration", s.enableRegeventDeregistration);
+    line("excludeEncryptedTransports", s.excludeEncryptedTransports);
+    line("ignoreCertVerification", s.ignoreCertVerification);
+    line("ipVersion", s.ipVersion);
+    line("enableNat64Support", s.enableNat64Support);
+    line("sslVersion", s.sslVersion);
+    line("cipherSuite", s.cipherSuite);
+    line("maxSipPort", s.maxSipPort);
+    line("minimumRegistrationIntervalSeconds", s.minimumRegistrationIntervalSeconds);
+    line("maximumRegistrationIntervalSeconds", s.maximumRegistrationIntervalSeconds);
+    line("minSipPort", s.minSipPort);
+    line("defaultSipPort", s.defaultSipPort);
+    line("defaultSipsPort", s.defaultSipsPort);
+    line("enableDNSResetOnRegistrationRefresh", s.enableDNSResetOnRegistrationRefresh);
+    line("enableAuthResetUponDNSReset", s.enableAuthResetUponDNSReset);
+    line.list("nameServers", s.nameServers);
+    line("otherNonEscapedCharsInUri", s.otherNonEscapedCharsInUri);
+    line("outboundProxy", s.outboundProxy);
+    line("registrationIntervalSeconds", s.registrationIntervalSeconds);
+    line.list("reRegisterOnResponseTypes", s.reRegisterOnResponseTypes,
+              [](std::ostream& to, const SipResponseType& type) {
+                  to << type.method << "/" << type.responseCode;
+              });
+    line("sessionTimerMode", s.sessionTimerMode);
+    line("sessionTimeSeconds", s.sessionTimeSeconds);
+    line("sipQosSettings", s.sipQosSettings);
+    line("sipTransportType", s.sipTransportType);
+    line("stunServer", s.stunServer);
+    line("stunServerSource", s.stunServerSource);
+    line("tcpKeepAliveTime", s.tcpKeepAliveTime);
+    line("tunnelConfig", s.tunnelConfig.useTunnel ? "enabled" : "disabled");
+    line("udpKeepAliveTime", s.udpKeepAliveTime);
+    line("useGruu", s.useGruu);
+    line("useImsAuthHeader", s.useImsAuthHeader);
+    line("useMethodParamInReferTo", s.useMethodParamInReferTo);
+    line("useInstanceId", s.useInstanceId);
+    line("answerModeSupported", s.answerModeSupported);
+    line("useOutbound", s.useOutbound);
+    line("userAgent", s.userAgent);
+    line("useRegistrar", s.useRegistrar);
+    line("username", s.username);
+    line("useRport", s.useRport);
+    line("XCAPRoot", s.XCAPRoot);
+    line("useRinstance", s.useRinstance);
+    line("transportHoldover", s.transportHoldover);
+    line("overrideMsecsTimerF", s.overrideMsecsTimerF);
+    line("preferPAssertedIdentity", s.preferPAssertedIdentity);
+    line("autoRetryOnTransportDisconnect", s.autoRetryOnTransportDisconnect);
+    return out;
+}
+
+std::ostream& operator<<(std::ostream& out, const InLines<resip::MasterProfile>& profile) {
+    const resip::MasterProfile& p = profile.subject;
+    Lines line(out, 38);
+    line.list("AllowedEvents", p.allowedEvents());
+    line.list("AllowedMethods", p.allowedMethods(),
+              [](std::ostream& to, resip::MethodTypes method) { to << resip::methodName(method); });
+    line("DefaultFrom", p.getDefaultFrom());
+    line("OutboundProxy", p.getOutboundProxy());
+    line("ForceOutboundProxyOnAllRequestsEnabled", p.getForceOutboundProxyOnAllRequestsEnabled());
+    line("DefaultRegistrationTime", p.getDefaultRegistrationTime());
+    line("DefaultSessionTime", p.getDefaultSessionTime());
+    line("DefaultSessionTimerMode", p.getDefaultSessionTimerMode());
+    line("KeepAliveTimeForDatagram", p.getKeepAliveTimeForDatagram());
+    line("KeepAliveTimeForStream", p.getKeepAliveTimeForStream());
+    line("RportEnabled", p.getRportEnabled());
+    line("RinstanceEnabled", p.getRinstanceEnabled());
+    line("InstanceId", p.getInstanceId());
+    line("RegId", p.getRegId());
+    line("clientOutboundEnabled", p.getClientOutboundEnabled());
+    line("gruuEnabled", p.getGruuEnabled());
+    line("ImsAuthUserName", p.getImsAuthUserName());
+    line("ImsAuthHost", p.getImsAuthHost());
+    line.list("SupportedOptionTags", p.supportedOptionTags(resip::INVITE));
+    line("UserAgentCapabilities", p.getUserAgentCapabilities());
+    return out;
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane
