@@ -1,0 +1,89 @@
+#pragma once
+
+#include <orvane/Export.h>
+#include <orvane/SipAccountHandler.h>
+#include <orvane/String.h>
+#include <orvane/Vector.h>
+
+#include <ctime>
+
+namespace Orvane {
+namespace SipInstantMessage {
+
+using SipAccount::SipAccountHandle;
+
+enum IsComposingState : int {
+    IsComposingState_Idle = 1,
+    IsComposingState_Active = 2,
+};
+
+struct NameAddress {
+    orv::string displayName;
+    orv::string address;
+};
+
+/// A message that waits for your answer: SipInstantMessageManager::acceptIncoming and its
+/// neighbours, within half a minute.
+struct SipIncomingInstantMessageEvent {
+    struct Header {
+        orv::string name;
+        orv::string value;
+    };
+
+    unsigned int messageHandle = 0;
+    NameAddress to;
+    NameAddress from;
+    orv::string mimeType;  ///< without parameters
+    orv::string content;   ///< any bytes
+    SipAccountHandle account = 0;
+    orv::string messageType;     ///< as the sender gave it to `sendMessage`
+    orv::vector<Header> headers;  ///< that no SIP standard knows
+};
+
+struct SipOutgoingInstantMessageEvent {
+    unsigned int messageHandle = 0;  ///< as `sendMessage` returned it
+    unsigned int signalingStatusCode = 0;
+    orv::string signalingResponseText;
+    orv::vector<orv::string> acceptedMimeTypes;  ///< what the peer would have taken
+};
+
+/// A peer begins to type, goes on, or stops.
+struct IsComposingMessageEvent {
+    IsComposingState state = IsComposingState_Idle;
+    NameAddress to;
+    NameAddress from;
+    orv::string mimeType;
+    std::tm lastActive{};  ///< local time
+};
+
+struct SetIsComposingMessageSuccessEvent {
+    IsComposingState state = IsComposingState_Idle;
+};
+
+struct SetIsComposingMessageFailureEvent {};
+
+struct ErrorEvent {
+    orv::string errorText;
+};
+
+/// Hears of the messages of one account. What its operations return is ignored.
+class ORVANE_API SipInstantMessageHandler {
+public:
+    virtual int onIncomingInstantMessage(SipAccountHandle account,
+                                         const SipIncomingInstantMessageEvent& event) = 0;
+    virtual int onOutgoingInstantMessageSuccess(SipAccountHandle account,
+                                                const SipOutgoingInstantMessageEvent& event) = 0;
+    virtual int onOutgoingInstantMessageFailure(SipAccountHandle account,
+                                                const SipOutgoingInstantMessageEvent& event) = 0;
+    virtual int onIsComposingMessage(SipAccountHandle account,
+                                     const IsComposingMessageEvent& event) = 0;
+    virtual int onSetIsComposingMessageSuccess(SipAccountHandle account,
+                                               const SetIsComposingMessageSuccessEvent& event) = 0;
+    virtual int onSetIsComposingMessageFailure(SipAccountHandle account,
+                                               const SetIsComposingMessageFailureEvent& event) = 0;
+    virtual int onError(SipAccountHandle account, const ErrorEvent& event) = 0;
+    virtual ~SipInstantMessageHandler() = default;
+};
+
+}  // namespace SipInstantMessage
+}  // namespace Orvane

@@ -1,0 +1,356 @@
+#include "SipInstantMessageImpl.h"
+
+#include <algorithm>
+
+#include "account/AppDialogSetFactory.h"
+#include "account/SipAccountImpl.h"
+#include "base/Log.h"
+#include "chat/CpmHelper.h"
+#include "net/SipHelpers.h"
+#include "sip/message/GenericContents.h"
+
+namespace Orvane {
+namespace SipInstantMessage {
+namespace {
+
+using CPM::CpmHelper;
+
+const resip::Mime kIsComposingType("application", "im-iscomposing+xml");
+constexpr unsigned int kUnknownMessage = 0xFFFFFFFF;
+
+/// Requests that carry this tag are the session chat's.
+constexpr const char* kChatTag = "+g.oma.sip-im";
+
+class MessageDialogs final : public SipAccount::AppDialogFactoryDelegate {
+public:
+    bool isMyMessage(const resip::SipMessage& request) override {
+        return request.method() == resip::MESSAGE;
+    }
+    std::unique_ptr<resip::AppDialogSet> createAppDialogSet(resip::DialogUsageManager& dum,
+                                                            const resip::SipMessage&) override {
+        return std::make_unique<resip::AppDialogSet>(dum);
+    }
+};
+
+/// Whoever is told the whole URI, and whoever knows the peer by its address alone.
+NameAddress wholeAddress(const resip::NameAddr& address) {
+    return {address.displayName().c_str(), address.uri().text()};
+}
+NameAddress shortAddress(const resip::NameAddr& address) {
+    const auto [name, aor] = CpmHelper::getAddressParts(address);
+    return {name, aor};
+}
+
+/// Type and subtype, without case and parameters.
+std::string essence(const orv::string& mimeType) {
+    return resip::Data(mimeType.view().substr(0, mimeType.view().find(';'))).toLower().toString();
+}
+
+}  // namespace
+
+SipInstantMessageImpl::SipInstantMessageImpl(SipInstantMessageInterface* module,
+                                             SipAccount::SipAccountImpl* account)
+    : IsComposingManager(account->phone()), mModule(module), mAccount(account) {
+    mAccount->registerAccountAwareFeature(this);
+}
+
+SipInstantMessageImpl::~SipInstantMessageImpl() {
+    mAccount->unregisterAccountAwareFeature(this);
+    if (mModule) mModule->onEngineGone(mAccount->handle());
+}
+
+template <typename Member, typename Event>
+void SipInstantMessageImpl::fire(const char* name, Member member, const Event& event) {
+    if (!mModule) return;
+    mModule->fireEvent({}, name, member, mAccount->handle(), mAccount->handle(), event);
+}
+
+void SipInstantMessageImpl::fireError(const std::string& text) {
+    fire("SipInstantMessageHandler::onError", &SipInstantMessageHandler::onError, ErrorEvent{text});
+}
+
+// ---- With the account
+
+void SipInstantMessageImpl::adornMasterProfile(resip::MasterProfile& profile) {
+    profile.addSupportedMethod(resip::MESSAGE);
+    for (const resip::Mime& type :
+         {resip::Mime("text", "plain"), resip::Mime("text", "html"), kIsComposingType}) {
+        profile.addSupportedMimeType(resip::MESSAGE, type);
+    }
+}
+
+void SipInstantMessageImpl::registerSdkPagerMessageHandler(
+    SipAccount::ZMPagerMessageHandler& handler) {
+    handler.addDelegate(this, false);
+}
+
+void SipInstantMessageImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) {
+    factory.addDelegate(std::make_shared<MessageDialogs>(), false);
+}
+
+void SipInstantMessageImpl::onDumBeingDestroyed() {
+    mDum.reset();
+    mServer = {};
+    mIncoming.clear();
+    mIsComposingRequests.clear();
+    for (const auto& [pager, message] : std::exchange(mOutgoing, {})) {
+        SipOutgoingInstantMessageEvent event;
+        event.messageHandle = message;
+        event.signalingStatusCode = 503;
+        event.signalingResponseText = "Account disabled";
+        fire("SipInstantMessageHandler::onOutgoingInstantMessageFailure",
+             &SipInstantMessageHandler::onOutgoingInstantMessageFailure, event);
+    }
+}
+
+// ---- Outgoing messages
+
+void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string& target,
+                                        const resip::Data& content, const orv::string& mimeType,
+                                        const orv::string& messageType) {
+    if (!mDum) return fireError("Cannot send IM. Account is disabled.");
+    resip::NameAddr address;
+    if (!SipHelpers::parseNameAddr(target, address)) {
+        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) + "'");
+    }
+    if (AddressTransformer* const transformer = mPhone->getAddressTransformer()) {
+        orv::string transformed;
+        if (transformer->transform(target, {4, mAccount->getSettings().domain}, transformed) == 0) {
+            SipHelpers::parseNameAddr(transformed, address);
+        }
+    }
+    if (!messageType.empty()) address.setParam("messagetype", messageType.view());
+    const auto pager = mDum->makePagerMessage(address);
+    mOutgoing[pager] = message;
+    pager->page(std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
+    if (auto* const typing = peer(address, false)) onMessageSent(typing);
+}
+
+bool SipInstantMessageImpl::isMyResponse(resip::ClientPagerMessageHandle pager,
+                                         const resip::SipMessage&) {
+    return mOutgoing.contains(pager) || mIsComposingRequests.contains(pager);
+}
+
+void SipInstantMessageImpl::onSuccess(resip::ClientPagerMessageHandle pager,
+                                      const resip::SipMessage& response) {
+    onOutcome(pager, response);
+}
+
+void SipInstantMessageImpl::onFailure(resip::ClientPagerMessageHandle pager,
+                                      const resip::SipMessage& response,
+                                      std::unique_ptr<resip::Contents>) {
+    onOutcome(pager, response);
+}
+
+void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
+                                      const resip::SipMessage& response) {
+    const resip::StatusLine& status = response.header(resip::h_StatusLine);
+    const bool success = status.statusCode() < 300;
+    pager->end();
+    if (const auto typing = mIsComposingRequests.find(pager); typing != mIsComposingRequests.end()) {
+        const SetIsComposingMessageSuccessEvent told{typing->second};
+        mIsComposingRequests.erase(typing);
+        if (success) {
+            return fire("SipInstantMessageHandler::onSetIsComposingMessageSuccess",
+                        &SipInstantMessageHandler::onSetIsComposingMessageSuccess, told);
+        }
+        fire("SipInstantMessageHandler::onSetIsComposingMessageFailure",
+             &SipInstantMessageHandler::onSetIsComposingMessageFailure,
+             SetIsComposingMessageFailureEvent());
+        mPeers.erase(response.header(resip::h_To).uri().text());
+        return;
+    }
+    SipOutgoingInstantMessageEvent event;
+    const auto sent = mOutgoing.find(pager);
+    event.messageHandle = sent == mOutgoing.end() ? kUnknownMessage : sent->second;
+    if (sent != mOutgoing.end()) mOutgoing.erase(sent);
+    event.signalingStatusCode = static_cast<unsigned int>(status.statusCode());
+    event.signalingResponseText = status.reason().c_str();
+    if (success) {
+        return fire("SipInstantMessageHandler::onOutgoingInstantMessageSuccess",
+                    &SipInstantMessageHandler::onOutgoingInstantMessageSuccess, event);
+    }
+    if (response.isWellFormed(resip::h_Accepts)) {
+        for (const resip::Mime& type : response.header(resip::h_Accepts)) {
+            event.acceptedMimeTypes.push_back(CpmHelper::mimeToString(type));
+        }
+    }
+    fire("SipInstantMessageHandler::onOutgoingInstantMessageFailure",
+         &SipInstantMessageHandler::onOutgoingInstantMessageFailure, event);
+}
+
+// ---- Incoming messages
+
+bool SipInstantMessageImpl::isMyMessage(const resip::SipMessage& message) {
+    const auto isChat = [&](auto header) {
+        return message.isWellFormed(header) && !message.header(header).empty() &&
+               message.header(header).front().hasParam(kChatTag);
+    };
+    return message.exists(resip::h_AcceptContacts) ? !isChat(resip::h_AcceptContacts)
+                                                   : !isChat(resip::h_Contacts);
+}
+
+void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pager,
+                                             const resip::SipMessage& message) {
+    const bool hasType = message.isWellFormed(resip::h_ContentType);
+    if (hasType && message.header(resip::h_ContentType) == kIsComposingType) {
+        return onIsComposingDocument(pager, message);
+    }
+    if (!mModule || !mModule->hasHandler(mAccount->handle())) {
+        LOG_AT(Warning, LogSubsystem::SIP_CHAT, "No handler set");
+        return pager->send(pager->reject(488));
+    }
+    std::erase_if(mIncoming, [](const auto& entry) { return !entry.second.isValid(); });
+
+    SipIncomingInstantMessageEvent event;
+    event.account = mAccount->handle();
+    event.messageHandle = mModule->nextIncomingHandle();
+    event.content = message.rawBody();
+    if (hasType) event.mimeType = CpmHelper::mimeToString(message.header(resip::h_ContentType));
+    event.to = wholeAddress(message.header(resip::h_To));
+    event.from = wholeAddress(senderOf(message));
+    event.messageType = message.header(resip::h_To).param("messagetype").c_str();
+    for (const auto& header : message.unknownHeaders()) {
+        event.headers.push_back({header.name.c_str(), header.values.front().c_str()});
+    }
+    mIncoming[event.messageHandle] = pager;
+    if (!accepts(event.mimeType)) {
+        return rejectIncomingMimeType(event.messageHandle, mAcceptedMimeTypes);
+    }
+    if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
+    fire("SipInstantMessageHandler::onIncomingInstantMessage",
+         &SipInstantMessageHandler::onIncomingInstantMessage, event);
+}
+
+resip::NameAddr SipInstantMessageImpl::senderOf(const resip::SipMessage& message) const {
+    const bool isTrusted = mAccount->getSettings().preferPAssertedIdentity &&
+                           message.getSource() == mServer &&
+                           message.isWellFormed(resip::h_PAssertedIdentities) &&
+                           !message.header(resip::h_PAssertedIdentities).empty();
+    return isTrusted ? message.header(resip::h_PAssertedIdentities).front()
+                     : message.header(resip::h_From);
+}
+
+void SipInstantMessageImpl::acceptMimeType(const orv::string& mimeType) {
+    mAcceptedMimeTypes.push_back(mimeType);
+}
+
+bool SipInstantMessageImpl::accepts(const orv::string& mimeType) const {
+    return mAcceptedMimeTypes.empty() ||
+           std::any_of(mAcceptedMimeTypes.begin(), mAcceptedMimeTypes.end(),
+                       [&](const orv::string& one) { return essence(one) == essence(mimeType); });
+}
+
+bool SipInstantMessageImpl::hasIncomingMessage(unsigned int message) const {
+    const auto entry = mIncoming.find(message);
+    return entry != mIncoming.end() && entry->second.isValid();
+}
+
+template <typename Answer>
+void SipInstantMessageImpl::answer(unsigned int message, Answer makeResponse) {
+    if (!hasIncomingMessage(message)) return;
+    const auto pager = mIncoming.extract(message).mapped();
+    pager->send(makeResponse(*pager));
+}
+
+void SipInstantMessageImpl::acceptIncoming(unsigned int message) {
+    answer(message, [](resip::ServerPagerMessage& pager) { return pager.accept(200); });
+}
+
+void SipInstantMessageImpl::rejectIncoming(unsigned int message, unsigned int statusCode) {
+    if (statusCode < 400 || statusCode > 699) return;
+    answer(message, [=](resip::ServerPagerMessage& pager) {
+        return pager.reject(static_cast<int>(statusCode));
+    });
+}
+
+void SipInstantMessageImpl::rejectIncomingMimeType(unsigned int message,
+                                                   const orv::vector<orv::string>& accepted) {
+    answer(message, [&](resip::ServerPagerMessage& pager) {
+        auto response = pager.reject(415);
+        for (const orv::string& type : accepted) {
+            response->header(resip::h_Accepts).push_back(CpmHelper::mimeFromString(type));
+        }
+        return response;
+    });
+}
+
+// ---- Who is typing
+
+SipInstantMessageImpl::InstantMessageIsComposingInfo* SipInstantMessageImpl::peer(
+    const resip::NameAddr& address, bool create) {
+    const resip::Data key = address.uri().text();
+    if (const auto entry = mPeers.find(key); entry != mPeers.end()) return entry->second.get();
+    if (!create) return nullptr;
+    auto& info = mPeers[key] = std::make_unique<InstantMessageIsComposingInfo>();
+    info->mAddress = address;
+    info->mAddress.removeParam("tag");
+    return info.get();
+}
+
+void SipInstantMessageImpl::discardIfIdle(IsComposing::IsComposingInfo* info) {
+    if (!info->isComposerIdle() || !info->isReceiverIdle()) return;
+    std::erase_if(mPeers, [&](const auto& entry) { return entry.second.get() == info; });
+}
+
+void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,
+                                                  const orv::string& mimeType,
+                                                  const std::tm& lastActive, int refreshInterval,
+                                                  int idleInterval) {
+    resip::NameAddr address;
+    if (!SipHelpers::parseNameAddr(target, address)) {
+        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) + "'");
+    }
+    if (auto* const typing = peer(address, idleInterval != 0)) {
+        setIsComposing(typing, CpmHelper::mimeFromString(mimeType), lastActive, refreshInterval,
+                       idleInterval);
+    }
+}
+
+void SipInstantMessageImpl::sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state,
+                                                   const resip::Mime& contentType,
+                                                   int refreshInterval, const std::tm& lastActive) {
+    if (!mDum) return;
+    const IsComposing::IsComposingDocument document(state, contentType, refreshInterval, lastActive);
+    const auto pager =
+        mDum->makePagerMessage(static_cast<InstantMessageIsComposingInfo*>(info)->mAddress);
+    mIsComposingRequests[pager] = static_cast<IsComposingState>(state);
+    pager->page(std::make_unique<resip::GenericContents>(resip::Data(document.encode().view()),
+                                                         kIsComposingType));
+}
+
+void SipInstantMessageImpl::onIsComposingDocument(resip::ServerPagerMessageHandle pager,
+                                                  const resip::SipMessage& message) {
+    const auto document = IsComposing::parseIsComposingDocument(orv::string(message.rawBody()));
+    if (!document) return pager->send(pager->reject(400));
+    // "Idle" from somebody unknown says nothing worth a record.
+    const bool isActive = document->state == IsComposingState_Active;
+    if (auto* const typing = peer(message.header(resip::h_From), isActive)) {
+        processIsComposingDocument(typing, *document);
+    }
+    pager->send(pager->accept(200));
+}
+
+NameAddress SipInstantMessageImpl::ownAddress() const {
+    const auto& settings = mAccount->getSettings();
+    resip::Uri uri;
+    uri.setUser(settings.username.view());
+    uri.setHost(settings.domain.view());
+    return {settings.displayName, uri.getAOR(false).c_str()};
+}
+
+void SipInstantMessageImpl::onIsComposingStateChanged(IsComposing::IsComposingInfo* info, int state,
+                                                      const resip::Mime& contentType,
+                                                      const std::tm& lastActive) {
+    IsComposingMessageEvent event;
+    event.state = static_cast<IsComposingState>(state);
+    event.to = ownAddress();
+    event.from = shortAddress(static_cast<InstantMessageIsComposingInfo*>(info)->mAddress);
+    event.mimeType = CpmHelper::mimeToString(contentType);
+    event.lastActive = lastActive;
+    fire("SipInstantMessageHandler::onIsComposingMessage",
+         &SipInstantMessageHandler::onIsComposingMessage, event);
+}
+
+}  // namespace SipInstantMessage
+}  // namespace Orvane

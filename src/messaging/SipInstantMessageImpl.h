@@ -1,0 +1,110 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "SipInstantMessageInterface.h"
+#include "account/SipAccountAwareFeature.h"
+#include "account/ZMPagerMessageHandler.h"
+#include "chat/IsComposingManager.h"
+#include "sip/dialog/DialogUsageManager.h"
+
+namespace Orvane {
+namespace SipAccount {
+class SipAccountImpl;
+}
+
+namespace SipInstantMessage {
+
+/// The messages of one account. The account ends it; the module may go before.
+class SipInstantMessageImpl final : public SipAccount::SipAccountAwareFeature,
+                                    public SipAccount::ZMPagerMessageHandlerDelegate,
+                                    private IsComposing::IsComposingManager {
+public:
+    SipInstantMessageImpl(SipInstantMessageInterface* module, SipAccount::SipAccountImpl* account);
+    void disown() { mModule = nullptr; }
+
+    void acceptMimeType(const orv::string& mimeType);
+    bool hasIncomingMessage(unsigned int message) const;
+    void acceptIncoming(unsigned int message);
+    void rejectIncoming(unsigned int message, unsigned int statusCode);
+    void rejectIncomingMimeType(unsigned int message, const orv::vector<orv::string>& accepted);
+    void sendMessage(unsigned int message, const orv::string& target, const resip::Data& content,
+                     const orv::string& mimeType, const orv::string& messageType);
+    void setIsComposingMessage(const orv::string& target, const orv::string& mimeType,
+                               const std::tm& lastActive, int refreshInterval, int idleInterval);
+
+private:
+    /// Who is typing to whom, for one peer.
+    struct InstantMessageIsComposingInfo final : IsComposing::IsComposingInfo {
+        resip::NameAddr mAddress;
+    };
+    using Peers = std::map<resip::Data, std::unique_ptr<InstantMessageIsComposingInfo>>;
+
+    ~SipInstantMessageImpl() override;
+
+    // ---- SipAccountAwareFeature
+    void adornMasterProfile(resip::MasterProfile& profile) override;
+    void registerSdkPagerMessageHandler(SipAccount::ZMPagerMessageHandler& handler) override;
+    void registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) override;
+    void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
+                     const std::string&) override {
+        mDum = dum;
+    }
+    void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent& event) override {
+        mServer = event.server;
+    }
+    void onDumBeingDestroyed() override;
+    void release() override { delete this; }
+
+    // ---- ZMPagerMessageHandlerDelegate
+    bool isMyMessage(const resip::SipMessage& message) override;
+    bool isMyResponse(resip::ClientPagerMessageHandle pager, const resip::SipMessage&) override;
+    void onMessageArrived(resip::ServerPagerMessageHandle pager,
+                          const resip::SipMessage& message) override;
+    void onSuccess(resip::ClientPagerMessageHandle pager,
+                   const resip::SipMessage& response) override;
+    void onFailure(resip::ClientPagerMessageHandle pager, const resip::SipMessage& response,
+                   std::unique_ptr<resip::Contents>) override;
+
+    // ---- IsComposingManager
+    void sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state,
+                                const resip::Mime& contentType, int refreshInterval,
+                                const std::tm& lastActive) override;
+    void onIsComposingStateChanged(IsComposing::IsComposingInfo* info, int state,
+                                   const resip::Mime& contentType,
+                                   const std::tm& lastActive) override;
+    void onComposerIdle(IsComposing::IsComposingInfo* info) override { discardIfIdle(info); }
+    void onReceiverIdle(IsComposing::IsComposingInfo* info) override { discardIfIdle(info); }
+
+    void onIsComposingDocument(resip::ServerPagerMessageHandle pager,
+                               const resip::SipMessage& message);
+    void onOutcome(resip::ClientPagerMessageHandle pager, const resip::SipMessage& response);
+    bool accepts(const orv::string& mimeType) const;
+    /// Who sent it, as far as that can be believed.
+    resip::NameAddr senderOf(const resip::SipMessage& message) const;
+    NameAddress ownAddress() const;
+    /// The record of a peer; null when there is none and `create` is false.
+    InstantMessageIsComposingInfo* peer(const resip::NameAddr& address, bool create);
+    void discardIfIdle(IsComposing::IsComposingInfo* info);
+    template <typename Answer>
+    void answer(unsigned int message, Answer makeResponse);
+    template <typename Member, typename Event>
+    void fire(const char* name, Member member, const Event& event);
+    void fireError(const std::string& text);
+
+    SipInstantMessageInterface* mModule;  ///< null when it has gone
+    SipAccount::SipAccountImpl* const mAccount;
+    std::shared_ptr<resip::DialogUsageManager> mDum;  ///< while the account is enabled
+    resip::Tuple mServer;                             ///< the registrar or proxy
+    orv::vector<orv::string> mAcceptedMimeTypes;      ///< empty: all
+    std::map<unsigned int, resip::ServerPagerMessageHandle> mIncoming;  ///< not answered yet
+    /// Without outcome yet.
+    std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;
+    std::map<resip::ClientPagerMessageHandle, IsComposingState> mIsComposingRequests;
+    Peers mPeers;  ///< by URI
+};
+
+}  // namespace SipInstantMessage
+}  // namespace Orvane

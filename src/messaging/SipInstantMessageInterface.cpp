@@ -1,0 +1,207 @@
+#include "SipInstantMessageInterface.h"
+
+#include "SipInstantMessageImpl.h"
+#include "account/SipAccountImpl.h"
+#include "chat/CpmHelper.h"
+
+namespace Orvane {
+namespace SipInstantMessage {
+namespace {
+
+orv::string mimeText(SipInstantMessageManager::MimeType mimeType) {
+    switch (mimeType) {
+        case SipInstantMessageManager::MimeType_TextPlain:
+            return "text/plain;charset=UTF-8";
+        case SipInstantMessageManager::MimeType_TextHtml:
+            return "text/html";
+        default:
+            return "application/octet-stream";
+    }
+}
+
+}  // namespace
+
+SipInstantMessageManager* SipInstantMessageManager::getInterface(Phone* phone) {
+    auto* const accounts = SipAccount::SipAccountManager::getInterface(phone);
+    if (!accounts) return nullptr;
+    return PhoneInterface::getOrCreateModule<SipInstantMessageInterface>(
+        phone, "SipInstantMessageInterface",
+        static_cast<SipAccount::SipAccountInterface*>(accounts));
+}
+
+SipInstantMessageInterface::SipInstantMessageInterface(PhoneInterface* phone,
+                                                       SipAccount::SipAccountInterface* accounts)
+    : EventSource2(phone, true, LogSubsystem::SIP_CHAT), mAccounts(accounts) {}
+
+void SipInstantMessageInterface::Release() {
+    for (const auto& [account, engine] : mEngines) engine->disown();
+    delete this;
+}
+
+void SipInstantMessageInterface::fireError(const std::string& text) {
+    mAccounts->fireError(text);
+}
+
+template <typename Work>
+int SipInstantMessageInterface::post(Work work) {
+    sdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+    return 0;
+}
+
+// ---- Handlers
+
+int SipInstantMessageInterface::setHandler(SipAccountHandle account,
+                                           SipInstantMessageHandler* handler) {
+    if (handler) return post([=, this] { setHandlerImpl(account, handler); });
+    process(SipAccount::SipAccountManager::kBlockingModeNonBlocking);
+    sdkReactor()->execute(
+        resip::makeStaticReadCallback([=, this] { setHandlerImpl(account, nullptr); }));
+    return 0;
+}
+
+void SipInstantMessageInterface::setHandlerImpl(SipAccountHandle account,
+                                                SipInstantMessageHandler* handler) {
+    auto* const impl = mAccounts->getAccountImpl(account);
+    if (!impl) return fireError("Invalid account handle for SipInstantMessage::setHandler");
+    if (const auto former = mHandlers.find(account); former != mHandlers.end()) {
+        removeAppHandler(former->second, account);
+        mHandlers.erase(former);
+    }
+    if (!mEngines.contains(account) && handler && impl->isEnabled()) {
+        return fireError("SipInstantMessage::setHandler came after the account was enabled: " +
+                         std::to_string(account));
+    }
+    if (!mEngines.contains(account)) mEngines[account] = new SipInstantMessageImpl(this, impl);
+    if (!handler) return;
+    mHandlers[account] = handler;
+    addAppHandler(handler, account);
+}
+
+// ---- Incoming messages
+
+int SipInstantMessageInterface::acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) {
+    return post([=, this] { acceptMimeTypeImpl(account, mimeText(mimeType), "acceptMimeTypeEnum"); });
+}
+
+int SipInstantMessageInterface::acceptMimeType(SipAccountHandle account,
+                                               const orv::string& mimeType) {
+    return post([=, this] { acceptMimeTypeImpl(account, mimeType, "acceptMimeType"); });
+}
+
+void SipInstantMessageInterface::acceptMimeTypeImpl(SipAccountHandle account,
+                                                    const orv::string& mimeType,
+                                                    const char* operation) {
+    const std::string name = std::string("SipInstantMessageInterface::") + operation;
+    if (!mAccounts->getAccountImpl(account)) {
+        return fireError("Invalid account handle for " + name);
+    }
+    const auto engine = mEngines.find(account);
+    if (engine == mEngines.end()) {
+        return fireError(name + " was called before handler was set for account: " +
+                         std::to_string(account));
+    }
+    engine->second->acceptMimeType(mimeType);
+}
+
+template <typename Work>
+int SipInstantMessageInterface::postAnswer(unsigned int message, const char* operation, Work work) {
+    return post([=, this] {
+        for (const auto& [account, engine] : mEngines) {
+            if (engine->hasIncomingMessage(message)) return work(*engine);
+        }
+        fireError(std::string("SipInstantMessageInterface::") + operation +
+                  " called with invalid im handle: " + std::to_string(message));
+    });
+}
+
+int SipInstantMessageInterface::acceptIncoming(unsigned int message, unsigned int) {
+    return postAnswer(message, "acceptIncoming",
+                      [=](SipInstantMessageImpl& engine) { engine.acceptIncoming(message); });
+}
+
+int SipInstantMessageInterface::rejectIncoming(unsigned int message, unsigned int statusCode,
+                                               const orv::string&) {
+    return postAnswer(message, "rejectIncoming", [=](SipInstantMessageImpl& engine) {
+        engine.rejectIncoming(message, statusCode);
+    });
+}
+
+int SipInstantMessageInterface::rejectIncomingMimeType(
+    unsigned int message, const orv::vector<orv::string>& acceptedMimeTypes) {
+    return postAnswer(message, "rejectIncomingMimeType", [=](SipInstantMessageImpl& engine) {
+        engine.rejectIncomingMimeType(message, acceptedMimeTypes);
+    });
+}
+
+// ---- Outgoing messages
+
+SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle account,
+                                                                const char* operation) {
+    const std::string name = std::string("SipInstantMessageInterface::") + operation;
+    const auto* const impl = mAccounts->getAccountImpl(account);
+    if (!impl) {
+        fireError("Invalid account handle for " + name);
+        return nullptr;
+    }
+    if (!impl->isEnabled()) {
+        fireError(name + " was called before account enabled: " + std::to_string(account));
+        return nullptr;
+    }
+    const auto engine = mEngines.find(account);
+    if (engine != mEngines.end()) return engine->second;
+    fireError(name + " failed to find account in mInstantMessageMap");
+    return nullptr;
+}
+
+unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
+                                                     const orv::string& target,
+                                                     const char* content, unsigned int length,
+                                                     const orv::string& mimeType,
+                                                     const orv::string& messageType) {
+    const unsigned int message = mNextOutgoing++;
+    sendMessage(account, message, target, content, length, mimeType, messageType);
+    return message;
+}
+
+unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
+                                                     const orv::string& target,
+                                                     const char* content, unsigned int length,
+                                                     MimeType mimeType,
+                                                     const orv::string& messageType) {
+    return sendMessage(account, target, content, length, mimeText(mimeType), messageType);
+}
+
+void SipInstantMessageInterface::sendMessage(SipAccountHandle account, unsigned int message,
+                                             const orv::string& target, const char* content,
+                                             unsigned int length, const orv::string& mimeType,
+                                             const orv::string& messageType) {
+    post([=, this, bytes = resip::Data(content, length)] {
+        if (auto* const engine = engineToSend(account, "sendMessage")) {
+            engine->sendMessage(message, target, bytes, mimeType, messageType);
+        }
+    });
+}
+
+int SipInstantMessageInterface::setIsComposingMessage(SipAccountHandle account,
+                                                      const orv::string& target,
+                                                      const orv::string& mimeType,
+                                                      std::tm* lastActive, int refreshInterval,
+                                                      int idleInterval) {
+    const std::tm time = lastActive ? *lastActive : CPM::CpmHelper::getLocalTime();
+    return post([=, this] {
+        if (auto* const engine = engineToSend(account, "setIsComposingMessage")) {
+            engine->setIsComposingMessage(target, mimeType, time, refreshInterval, idleInterval);
+        }
+    });
+}
+
+int SipInstantMessageInterface::setIsComposingMessage(SipAccountHandle account,
+                                                      const orv::string& target, MimeType mimeType,
+                                                      std::tm* lastActive, int refreshInterval,
+                                                      int idleInterval) {
+    return setIsComposingMessage(account, target, mimeText(mimeType), lastActive, refreshInterval,
+                                 idleInterval);
+}
+
+}  // namespace SipInstantMessage
+}  // namespace Orvane

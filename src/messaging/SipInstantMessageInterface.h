@@ -1,0 +1,111 @@
+#pragma once
+
+#include <orvane/SipInstantMessageManager.h>
+
+#include <atomic>
+#include <map>
+#include <memory>
+
+#include "account/SipAccountInterface.h"
+#include "phone/EventSource2.h"
+#include "phone/PhoneInterface.h"
+
+namespace Orvane {
+namespace SipInstantMessage {
+
+class SipInstantMessageImpl;
+
+#define MESSAGE_EVENT_NAME(Event)                                     \
+    inline std::ostream& operator<<(std::ostream& out, const Event&) { \
+        return out << #Event;                                         \
+    }
+MESSAGE_EVENT_NAME(SipIncomingInstantMessageEvent)
+MESSAGE_EVENT_NAME(SipOutgoingInstantMessageEvent)
+MESSAGE_EVENT_NAME(IsComposingMessageEvent)
+MESSAGE_EVENT_NAME(SetIsComposingMessageSuccessEvent)
+MESSAGE_EVENT_NAME(SetIsComposingMessageFailureEvent)
+MESSAGE_EVENT_NAME(ErrorEvent)
+#undef MESSAGE_EVENT_NAME
+
+/// For modules that number their messages themselves.
+class SipInstantMessageManagerInternal {
+public:
+    virtual void sendMessage(SipAccountHandle account, unsigned int message,
+                             const orv::string& target, const char* content, unsigned int length,
+                             const orv::string& mimeType, const orv::string& messageType) = 0;
+
+protected:
+    ~SipInstantMessageManagerInternal() = default;
+};
+
+/// The module behind SipInstantMessageManager. Each account with a handler has an engine, which
+/// goes with the account.
+class SipInstantMessageInterface final
+    : public EventSource2<EventHandler<SipInstantMessageHandler, SipAccountHandle>>,
+      public SipInstantMessageManager,
+      public SipInstantMessageManagerInternal,
+      public PhoneModule {
+public:
+    SipInstantMessageInterface(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts);
+
+    // ---- For the engines, on the worker.
+
+    bool hasHandler(SipAccountHandle account) const { return mHandlers.contains(account); }
+    unsigned int nextIncomingHandle() { return mNextIncoming++; }
+    void onEngineGone(SipAccountHandle account) { mEngines.erase(account); }
+
+    // ---- SipInstantMessageManager
+
+    int setHandler(SipAccountHandle account, SipInstantMessageHandler* handler) override;
+    int acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) override;
+    int acceptMimeType(SipAccountHandle account, const orv::string& mimeType) override;
+    int acceptIncoming(unsigned int message, unsigned int reserved) override;
+    int rejectIncoming(unsigned int message, unsigned int statusCode,
+                       const orv::string& reason) override;
+    int rejectIncomingMimeType(unsigned int message,
+                               const orv::vector<orv::string>& acceptedMimeTypes) override;
+    unsigned int sendMessage(SipAccountHandle account, const orv::string& target,
+                             const char* content, unsigned int length, const orv::string& mimeType,
+                             const orv::string& messageType) override;
+    unsigned int sendMessage(SipAccountHandle account, const orv::string& target,
+                             const char* content, unsigned int length, MimeType mimeType,
+                             const orv::string& messageType) override;
+    int setIsComposingMessage(SipAccountHandle account, const orv::string& target,
+                              const orv::string& mimeType, std::tm* lastActive,
+                              int refreshInterval, int idleInterval) override;
+    int setIsComposingMessage(SipAccountHandle account, const orv::string& target,
+                              MimeType mimeType, std::tm* lastActive, int refreshInterval,
+                              int idleInterval) override;
+
+    void sendMessage(SipAccountHandle account, unsigned int message, const orv::string& target,
+                     const char* content, unsigned int length, const orv::string& mimeType,
+                     const orv::string& messageType) override;
+
+    void Release() override;
+
+private:
+    ~SipInstantMessageInterface() override = default;
+
+    void setHandlerImpl(SipAccountHandle account, SipInstantMessageHandler* handler);
+    void acceptMimeTypeImpl(SipAccountHandle account, const orv::string& mimeType,
+                            const char* operation);
+    template <typename Work>
+    int post(Work work);
+    /// Posts an answer to an incoming message, of whichever account.
+    template <typename Work>
+    int postAnswer(unsigned int message, const char* operation, Work work);
+    /// The engine of an enabled account; null, and reported, when there is none.
+    SipInstantMessageImpl* engineToSend(SipAccountHandle account, const char* operation);
+    void fireError(const std::string& text);
+
+    SipAccount::SipAccountInterface* const mAccounts;
+    std::atomic<unsigned int> mNextOutgoing{1};
+
+    // Of the worker.
+    std::map<SipAccountHandle, SipInstantMessageHandler*> mHandlers;
+    std::map<SipAccountHandle, SipInstantMessageImpl*> mEngines;
+    unsigned int mNextIncoming = 1;
+};
+
+}  // namespace SipInstantMessage
+}  // namespace Orvane
