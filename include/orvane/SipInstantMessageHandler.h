@@ -36,7 +36,7 @@ struct SipIncomingInstantMessageEvent {
     orv::string mimeType;  ///< without parameters
     orv::string content;   ///< any bytes
     SipAccountHandle account = 0;
-    orv::string messageType;     ///< as the sender gave it to `sendMessage`
+    orv::string messageType;      ///< as the sender gave it to `sendMessage`
     orv::vector<Header> headers;  ///< that no SIP standard knows
 };
 

@@ -1,12 +1,14 @@
 #include "SipInstantMessageImpl.h"
 
+#include <orvane/AddressTransformer.h>
+
 #include <algorithm>
 
 #include "account/AppDialogSetFactory.h"
 #include "account/SipAccountImpl.h"
 #include "base/Log.h"
 #include "chat/CpmHelper.h"
-#include "net/SipHelpers.h"
+#include "sip/SipHelpers.h"
 #include "sip/message/GenericContents.h"
 
 namespace Orvane {
@@ -111,7 +113,8 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
     if (!mDum) return fireError("Cannot send IM. Account is disabled.");
     resip::NameAddr address;
     if (!SipHelpers::parseNameAddr(target, address)) {
-        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) + "'");
+        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) +
+                         "'");
     }
     if (AddressTransformer* const transformer = mPhone->getAddressTransformer()) {
         orv::string transformed;
@@ -122,7 +125,8 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
     if (!messageType.empty()) address.setParam("messagetype", messageType.view());
     const auto pager = mDum->makePagerMessage(address);
     mOutgoing[pager] = message;
-    pager->page(std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
+    pager->page(
+        std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
     if (auto* const typing = peer(address, false)) onMessageSent(typing);
 }
 
@@ -147,7 +151,8 @@ void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
     const resip::StatusLine& status = response.header(resip::h_StatusLine);
     const bool success = status.statusCode() < 300;
     pager->end();
-    if (const auto typing = mIsComposingRequests.find(pager); typing != mIsComposingRequests.end()) {
+    if (const auto typing = mIsComposingRequests.find(pager);
+        typing != mIsComposingRequests.end()) {
         const SetIsComposingMessageSuccessEvent told{typing->second};
         mIsComposingRequests.erase(typing);
         if (success) {
@@ -299,7 +304,8 @@ void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,
                                                   int idleInterval) {
     resip::NameAddr address;
     if (!SipHelpers::parseNameAddr(target, address)) {
-        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) + "'");
+        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) +
+                         "'");
     }
     if (auto* const typing = peer(address, idleInterval != 0)) {
         setIsComposing(typing, CpmHelper::mimeFromString(mimeType), lastActive, refreshInterval,
@@ -311,7 +317,8 @@ void SipInstantMessageImpl::sendIsComposingMessage(IsComposing::IsComposingInfo*
                                                    const resip::Mime& contentType,
                                                    int refreshInterval, const std::tm& lastActive) {
     if (!mDum) return;
-    const IsComposing::IsComposingDocument document(state, contentType, refreshInterval, lastActive);
+    const IsComposing::IsComposingDocument document(state, contentType, refreshInterval,
+                                                    lastActive);
     const auto pager =
         mDum->makePagerMessage(static_cast<InstantMessageIsComposingInfo*>(info)->mAddress);
     mIsComposingRequests[pager] = static_cast<IsComposingState>(state);

@@ -80,7 +80,8 @@ void SipInstantMessageInterface::setHandlerImpl(SipAccountHandle account,
 // ---- Incoming messages
 
 int SipInstantMessageInterface::acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) {
-    return post([=, this] { acceptMimeTypeImpl(account, mimeText(mimeType), "acceptMimeTypeEnum"); });
+    return post(
+        [=, this] { acceptMimeTypeImpl(account, mimeText(mimeType), "acceptMimeTypeEnum"); });
 }
 
 int SipInstantMessageInterface::acceptMimeType(SipAccountHandle account,
@@ -97,8 +98,8 @@ void SipInstantMessageInterface::acceptMimeTypeImpl(SipAccountHandle account,
     }
     const auto engine = mEngines.find(account);
     if (engine == mEngines.end()) {
-        return fireError(name + " was called before handler was set for account: " +
-                         std::to_string(account));
+        return fireError(
+            name + " was called before handler was set for account: " + std::to_string(account));
     }
     engine->second->acceptMimeType(mimeType);
 }
@@ -154,8 +155,8 @@ SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle
 }
 
 unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
-                                                     const orv::string& target,
-                                                     const char* content, unsigned int length,
+                                                     const orv::string& target, const char* content,
+                                                     unsigned int length,
                                                      const orv::string& mimeType,
                                                      const orv::string& messageType) {
     const unsigned int message = mNextOutgoing++;
@@ -164,9 +165,8 @@ unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
 }
 
 unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
-                                                     const orv::string& target,
-                                                     const char* content, unsigned int length,
-                                                     MimeType mimeType,
+                                                     const orv::string& target, const char* content,
+                                                     unsigned int length, MimeType mimeType,
                                                      const orv::string& messageType) {
     return sendMessage(account, target, content, length, mimeText(mimeType), messageType);
 }

@@ -15,9 +15,9 @@ namespace SipInstantMessage {
 
 class SipInstantMessageImpl;
 
-#define MESSAGE_EVENT_NAME(Event)                                     \
+#define MESSAGE_EVENT_NAME(Event)                                      \
     inline std::ostream& operator<<(std::ostream& out, const Event&) { \
-        return out << #Event;                                         \
+        return out << #Event;                                          \
     }
 MESSAGE_EVENT_NAME(SipIncomingInstantMessageEvent)
 MESSAGE_EVENT_NAME(SipOutgoingInstantMessageEvent)
@@ -71,8 +71,8 @@ public:
                              const char* content, unsigned int length, MimeType mimeType,
                              const orv::string& messageType) override;
     int setIsComposingMessage(SipAccountHandle account, const orv::string& target,
-                              const orv::string& mimeType, std::tm* lastActive,
-                              int refreshInterval, int idleInterval) override;
+                              const orv::string& mimeType, std::tm* lastActive, int refreshInterval,
+                              int idleInterval) override;
     int setIsComposingMessage(SipAccountHandle account, const orv::string& target,
                               MimeType mimeType, std::tm* lastActive, int refreshInterval,
                               int idleInterval) override;
