@@ -74,8 +74,9 @@ std::tm CpmHelper::parseDateTime(const orv::string& text) {
 }
 
 orv::string CpmHelper::mimeToString(const resip::Mime& type) {
-    const std::string text = std::string(type.type()) + "/" + std::string(type.subtype());
-    return text.c_str();
+    // A subtype that an application gave may have parameters behind it.
+    const std::string_view subtype = type.subtype().substr(0, type.subtype().find(';'));
+    return std::string(type.type()) + "/" + std::string(subtype);
 }
 
 resip::Mime CpmHelper::mimeFromString(const orv::string& text) {

@@ -338,20 +338,12 @@ void SipInstantMessageImpl::onIsComposingDocument(resip::ServerPagerMessageHandl
     pager->send(pager->accept(200));
 }
 
-NameAddress SipInstantMessageImpl::ownAddress() const {
-    const auto& settings = mAccount->getSettings();
-    resip::Uri uri;
-    uri.setUser(settings.username.view());
-    uri.setHost(settings.domain.view());
-    return {settings.displayName, uri.getAOR(false).c_str()};
-}
-
 void SipInstantMessageImpl::onIsComposingStateChanged(IsComposing::IsComposingInfo* info, int state,
                                                       const resip::Mime& contentType,
                                                       const std::tm& lastActive) {
     IsComposingMessageEvent event;
     event.state = static_cast<IsComposingState>(state);
-    event.to = ownAddress();
+    if (mDum) event.to = shortAddress(mDum->getMasterProfile()->getDefaultFrom());
     event.from = shortAddress(static_cast<InstantMessageIsComposingInfo*>(info)->mAddress);
     event.mimeType = CpmHelper::mimeToString(contentType);
     event.lastActive = lastActive;

@@ -84,7 +84,6 @@ private:
     bool accepts(const orv::string& mimeType) const;
     /// Who sent it, as far as that can be believed.
     resip::NameAddr senderOf(const resip::SipMessage& message) const;
-    NameAddress ownAddress() const;
     /// The record of a peer; null when there is none and `create` is false.
     InstantMessageIsComposingInfo* peer(const resip::NameAddr& address, bool create);
     void discardIfIdle(IsComposing::IsComposingInfo* info);

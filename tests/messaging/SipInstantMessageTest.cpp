@@ -1,0 +1,224 @@
+#include <gtest/gtest.h>
+#include <orvane/Phone.h>
+#include <orvane/SipAccountManager.h>
+#include <orvane/SipInstantMessageManager.h>
+
+#include "Program.h"
+#include "base/Clock.h"
+#include "sip/Peer.h"
+#include "sip/message/GenericContents.h"
+#include "sip/message/Responses.h"
+
+namespace Orvane {
+namespace SipInstantMessage {
+namespace {
+
+using SipAccount::SipAccountManager;
+using SipAccount::SipAccountSettings;
+using SipAccount::SipAccountStatusChangedEvent;
+
+/// A phone with one account that anybody on this host can reach, and a log of what it hears.
+class Person final : public SipAccount::SipAccountHandler, public SipInstantMessageHandler {
+public:
+    Person() {
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        accounts = SipAccountManager::getInterface(phone);
+        messages = SipInstantMessageManager::getInterface(phone);
+        SipAccountSettings settings;
+        settings.username = "bob";
+        settings.domain = "127.0.0.1";
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+        settings.sourceAddress = "127.0.0.1";
+        settings.minSipPort = settings.maxSipPort = port;
+        account = accounts->create(settings);
+        accounts->setHandler(account, this);
+        messages->setHandler(account, this);
+        accounts->enable(account);
+        until("1 ");
+        heard.clear();
+    }
+    ~Person() override { Phone::release(phone); }
+
+    bool until(const std::string& words, resip::Peer* peer = nullptr, int ms = 5000) {
+        const auto end = resip::Clock::monoMs() + static_cast<std::uint64_t>(ms);
+        while (heard.find(words) == heard.npos) {
+            if (resip::Clock::monoMs() > end) return false;
+            phone->process(5);
+            if (!peer) continue;
+            resip::FdSet fds;
+            peer->stack.buildFdSet(fds);
+            fds.wait(0);
+            peer->stack.process(fds);
+        }
+        return true;
+    }
+    std::string uri() const { return "sip:bob@127.0.0.1:" + std::to_string(port); }
+
+    Phone* const phone = Phone::create();
+    const int port = resip::freePort();
+    SipAccountManager* accounts;
+    SipInstantMessageManager* messages;
+    SipAccount::SipAccountHandle account;
+    std::string heard;
+    std::function<void(const SipIncomingInstantMessageEvent&)> answer = [this](const auto& event) {
+        messages->acceptIncoming(event.messageHandle);
+    };
+
+private:
+    int note(const std::string& what) {
+        heard += what + " ";
+        return 0;
+    }
+    int onAccountStatusChanged(SipAccount::SipAccountHandle,
+                               const SipAccountStatusChangedEvent& event) override {
+        return note(std::to_string(event.accountStatus));
+    }
+    int onError(SipAccount::SipAccountHandle, const SipAccount::ErrorEvent& event) override {
+        return note(std::string(event.errorText));
+    }
+    int onIncomingInstantMessage(SipAccountHandle,
+                                 const SipIncomingInstantMessageEvent& event) override {
+        note("got:" + std::string(event.mimeType) + ":" + std::string(event.content) +
+             (event.messageType.empty() ? "" : ":" + std::string(event.messageType)) +
+             (event.headers.empty() ? "" : ":" + std::string(event.headers.front().value)));
+        answer(event);
+        return 0;
+    }
+    int onOutgoingInstantMessageSuccess(SipAccountHandle,
+                                        const SipOutgoingInstantMessageEvent& event) override {
+        return note("sent" + std::to_string(event.messageHandle) + ":" +
+                    std::to_string(event.signalingStatusCode));
+    }
+    int onOutgoingInstantMessageFailure(SipAccountHandle,
+                                        const SipOutgoingInstantMessageEvent& event) override {
+        return note("failed" + std::to_string(event.messageHandle) + ":" +
+                    std::to_string(event.signalingStatusCode) +
+                    (event.acceptedMimeTypes.empty()
+                         ? ""
+                         : ":" + std::string(event.acceptedMimeTypes.front())));
+    }
+    int onIsComposingMessage(SipAccountHandle, const IsComposingMessageEvent& event) override {
+        return note("typing" + std::to_string(event.state));
+    }
+    int onSetIsComposingMessageSuccess(SipAccountHandle,
+                                       const SetIsComposingMessageSuccessEvent& event) override {
+        return note("told" + std::to_string(event.state));
+    }
+    int onSetIsComposingMessageFailure(SipAccountHandle,
+                                       const SetIsComposingMessageFailureEvent&) override {
+        return note("untold");
+    }
+    int onError(SipAccountHandle, const ErrorEvent& event) override {
+        return note("error:" + std::string(event.errorText));
+    }
+};
+
+TEST(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
+    Person bob;
+    resip::Peer alice;
+    const struct {
+        const char* what;
+        resip::Mime type;
+        std::string body;
+        std::string heard;
+        int status;
+    } cases[] = {
+        {"text",
+         {"text", "plain"},
+         std::string("a\0b", 3),
+         std::string("got:text/plain:a\0b:hi ", 22),
+         200},
+        {"another case", {"Text", "Plain"}, "x", "got:Text/Plain:x:hi ", 200},
+        {"a type that nobody wants", {"image", "png"}, "x", "", 415},
+        {"broken XML", {"application", "im-iscomposing+xml"}, "<a>", "", 400},
+        {"nothing about typing", {"application", "im-iscomposing+xml"}, "", "", 400},
+        {"typing",
+         {"application", "im-iscomposing+xml"},
+         "<a><state>active</state></a>",
+         "typing2 ",
+         200},
+    };
+    bob.messages->acceptMimeTypeEnum(bob.account, SipInstantMessageManager::MimeType_TextPlain);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        bob.heard.clear();
+        auto request = alice.request(
+            resip::MESSAGE, resip::Tuple("127.0.0.1", bob.port, resip::TransportType::UDP));
+        request->header(resip::h_CallID).setValue("call" + std::to_string(&c - cases));
+        request->setContents(std::make_unique<resip::GenericContents>(resip::Data(c.body), c.type));
+        request->addHeader(resip::ExtensionHeader("X-Mood"), "hi");
+        alice.stack.send(std::move(request), &alice);
+        std::unique_ptr<resip::SipMessage> response;
+        for (int i = 0; i < 500 && !response; ++i) {
+            bob.until("-", &alice, 10);
+            response = alice.next();
+        }
+        EXPECT_EQ(resip::status(response), c.status);
+        EXPECT_EQ(bob.heard, c.heard);
+    }
+}
+
+TEST(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
+    Person alice;
+    resip::Peer bob;
+    const std::string toBob = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
+    const auto send = [&] {
+        alice.heard.clear();
+        return alice.messages->sendMessage(alice.account, toBob, "hello", 5,
+                                           SipInstantMessageManager::MimeType_TextPlain, "sms");
+    };
+    const auto received = [&] {
+        std::unique_ptr<resip::SipMessage> request;
+        for (int i = 0; i < 500 && !request; ++i) {
+            alice.until("-", &bob, 10);
+            request = bob.next();
+        }
+        return request;
+    };
+    EXPECT_EQ(send(), 1u);
+    const auto first = received();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->getRawHeader(resip::HeaderType::ContentType), "text/plain;charset=UTF-8");
+    EXPECT_EQ(first->header(resip::h_To).param("messagetype"), "sms");
+    EXPECT_EQ(first->rawBody(), "hello");
+    bob.stack.send(resip::makeResponse(*first, 200), &bob);
+    EXPECT_TRUE(alice.until("sent1:200 ", &bob));
+
+    EXPECT_EQ(send(), 2u);
+    const auto second = received();
+    ASSERT_TRUE(second);
+    auto refusal = resip::makeResponse(*second, 415);
+    refusal->header(resip::h_Accepts).push_back(resip::Mime("text", "html"));
+    bob.stack.send(std::move(refusal), &bob);
+    EXPECT_TRUE(alice.until("failed2:415:text/html ", &bob));
+
+    send();
+    ASSERT_TRUE(received());
+    alice.accounts->disable(alice.account, false);
+    EXPECT_TRUE(alice.until("failed3:503 ", &bob)) << alice.heard;
+}
+
+TEST(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
+    Person alice, bob;
+    const auto type = [&](int idle) {
+        alice.messages->setIsComposingMessage(alice.account, bob.uri(),
+                                              SipInstantMessageManager::MimeType_TextPlain, nullptr,
+                                              60, idle);
+    };
+    type(10);
+    EXPECT_TRUE(alice.until("told2 "));
+    EXPECT_TRUE(bob.until("typing2 "));
+    type(0);
+    EXPECT_TRUE(alice.until("told1 "));
+    EXPECT_TRUE(bob.until("typing1 "));
+    // Without a handler nobody takes messages; typing is no message.
+    bob.messages->setHandler(bob.account, nullptr);
+    alice.messages->sendMessage(alice.account, bob.uri(), "x", 1,
+                                SipInstantMessageManager::MimeType_TextPlain, "");
+    EXPECT_TRUE(alice.until("failed1:488 "));
+}
+
+}  // namespace
+}  // namespace SipInstantMessage
+}  // namespace Orvane
