@@ -1,10 +1,7 @@
 #include <gtest/gtest.h>
-#include <orvane/Phone.h>
-#include <orvane/SipAccountManager.h>
 #include <orvane/SipInstantMessageManager.h>
 
-#include "Program.h"
-#include "base/Clock.h"
+#include "TestPhone.h"
 #include "sip/Peer.h"
 #include "sip/message/GenericContents.h"
 #include "sip/message/Responses.h"
@@ -13,77 +10,39 @@ namespace Orvane {
 namespace SipInstantMessage {
 namespace {
 
-using SipAccount::SipAccountManager;
-using SipAccount::SipAccountSettings;
-using SipAccount::SipAccountStatusChangedEvent;
-
-/// A phone with one account that anybody on this host can reach, and a log of what it hears.
-class Person final : public SipAccount::SipAccountHandler, public SipInstantMessageHandler {
+/// Somebody who keeps a log of what he hears.
+class Person final : public TestPhone, public SipInstantMessageHandler {
 public:
-    Person() {
-        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
-        accounts = SipAccountManager::getInterface(phone);
-        messages = SipInstantMessageManager::getInterface(phone);
-        SipAccountSettings settings;
-        settings.username = "bob";
-        settings.domain = "127.0.0.1";
-        settings.useRegistrar = false;
-        settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
-        settings.sourceAddress = "127.0.0.1";
-        settings.minSipPort = settings.maxSipPort = port;
-        account = accounts->create(settings);
-        accounts->setHandler(account, this);
+    Person() : TestPhone("bob") {
         messages->setHandler(account, this);
-        accounts->enable(account);
-        until("1 ");
-        heard.clear();
+        enable();
     }
-    ~Person() override { Phone::release(phone); }
 
     bool until(const std::string& words, resip::Peer* peer = nullptr, int ms = 5000) {
-        const auto end = resip::Clock::monoMs() + static_cast<std::uint64_t>(ms);
-        while (heard.find(words) == heard.npos) {
-            if (resip::Clock::monoMs() > end) return false;
-            phone->process(5);
-            if (!peer) continue;
-            resip::FdSet fds;
-            peer->stack.buildFdSet(fds);
-            fds.wait(0);
-            peer->stack.process(fds);
-        }
-        return true;
+        return TestPhone::until([&] { return heard.find(words) != heard.npos; }, ms,
+                                [&] {
+                                    if (!peer) return;
+                                    resip::FdSet fds;
+                                    peer->stack.buildFdSet(fds);
+                                    fds.wait(0);
+                                    peer->stack.process(fds);
+                                });
     }
-    std::string uri() const { return "sip:bob@127.0.0.1:" + std::to_string(port); }
 
-    Phone* const phone = Phone::create();
-    const int port = resip::freePort();
-    SipAccountManager* accounts;
-    SipInstantMessageManager* messages;
-    SipAccount::SipAccountHandle account;
+    SipInstantMessageManager* const messages = SipInstantMessageManager::getInterface(phone);
     std::string heard;
-    std::function<void(const SipIncomingInstantMessageEvent&)> answer = [this](const auto& event) {
-        messages->acceptIncoming(event.messageHandle);
-    };
 
 private:
     int note(const std::string& what) {
         heard += what + " ";
         return 0;
     }
-    int onAccountStatusChanged(SipAccount::SipAccountHandle,
-                               const SipAccountStatusChangedEvent& event) override {
-        return note(std::to_string(event.accountStatus));
-    }
-    int onError(SipAccount::SipAccountHandle, const SipAccount::ErrorEvent& event) override {
-        return note(std::string(event.errorText));
-    }
     int onIncomingInstantMessage(SipAccountHandle,
                                  const SipIncomingInstantMessageEvent& event) override {
         note("got:" + std::string(event.mimeType) + ":" + std::string(event.content) +
              (event.messageType.empty() ? "" : ":" + std::string(event.messageType)) +
              (event.headers.empty() ? "" : ":" + std::string(event.headers.front().value)));
-        answer(event);
-        return 0;
+        return messages->acceptIncoming(event.messageHandle);
     }
     int onOutgoingInstantMessageSuccess(SipAccountHandle,
                                         const SipOutgoingInstantMessageEvent& event) override {
@@ -202,7 +161,7 @@ TEST(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
 TEST(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     Person alice, bob;
     const auto type = [&](int idle) {
-        alice.messages->setIsComposingMessage(alice.account, bob.uri(),
+        alice.messages->setIsComposingMessage(alice.account, bob.uri,
                                               SipInstantMessageManager::MimeType_TextPlain, nullptr,
                                               60, idle);
     };
@@ -214,7 +173,7 @@ TEST(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     EXPECT_TRUE(bob.until("typing1 "));
     // Without a handler nobody takes messages; typing is no message.
     bob.messages->setHandler(bob.account, nullptr);
-    alice.messages->sendMessage(alice.account, bob.uri(), "x", 1,
+    alice.messages->sendMessage(alice.account, bob.uri, "x", 1,
                                 SipInstantMessageManager::MimeType_TextPlain, "");
     EXPECT_TRUE(alice.until("failed1:488 "));
 }

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <orvane/RcsCapabilityDiscoveryManager.h>
+
+#include <deque>
+#include <map>
+#include <memory>
+
+#include "account/SipAccountAwareFeature.h"
+#include "sip/dialog/DialogUsageManager.h"
+
+namespace Orvane {
+namespace SipAccount {
+class SipAccountImpl;
+}
+
+namespace RcsCapabilityDiscovery {
+
+class RcsCapabilityDiscoveryInterface;
+
+/// Asks the contacts of one account what they can do, each when what is known has become old, and
+/// a few at a time. On the phone's worker; the account ends it, and the module may go before.
+class RcsCapabilityDiscoveryImpl final : public SipAccount::SipAccountAwareFeature,
+                                         public resip::OutOfDialogHandler {
+public:
+    RcsCapabilityDiscoveryImpl(RcsCapabilityDiscoveryInterface* module,
+                               SipAccount::SipAccountImpl* account);
+    void disown() { mModule = nullptr; }
+
+    /// `lastUpdated` in seconds since 1970.
+    void addContact(const orv::string& address, std::int64_t lastUpdated);
+    void removeContact(const orv::string& address);
+    /// Asks unless what is known is still fresh; `force`: unless it is ten seconds old.
+    void queryContact(const orv::string& address, bool force);
+    void setMyCapabilities(const orv::vector<RcsCapability>& capabilities);
+    void updateSettings(const RcsCapabilityDiscoverySettings& settings);
+    /// Every second.
+    void onTick();
+
+private:
+    struct Contact {
+        resip::NameAddr target;
+        std::int64_t ageMs;  ///< of what is known
+    };
+
+    ~RcsCapabilityDiscoveryImpl() override;
+
+    // ---- SipAccountAwareFeature
+    void adornMasterProfile(resip::MasterProfile& profile) override;
+    void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
+                     const std::string&) override;
+    void onDumBeingDestroyed() override;
+    void release() override { delete this; }
+
+    // ---- OutOfDialogHandler
+    bool onSuccess(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override {
+        return onAnswer(response);
+    }
+    bool onFailure(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override {
+        return onAnswer(response);
+    }
+    bool onReceivedRequest(resip::ServerOutOfDialogReqHandle request,
+                           const resip::SipMessage& message) override;
+
+    bool onAnswer(const resip::SipMessage& response);
+    RcsCapabilityStatus unreachable(const orv::string& address) const;
+    bool isAsked(const orv::string& address) const;
+    void forgetQuery(const orv::string& address);
+    void sendWaiting();
+    void send(const orv::string& address, const Contact& contact);
+    void announceTo(resip::SipMessage& message) const;
+    void report(const orv::string& address, int code, RcsCapabilityStatus status);
+
+    RcsCapabilityDiscoveryInterface* mModule;  ///< null when it has gone
+    SipAccount::SipAccountImpl* const mAccount;
+    std::shared_ptr<resip::DialogUsageManager> mDum;  ///< while the account is enabled
+    RcsCapabilityDiscoverySettings mSettings;
+    orv::vector<RcsCapability> mMyCapabilities;
+    std::map<orv::string, Contact> mContacts;
+    std::map<resip::Data, orv::string> mQueries;  ///< whom we ask now, by Call-ID
+    std::deque<orv::string> mWaiting;
+};
+
+}  // namespace RcsCapabilityDiscovery
+}  // namespace Orvane

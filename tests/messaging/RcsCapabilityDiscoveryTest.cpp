@@ -1,0 +1,70 @@
+#include <gtest/gtest.h>
+#include <orvane/RcsCapabilityDiscoveryManager.h>
+
+#include "TestPhone.h"
+
+namespace Orvane {
+namespace RcsCapabilityDiscovery {
+namespace {
+
+class Person final : public TestPhone, public RcsCapabilityDiscoveryHandler {
+public:
+    Person(const char* name, std::initializer_list<unsigned int> able) : TestPhone(name) {
+        discovery->setHandler(account, this);
+        orv::vector<RcsCapability> mine;
+        for (const unsigned int id : able) {
+            RcsCapability capability;
+            RcsCapability::getById(id, capability);
+            mine.push_back(capability);
+        }
+        discovery->setMyCapabilities(account, mine);
+        enable();
+    }
+    /// Waits for the next change, and gives it as its code and the numbers of the capabilities.
+    std::string hear(Person& other, int ms = 5000) {
+        until([&] { return !heard.empty(); }, ms, [&] { other.phone->process(1); });
+        return std::exchange(heard, "");
+    }
+
+    RcsCapabilityDiscoveryManager* const discovery =
+        RcsCapabilityDiscoveryManager::getInterface(phone);
+
+private:
+    int onContactCapabilityStatusChanged(
+        SipAccountHandle, const RcsOnContactCapabilityStatusChangedEvent& event) override {
+        heard += std::to_string(event.sipResponseCode) + ":";
+        for (const auto& capability : event.status.capabilities) {
+            heard += " " + std::to_string(capability.id);
+        }
+        return 0;
+    }
+    std::string heard;
+};
+
+TEST(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
+    Person alice("alice", {3, 12, 13}), bob("bob", {5, 14});
+    RcsCapabilityStatus status;
+    orv::vector<orv::string> friends;
+    friends.push_back(bob.uri);
+    EXPECT_EQ(alice.discovery->addContacts(alice.account, friends), 0);
+    EXPECT_EQ(alice.hear(bob), "200: 5 14");
+    EXPECT_EQ(alice.discovery->getContactCapabilityStatus(alice.account, bob.uri, status),
+              RcsCapabilityDiscoveryManager::kCompletedSynchronously);
+    EXPECT_TRUE(status.isRcsCapable);
+    EXPECT_EQ(alice.hear(bob, 200), "") << "what is fresh is not asked again";
+
+    // Bob hears when alice has learned something: she tells while she asks.
+    friends[0] = alice.uri;
+    bob.discovery->addContacts(bob.account, friends);
+    EXPECT_EQ(bob.hear(alice), "200: 3 12 13");
+    alice.discovery->setMyCapabilities(alice.account, {});
+    EXPECT_EQ(bob.hear(alice), "200:");
+
+    EXPECT_EQ(bob.discovery->setContacts(bob.account, {}), 0);
+    EXPECT_LT(bob.discovery->getContactCapabilityStatus(bob.account, alice.uri, status), 0);
+    EXPECT_LT(bob.discovery->addContacts(1, friends), 0);
+}
+
+}  // namespace
+}  // namespace RcsCapabilityDiscovery
+}  // namespace Orvane

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <orvane/Phone.h>
+#include <orvane/SipAccountManager.h>
+
+#include <functional>
+#include <string>
+
+#include "Program.h"
+#include "base/Clock.h"
+
+namespace Orvane {
+
+/// A phone with one account that anybody on this host can reach, without a server.
+class TestPhone : public SipAccount::SipAccountHandler {
+public:
+    explicit TestPhone(const char* user) {
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        accounts = SipAccount::SipAccountManager::getInterface(phone);
+        SipAccount::SipAccountSettings settings;
+        settings.username = user;
+        settings.domain = "127.0.0.1:" + std::to_string(port);
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+        settings.sourceAddress = "127.0.0.1";
+        settings.minSipPort = settings.maxSipPort = port;
+        account = accounts->create(settings);
+        accounts->setHandler(account, this);
+        uri = "sip:" + std::string(user) + "@127.0.0.1:" + std::to_string(port);
+    }
+    ~TestPhone() override { Phone::release(phone); }
+
+    /// Features have to be there by now.
+    void enable() {
+        accounts->enable(account);
+        until([this] { return isEnabled; });
+    }
+    /// Runs the phone's callbacks, and `meanwhile`, until `done` says so. False after `ms`.
+    bool until(
+        const std::function<bool()>& done, int ms = 5000,
+        const std::function<void()>& meanwhile = [] {}) {
+        const auto end = resip::Clock::monoMs() + static_cast<std::uint64_t>(ms);
+        while (!done()) {
+            if (resip::Clock::monoMs() > end) return false;
+            phone->process(5);
+            meanwhile();
+        }
+        return true;
+    }
+
+    Phone* const phone = Phone::create();
+    const int port = resip::freePort();
+    SipAccount::SipAccountManager* accounts;
+    SipAccount::SipAccountHandle account;
+    std::string uri;
+    bool isEnabled = false;
+
+private:
+    int onAccountStatusChanged(SipAccount::SipAccountHandle,
+                               const SipAccount::SipAccountStatusChangedEvent& event) override {
+        isEnabled =
+            event.accountStatus == SipAccount::SipAccountStatusChangedEvent::Status_Registered;
+        return 0;
+    }
+    int onError(SipAccount::SipAccountHandle, const SipAccount::ErrorEvent& event) override {
+        ADD_FAILURE() << event.errorText.c_str();
+        return 0;
+    }
+};
+
+}  // namespace Orvane
