@@ -97,7 +97,7 @@ std::string Auth::text() const {
     for (const auto& [name, value, isFlag] : mParameters) {
         text += separator + name.toString() + "=";
         separator = ", ";
-        if (isBare(name, isChallenge)) {
+        if (isBare(name, isChallenge) && consistsOf(kToken, value)) {
             text += value.toString();
             continue;
         }
