@@ -85,12 +85,20 @@ private:
     }
 };
 
-TEST(SipAccountManager, CarriesAnAccountFromCreationToItsEnd) {
+class SipAccountApi : public testing::Test {
+    void SetUp() override {
+        if (NetworkChangeManagerImpl::getLocalIPs().empty()) {
+            GTEST_SKIP() << "accounts stay disabled on a host without network";
+        }
+    }
+};
+
+TEST_F(SipAccountApi, CarriesAnAccountFromCreationToItsEnd) {
     ScriptedRegistrar registrar({200});
     Application app;
     const SipAccountHandle account = app.createEnabled(settingsFor(registrar));
     EXPECT_EQ(account, 512u);
-    EXPECT_TRUE(app.await("512 Registered"));
+    ASSERT_TRUE(app.await("512 Registered"));
     app.accounts->destroy(account);
     EXPECT_TRUE(app.await("512 Unregistered"));
     app.accounts->setHandler(account, nullptr);
@@ -100,7 +108,7 @@ TEST(SipAccountManager, CarriesAnAccountFromCreationToItsEnd) {
     EXPECT_EQ(app.accounts->create(settingsFor(registrar)), 768u);
 }
 
-TEST(SipAccountManager, ReportsWhatCannotBeDone) {
+TEST_F(SipAccountApi, ReportsWhatCannotBeDone) {
     Application app(false);
     app.phone->setErrorHandler(nullptr);
     dynamic_cast<PhoneInterface*>(app.phone)->setHandler(&app);
@@ -130,20 +138,20 @@ TEST(SipAccountManager, ReportsWhatCannotBeDone) {
 }
 
 /// Whether it is registered or just leaving: the registrar hears of it before the phone has gone.
-TEST(SipAccountManager, UnregistersWhenThePhoneIsReleased) {
+TEST_F(SipAccountApi, UnregistersWhenThePhoneIsReleased) {
     for (const bool isLeaving : {false, true}) {
         SCOPED_TRACE(isLeaving);
         ScriptedRegistrar registrar({200});
         Application app;
         const SipAccountHandle account = app.createEnabled(settingsFor(registrar));
-        EXPECT_TRUE(app.await("512 Registered"));
+        ASSERT_TRUE(app.await("512 Registered"));
         if (isLeaving) app.accounts->disable(account, false);
         app.release();
         EXPECT_EQ(registrar.requests().back().header(resip::h_Expires).number(), 0u);
     }
 }
 
-TEST(SipAccountManager, FollowsTheNetworkWithEveryAccount) {
+TEST_F(SipAccountApi, FollowsTheNetworkWithEveryAccount) {
     ScriptedRegistrar registrar({200});
     Application app;
     for (int i = 0; i < 2; ++i) app.createEnabled(settingsFor(registrar));
@@ -178,7 +186,7 @@ private:
     const char* const mName;
 };
 
-TEST(SipAccountManager, LetsTheFirstHandlerAddHeaders) {
+TEST_F(SipAccountApi, LetsTheFirstHandlerAddHeaders) {
     ScriptedRegistrar registrar({200});
     Application app;
     Adorner first(app.accounts, "first"), second(app.accounts, "second");
@@ -203,7 +211,7 @@ TEST(SipAccountManager, LetsTheFirstHandlerAddHeaders) {
     EXPECT_THAT(seen, ElementsAre("first", "first", "second"));
 }
 
-TEST(SipAccountManager, ReadsProvisioningDocuments) {
+TEST_F(SipAccountApi, ReadsProvisioningDocuments) {
     Application app;
     orv::vector<SipAccountSettings> accounts;
     const auto decode = [&](const char* document) {
@@ -241,7 +249,7 @@ TEST(SipAccountManager, ReadsProvisioningDocuments) {
     EXPECT_EQ(read.tunnelConfig.tunnelType, TunnelType_TSCF);
 }
 
-TEST(SipAccountEventManager, GivesTheWholeStateOfAnAccount) {
+TEST_F(SipAccountApi, QueuesTheWholeStateOfAnAccount) {
     ScriptedRegistrar registrar({200});
     Application app;
     auto* const events = SipAccountEventManager::getInterface(app.accounts);
