@@ -17,7 +17,8 @@ volatile std::sig_atomic_t interrupted = 0;
 
 class Reporter final : public Orvane::PhoneHandler, public SipAccountHandler {
 public:
-    bool isDone() const { return mDone; }
+    /// Neither registered nor on the way to it.
+    bool isIdle() const { return mIdle; }
 
 private:
     using Status = SipAccountStatusChangedEvent;
@@ -38,7 +39,7 @@ private:
             std::cout << ", next attempt in " << event.failureRetryAfterSecs << " s";
         }
         std::cout << std::endl;
-        mDone = event.accountStatus == Status::Status_Unregistered ||
+        mIdle = event.accountStatus == Status::Status_Unregistered ||
                 event.accountStatus == Status::Status_Failure;
         return 0;
     }
@@ -51,7 +52,7 @@ private:
         return 0;
     }
 
-    bool mDone = false;
+    bool mIdle = true;
 };
 
 }  // namespace
@@ -77,8 +78,8 @@ int main(int argc, char** argv) {
     accounts->enable(account);
 
     std::signal(SIGINT, [](int) { interrupted = 1; });
-    while (!interrupted && !reporter.isDone()) phone->process(200);
+    while (!interrupted) phone->process(200);
     accounts->disable(account, false);
-    while (!reporter.isDone()) phone->process(200);
+    while (!reporter.isIdle()) phone->process(200);
     Orvane::Phone::release(phone);
 }
