@@ -94,6 +94,25 @@ std::shared_ptr<SipMessage> AccountRegistration::makeRequest() const {
     return request;
 }
 
+void AccountRegistration::begin(std::uint32_t expires) {
+    AccountStack& stack = *mAccount.stack();
+    const IpVersion version = stack.transports().ipVersionInUse();
+    const bool isOpen = version == IpVersion_Auto || version == IpVersion_Auto_PreferV6;
+    try {
+        const auto request = makeRequest();
+        if (expires) request->header(resip::h_Expires).setNumber(expires);
+        if (isOpen && stack.transports().hasChoice()) {
+            stack.probes().sendAfterProbes(request);
+        } else {
+            stack.dum()->send(request);
+        }
+    } catch (const resip::BaseException& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "no REGISTER: " << error << " mHandle=" << mAccount.handle());
+        retryIn(nextWait());
+    }
+}
+
 void AccountRegistration::beginWithoutRegistrar() {
     report(Status::Status_Registered);
     AccountStack& stack = *mAccount.stack();
@@ -176,16 +195,10 @@ void AccountRegistration::retryIn(unsigned seconds) {
 
 void AccountRegistration::onTimer(unsigned short, void*) {
     if (!mAccount.isEnabled() || !mAccount.getSettings().useRegistrar) return;
-    try {
-        discard();
-        const auto request = makeRequest();
-        enter(AccountRegState::Registering);
-        report(Status::Status_Registering);
-        mAccount.stack()->dum()->send(request);
-    } catch (const resip::BaseException& error) {
-        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::onTimer(): " << error);
-        retryIn(nextWait());
-    }
+    discard();
+    enter(AccountRegState::Registering);
+    report(Status::Status_Registering);
+    begin();
 }
 
 bool AccountRegistration::reRegistersOn(const SipMessage& response) const {

@@ -36,9 +36,8 @@ public:
     /// An account without registrar counts as registered at once. Its features hear of it when its
     /// server is found.
     void beginWithoutRegistrar();
-    /// A REGISTER that is ready to be sent through the dialog layer.
-    std::shared_ptr<resip::SipMessage> makeRequest() const;
-
+    /// Registers, over the IP version that works. `expires` 0 asks for the time of the settings.
+    void begin(std::uint32_t expires = 0);
     /// Sends a REGISTER now, unless the bindings last for `seconds` and a minute more; 0: always.
     void refresh(unsigned seconds);
     /// The network has changed: a new REGISTER follows, and nothing that was learned counts.
@@ -70,6 +69,7 @@ private:
     void onTimer(unsigned short timerId, void*) override;
     void enter(AccountRegState next);
     void report(Status::Status status, Status::Reason reason = Status::Reason_None);
+    std::shared_ptr<resip::SipMessage> makeRequest() const;
     void resetBackoff();
     unsigned nextWait();
     void retryIn(unsigned seconds);

@@ -251,7 +251,7 @@ void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
     mStack->findNat64([=, this] {
         setDecorator();
         if (getSettings().useRegistrar) {
-            sendRegister(isForNetworkChange);
+            mRegistration->begin(isForNetworkChange ? expiryAfterNetworkChanges() : 0);
         } else {
             mRegistration->beginWithoutRegistrar();
         }
@@ -327,8 +327,12 @@ void SipAccountImpl::onBindingsRemoved(const SipAccountStatusChangedEvent& statu
 }
 
 void SipAccountImpl::onDumCanBeDeleted() {
-    // The dialog layer is still in the call.
-    mPhone->getSdkReactor()->post(resip::makeReadCallback(&SipAccountImpl::finishShutdown, this));
+    // Later, since the dialog layer is still in the call; and not if the timer was faster.
+    mPhone->getSdkReactor()->post(resip::makeReadCallback(
+        +[](SipAccountImpl* account) {
+            if (account->isDisabling()) account->finishShutdown();
+        },
+        this));
 }
 
 void SipAccountImpl::onTimer(unsigned short, void*) {
@@ -445,25 +449,6 @@ int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
     const auto& dum = mStack->dum();
     dum->send(dum->makeOutOfDialogRequest(resip::NameAddr(uri), resip::OPTIONS));
     return kSuccess;
-}
-
-void SipAccountImpl::sendRegister(bool isForNetworkChange) {
-    try {
-        const auto request = mRegistration->makeRequest();
-        if (isForNetworkChange) {
-            request->header(resip::h_Expires).setNumber(expiryAfterNetworkChanges());
-        }
-        const bool choosesVersion = getSettings().ipVersion == IpVersion_Auto ||
-                                    getSettings().ipVersion == IpVersion_Auto_PreferV6;
-        if (choosesVersion && mStack->transports().hasChoice()) {
-            mStack->probes().sendAfterProbes(request);
-        } else {
-            mStack->dum()->send(request);
-        }
-    } catch (const resip::BaseException& error) {
-        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-               "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): dum exception: " << error);
-    }
 }
 
 void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {

@@ -183,7 +183,6 @@ private:
     void fillProfile();
     void setDecorator();
     void beginRegistration(bool isForNetworkChange);
-    void sendRegister(bool isForNetworkChange);
     std::uint32_t expiryAfterNetworkChanges() const;
     int failToStart(const char* why, SipAccountStatusChangedEvent::Status status);
     void addFeatures();
