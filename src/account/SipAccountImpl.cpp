@@ -191,6 +191,12 @@ int SipAccountImpl::enable() {
 
     fireStatus(makeStatus(Status::Status_Registering));
 
+    // For the whole process: the account that is enabled last decides.
+    resip::Uri::resetUserEscaping();
+    for (const char c : getSettings().otherNonEscapedCharsInUri) {
+        resip::Uri::setUserCharNotEscaped(c);
+    }
+
     std::unique_ptr<resip::BaseSecurity> security;
     try {
         security = AccountStack::makeSecurity(*this, {mCertificateSources, mCertificateFolder});
@@ -199,6 +205,7 @@ int SipAccountImpl::enable() {
     }
     try {
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
+        fillProfile();
     } catch (const std::exception& error) {
         return failToStart(error.what(), Status::Status_Failure);
     }
@@ -210,19 +217,15 @@ int SipAccountImpl::failToStart(const char* why, Status::Status status) {
     LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::enable: " << why << " mHandle=" << mHandle);
     mState = State::Released;
+    mStack.reset();
     fireError(why);
     fireStatus(makeStatus(status));
     return kFailure;
 }
 
 void SipAccountImpl::start() {
-    const SipAccountSettings& settings = getSettings();
-    resip::Uri::resetUserEscaping();
-    for (const char c : settings.otherNonEscapedCharsInUri) resip::Uri::setUserCharNotEscaped(c);
-
     mRegistration = std::make_unique<AccountRegistration>(*this);
     mStack->dum()->setClientRegistrationHandler(mRegistration.get());
-    fillProfile();
     addFeatures();
     mStack->run();
     beginRegistration(false);
@@ -233,9 +236,7 @@ void SipAccountImpl::start() {
 void SipAccountImpl::fillProfile() {
     const auto profile = mStack->profile();
     fillMasterProfile(*profile, getSettings(), mInstanceId);
-    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-        feature->adornMasterProfile(*profile);
-    }
+    forEachFeature(&SipAccountAwareFeature::adornMasterProfile, *profile);
 }
 
 void SipAccountImpl::setDecorator() {
@@ -279,17 +280,13 @@ void SipAccountImpl::findNat64Anew() {
 }
 
 void SipAccountImpl::addFeatures() {
-    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-        feature->registerSdkPagerMessageHandler(mStack->pagerHandlers());
-    }
+    forEachFeature(&SipAccountAwareFeature::registerSdkPagerMessageHandler,
+                   mStack->pagerHandlers());
     auto factory = std::make_unique<AppDialogSetFactory>();
-    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-        feature->registerSdkDialogSetFactory(*factory);
-    }
+    forEachFeature(&SipAccountAwareFeature::registerSdkDialogSetFactory, *factory);
     mStack->dum()->setAppDialogSetFactory(std::move(factory));
-    for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-        feature->addHandlers(mStack->dum(), std::string(getNat64SourceOverride()));
-    }
+    forEachFeature(&SipAccountAwareFeature::addHandlers, mStack->dum(),
+                   std::string(getNat64SourceOverride()));
 }
 
 int SipAccountImpl::disable(bool force) {
@@ -344,7 +341,10 @@ void SipAccountImpl::onTimer(unsigned short, void*) {
 void SipAccountImpl::finishShutdown() {
     if (isShutDown()) return;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::deleteDum() mHandle=" << mHandle);
-    if (isEnabled()) forEachFeature(&SipAccountAwareFeature::onDumBeingDestroyed);
+    if (isEnabled()) {  // and deleted by force
+        forEachFeature(&SipAccountAwareFeature::onDumBeingDestroyed);
+        mFinalStatus = makeStatus(Status::Status_Unregistered);
+    }
     mState = State::Released;
     mShutdownTimer.cancel();
     mStack->dum()->forceShutdown(this);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
@@ -140,7 +141,7 @@ public:
     template <typename Member, typename... Args>
     void forEachFeature(Member member, Args&&... args) {
         for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
-            (feature->*member)(args...);
+            if (isAttached(feature)) (feature->*member)(args...);  // it may have gone meanwhile
         }
     }
     /// Gets the message-summary NOTIFYs that nobody subscribed to; true when it has answered.
@@ -175,6 +176,10 @@ public:
 private:
     enum class State { Created, Enabled, Disabling, Released };
     enum class AfterShutdown { Stay, Enable, Destroy };
+
+    bool isAttached(const SipAccountAwareFeature* feature) const {
+        return std::find(mFeatures.begin(), mFeatures.end(), feature) != mFeatures.end();
+    }
 
     ~SipAccountImpl() override;
     void release() override { delete this; }
