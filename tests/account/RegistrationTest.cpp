@@ -98,6 +98,22 @@ TEST(Registration, TrustsOverTlsWhomItKnows) {
     EXPECT_GE(registered.tlsInfo.sslVersion, TLS_V1_2);
 }
 
+TEST(Registration, OutlivesARestartOfTheServer) {
+    if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
+    resip::Kamailio registrar(kRegistrar, resip::TransportType::TCP);
+    registrar.start();
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_TCP);
+    settings.autoRetryOnTransportDisconnect = true;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    registrar.stop();
+    account.await([] { return false; }, 500);
+    registrar.start();
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
+}
+
 /// The registrar has both kinds of address and answers over IPv4 alone.
 TEST(Registration, TakesTheIpVersionThatWorks) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
