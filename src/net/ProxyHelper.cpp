@@ -21,10 +21,10 @@ std::string_view fromEnvironment(std::initializer_list<const char*> names) {
 }
 
 orv::string fromDesktop(const orv::string& url) {
-    const std::unique_ptr<pxProxyFactory, decltype(&px_proxy_factory_free)> factory(
-        px_proxy_factory_new(), px_proxy_factory_free);
+    // For ever: a second one, after its engine for scripts was unloaded, crashes the process.
+    static pxProxyFactory* const factory = px_proxy_factory_new();
     const std::unique_ptr<char*, decltype(&px_proxy_factory_free_proxies)> proxies(
-        factory ? px_proxy_factory_get_proxies(factory.get(), url.c_str()) : nullptr,
+        factory ? px_proxy_factory_get_proxies(factory, url.c_str()) : nullptr,
         px_proxy_factory_free_proxies);
     if (!proxies) {
         LOG_AT(Err, LogSubsystem::PHONE, "Could not retrieve proxy configuration for current user");

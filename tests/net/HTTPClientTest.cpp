@@ -36,6 +36,8 @@ protected:
             default_type text/plain;
             location / { return 200 "$request_uri $http_cookie $http_via"; }
             location /login { add_header Set-Cookie sid=s3cret; return 200 welcome; }
+            location /moved { return 301 /untyped; }
+            location /untyped { default_type ""; return 200 x; }
             location /private { auth_basic x; auth_basic_user_file users; try_files /users =404; }
         )";
         const std::string tls = "ssl_certificate " + mFolder.write("crt", mPair.certificate) +
@@ -142,6 +144,43 @@ TEST_F(HTTPClientTest, TrustsTheSystemsRoots) {
     ASSERT_EQ(Program({"openssl", "rehash", roots.path()}).wait(), 0);
     ::setenv("SSL_CERT_DIR", roots.path().c_str(), 1);
     EXPECT_EQ(send(tlsUrl("/"), {.verb = GET}).responseCode, 200);
+}
+
+TEST_F(HTTPClientTest, ShowsItsCertificate) {
+    const int port = freePort();
+    const TestFolder folder;
+    const auto own = mAuthority.issue({"DNS:client.test"});
+    const std::string identity = folder.path() + "/own.p12";
+    ASSERT_EQ(Program({"openssl", "pkcs12", "-export", "-in", folder.write("own", own.certificate),
+                       "-inkey", folder.write("own.key", own.key), "-out", identity, "-passout",
+                       "pass:open"})
+                  .wait(),
+              0);
+    const Nginx nginx(folder,
+                      "server { listen 127.0.0.1:" + std::to_string(port) +
+                          " ssl; ssl_verify_client on; ssl_client_certificate " +
+                          folder.write("root", mAuthority.rootPem()) + "; ssl_certificate " +
+                          mFolder.path() + "/crt; ssl_certificate_key " + mFolder.path() +
+                          "/key; location / { return 200 $ssl_client_verify; } }",
+                      port);
+    Config config{.verb = GET, .ignoreCertVerification = true};
+    const std::string url = "https://127.0.0.1:" + std::to_string(port);
+    EXPECT_EQ(send(url, config).responseCode, 400);
+    config.clientCertificate = identity.c_str();
+    EXPECT_EQ(send(url, config).responseCode, HTTPClient::EHTTPAuth) << "it is locked";
+    config.clientCertificatePassword = "open";
+    EXPECT_EQ(send(url, config).messageBody, "SUCCESS");
+}
+
+/// Of several answers, only the last counts.
+TEST_F(HTTPClientTest, FollowsRedirects) {
+    for (const std::string& start : {url("/moved"), tlsUrl("/moved")}) {
+        const Response response = send(start, {.verb = GET, .ignoreCertVerification = true});
+        EXPECT_EQ(response.messageBody, "x") << start;
+        EXPECT_EQ(response.contentType, "") << start;
+        EXPECT_EQ(response.redirectInfo.redirectCode, 301) << start;
+        EXPECT_EQ(response.redirectInfo.redirectCount, 1) << start;
+    }
 }
 
 TEST_F(HTTPClientTest, KeepsASession) {
