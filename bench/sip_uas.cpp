@@ -65,8 +65,9 @@ int serve(int port, TransportType type) {
     dum.setInviteSessionHandler(&answerer);
     dum.setServerPagerMessageHandler(&answerer);
     dum.addOutOfDialogHandler(OPTIONS, &answerer);
+    FdSet fds;
     while (!stopped) {
-        FdSet fds;
+        fds.clear();
         stack.buildFdSet(fds);
         fds.wait(static_cast<int>(stack.getTimeTillNextProcessMS()));
         stack.process(fds);

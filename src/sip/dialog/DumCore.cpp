@@ -203,10 +203,11 @@ void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
     if (response->header(h_StatusLine).statusCode() >= 200) {
         mUnanswered.erase(response->getTransactionId());
     }
+    const auto decorator = masterProfile->getOutboundDecorator();
+    if (!decorator && outgoingFeatures.empty()) return stack.respond(*response);
+    // What they change is for this one time.
     auto sent = std::make_unique<SipMessage>(*response);
-    if (auto decorator = masterProfile->getOutboundDecorator()) {
-        sent->setOutboundDecorator(decorator);
-    }
+    sent->setOutboundDecorator(decorator);
     for (const auto& feature : outgoingFeatures) feature->process(sent.get());
     stack.send(std::move(sent), &mDum);
 }

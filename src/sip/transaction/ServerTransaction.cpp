@@ -49,8 +49,8 @@ ServerTransaction::ServerTransaction(TransactionController& controller, const Si
                                                 : defaultPort(mTarget.getType()));
 }
 
-void ServerTransaction::send(std::unique_ptr<SipMessage> response) {
-    auto sent = mController.selector().transmit(*response, mTarget, mKey);
+void ServerTransaction::send(SipMessage& response) {
+    auto sent = mController.selector().transmit(response, mTarget, mKey);
     mBytes = std::move(sent.bytes);
     if (sent.failure != TransportFailure::None) onSendFailed(sent.failure, 0);
 }
@@ -97,17 +97,17 @@ void InviteServerTransaction::onRequestAgain(const SipMessage& request) {
     }
 }
 
-void InviteServerTransaction::onResponse(std::unique_ptr<SipMessage> response) {
-    const int code = response->header(h_StatusLine).statusCode();
+void InviteServerTransaction::onResponse(SipMessage& response) {
+    const int code = response.header(h_StatusLine).statusCode();
     switch (mState) {
         case State::Proceeding:
-            send(std::move(response));
+            send(response);
             mRequest.reset();
             if (code >= 200) enter(code < 300 ? State::Accepted : State::Completed);
             break;
         case State::Accepted:
             // The user repeats its 2xx until the ACK comes.
-            if (code >= 200 && code < 300) send(std::move(response));
+            if (code >= 200 && code < 300) send(response);
             break;
         default:
             break;
@@ -141,7 +141,7 @@ void InviteServerTransaction::onTimer(TransactionTimer timer) {
     switch (timer) {
         case TransactionTimer::Trying:
             if (mState != State::Proceeding || !mRequest) break;
-            send(makeResponse(*std::exchange(mRequest, nullptr), 100));
+            send(*makeResponse(*std::exchange(mRequest, nullptr), 100));
             break;
         case TransactionTimer::G:
             if (mState != State::Completed) break;
@@ -176,10 +176,10 @@ void NonInviteServerTransaction::onRequestAgain(const SipMessage&) {
     if (mState != State::Trying) sendAgain();
 }
 
-void NonInviteServerTransaction::onResponse(std::unique_ptr<SipMessage> response) {
+void NonInviteServerTransaction::onResponse(SipMessage& response) {
     if (mState != State::Trying && mState != State::Proceeding) return;
-    const int code = response->header(h_StatusLine).statusCode();
-    send(std::move(response));
+    const int code = response.header(h_StatusLine).statusCode();
+    send(response);
     enter(code < 200 ? State::Proceeding : State::Completed);
 }
 

@@ -12,8 +12,8 @@ public:
     virtual void start() = 0;
     /// A copy of the request, or, for an INVITE, the ACK of a refusal.
     virtual void onRequestAgain(const SipMessage& request) = 0;
-    /// The user's response.
-    virtual void onResponse(std::unique_ptr<SipMessage> response) = 0;
+    /// The user's response. What is kept of it are the bytes that went out.
+    virtual void onResponse(SipMessage& response) = 0;
     void onSendFailed(TransportFailure reason, int detail) final;
 
     const Data& id() const noexcept { return mId; }
@@ -27,7 +27,7 @@ protected:
     ServerTransaction(TransactionController& controller, const SipMessage& request,
                       TransactionUser* user);
 
-    void send(std::unique_ptr<SipMessage> response);
+    void send(SipMessage& response);
     void sendAgain();
     void startTimer(TransactionTimer timer, std::uint64_t ms);
     /// The user hears that there is nothing left to answer.
@@ -50,7 +50,7 @@ public:
                             TransactionUser* user);
     void start() override;
     void onRequestAgain(const SipMessage& request) override;
-    void onResponse(std::unique_ptr<SipMessage> response) override;
+    void onResponse(SipMessage& response) override;
     void onTimer(TransactionTimer timer) override;
 
 private:
@@ -69,7 +69,7 @@ public:
                                TransactionUser* user);
     void start() override;
     void onRequestAgain(const SipMessage& request) override;
-    void onResponse(std::unique_ptr<SipMessage> response) override;
+    void onResponse(SipMessage& response) override;
     void onTimer(TransactionTimer timer) override;
 
 private:

@@ -169,6 +169,10 @@ void SipStack::send(std::unique_ptr<SipMessage> message, TransactionUser* user) 
     mImpl->controller.send(std::move(message), user);
 }
 
+void SipStack::respond(SipMessage& response) {
+    mImpl->controller.respond(response);
+}
+
 void SipStack::sendRaw(const Tuple& destination, std::string bytes) {
     mImpl->controller.selector().retransmit(destination, bytes, {});
 }

@@ -69,6 +69,8 @@ public:
     void unregisterTransactionUser(TransactionUser& user);
     /// Requests open a transaction, responses answer one. `user` hears what comes of it.
     void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
+    /// Sends a response without taking it. Its empty places are filled in.
+    void respond(SipMessage& response);
     /// Bytes as they are over an open flow, or to an address.
     void sendRaw(const Tuple& destination, std::string bytes);
     /// Hands `message` to `user` after `ms` milliseconds, unless it has gone by then.

@@ -99,10 +99,12 @@ Data TransactionController::clientKey(std::string_view branch, bool isCancel) {
 
 Data TransactionController::serverKey(const SipMessage& message) {
     const Via& via = message.header(h_Vias).front();
+    const std::string_view branch = via.branch();
     std::string key = message.method() == CANCEL ? "CANCEL " : "";
-    key.append(via.branch()).append("|").append(via.sentByHost());
+    key.reserve(branch.size() + via.sentByHost().size() + 20);
+    key.append(branch).append("|").append(via.sentByHost());
     key.append(":").append(std::to_string(via.sentByPort()));
-    if (!via.branch().starts_with(kMagicCookie)) {
+    if (!branch.starts_with(kMagicCookie)) {
         // A branch of RFC 2543 names nothing: 17.2.3.
         key.append(message.header(h_CallID).value()).append("|");
         key.append(message.header(h_From).rawParam("tag")).append("|");
@@ -256,7 +258,7 @@ void TransactionController::send(std::unique_ptr<SipMessage> message, Transactio
     if (message->isRequest()) {
         sendRequest(std::move(message), user);
     } else {
-        sendResponse(std::move(message));
+        respond(*message);
     }
 }
 
@@ -302,14 +304,14 @@ void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
     }
 }
 
-void TransactionController::sendResponse(std::unique_ptr<SipMessage> response) {
-    const auto entry = mServers.find(serverKey(*response));
+void TransactionController::respond(SipMessage& response) {
+    const auto entry = mServers.find(serverKey(response));
     if (entry == mServers.end()) {
-        LOG_AT(Info, Subsystem::RESIP, "too late, or to nobody: " << *response);
+        LOG_AT(Info, Subsystem::RESIP, "too late, or to nobody: " << response);
         return;
     }
     const auto transaction = std::static_pointer_cast<ServerTransaction>(entry->second);
-    transaction->onResponse(std::move(response));
+    transaction->onResponse(response);
     sweep(*transaction);
 }
 

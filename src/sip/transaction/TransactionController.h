@@ -28,6 +28,7 @@ public:
 
     /// From a user: a request opens a transaction, a response answers one.
     void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
+    void respond(SipMessage& response);
 
     TransportSelector& selector() noexcept { return mSelector; }
     TupleMarkManager& marks() noexcept { return mMarks; }
@@ -77,7 +78,6 @@ private:
     void onResponse(std::unique_ptr<SipMessage> response);
     void openServer(const Data& key, std::unique_ptr<SipMessage> request);
     void sendRequest(std::unique_ptr<SipMessage> request, TransactionUser* user);
-    void sendResponse(std::unique_ptr<SipMessage> response);
     void respondStatelessly(const SipMessage& request, int statusCode, std::string_view reason);
     TransactionUser* userFor(const SipMessage& request) const;
     static Data clientKey(std::string_view branch, bool isCancel);

@@ -14,6 +14,25 @@ namespace {
 /// Local addresses are looked up anew now and then: routes change without a word.
 constexpr std::size_t kMostRoutes = 1000;
 
+bool hasEmptyPlaces(const NameAddr& contact) {
+    if (contact.isAllContacts() || contact.uri().empty()) return false;
+    return contact.uri().host().empty() || contact.uri().hasParam("addTransport");
+}
+
+Uri completed(Uri uri, const Transport& transport, const Tuple& source) {
+    if (uri.host().empty()) {
+        uri.setHost(source.addressText());
+        if (uri.port() == 0) uri.setPort(source.getPort());
+    }
+    if (uri.hasParam("addTransport")) {
+        uri.removeParam("addTransport");
+        if (transport.transport() != TransportType::UDP) {
+            uri.setParam("transport", transportParameter(transport.transport()));
+        }
+    }
+    return uri;
+}
+
 }  // namespace
 
 Transport* TransportSelector::add(std::unique_ptr<Transport> transport) {
@@ -88,30 +107,17 @@ Tuple TransportSelector::sourceFor(const Transport& transport, const Tuple& dest
 
 void TransportSelector::complete(SipMessage& message, const Transport& transport,
                                  const Tuple& source) {
-    const Data host = source.addressText();
-    const int port = source.getPort();
-    if (message.isRequest() && !message.header(h_Vias).empty()) {
+    const SipMessage& read = message;
+    if (message.isRequest() && !read.header(h_Vias).empty()) {
         Via& via = message.header(h_Vias).front();
         if (via.transport().empty()) via.setTransport(transportName(transport.transport()));
-        if (via.sentByHost().empty()) via.setSentBy(host, port);
+        if (via.sentByHost().empty()) via.setSentBy(source.addressText(), source.getPort());
     }
-    if (!message.exists(h_Contacts) || !message.isWellFormed(h_Contacts)) return;
+    if (!message.isWellFormed(h_Contacts)) return;
+    const auto& contacts = read.header(h_Contacts);
+    if (std::none_of(contacts.begin(), contacts.end(), hasEmptyPlaces)) return;
     for (NameAddr& contact : message.header(h_Contacts)) {
-        if (contact.isAllContacts() || contact.uri().empty()) continue;
-        const bool addTransport = contact.uri().hasParam("addTransport");
-        if (!contact.uri().host().empty() && !addTransport) continue;
-        Uri uri = contact.uri();
-        if (uri.host().empty()) {
-            uri.setHost(host);
-            if (uri.port() == 0) uri.setPort(port);
-        }
-        if (addTransport) {
-            uri.removeParam("addTransport");
-            if (transport.transport() != TransportType::UDP) {
-                uri.setParam("transport", transportParameter(transport.transport()));
-            }
-        }
-        contact.setUri(uri);
+        if (hasEmptyPlaces(contact)) contact.setUri(completed(contact.uri(), transport, source));
     }
 }
 
