@@ -31,7 +31,6 @@ public:
     static bool isInstalled() { return Program::isInstalled("dnsmasq"); }
 
     explicit Dnsmasq(std::vector<std::string> records) {
-        closeSocket(openLocalSocket(mAddress));
         std::vector<std::string> options{"dnsmasq",
                                          "--keep-in-foreground",
                                          "--conf-file=/dev/null",
@@ -63,7 +62,8 @@ private:
         }
     }
 
-    GenericIPAddress mAddress;
+    const GenericIPAddress mAddress{
+        Tuple("127.0.0.1", freePort(), TransportType::UDP).getSockaddr()};
     std::optional<Program> mProgram;
 };
 
