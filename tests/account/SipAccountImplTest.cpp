@@ -4,6 +4,7 @@
 #include "TestAccount.h"
 #include "account/SipAccountImplDisabler.h"
 #include "sip/Dnsmasq.h"
+#include "sip/Peer.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -150,6 +151,38 @@ TEST_F(SipAccountImplTest, FollowsTheNetwork) {
     const auto requests = registrar.requests();
     EXPECT_NE(requests.front().header(resip::h_CallID).value(),
               requests.back().header(resip::h_CallID).value());
+}
+
+TEST_F(SipAccountImplTest, FollowsTheRegistrarElsewhere) {
+    ScriptedRegistrar old(
+        {302, "Contact: <sip:127.0.0.1:" + std::to_string(registrar.port) + ">\r\n"});
+    settings.outboundProxy = "127.0.0.1:" + std::to_string(old.port);
+    enable(settings);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).serverPort,
+              static_cast<unsigned>(registrar.port));
+}
+
+TEST_F(SipAccountImplTest, AnswersNotifiesThatNobodyAskedFor) {
+    enable(settings);
+    const Status registered = account.awaitStatus(Status::Status_Registered);
+    const resip::Tuple address("127.0.0.1", static_cast<int>(registered.localPort),
+                               resip::TransportType::UDP);
+    account.onWorker([this] {
+        account->setMessageSummaryHandler(
+            [](resip::ServerOutOfDialogReqHandle request, const resip::SipMessage&) {
+                request->send(request->accept(202));
+                return true;
+            });
+    });
+    resip::Peer server;
+    for (const auto& [event, code] : std::initializer_list<std::pair<const char*, int>>{
+             {"Keep-Alive", 200}, {"presence", 489}, {"message-summary", 202}}) {
+        auto notify = server.request(resip::NOTIFY, address);
+        notify->header(resip::h_CallID).setValue(event);
+        notify->header(resip::h_Event).setValue(event);
+        server.stack.send(std::move(notify), &server);
+        EXPECT_EQ(resip::status(resip::await(server, server)), code) << event;
+    }
 }
 
 TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
