@@ -430,7 +430,13 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
            "Outbound enabled locally, but server does not support it; re-registering with no "
            "outbound support");
     switchOffOutbound(*profile, mAccount.getSettings());
-    replaceBinding(own.front(), AccountRegState::DoingOutboundReReg);
+    NameAddr contact = own.front();
+    resip::Uri uri = contact.uri();
+    uri.removeParam("ob");
+    contact.setUri(uri);
+    contact.removeParam("reg-id");
+    if (profile->getInstanceId().empty()) contact.removeParam("+sip.instance");
+    replaceBinding(std::move(contact), AccountRegState::DoingOutboundReReg);
     return true;
 }
 
@@ -464,7 +470,7 @@ void AccountRegistration::replaceBinding(NameAddr contact, AccountRegState reaso
     resip::Uri uri = contact.uri();
     if (!uri.hasParam("transport") && !uri.host().empty()) uri.setFlag("addTransport");
     contact.setUri(uri);
-    contact.clearParams();
+    contact.removeParam("expires");
     mNextContact = std::move(contact);
     enter(reason);
     mRegistration->removeMyBindings(false);

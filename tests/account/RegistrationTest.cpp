@@ -198,25 +198,30 @@ TEST(Registration, FollowsThePolicyForFailures) {
     }
 }
 
+/// A proxy says so itself; a registrar does not mention it.
 TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
-    ScriptedRegistrar registrar({.code = 439});
-    TestAccount account;
-    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
-    settings.useOutbound = true;
-    account.apply(settings);
-    account.onWorker([&] { account->enable(); });
-    account.awaitStatus(Status::Status_Registered);
-    const auto requests = registrar.requests();
-    ASSERT_EQ(requests.size(), 2u);
-    EXPECT_TRUE(requests[0].header(resip::h_Contacts).front().hasParam("reg-id"));
-    EXPECT_FALSE(requests[1].header(resip::h_Contacts).front().hasParam("reg-id"));
+    for (const int code : {439, 200}) {
+        ScriptedRegistrar registrar({.code = code});
+        TestAccount account;
+        SipAccountSettings settings =
+            TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+        settings.useOutbound = true;
+        account.apply(settings);
+        account.onWorker([&] { account->enable(); });
+        EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+        const auto requests = registrar.requests();
+        EXPECT_TRUE(requests.front().header(resip::h_Contacts).front().hasParam("reg-id"));
+        EXPECT_FALSE(requests.back().header(resip::h_Contacts).front().hasParam("reg-id"));
+    }
 }
 
 /// Behind a NAT, the binding gets the address that the registrar sees, and keeps it.
 TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
     TestAccount account;
-    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    settings.useInstanceId = true;
+    account.apply(settings);
     account.onWorker([&] { account->enable(); });
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
               "sip:alice@192.0.2.9");
@@ -225,6 +230,7 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
 
     std::vector<std::string> seen;
     for (const auto& request : registrar.requests()) {
+        EXPECT_TRUE(request.header(resip::h_Contacts).front().hasParam("+sip.instance"));
         const auto& uri = request.header(resip::h_Contacts).front().uri();
         seen.push_back(std::string(uri.host()) + " " +
                        std::string(request.header(resip::h_Expires).value()));
