@@ -116,7 +116,8 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
       mProbes(account),
       mNotifies(account),
       mPing(account),
-      mFailover(account) {
+      mFailover(account),
+      mStunClient(mSip.dnsStub()) {
     const SipAccountSettings& settings = account.getSettings();
     mTransports.open(settings);
     mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports

@@ -12,6 +12,7 @@
 #include "ZMInviteHandlerSelector.h"
 #include "ZMOptionsPingManager.h"
 #include "ZMPagerMessageHandler.h"
+#include "net/StunClient.h"
 #include "reactor/ReactorEventHandler.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/dns/DnsStub.h"
@@ -40,6 +41,7 @@ public:
 
     ZMInviteHandlerSelector& inviteHandlers() noexcept { return mInviteHandlers; }
     ZMPagerMessageHandler& pagerHandlers() noexcept { return mPagerHandlers; }
+    StunClient& stunClient() noexcept { return mStunClient; }
 
     /// Calls `done` once it is known whether there is a NAT64 gateway; at once when that does not
     /// matter.
@@ -94,6 +96,7 @@ private:
     ZMOptionsPingManager mPing;
     ZMDialogDnsResultManager mFailover;
     std::unique_ptr<Nat64Lookup> mNat64Lookup;
+    StunClient mStunClient;
     bool mRuns = false;
 };
 

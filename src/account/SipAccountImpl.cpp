@@ -451,6 +451,11 @@ int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
     return kSuccess;
 }
 
+void SipAccountImpl::getStunServerFromSrv(StunClient::Callback found) {
+    if (!mStack) return found({});
+    mStack->stunClient().resolveStunServer(getSettings().domain.view(), std::move(found));
+}
+
 void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {
     if (!mAdornment) return;
     static std::atomic<unsigned> count{0};

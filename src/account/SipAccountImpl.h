@@ -7,7 +7,6 @@
 #include <set>
 #include <vector>
 
-#include "AccountProfile.h"
 #include "AccountRegistration.h"
 #include "AccountStack.h"
 #include "ConnectivityProbes.h"
@@ -107,8 +106,9 @@ public:
 
     // ---- Networks
 
-    /// Finds the STUN server of the account's domain, with the account's name servers.
-    StunClient stunClient() const { return StunClient(dnsSettingsOf(getSettings())); }
+    /// The STUN server that the DNS names for the account's domain. `found` is called at once while
+    /// no stack runs, and never once it has gone.
+    void getStunServerFromSrv(StunClient::Callback found);
     /// Whether the change concerns this account not at all. `previous` may be null.
     bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                    const NetworkChangeEvent& event) const;

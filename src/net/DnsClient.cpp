@@ -128,7 +128,10 @@ std::optional<std::vector<DnsClient::SrvTarget>> DnsClient::querySrv(DnsStub::Pr
         return std::nullopt;
     }
     std::vector<SrvTarget> targets;
-    for (const auto& record : lookup.records()) targets.push_back({record.target, record.port});
+    for (const auto& record : lookup.records()) {
+        // RFC 2782: an empty target says that there is no such service.
+        if (!record.target.empty()) targets.push_back({record.target, record.port});
+    }
     return targets;
 }
 

@@ -1,24 +1,38 @@
 #pragma once
 
-#include "DnsClient.h"
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "sip/dns/DnsStub.h"
 
 namespace Orvane {
 
-/// Finds the STUN server of a SIP domain through DNS (RFC 5389 9). A value: whoever looks up on
-/// another thread takes a copy there.
-class StunClient {
+/// Finds the STUN server of a SIP domain through DNS (RFC 5389 9). On the thread that drives the
+/// resolver.
+class StunClient final : private resip::DnsResultSink {
 public:
-    explicit StunClient(resip::DnsStub::DnsSettings settings) : mSettings(std::move(settings)) {}
+    struct Server {
+        resip::Data host;  ///< "": there is none
+        int port = 0;
+    };
+    using Callback = std::function<void(const Server&)>;
 
-    void setDnsServers(resip::DnsStub::DnsSettings settings) { mSettings = std::move(settings); }
+    explicit StunClient(std::shared_ptr<resip::DnsStub> dns) : mDns(std::move(dns)) {}
+    /// Whoever still waits hears nothing more.
+    ~StunClient() override { mDns->cancel(this); }
 
-    /// Waits up to five seconds, so never on the phone's worker thread. A port behind `domain` does
-    /// not count. An empty host when there is no such server.
-    Utils::DnsClient::SrvTarget resolveStunServer(const resip::Data& domain,
-                                                  std::stop_token stop = {}) const;
+    /// Calls `found` once, within five seconds; at once for an address, which names no domain. A
+    /// port behind `domain` does not count.
+    void resolveStunServer(const resip::Data& domain, Callback found);
 
 private:
-    resip::DnsStub::DnsSettings mSettings;
+    using DnsResultSink::onDnsResult;
+    void onDnsResult(const resip::DnsAnswer<resip::DnsSrvRecord>& answer) override;
+
+    const std::shared_ptr<resip::DnsStub> mDns;
+    std::map<std::uint64_t, Callback> mWaiting;  ///< by the tag of its question
+    std::uint64_t mLastTag = 0;
 };
 
 }  // namespace Orvane

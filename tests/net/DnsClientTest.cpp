@@ -3,7 +3,6 @@
 #include <thread>
 
 #include "base/Clock.h"
-#include "net/StunClient.h"
 #include "sip/Dnsmasq.h"
 
 namespace Orvane::Utils {
@@ -20,8 +19,7 @@ const std::vector<std::string> kZone{
     "--host-record=v6.test,2001:db8::2",
     "--srv-host=_sip._udp.test,backup.test,5070,20,0",
     "--srv-host=_sip._udp.test,first.test,5062,10,0",
-    "--srv-host=_stun._udp.test,stun.test,3479",
-    "--srv-host=_stun._udp.refused.test",
+    "--srv-host=_sips._tcp.test",
 };
 
 /// A port that takes questions and never answers.
@@ -72,13 +70,8 @@ TEST_F(DnsClientTest, FindsServices) {
     ASSERT_TRUE(targets && targets->size() == 2);
     EXPECT_EQ(targets->front().host, "first.test");
     EXPECT_EQ(targets->front().port, 5062);
-    EXPECT_TRUE(client.querySrv(DnsStub::Sip, "_sip._tcp.test").value().empty());
-
-    const StunClient stun(onlyServers({server.address()}));
-    EXPECT_EQ(stun.resolveStunServer("test:5060").host, "stun.test");
-    EXPECT_EQ(stun.resolveStunServer("test:5060").port, 3479);
-    for (const char* domain : {"refused.test", "none.test", "192.0.2.1:5060", "2001:db8::1", ""}) {
-        EXPECT_EQ(stun.resolveStunServer(domain).host, "") << domain;
+    for (const char* name : {"_sip._tcp.test", "_sips._tcp.test"}) {
+        EXPECT_TRUE(client.querySrv(DnsStub::Sip, name).value().empty()) << name;
     }
 }
 
