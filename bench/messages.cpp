@@ -1,0 +1,173 @@
+// Ten thousand messages between two phones, beside the same requests between two bare SIP stacks.
+
+#include <benchmark/benchmark.h>
+#include <orvane/Phone.h>
+#include <orvane/SipAccountManager.h>
+#include <orvane/SipInstantMessageManager.h>
+
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/message/PlainContents.h"
+#include "sip/message/SipMessage.h"
+#include "sip/transaction/SipStack.h"
+
+namespace {
+
+constexpr int kMessages = 10'000;
+constexpr int kAtOnce = 50;
+
+// ---- The stack alone
+
+class Talker final : public resip::ServerPagerMessageHandler,
+                     public resip::ClientPagerMessageHandler {
+public:
+    Talker() {
+        resip::TransportOptions options;
+        options.interfaceText = "127.0.0.1";
+        port =
+            stack.addTransport(resip::TransportType::UDP, 0, resip::IpVersion::V4, options)->port();
+        dum.getMasterProfile()->setDefaultFrom(resip::NameAddr("<sip:a@127.0.0.1>"));
+        dum.getMasterProfile()->addSupportedMethod(resip::MESSAGE);
+        dum.setServerPagerMessageHandler(this);
+        dum.setClientPagerMessageHandler(this);
+    }
+    void send(int to) {
+        dum.makePagerMessage(resip::NameAddr("<sip:b@127.0.0.1:" + std::to_string(to) + ">"))
+            ->page(std::make_unique<resip::PlainContents>("hello"));
+    }
+    void process(resip::FdSet& fds) {
+        stack.process(fds);
+        while (dum.process()) {
+        }
+    }
+
+    resip::SipStack stack{resip::SipStackOptions()};
+    resip::DialogUsageManager dum{stack};
+    int port;
+    int delivered = 0;
+
+private:
+    void onMessageArrived(resip::ServerPagerMessageHandle message,
+                          const resip::SipMessage&) override {
+        message->send(message->accept());
+    }
+    void onSuccess(resip::ClientPagerMessageHandle message, const resip::SipMessage&) override {
+        ++delivered;
+        message->end();
+    }
+    void onFailure(resip::ClientPagerMessageHandle, const resip::SipMessage& response,
+                   std::unique_ptr<resip::Contents>) override {
+        throw std::runtime_error(response.brief().toString());
+    }
+};
+
+void betweenStacks(benchmark::State& state) {
+    Talker alice, bob;
+    for (auto _ : state) {
+        for (int sent = 0; alice.delivered < kMessages;) {
+            for (; sent < kMessages && sent < alice.delivered + kAtOnce; ++sent) {
+                alice.send(bob.port);
+            }
+            resip::FdSet fds;
+            alice.stack.buildFdSet(fds);
+            bob.stack.buildFdSet(fds);
+            fds.wait(1);
+            alice.process(fds);
+            bob.process(fds);
+        }
+    }
+    state.SetItemsProcessed(kMessages);
+}
+BENCHMARK(betweenStacks)
+    ->Iterations(1)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+// ---- Phones
+
+using namespace Orvane;
+using namespace Orvane::SipAccount;
+using namespace Orvane::SipInstantMessage;
+
+class Person final : public SipAccountHandler, public SipInstantMessageHandler {
+public:
+    explicit Person(int port) {
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        auto* const accounts = SipAccountManager::getInterface(phone);
+        SipAccountSettings settings;
+        settings.username = "a";
+        settings.domain = "127.0.0.1:" + std::to_string(port);
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccountTransport_UDP;
+        settings.sourceAddress = "127.0.0.1";
+        settings.minSipPort = settings.maxSipPort = port;
+        account = accounts->create(settings);
+        accounts->setHandler(account, this);
+        messages->setHandler(account, this);
+        accounts->enable(account);
+        while (!isReady) phone->process(10);
+    }
+    ~Person() override { Phone::release(phone); }
+
+    Phone* const phone = Phone::create();
+    SipInstantMessageManager* const messages = SipInstantMessageManager::getInterface(phone);
+    SipAccountHandle account;
+    bool isReady = false;
+    int delivered = 0;
+
+private:
+    int onAccountStatusChanged(SipAccountHandle,
+                               const SipAccountStatusChangedEvent& event) override {
+        isReady = event.accountStatus == SipAccountStatusChangedEvent::Status_Registered;
+        return 0;
+    }
+    int onIncomingInstantMessage(SipAccountHandle,
+                                 const SipIncomingInstantMessageEvent& event) override {
+        return messages->acceptIncoming(event.messageHandle);
+    }
+    int onOutgoingInstantMessageSuccess(SipAccountHandle,
+                                        const SipOutgoingInstantMessageEvent&) override {
+        return ++delivered;
+    }
+    int onOutgoingInstantMessageFailure(SipAccountHandle,
+                                        const SipOutgoingInstantMessageEvent& event) override {
+        throw std::runtime_error(event.signalingResponseText.c_str());
+    }
+    int onIsComposingMessage(SipAccountHandle, const IsComposingMessageEvent&) override {
+        return 0;
+    }
+    int onSetIsComposingMessageSuccess(SipAccountHandle,
+                                       const SetIsComposingMessageSuccessEvent&) override {
+        return 0;
+    }
+    int onSetIsComposingMessageFailure(SipAccountHandle,
+                                       const SetIsComposingMessageFailureEvent&) override {
+        return 0;
+    }
+    int onError(SipAccountHandle, const SipAccount::ErrorEvent&) override { return 0; }
+    int onError(SipAccountHandle, const SipInstantMessage::ErrorEvent&) override { return 0; }
+};
+
+void betweenPhones(benchmark::State& state) {
+    constexpr int kBobsPort = 15'070;
+    Person alice(15'072), bob(kBobsPort);
+    const std::string target = "sip:a@127.0.0.1:" + std::to_string(kBobsPort);
+    for (auto _ : state) {
+        for (int sent = 0; alice.delivered < kMessages;) {
+            for (; sent < kMessages && sent < alice.delivered + kAtOnce; ++sent) {
+                alice.messages->sendMessage(alice.account, target, "hello", 5,
+                                            SipInstantMessageManager::MimeType_TextPlain, "");
+            }
+            bob.phone->process(SipAccountManager::kBlockingModeNonBlocking);
+            alice.phone->process(1);
+        }
+    }
+    state.SetItemsProcessed(kMessages);
+}
+BENCHMARK(betweenPhones)
+    ->Iterations(1)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
