@@ -192,7 +192,7 @@ struct SipAccountSettings {
     bool enableAuthResetUponDNSReset = false;
 
     orv::string XCAPRoot;
-    TunnelConfig tunnelConfig;
+    TunnelConfig tunnelConfig;  ///< there are no tunnels: with one the account cannot be enabled
     orv::vector<SipParameterType> capabilities;
     orv::vector<SipParameterType> additionalFromParameters;
     orv::string sourceAddress;  ///< the local one to send from
@@ -204,6 +204,7 @@ struct SipAccountSettings {
     bool useRinstance = true;
     bool enableNat64Support = true;
     bool usePrivacyHeaderOnlyForAnonymous = false;
+    /// For mobile networks. This system never reports one.
     TransportHoldover transportHoldover = TransportHoldover_None;
     bool useOptionsPing = false;
     unsigned int optionsPingInterval = 0;  ///< milliseconds

@@ -310,7 +310,9 @@ int AccountRegistration::waitAfter(const SipMessage& response) {
                     return next();
                 case kNoDnsAnswer:
                     // The name servers may be those of a network that we have left.
-                    mAccount.fireError("No active DNS servers");
+                    if (!std::exchange(mLacksDns, true)) {
+                        mAccount.fireError("No active DNS servers");
+                    }
                     stack.resetDns(false);
                     return reRegistersOn(response) ? next() : -1;
                 case kNoRoute:
@@ -386,6 +388,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mRetryTimer.cancel();
     resetBackoff();
     mRouteFailures = 0;
+    mLacksDns = false;
     if (!mAccount.isEnabled()) return;
     if (!response.isWellFormed(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;
     mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationDialogSuccess,

@@ -92,6 +92,7 @@ private:
     RetryBackoff mBackoff;
     resip::DeadlineTimer mRetryTimer;
     int mRouteFailures = 0;        ///< in a row
+    bool mLacksDns = false;        ///< and the application knows
     bool mHasCorrected = false;    ///< once, until a binding is found right
     resip::NameAddr mNextContact;  ///< takes the place of the one that is being removed
     std::optional<resip::Tuple> mServer;

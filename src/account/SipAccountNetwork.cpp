@@ -1,11 +1,12 @@
 // What an account does when the network changes.
 
+#include <orvane/IpHelpers.h>
+
 #include <algorithm>
 
 #include "AccountProfile.h"
 #include "SipAccountImpl.h"
 #include "base/DnsUtil.h"
-#include "phone/NetworkChangeManagerImpl.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -30,6 +31,13 @@ bool concernsOtherIpVersionOnly(const NetworkChangeEvent& event, IpVersion versi
            std::all_of(down.begin(), down.end(), isOther);
 }
 
+bool isOwnAddress(const resip::Data& address) try {
+    return IpHelpers::isAvailableIpAddress(address);
+} catch (const std::exception& error) {
+    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "the local addresses are unknown: " << error.what());
+    return false;
+}
+
 }  // namespace
 
 bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
@@ -38,7 +46,7 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
     if (previous && previous->networkTransport == TransportNone) return false;
 
     if (mRegistration && hasCalls() && mOwner->calls()->usesStarcodeHandover(mHandle) &&
-        NetworkChangeManagerImpl::getLocalIPs().contains(mRegistration->localHost())) {
+        isOwnAddress(mRegistration->localHost())) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::shouldIgnoreNetworkChange(): should ignore network change to: "
                    << event.networkTransport << " as call interface: " << mRegistration->localHost()

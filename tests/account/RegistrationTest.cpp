@@ -165,6 +165,27 @@ TEST(Registration, CrossesANat64Gateway) {
     resip::DnsStub::setDefaultNameServers({});
 }
 
+TEST(Registration, WaitsForNameServers) {
+    if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+        GTEST_SKIP() << "no network namespaces here";
+    }
+    ASSERT_EQ(std::system("ip link set lo up"), 0);
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(5060, SipAccountTransport_UDP);
+    settings.outboundProxy = "registrar.test";
+    settings.nameServers = {"127.0.0.1"};
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 503u);
+    EXPECT_EQ(account.errors(), std::vector<std::string>{"No active DNS servers"});
+    const resip::Program dns({"dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null",
+                              "--pid-file=", "--user=", "--no-resolv", "--no-hosts",
+                              "--host-record=registrar.test,127.0.0.1"});
+    ScriptedRegistrar registrar({.port = 5060});
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+}
+
 /// What the account says and does after an answer that is no success.
 TEST(Registration, FollowsThePolicyForFailures) {
     struct Case {
