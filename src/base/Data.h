@@ -121,7 +121,8 @@ std::ostream& operator<<(std::ostream& out, const Data& data);
 
 template <>
 struct std::hash<resip::Data> {
-    std::size_t operator()(const resip::Data& data) const noexcept {
+    // Without noexcept, for then the library's tables keep it beside each key.
+    std::size_t operator()(const resip::Data& data) const {
         return std::hash<std::string_view>{}(data);
     }
 };

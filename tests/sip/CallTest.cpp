@@ -158,6 +158,21 @@ TEST_F(CallTest, InfosAndMessagesGoOneByOne) {
     EXPECT_EQ(callee.heard, "info message info");
 }
 
+TEST_F(CallTest, NothingIsHeardAfterTheLastWord) {
+    connect();
+    callee.on["offer"] = [] {};
+    callee.on["terminated:RemoteBye"] = [&] {
+        EXPECT_THROW(callee.call->provideAnswer(sdp(4002, 2)), DialogUsage::Exception);
+    };
+    caller.call->info(sdp(1));
+    caller.call->provideOffer(sdp(4010, 2));
+    ASSERT_TRUE(until([&] { return callee.has("info") && callee.has("offer"); }));
+    caller.call->end();
+    ASSERT_TRUE(until([&] { return !caller.call.isValid() && !callee.call.isValid(); }));
+    EXPECT_EQ(caller.heard, "terminated:LocalBye");
+    EXPECT_TRUE(callee.has("terminated:RemoteBye"));
+}
+
 TEST_F(CallTest, ReliableProvisionalResponses) {
     alice.profile->setUacReliableProvisionalMode(1);
     bob.profile->setUasReliableProvisionalMode(1);

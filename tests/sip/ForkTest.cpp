@@ -81,6 +81,26 @@ TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
     EXPECT_EQ(log.heard, "lost");
 }
 
+TEST_F(ForkTest, ShutsDownWhileAnotherPlaceStillRings) {
+    struct Done : DumShutdownHandler {
+        void onDumCanBeDeleted() override { isDone = true; }
+        bool isDone = false;
+    } done;
+    answer(*invite, 180, "a");
+    answer(*invite, 180, "b");
+    answer(*invite, 200, "a", true);
+    ASSERT_TRUE(until([&] { return log.has("connected200"); }));
+    EXPECT_EQ(next()->method(), ACK);
+    log.heard.clear();
+    alice.dum->shutdown(&done);
+    const auto bye = next();
+    ASSERT_TRUE(bye);
+    answer(*bye, 200);
+    EXPECT_TRUE(until([&] { return done.isDone; }, 1000));  // before the fork would be given up
+    EXPECT_EQ(log.count("terminated:LocalBye"), 1u);
+    EXPECT_EQ(log.count("lost"), 1u);
+}
+
 TEST_F(ForkTest, TheCancelCrossesTheAnswer) {
     answer(*invite, 180, "a");
     ASSERT_TRUE(until([&] { return log.has("provisional"); }));

@@ -96,7 +96,7 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
         // The CANCEL crossed the answer.
         acknowledge(response, nullptr);
         sendBye(Data());
-        return terminate(Base::TerminatedReason::LocalCancel, &response);
+        return mInvitation.endCancelled(*this, response);
     }
     const SdpContents* sdp = SdpContents::find(response.getContents());
     const bool isOffer = sdp && mExchange == Exchange::Settled && !mAgreedEarly;
@@ -130,11 +130,7 @@ void ClientInviteUsage::onFailed(TerminatedReason reason, const SipMessage& resp
 }
 
 void ClientInviteUsage::loseFork() {
-    mLife = Life::Terminated;
-    core().attempt(
-        [&] { report([](auto& handler, auto session) { handler.onForkDestroyed(session); }); });
-    mDialog.set().removeDialog(mDialog);
-    finish();
+    endWith([&](InviteSessionHandler& handler) { handler.onForkDestroyed(handle()); });
 }
 
 void ClientInviteUsage::onRequest(const SipMessage& request) {
@@ -267,12 +263,12 @@ void ClientInvitation::onFailure(const SipMessage& response) {
 }
 
 void ClientInvitation::endCancelled(const SipMessage& response) {
-    bool told = false;
-    for (ClientInviteUsage* fork : forksToEnd(response)) {
-        // One word for the whole call.
-        std::exchange(told, true) ? fork->loseFork() : fork->onCancelled(response);
-    }
+    for (ClientInviteUsage* fork : forksToEnd(response)) endCancelled(*fork, response);
     finish();
+}
+
+void ClientInvitation::endCancelled(ClientInviteUsage& fork, const SipMessage& response) {
+    std::exchange(mEndTold, true) ? fork.loseFork() : fork.onCancelled(response);
 }
 
 std::vector<ClientInviteUsage*> ClientInvitation::forksToEnd(const SipMessage& response) {

@@ -55,6 +55,8 @@ public:
 
     void end() override { cancel(Data()); }
     void cancel(const Data& reason);
+    /// One place says that the call was cancelled, the others only that they are gone.
+    void endCancelled(ClientInviteUsage& fork, const SipMessage& response);
     void send(std::shared_ptr<SipMessage> message) override;
 
     bool isMaking(const SipMessage& message) const override {
@@ -88,6 +90,7 @@ private:
     SessionTimer mSessionTimer;
     std::set<Data> mTags;  ///< of every place that has answered at all
     bool mCancelled = false;
+    bool mEndTold = false;
     Data mReason;
     ServerSubscriptionHandle mProgress;
 };

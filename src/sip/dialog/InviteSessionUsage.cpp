@@ -212,7 +212,7 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
     if (begins && mLife == Life::Connected) {
         tell([&](InviteSessionHandler& handler) { handler.onConnected(session(), request); });
     }
-    if (mEndWhenAcknowledged && mLife == Life::Connected) end(mEndReason);
+    if (mEndOnceAcknowledged && mLife == Life::Connected) end(*mEndOnceAcknowledged);
 }
 
 // ---- What the peer offers and answers
@@ -279,8 +279,7 @@ void InviteSessionUsage<Interface>::end(const Data& reason) {
             return endEarly(reason);
         case Life::Accepted:
             // RFC 3261 15: no BYE before the ACK.
-            mEndWhenAcknowledged = true;
-            mEndReason = reason;
+            mEndOnceAcknowledged = reason;
             return;
         case Life::Connected:
             dropOffering(487);
@@ -293,19 +292,18 @@ void InviteSessionUsage<Interface>::end(const Data& reason) {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::terminate(TerminatedReason reason, const SipMessage* message) {
+    endWith(
+        [&](InviteSessionHandler& handler) { handler.onTerminated(session(), reason, message); });
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::endWith(
+    const std::function<void(InviteSessionHandler&)>& lastWord) {
     mLife = Life::Terminated;
-    if (!std::exchange(mReported, true)) {
-        this->core().attempt([&] {
-            tell([&](InviteSessionHandler& handler) {
-                handler.onTerminated(session(), reason, message);
-            });
-        });
-    }
-    // A challenged BYE has to go out again.
-    if (!mByeIsOpen) {
-        mDialog.set().removeDialog(mDialog);
-        this->finish();
-    }
+    if (!std::exchange(mReported, true)) this->core().attempt([&] { tell(lastWord); });
+    if (mByeIsOpen) return;  // challenged, it has to go out again
+    mDialog.set().removeDialog(mDialog);
+    this->finish();
 }
 
 template <typename Interface>

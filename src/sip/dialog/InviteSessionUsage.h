@@ -97,6 +97,8 @@ protected:
 
     void transmit(const std::shared_ptr<SipMessage>& message);
     void terminate(TerminatedReason reason, const SipMessage* message);
+    /// Tells the application the last word on this session, once, and goes.
+    void endWith(const std::function<void(InviteSessionHandler&)>& lastWord);
     /// The same from inside a call of the application, which must not be called back there.
     void terminateSoon(TerminatedReason reason, const SipMessage* message = nullptr);
     void sendBye(const Data& reason);
@@ -164,11 +166,10 @@ private:
     bool mGlareRetried = false;
     bool mIsRefresh = false;  ///< mOfferRequest only keeps the session alive
     bool mByeIsOpen = false;
-    bool mReported = false;  ///< onTerminated was called
+    bool mReported = false;  ///< the application has heard the last word
     TerminatedReason mEndedBy = TerminatedReason::LocalBye;
     std::unique_ptr<SipMessage> mEndMessage;
-    bool mEndWhenAcknowledged = false;
-    Data mEndReason;
+    std::optional<Data> mEndOnceAcknowledged;  ///< with this reason
     struct Request {
         MethodTypes method;
         std::unique_ptr<Contents> body;

@@ -201,6 +201,11 @@ void ClientTransaction::startTimer(TransactionTimer timer, std::uint64_t ms) {
 // ---- Answers
 
 void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
+    // RFC 3261 17.1.3: the branch alone does not make it an answer to this request.
+    if (response->header(h_CSeq).methodText() !=
+        std::as_const(*mRequest).header(h_CSeq).methodText()) {
+        return;
+    }
     mDatagramTarget.reset();
     if (mWireBranch != mId) response->header(h_Vias).front().setBranch(mId);
     const bool isInviteTrying =
