@@ -6,6 +6,7 @@
 #include <future>
 
 #include "base/LogSubsystem.h"
+#include "base/ThreadIf.h"
 
 namespace Orvane {
 namespace {
@@ -58,6 +59,7 @@ private:
     };
 
     static void work(boost::asio::io_context& context) {
+        resip::nameThisThread("Orvane_Asio");
         for (;;) {
             try {
                 context.run();

@@ -78,6 +78,7 @@ void NetworkChangeManagerImpl::stop() {
 }
 
 void NetworkChangeManagerImpl::thread() {
+    resip::nameThisThread("Orvane_Network");
     LocalAddresses current = mKnown;
     int unchanged = kSettledReadings;
     while (!waitForShutdown(mSource.periodMs)) {
