@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Calls per CPU second: our server beside sipp's own, under the same load from sipp.
+# What a call costs our server, and sipp's own under the same load from sipp.
 # sip_calls.sh <sip_uas> [calls [calls per second]]
 set -euo pipefail
 
@@ -7,6 +7,7 @@ server=$1
 calls=${2:-20000}
 rate=${3:-2000}
 port=$((10000 + $$ * 16 % 22000))
+trap 'kill $(jobs -p) 2> /dev/null || true' EXIT
 
 main() {
     printf '%-22s %12s %12s %10s\n' "$rate calls/s" "CPU per call" "memory" failed
@@ -23,7 +24,6 @@ measure() {
     shift
     "$@" > /dev/null 2>&1 &
     pid=$!
-    trap 'kill "$pid" 2> /dev/null' EXIT
     sleep 1
     result=$(sipp -sn uac -i 127.0.0.1 -t "${name:0:1}1" -r "$rate" -m "$calls" -l "$calls" \
         -nostdin "127.0.0.1:$port" 2>&1 || true)

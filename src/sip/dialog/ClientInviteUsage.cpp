@@ -37,18 +37,13 @@ ClientInviteUsage::ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvit
     }
 }
 
-void ClientInviteUsage::report(
-    const std::function<void(InviteSessionHandler&, ClientInviteSessionHandle)>& call) {
-    if (InviteSessionHandler* handler = selectHandler()) call(*handler, handle());
-}
-
 void ClientInviteUsage::announce(const SipMessage& response) {
     if (std::exchange(mAnnounced, true)) return;
     const bool hasSdp = SdpContents::find(response.getContents());
     const auto type = !hasSdp                            ? OfferAnswerType::None
                       : mExchange == Exchange::OfferSent ? OfferAnswerType::Answer
                                                          : OfferAnswerType::Offer;
-    report([&](auto& handler, auto session) { handler.onNewSession(session, type, response); });
+    tell([&](auto& handler) { handler.onNewSession(handle(), type, response); });
 }
 
 void ClientInviteUsage::onProvisional(const SipMessage& response) {
@@ -65,7 +60,7 @@ void ClientInviteUsage::onProvisional(const SipMessage& response) {
                            SdpContents::find(response.getContents());
     if (isReliable && !offersSdp) acknowledge(response, nullptr);
     if (mInvitation.isCancelled()) return;
-    report([&](auto& handler, auto session) { handler.onProvisional(session, response); });
+    tell([&](auto& handler) { handler.onProvisional(handle(), response); });
     if (!mInvitation.isCancelled()) takeSdp(response, isReliable);
 }
 
@@ -78,8 +73,7 @@ void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
     }
     if (mExchange == Exchange::OfferSent) {
         mRemoteSdp = *sdp;
-        return report(
-            [&](auto& handler, auto session) { handler.onEarlyMedia(session, response, *sdp); });
+        return tell([&](auto& handler) { handler.onEarlyMedia(handle(), response, *sdp); });
     }
     if (isReliable && !mAgreedEarly) {
         mAgreedEarly = true;
@@ -119,13 +113,11 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
         }
     }
     if (mLife != Life::Connected) return;
-    report([&](auto& handler, auto session) { handler.onConnected(session, response); });
+    tell([&](auto& handler) { handler.onConnected(handle(), response); });
 }
 
 void ClientInviteUsage::onFailed(TerminatedReason reason, const SipMessage& response) {
-    core().attempt([&] {
-        report([&](auto& handler, auto session) { handler.onFailure(session, response); });
-    });
+    core().attempt([&] { tell([&](auto& handler) { handler.onFailure(handle(), response); }); });
     terminate(reason, &response);
 }
 
@@ -286,8 +278,7 @@ void ClientInvitation::onRequestRepeated(const std::shared_ptr<SipMessage>& requ
 void ClientInvitation::onRedirected(const SipMessage& response) {
     for (ClientInviteUsage* fork : forks()) {
         core().attempt([&] {
-            fork->report(
-                [&](auto& handler, auto session) { handler.onRedirected(session, response); });
+            fork->tell([&](auto& handler) { handler.onRedirected(fork->handle(), response); });
         });
         fork->loseFork();
     }
@@ -330,9 +321,8 @@ void ClientInvitation::sendCancel() {
     }
     const auto places = forks();
     if (!places.empty()) {
-        places.front()->report([&](auto& handler, auto session) {
-            handler.onReadyToSend(InviteSessionHandle(session), *cancel);
-        });
+        places.front()->tell(
+            [&](auto& handler) { handler.onReadyToSend(places.front()->session(), *cancel); });
     }
     sendRequest(cancel);
     startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
@@ -345,8 +335,7 @@ void ClientInvitation::onTimer(int timer) {
             if (places.empty()) cancel(Data());
             for (ClientInviteUsage* fork : places) {
                 core().attempt([&] {
-                    fork->report(
-                        [](auto& handler, auto session) { handler.onStaleCallTimeout(session); });
+                    fork->tell([&](auto& handler) { handler.onStaleCallTimeout(fork->handle()); });
                 });
             }
             break;

@@ -26,8 +26,6 @@ public:
     }
     /// Another place has answered, or the caller was sent elsewhere.
     void loseFork();
-    /// Gives this session to what the handler wants to hear of it.
-    void report(const std::function<void(InviteSessionHandler&, ClientInviteSessionHandle)>& call);
 
 private:
     using Base = InviteSessionUsage<ClientInviteSession>;

@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
-#include "ServerSubscriptionUsage.h"
-#include "SubscriptionRules.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/Timer.h"
@@ -24,10 +21,6 @@ bool allows(const SipMessage& message, MethodTypes method) {
                        [&](const TokenValue& one) { return methodType(one.value()) == method; });
 }
 
-ClientSubscriptionUsage& subscriptionOf(const ClientSubscriptionHandle& handle) {
-    return static_cast<ClientSubscriptionUsage&>(*handle);
-}
-
 [[noreturn]] void refuseNow(const char* what) {
     throw DialogUsage::Exception(what);
 }
@@ -36,12 +29,17 @@ ClientSubscriptionUsage& subscriptionOf(const ClientSubscriptionHandle& handle) 
 
 template <typename Interface>
 InviteSessionUsage<Interface>::InviteSessionUsage(DialogSet& set, Dialog& dialog)
-    : UsageOf<Interface>(set), mDialog(dialog) {}
+    : UsageOf<Interface>(set), mDialog(dialog), mRequests(*this), mTransfer(*this) {}
 
 template <typename Interface>
 InviteSessionHandler* InviteSessionUsage<Interface>::selectHandler() {
     auto* selector = this->core().inviteSelector;
     return selector ? selector->selectHandler(session()) : nullptr;
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::tell(const Event& event) {
+    if (InviteSessionHandler* handler = selectHandler()) event(*handler);
 }
 
 template <typename Interface>
@@ -297,8 +295,7 @@ void InviteSessionUsage<Interface>::terminate(TerminatedReason reason, const Sip
 }
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::endWith(
-    const std::function<void(InviteSessionHandler&)>& lastWord) {
+void InviteSessionUsage<Interface>::endWith(const Event& lastWord) {
     mLife = Life::Terminated;
     if (!std::exchange(mReported, true)) this->core().attempt([&] { tell(lastWord); });
     if (mByeIsOpen) return;  // challenged, it has to go out again
@@ -369,9 +366,9 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
             return onBye(request);
         case INFO:
         case MESSAGE:
-            return onNit(request);
+            return mRequests.onRequest(request);
         case REFER:
-            return onRefer(request);
+            return mTransfer.onRequest(request);
         default:
             transmit(mDialog.makeResponse(request, 481));
     }
@@ -429,28 +426,9 @@ void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
 }
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::onNit(const SipMessage& request) {
-    if (mOpenNit) return transmit(mDialog.makeResponse(request, 500));
-    mOpenNit = std::make_unique<SipMessage>(request);
-    tell([&](InviteSessionHandler& handler) {
-        if (request.method() == INFO) {
-            handler.onInfo(session(), request);
-        } else {
-            handler.onMessage(session(), request);
-        }
-    });
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::answerNit(int code) {
-    if (!mOpenNit) refuseNow("no INFO or MESSAGE is open");
-    transmit(mDialog.makeResponse(*std::exchange(mOpenNit, nullptr), code));
-}
-
-template <typename Interface>
 void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
-    if (mOpenNit && mOpenNit->getTransactionId() == transactionId) mOpenNit.reset();
-    if (mOpenRefer && mOpenRefer->getTransactionId() == transactionId) mOpenRefer.reset();
+    mRequests.onAnswerTooLate(transactionId);
+    mTransfer.onAnswerTooLate(transactionId);
     if (mOffering && mOffering->getTransactionId() == transactionId) {
         mOffering.reset();
         mExchange = Exchange::Settled;
@@ -460,27 +438,27 @@ void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
 // ---- Our requests
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::queueRequest(MethodTypes method, const Contents& body) {
+void InviteSessionUsage<Interface>::sendInside(MethodTypes method, const Contents& body) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
-    mRequests.push_back({method, body.clone()});
-    if (mRequests.size() == 1) sendNextRequest();
+    mRequests.send(method, body);
 }
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::sendNextRequest() {
-    const Request& next = mRequests.front();
-    auto request = mDialog.makeRequest(next.method);
-    request->setContents(next.body.get());
-    transmit(request);
+void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, bool referSub) {
+    if (mLife != Life::Connected) refuseNow("the call is not connected");
+    mTransfer.refer(referTo, referSub);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, InviteSessionHandle toReplace) {
+    if (mLife != Life::Connected) refuseNow("the call is not connected");
+    mTransfer.refer(referTo, toReplace->getAppDialog()->dialogId());
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
     if (mOfferRequest && mOfferRequest->method() == request->method()) mOfferRequest = request;
-    if (request->method() == REFER) {
-        mRefer = request;
-        if (mReports.isValid()) subscriptionOf(mReports).onRequestRepeated(request);
-    }
+    if (request->method() == REFER) mTransfer.onRequestRepeated(request);
 }
 
 template <typename Interface>
@@ -492,9 +470,9 @@ void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
             return onOfferResponse(response);
         case INFO:
         case MESSAGE:
-            return onNitResponse(response);
+            return mRequests.onResponse(response);
         case REFER:
-            return onReferResponse(response);
+            return mTransfer.onResponse(response);
         default:
             return;
     }
@@ -510,24 +488,6 @@ void InviteSessionUsage<Interface>::onResponseAfterEnd(const SipMessage& respons
         mByeIsOpen = false;
         if (mReported) terminate(TerminatedReason::LocalBye, nullptr);
     }
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::onNitResponse(const SipMessage& response) {
-    const int code = response.header(h_StatusLine).statusCode();
-    if (code < 200 || mRequests.empty()) return;
-    mRequests.pop_front();
-    const bool isInfo = response.method() == INFO;
-    tell([&](InviteSessionHandler& handler) {
-        if (code < 300) {
-            isInfo ? handler.onInfoSuccess(session(), response)
-                   : handler.onMessageSuccess(session(), response);
-        } else {
-            isInfo ? handler.onInfoFailure(session(), response)
-                   : handler.onMessageFailure(session(), response);
-        }
-    });
-    if (mLife != Life::Terminated && !mRequests.empty()) sendNextRequest();
 }
 
 template <typename Interface>
@@ -583,74 +543,6 @@ void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, b
     tell([&](InviteSessionHandler& handler) {
         handler.onOfferRejected(session(), code == 491 ? nullptr : &response);
     });
-}
-
-// ---- REFER
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, bool referSub) {
-    if (mLife != Life::Connected) refuseNow("the call is not connected");
-    if (mRefer) refuseNow("another REFER is under way");
-    mRefer = mDialog.makeRequest(REFER);
-    mRefer->header(h_ReferTo) = referTo;
-    mRefer->header(h_ReferredBy) = mRefer->header(h_From);
-    mRefer->header(h_ReferredBy).removeParam("tag");
-    if (!referSub) mRefer->header(h_ReferSub).setValue("false");
-    if (referSub && this->core().clientSubscriptionHandlers.contains("refer")) {
-        // A NOTIFY may come before the answer.
-        mReports =
-            this->dialogSet().template addUsage<ClientSubscriptionUsage>(&mDialog, mRefer).handle();
-    }
-    transmit(mRefer);
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, InviteSessionHandle toReplace) {
-    const DialogId id = toReplace->getAppDialog()->dialogId();
-    NameAddr target = referTo;
-    Uri uri = target.uri();
-    // Our remote tag is what the other end knows as its own: RFC 3891 3.
-    uri.addEmbeddedHeader(
-        "Replaces", id.set.callId + ";to-tag=" + id.remoteTag + ";from-tag=" + id.set.localTag);
-    target.setUri(uri);
-    refer(target, true);
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::onReferResponse(const SipMessage& response) {
-    const int code = response.header(h_StatusLine).statusCode();
-    tell([&](InviteSessionHandler& handler) { handler.onReferResponse(session(), response); });
-    if (code < 200) return;
-    mRefer.reset();
-    const ClientSubscriptionHandle reports = std::exchange(mReports, {});
-    tell([&](InviteSessionHandler& handler) {
-        if (code < 300) {
-            handler.onReferAccepted(session(), reports, response);
-        } else {
-            handler.onReferRejected(session(), response);
-        }
-    });
-    if (reports.isValid()) subscriptionOf(reports).onReferResponse(response);
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::onRefer(const SipMessage& request) {
-    if (bringsReports(request) && this->core().serverSubscriptionHandler("refer")) {
-        auto& reports = this->dialogSet().template addUsage<ServerSubscriptionUsage>(request);
-        return tell([&](InviteSessionHandler& handler) {
-            handler.onRefer(session(), reports.handle(), request);
-        });
-    }
-    mOpenRefer = std::make_unique<SipMessage>(request);
-    tell([&](InviteSessionHandler& handler) { handler.onReferNoSub(session(), request); });
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::acceptReferNoSub(int code) {
-    if (!mOpenRefer) refuseNow("no REFER is open");
-    auto response = mDialog.makeResponse(*std::exchange(mOpenRefer, nullptr), code);
-    response->header(h_ReferSub).setValue("false");
-    transmit(response);
 }
 
 // ---- Time

@@ -1,33 +1,25 @@
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <optional>
 
-#include "InviteSession.h"
+#include "CallRequests.h"
+#include "CallTransfer.h"
 #include "SessionTimer.h"
 #include "UsageOf.h"
 #include "sip/message/SdpContents.h"
 
 namespace resip {
 
-/// A call that another one can take the place of (RFC 3891).
-class Replaceable {
-public:
-    virtual ~Replaceable() = default;
-    virtual void endReplaced(const SipMessage& invite) = 0;
-};
-
 /// What both ends of a call have in common, once there is a dialog: offers and answers, requests
 /// inside the call, its end. Made for ClientInviteSession and ServerInviteSession.
 template <typename Interface>
-class InviteSessionUsage : public UsageOf<Interface>, public Replaceable {
+class InviteSessionUsage : public UsageOf<Interface>, public Call {
 public:
     using TerminatedReason = InviteSessionHandler::TerminatedReason;
     using OfferAnswerType = InviteSession::OfferAnswerType;
 
     AppDialogHandle getAppDialog() const override { return mDialog.app().getHandle(); }
-    Dialog& dialog() const noexcept { return mDialog; }
 
     // ---- InviteSession
     void provideOffer(const SdpContents& offer) override;
@@ -38,11 +30,11 @@ public:
     void end(const Data& reason) override;
     void refer(const NameAddr& referTo, bool referSub) override;
     void refer(const NameAddr& referTo, InviteSessionHandle toReplace) override;
-    void acceptReferNoSub(int code) override;
-    void info(const Contents& body) override { queueRequest(INFO, body); }
-    void message(const Contents& body) override { queueRequest(MESSAGE, body); }
-    void acceptNIT(int code) override { answerNit(code); }
-    void rejectNIT(int code) override { answerNit(code); }
+    void acceptReferNoSub(int code) override { mTransfer.answer(code); }
+    void info(const Contents& body) override { sendInside(INFO, body); }
+    void message(const Contents& body) override { sendInside(MESSAGE, body); }
+    void acceptNIT(int code) override { mRequests.answer(code); }
+    void rejectNIT(int code) override { mRequests.answer(code); }
     const SdpContents& localSdp() const override { return mLocalSdp; }
     const SdpContents& remoteSdp() const override { return mRemoteSdp; }
     const NameAddr& peerAddress() const override { return mDialog.remoteNameAddr(); }
@@ -52,6 +44,14 @@ public:
     bool isAccepted() const override { return mLife >= Life::Accepted; }
     bool isTerminated() const override { return mLife == Life::Terminated; }
     void send(std::shared_ptr<SipMessage> message) override;
+
+    // ---- Call
+    InviteSessionHandle session() override {
+        return InviteSessionHandle(static_cast<InviteSession&>(*this));
+    }
+    Dialog& dialog() const override { return mDialog; }
+    void transmit(const std::shared_ptr<SipMessage>& message) override;
+    void tell(const Event& event) override;
     void endReplaced(const SipMessage& invite) override;
 
     // ---- Usage
@@ -85,20 +85,11 @@ protected:
 
     InviteSessionUsage(DialogSet& set, Dialog& dialog);
 
-    /// Calls the handler of this session, if it has one.
-    template <typename Call>
-    void tell(Call call) {
-        if (InviteSessionHandler* handler = selectHandler()) call(*handler);
-    }
     InviteSessionHandler* selectHandler();
-    InviteSessionHandle session() {
-        return InviteSessionHandle(static_cast<InviteSession&>(*this));
-    }
 
-    void transmit(const std::shared_ptr<SipMessage>& message);
     void terminate(TerminatedReason reason, const SipMessage* message);
     /// Tells the application the last word on this session, once, and goes.
-    void endWith(const std::function<void(InviteSessionHandler&)>& lastWord);
+    void endWith(const Event& lastWord);
     /// The same from inside a call of the application, which must not be called back there.
     void terminateSoon(TerminatedReason reason, const SipMessage* message = nullptr);
     void sendBye(const Data& reason);
@@ -142,20 +133,14 @@ private:
     void onAck(const SipMessage& request);
     void onCancel(const SipMessage& request);
     void onBye(const SipMessage& request);
-    void onNit(const SipMessage& request);
-    void onRefer(const SipMessage& request);
     void onOfferResponse(const SipMessage& response);
     void onOfferAccepted(const SipMessage& response, bool isRefresh);
     void onOfferRefused(const SipMessage& response, bool isRefresh);
     void onResponseAfterEnd(const SipMessage& response);
-    void onNitResponse(const SipMessage& response);
-    void onReferResponse(const SipMessage& response);
     bool repeatsSdp(const SipMessage& request) const;
     void refuseOffer(const std::function<void(SipMessage&)>& edit, int code);
     void sendOffer(const SdpContents& offer);
-    void queueRequest(MethodTypes method, const Contents& body);
-    void sendNextRequest();
-    void answerNit(int code);
+    void sendInside(MethodTypes method, const Contents& body);
     void refreshSession();
 
     std::shared_ptr<SipMessage> mOfferRequest;  ///< our re-INVITE or UPDATE under way
@@ -170,15 +155,8 @@ private:
     TerminatedReason mEndedBy = TerminatedReason::LocalBye;
     std::unique_ptr<SipMessage> mEndMessage;
     std::optional<Data> mEndOnceAcknowledged;  ///< with this reason
-    struct Request {
-        MethodTypes method;
-        std::unique_ptr<Contents> body;
-    };
-    std::deque<Request> mRequests;  ///< INFO, MESSAGE; the first is under way
-    std::unique_ptr<SipMessage> mOpenNit;
-    std::unique_ptr<SipMessage> mOpenRefer;
-    std::shared_ptr<SipMessage> mRefer;  ///< of ours, under way
-    ClientSubscriptionHandle mReports;   ///< what becomes of it
+    CallRequests mRequests;
+    CallTransfer mTransfer;
 };
 
 }  // namespace resip

@@ -162,7 +162,7 @@ void ServerInviteUsage::sendFinal(const std::shared_ptr<SipMessage>& response) {
     if (!invite->isWellFormed(h_Replaces)) return;
     const auto [replaced, error] = core().dum().findSession(invite->header(h_Replaces));
     if (!replaced.isValid()) return;
-    if (auto* usage = dynamic_cast<Replaceable*>(replaced.get())) usage->endReplaced(*invite);
+    if (auto* call = dynamic_cast<Call*>(replaced.get())) call->endReplaced(*invite);
 }
 
 void ServerInviteUsage::redirect(const ParserContainer<NameAddr>& contacts, int code,

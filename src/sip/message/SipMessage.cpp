@@ -195,6 +195,7 @@ std::optional<SipMessage::Problem> SipMessage::check() const {
         header(h_From);
         header(h_To);
         if (header(h_CallID).value().empty()) return Problem{400, "Empty Call-ID"};
+        refuse(kControls, header(h_CallID).value());  // our own requests repeat it
         header(h_CSeq);
         if (header(h_Vias).empty() || header(h_Vias).size() != countVias()) {
             return Problem{400, "Broken Via"};
