@@ -41,7 +41,9 @@ private:
     std::string heard;
 };
 
-TEST(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
+using RcsCapabilityDiscoveryTest = OnNetwork;
+
+TEST_F(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
     Person alice("alice", {3, 12, 13}), bob("bob", {5, 14});
     RcsCapabilityStatus status;
     orv::vector<orv::string> friends;

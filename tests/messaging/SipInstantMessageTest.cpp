@@ -73,7 +73,9 @@ private:
     }
 };
 
-TEST(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
+using SipInstantMessageTest = OnNetwork;
+
+TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
     Person bob;
     resip::Peer alice;
     const struct {
@@ -118,7 +120,7 @@ TEST(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
     }
 }
 
-TEST(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
+TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     Person alice;
     resip::Peer bob;
     const std::string toBob = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
@@ -158,7 +160,7 @@ TEST(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     EXPECT_TRUE(alice.until("failed3:503 ", &bob)) << alice.heard;
 }
 
-TEST(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
+TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     Person alice, bob;
     const auto type = [&](int idle) {
         alice.messages->setIsComposingMessage(alice.account, bob.uri,

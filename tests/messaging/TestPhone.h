@@ -1,5 +1,6 @@
 #pragma once
 
+#include <gtest/gtest.h>
 #include <orvane/Phone.h>
 #include <orvane/SipAccountManager.h>
 
@@ -8,8 +9,17 @@
 
 #include "Program.h"
 #include "base/Clock.h"
+#include "base/DnsUtil.h"
 
 namespace Orvane {
+
+/// Accounts stay disabled on a host that has only itself.
+class OnNetwork : public testing::Test {
+protected:
+    void SetUp() override {
+        if (resip::DnsUtil::getInterfaces().empty()) GTEST_SKIP() << "needs a network";
+    }
+};
 
 /// A phone with one account that anybody on this host can reach, without a server.
 class TestPhone : public SipAccount::SipAccountHandler {
