@@ -80,7 +80,7 @@ private:
                 break;
             case Status::Status_Failure:
             case Status::Status_WaitingToRegister:
-                mProblem = "the server does not let " + mName + " in" + answer;
+                mProblem = mName + " cannot register" + answer;
                 break;
             default:
                 break;
