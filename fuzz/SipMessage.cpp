@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "sip/SipHelpers.h"
+
 using namespace resip;
 
 namespace {
@@ -23,6 +25,23 @@ void readEverything(const SipMessage& message) {
     message.encodeForLog(log);
 }
 
+/// What the application hears of a message must not depend on its being sound.
+void readForApplication(const SipMessage& message) noexcept {
+    using Orvane::SipHelpers;
+    orv::string address, name, text;
+    orv::vector<Orvane::HistoryInfo> infos;
+    orv::vector<orv::string> identities;
+    SipHelpers::getAnswerMode(message);
+    SipHelpers::getFirstAlertInfoOrCallInfo(message);
+    SipHelpers::getFirstWarning(message);
+    SipHelpers::populateDiversion(message, address, name, text);
+    SipHelpers::populateHistoryInfos(message, infos);
+    SipHelpers::populatePAssertedIdentities(message, identities);
+    SipHelpers::populatePCalledPartyId(message, address, name);
+    SipHelpers::populateReferredBy(message, address, name);
+    SipHelpers::populateSessionId(message, text);
+}
+
 /// From now on the values are written, and no longer what was received.
 template <typename Value>
 void touch(SipMessage& message, HeaderTag<Value> tag) {
@@ -41,6 +60,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string bytes(reinterpret_cast<const char*>(data), size);
     auto message = SipMessage::fromWire(bytes);
     readEverything(*message);
+    readForApplication(*message);
     if (message->check()) return 0;
 
     // A sound message stays one, whatever we do to it, and its copies stand on their own.

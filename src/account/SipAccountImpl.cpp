@@ -243,7 +243,7 @@ void SipAccountImpl::setDecorator() {
     const bool usesAlias = mUseAlias && getSettings().sipTransportType != SipAccountTransport_UDP;
     std::optional<ZMMessageDecorator::Nat64> nat64;
     if (const auto prefix = usesAlias ? std::nullopt : mStack->nat64Prefix()) {
-        nat64.emplace(*prefix, kNat64Source, kNat64Port);
+        nat64 = ZMMessageDecorator::Nat64{*prefix, kNat64Source, kNat64Port};
     }
     mStack->profile()->setOutboundDecorator(std::make_shared<ZMMessageDecorator>(usesAlias, nat64));
 }
