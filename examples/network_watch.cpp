@@ -62,6 +62,7 @@ int main() {
         phone->process(30'000);
     }
 
+    if (watcher.changes == 0) std::cout << "Nothing has changed." << std::endl;
+
     Phone::release(phone);
-    return watcher.changes > 0 ? 0 : 1;
 }
