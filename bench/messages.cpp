@@ -133,19 +133,7 @@ private:
                                         const SipOutgoingInstantMessageEvent& event) override {
         throw std::runtime_error(event.signalingResponseText.c_str());
     }
-    int onIsComposingMessage(SipAccountHandle, const IsComposingMessageEvent&) override {
-        return 0;
-    }
-    int onSetIsComposingMessageSuccess(SipAccountHandle,
-                                       const SetIsComposingMessageSuccessEvent&) override {
-        return 0;
-    }
-    int onSetIsComposingMessageFailure(SipAccountHandle,
-                                       const SetIsComposingMessageFailureEvent&) override {
-        return 0;
-    }
     int onError(SipAccountHandle, const SipAccount::ErrorEvent&) override { return 0; }
-    int onError(SipAccountHandle, const SipInstantMessage::ErrorEvent&) override { return 0; }
 };
 
 void betweenPhones(benchmark::State& state) {

@@ -111,14 +111,6 @@ private:
             (event.state == IsComposingState_Active ? " is typing" : " has stopped typing"));
         return 0;
     }
-    int onSetIsComposingMessageSuccess(SipAccountHandle,
-                                       const SetIsComposingMessageSuccessEvent&) override {
-        return 0;
-    }
-    int onSetIsComposingMessageFailure(SipAccountHandle,
-                                       const SetIsComposingMessageFailureEvent&) override {
-        return 0;
-    }
     int onError(SipAccountHandle, const SipAccount::ErrorEvent& event) override {
         return fail(event.errorText);
     }

@@ -69,19 +69,30 @@ struct ErrorEvent {
 /// Hears of the messages of one account. What its operations return is ignored.
 class ORVANE_API SipInstantMessageHandler {
 public:
-    virtual int onIncomingInstantMessage(SipAccountHandle account,
-                                         const SipIncomingInstantMessageEvent& event) = 0;
-    virtual int onOutgoingInstantMessageSuccess(SipAccountHandle account,
-                                                const SipOutgoingInstantMessageEvent& event) = 0;
-    virtual int onOutgoingInstantMessageFailure(SipAccountHandle account,
-                                                const SipOutgoingInstantMessageEvent& event) = 0;
-    virtual int onIsComposingMessage(SipAccountHandle account,
-                                     const IsComposingMessageEvent& event) = 0;
-    virtual int onSetIsComposingMessageSuccess(SipAccountHandle account,
-                                               const SetIsComposingMessageSuccessEvent& event) = 0;
-    virtual int onSetIsComposingMessageFailure(SipAccountHandle account,
-                                               const SetIsComposingMessageFailureEvent& event) = 0;
-    virtual int onError(SipAccountHandle account, const ErrorEvent& event) = 0;
+    virtual int onIncomingInstantMessage(SipAccountHandle /*account*/,
+                                         const SipIncomingInstantMessageEvent&) {
+        return 0;
+    }
+    virtual int onOutgoingInstantMessageSuccess(SipAccountHandle /*account*/,
+                                                const SipOutgoingInstantMessageEvent&) {
+        return 0;
+    }
+    virtual int onOutgoingInstantMessageFailure(SipAccountHandle /*account*/,
+                                                const SipOutgoingInstantMessageEvent&) {
+        return 0;
+    }
+    virtual int onIsComposingMessage(SipAccountHandle /*account*/, const IsComposingMessageEvent&) {
+        return 0;
+    }
+    virtual int onSetIsComposingMessageSuccess(SipAccountHandle /*account*/,
+                                               const SetIsComposingMessageSuccessEvent&) {
+        return 0;
+    }
+    virtual int onSetIsComposingMessageFailure(SipAccountHandle /*account*/,
+                                               const SetIsComposingMessageFailureEvent&) {
+        return 0;
+    }
+    virtual int onError(SipAccountHandle /*account*/, const ErrorEvent&) { return 0; }
     virtual ~SipInstantMessageHandler() = default;
 };
 
