@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "CallLog.h"
 #include "Peer.h"
 #include "UserAgent.h"
@@ -133,6 +135,38 @@ TEST_F(ForkTest, ACancelWaitsForAnyResponse) {
     answer(*invite, 487);
     ASSERT_TRUE(until([&] { return log.has("terminated"); }));
     EXPECT_EQ(log.heard, "terminated:LocalCancel");
+}
+
+TEST_F(ForkTest, ThePeerCancelsItsNewOffer) {
+    answer(*invite, 200, "a", true);
+    ASSERT_TRUE(until([&] { return log.has("connected200"); }));
+    EXPECT_EQ(next()->method(), ACK);
+
+    auto offer = proxy.request(INVITE, alice.transport->tuple());
+    offer->header(h_From) = invite->header(h_To);
+    offer->header(h_From).setParam("tag", "a");
+    offer->header(h_To) = invite->header(h_From);
+    offer->header(h_CallID) = invite->header(h_CallID);
+    const SdpContents body = sdp(5002, 2);
+    offer->setContents(&body);
+    auto cancel = std::make_unique<SipMessage>(*offer);
+    proxy.stack.send(std::move(offer), &proxy);
+    ASSERT_TRUE(until([&] { return log.has("offer"); }));
+    cancel->header(h_RequestLine).setMethod(CANCEL);
+    cancel->header(h_CSeq) = CSeq(1, CANCEL);
+    cancel->setContents(nullptr);
+    proxy.stack.send(std::move(cancel), &proxy);
+    std::set<std::pair<MethodTypes, int>> answers;
+    while (answers.size() < 2) {
+        const auto response = next();
+        ASSERT_TRUE(response);
+        if (status(response) > 100) answers.insert({response->method(), status(response)});
+    }
+    EXPECT_TRUE(answers.contains({CANCEL, 200}) && answers.contains({INVITE, 487}));
+    EXPECT_TRUE(log.call->isConnected());
+    EXPECT_THROW(log.call->provideAnswer(sdp(4002, 2)), DialogUsage::Exception);
+    log.call->provideOffer(sdp(4004, 2));
+    EXPECT_EQ(next()->method(), INVITE);
 }
 
 TEST_F(ForkTest, FollowsARedirection) {

@@ -86,12 +86,11 @@ protected:
     InviteSessionUsage(DialogSet& set, Dialog& dialog);
 
     InviteSessionHandler* selectHandler();
-
     void terminate(TerminatedReason reason, const SipMessage* message);
-    /// Tells the application the last word on this session, once, and goes.
-    void endWith(const Event& lastWord);
     /// The same from inside a call of the application, which must not be called back there.
     void terminateSoon(TerminatedReason reason, const SipMessage* message = nullptr);
+    /// Tells the application the last word on this session, once, and goes.
+    void endWith(const Event& lastWord);
     void sendBye(const Data& reason);
     /// Answers the peer's message that waits for our SDP, if there is one, without any.
     void dropOffering(int code);
