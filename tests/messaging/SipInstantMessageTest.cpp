@@ -2,6 +2,7 @@
 #include <orvane/SipInstantMessageManager.h>
 
 #include "TestPhone.h"
+#include "sip/Kamailio.h"
 #include "sip/Peer.h"
 #include "sip/message/GenericContents.h"
 #include "sip/message/Responses.h"
@@ -13,7 +14,7 @@ namespace {
 /// Somebody who keeps a log of what he hears.
 class Person final : public TestPhone, public SipInstantMessageHandler {
 public:
-    Person() : TestPhone("bob") {
+    explicit Person(const char* name = "bob", int registrar = 0) : TestPhone(name, registrar) {
         messages->setHandler(account, this);
         enable();
     }
@@ -178,6 +179,41 @@ TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     alice.messages->sendMessage(alice.account, bob.uri, "x", 1,
                                 SipInstantMessageManager::MimeType_TextPlain, "");
     EXPECT_TRUE(alice.until("failed1:488 "));
+}
+
+TEST_F(SipInstantMessageTest, ThroughAProxyThatAsksWhoIsThere) {
+    if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
+    resip::Kamailio proxy(R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+request_route {
+    if (is_method("REGISTER")) {
+        if (!pv_www_authenticate("example.com", "secret", "0")) {
+            www_challenge("example.com", "1");
+            exit;
+        }
+        if (!save("location")) sl_reply_error();
+        exit;
+    }
+    if (!pv_proxy_authenticate("example.com", "secret", "0")) {
+        proxy_challenge("example.com", "1");
+        exit;
+    }
+    if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
+    t_relay();
+}
+)");
+    proxy.start();
+    Person alice("alice", proxy.port), bob("bob", proxy.port);
+    const auto send = [&](const std::string& to) {
+        return alice.messages->sendMessage(alice.account, to, "hello", 5,
+                                           SipInstantMessageManager::MimeType_TextPlain, "");
+    };
+    send(bob.uri);
+    EXPECT_TRUE(bob.until("got:text/plain:hello ")) << alice.heard;
+    EXPECT_TRUE(alice.until("sent1:200 ")) << alice.heard;
+    send("sip:nobody@example.com");
+    EXPECT_TRUE(alice.until("failed2:404 ")) << alice.heard;
 }
 
 }  // namespace

@@ -21,10 +21,10 @@ protected:
     }
 };
 
-/// A phone with one account that anybody on this host can reach, without a server.
+/// A phone with one account: of a registrar on this host, or without one, for anybody on this host.
 class TestPhone : public SipAccount::SipAccountHandler {
 public:
-    explicit TestPhone(const char* user) {
+    explicit TestPhone(const char* user, int registrar = 0) {
         phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
         accounts = SipAccount::SipAccountManager::getInterface(phone);
         SipAccount::SipAccountSettings settings;
@@ -34,9 +34,16 @@ public:
         settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
         settings.sourceAddress = "127.0.0.1";
         settings.minSipPort = settings.maxSipPort = port;
+        uri = "sip:" + std::string(user) + "@" + std::string(settings.domain);
+        if (registrar) {
+            settings.useRegistrar = true;
+            settings.domain = "example.com";
+            settings.password = "secret";
+            settings.outboundProxy = "127.0.0.1:" + std::to_string(registrar);
+            uri = "sip:" + std::string(user) + "@example.com";
+        }
         account = accounts->create(settings);
         accounts->setHandler(account, this);
-        uri = "sip:" + std::string(user) + "@127.0.0.1:" + std::to_string(port);
     }
     ~TestPhone() override { Phone::release(phone); }
 
