@@ -169,6 +169,24 @@ TEST_F(ForkTest, ThePeerCancelsItsNewOffer) {
     EXPECT_EQ(next()->method(), INVITE);
 }
 
+TEST_F(ForkTest, GivesUpANewOfferThatNobodyAnswers) {
+    alice.profile->setDefaultStaleReInviteTime(1);
+    answer(*invite, 200, "a", true);
+    ASSERT_TRUE(until([&] { return log.has("connected200"); }));
+    EXPECT_EQ(next()->method(), ACK);
+    log.call->provideOffer(sdp(4002, 2));
+    const auto offer = next();
+    ASSERT_TRUE(offer);
+    answer(*offer, 100);
+    const auto cancel = next();
+    ASSERT_TRUE(cancel);
+    EXPECT_EQ(cancel->method(), CANCEL);
+    answer(*cancel, 200);
+    answer(*offer, 487);
+    EXPECT_TRUE(until([&] { return log.has("rejected487"); }));
+    EXPECT_TRUE(log.call->isConnected());
+}
+
 TEST_F(ForkTest, FollowsARedirection) {
     struct Follower : RedirectHandler {
         void onRedirectReceived(AppDialogSetHandle, const SipMessage&) override {}

@@ -303,16 +303,7 @@ void ClientInvitation::cancel(const Data& reason) {
 
 void ClientInvitation::sendCancel() {
     stopTimer(kStale);
-    auto cancel = std::make_shared<SipMessage>();
-    cancel->header(h_RequestLine).setMethod(CANCEL);
-    cancel->header(h_RequestLine).setUri(mInvite->header(h_RequestLine).uri());
-    cancel->header(h_Vias).push_back(mInvite->header(h_Vias).front());
-    cancel->header(h_From) = mInvite->header(h_From);
-    cancel->header(h_To) = mInvite->header(h_To);
-    cancel->header(h_CallID) = mInvite->header(h_CallID);
-    cancel->header(h_CSeq) = CSeq(mInvite->header(h_CSeq).sequence(), CANCEL);
-    cancel->header(h_MaxForwards).setNumber(70);
-    if (mInvite->exists(h_Routes)) cancel->header(h_Routes) = mInvite->header(h_Routes);
+    const auto cancel = DumCore::makeCancel(*mInvite);
     const Data& text = mReason.empty() ? dialogSet().endReason : mReason;
     if (!text.empty()) {
         TokenValue value("SIP");

@@ -171,6 +171,20 @@ std::shared_ptr<SipMessage> DumCore::makeRequest(DialogSet& set, MethodTypes met
     return request;
 }
 
+std::shared_ptr<SipMessage> DumCore::makeCancel(const SipMessage& invite) {
+    auto cancel = std::make_shared<SipMessage>();
+    cancel->header(h_RequestLine).setMethod(CANCEL);
+    cancel->header(h_RequestLine).setUri(invite.header(h_RequestLine).uri());
+    cancel->header(h_Vias).push_back(invite.header(h_Vias).front());
+    cancel->header(h_From) = invite.header(h_From);
+    cancel->header(h_To) = invite.header(h_To);
+    cancel->header(h_CallID) = invite.header(h_CallID);
+    cancel->header(h_CSeq) = CSeq(invite.header(h_CSeq).sequence(), CANCEL);
+    cancel->header(h_MaxForwards).setNumber(70);
+    if (invite.exists(h_Routes)) cancel->header(h_Routes) = invite.header(h_Routes);
+    return cancel;
+}
+
 void DumCore::useCurrentFlow(SipMessage& request, const UserProfile& profile) const {
     const Tuple& flow = profile.clientOutboundFlowTuple();
     if (request.forceTuple() && flow.flowKey()) request.setForceTarget(flow);

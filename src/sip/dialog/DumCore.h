@@ -29,6 +29,8 @@ public:
     /// A request outside any dialog, with all that the profile wants in it.
     std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method,
                                             const NameAddr& target, const Uri& requestUri);
+    /// Goes where that INVITE went: RFC 3261 9.1.
+    static std::shared_ptr<SipMessage> makeCancel(const SipMessage& invite);
     /// For a request that is made again: the registrar may reach us over another connection now.
     void useCurrentFlow(SipMessage& request, const UserProfile& profile) const;
     /// What the profile says of us: Allow, Allow-Events, Supported, User-Agent.

@@ -6,6 +6,7 @@
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/Timer.h"
+#include "sip/message/Responses.h"
 
 namespace resip {
 namespace {
@@ -89,6 +90,8 @@ void InviteSessionUsage<Interface>::sendOffer(const SdpContents& offer) {
     mOfferRequest->setContents(&offer);
     mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
     transmit(mOfferRequest);
+    const std::uint64_t seconds = this->dialogSet().profile()->getDefaultStaleReInviteTime();
+    if (mOfferRequest->method() == INVITE && seconds) this->startTimer(kStaleOffer, seconds * 1000);
 }
 
 template <typename Interface>
@@ -506,6 +509,8 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
     }
     mOfferRequest.reset();
     mExchange = Exchange::Settled;
+    this->stopTimer(kStaleOffer);
+    this->stopTimer(kCancelUnanswered);
     const bool isRefresh = std::exchange(mIsRefresh, false);
     code < 300 ? onOfferAccepted(response, isRefresh) : onOfferRefused(response, isRefresh);
 }
@@ -584,6 +589,14 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             if (!std::exchange(mAccept, nullptr)) break;
             sendBye(Data());
             terminate(TerminatedReason::Timeout, nullptr);
+            break;
+        case kStaleOffer:
+            if (!mOfferRequest || mLife == Life::Terminated) break;
+            transmit(DumCore::makeCancel(*mOfferRequest));
+            this->startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
+            break;
+        case kCancelUnanswered:
+            if (mOfferRequest) onOfferResponse(*makeResponse(*mOfferRequest, 408));
             break;
         case kGlare:
             if (mLife == Life::Terminated || !mOfferAgain) break;

@@ -76,6 +76,8 @@ protected:
     enum Timer {
         kRepeatAccept,
         kNoAck,
+        kStaleOffer,
+        kCancelUnanswered,
         kGlare,
         kRefresh,
         kExpiry,
