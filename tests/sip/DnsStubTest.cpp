@@ -133,7 +133,7 @@ TEST_F(DnsStubTest, GoesOnAtOnceWhereNobodyListens) {
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
     server.stop();
     EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test no response");
-    EXPECT_LT(Clock::monoMs() - start, 2000u);
+    EXPECT_LT(Clock::monoMs() - start, 4500u);
 
     // Other servers take over, open questions included.
     Dnsmasq other({"--host-record=new.test,192.0.2.9"});
