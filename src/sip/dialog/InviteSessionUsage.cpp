@@ -576,6 +576,8 @@ void InviteSessionUsage<Interface>::refreshSession() {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onTimer(int timer) {
+    if (timer == kReportEnd) return terminate(mEndedBy, mEndMessage.get());
+    if (mLife == Life::Terminated) return;
     switch (timer) {
         case kRepeatAccept:
             if (!mAccept) break;
@@ -591,7 +593,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             terminate(TerminatedReason::Timeout, nullptr);
             break;
         case kStaleOffer:
-            if (!mOfferRequest || mLife == Life::Terminated) break;
+            if (!mOfferRequest) break;
             transmit(DumCore::makeCancel(*mOfferRequest));
             this->startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
             break;
@@ -599,7 +601,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             if (mOfferRequest) onOfferResponse(*makeResponse(*mOfferRequest, 408));
             break;
         case kGlare:
-            if (mLife == Life::Terminated || !mOfferAgain) break;
+            if (!mOfferAgain) break;
             if (mExchange != Exchange::Settled || mOfferRequest || mLife == Life::Accepted) {
                 this->startTimer(kGlare, 500);  // the peer's offer came first
                 break;
@@ -610,12 +612,8 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             refreshSession();
             break;
         case kExpiry:
-            if (mLife == Life::Terminated) break;
             sendBye(Data());
             terminate(TerminatedReason::Timeout, nullptr);
-            break;
-        case kReportEnd:
-            terminate(mEndedBy, mEndMessage.get());
             break;
         default:
             break;
