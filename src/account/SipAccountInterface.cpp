@@ -185,7 +185,8 @@ void SipAccountInterface::enableImpl(SipAccountHandle handle) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::enableImpl " << handle);
     SipAccountImpl* const account = accountFor("enable", handle);
     if (!account) return;
-    account->removeRestriction(Restriction::UserDisabledRestriction, true);
+    account->removeRestriction(Restriction::UserDisabledRestriction, false);
+    account->enable();  // also one that could not start the last time
     fireEvent({}, "SipAccountHandlerInternal::onAccountEnabled",
               &SipAccountHandlerInternal::onAccountEnabled, handle, handle,
               SipAccountEnabledEvent{mNetwork->networkTransport(), account->getSettings()});

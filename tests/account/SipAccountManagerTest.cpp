@@ -108,6 +108,19 @@ TEST_F(SipAccountApi, CarriesAnAccountFromCreationToItsEnd) {
     EXPECT_EQ(app.accounts->create(settingsFor(registrar)), 768u);
 }
 
+TEST_F(SipAccountApi, EnablesWhatCouldNotStartBefore) {
+    auto holder = std::make_unique<ScriptedRegistrar>();
+    ScriptedRegistrar registrar({200});
+    Application app;
+    SipAccountSettings settings = settingsFor(registrar);
+    settings.minSipPort = settings.maxSipPort = holder->port;
+    const SipAccountHandle account = app.createEnabled(settings);
+    ASSERT_TRUE(app.await("512 Failure"));
+    holder.reset();
+    app.accounts->enable(account);
+    EXPECT_TRUE(app.await("512 Registered"));
+}
+
 TEST_F(SipAccountApi, ReportsWhatCannotBeDone) {
     Application app(false);
     app.phone->setErrorHandler(nullptr);
