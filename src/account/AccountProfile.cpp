@@ -137,7 +137,9 @@ void fillMasterProfile(MasterProfile& profile, const SipAccountSettings& setting
                        const Data& instanceId) {
     profile.clearSupportedOptionTags();
     profile.clearSupportedMethods();
-    profile.addSupportedMethod(resip::NOTIFY);  // the account itself answers keep-alives
+    // The account itself answers these: servers ask whether it is still there.
+    profile.addSupportedMethod(resip::OPTIONS);
+    profile.addSupportedMethod(resip::NOTIFY);
     profile.clearAllowedEvents();
     profile.addAllowedEvent("talk");
     profile.addAllowedEvent("hold");

@@ -16,6 +16,8 @@ using resip::Data;
 
 namespace {
 
+constexpr int kSipPort = 5060;
+
 /// Tells the account's observers how its registrar takes the credentials.
 class OrvClientAuthManager final : public resip::ClientAuthManager {
 public:
@@ -123,7 +125,9 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports
     mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(account));
     mDum->setRedirectHandler(&account);
-    if (settings.keepAliveMode != KeepAliveMode_NoKeepAlives) {
+    if (settings.keepAliveMode == KeepAliveMode_NoKeepAlives) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "SIP keep-alives NOT enabled");
+    } else {
         mDum->setKeepAliveManager(std::make_unique<resip::KeepAliveManager>());
     }
     mDum->addOutOfDialogHandler(resip::NOTIFY, &mNotifies);
@@ -187,6 +191,8 @@ Data AccountStack::probe(const resip::Tuple& server, resip::ExtensionHeader mark
                          std::uint32_t maxForwards) {
     resip::Uri uri;
     uri.setHost(server.addressText());
+    // Without it a server on a port of its own would pass the request on, to nobody.
+    if (server.getPort() != kSipPort) uri.setPort(server.getPort());
     const auto request = mDum->makeOutOfDialogRequest(resip::NameAddr(uri), resip::OPTIONS);
     request->header(resip::h_MaxForwards).setNumber(maxForwards);
     request->addHeader(mark, "0");

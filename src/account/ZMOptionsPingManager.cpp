@@ -11,13 +11,14 @@ ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)
 
 void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status) {
     mTimer.cancel();
-    const SipAccountSettings& settings = mAccount.getSettings();
-    if (status != SipAccountStatusChangedEvent::Status_Registered || !settings.useOptionsPing ||
-        settings.optionsPingInterval == 0) {
-        return;
-    }
+    if (status != SipAccountStatusChangedEvent::Status_Registered || interval() == 0) return;
     // At any time within the interval: many accounts may have registered at once.
-    waitFor(resip::Random::getCryptoRandom() % settings.optionsPingInterval + 1);
+    waitFor(resip::Random::getCryptoRandom() % interval() + 1);
+}
+
+std::uint32_t ZMOptionsPingManager::interval() const {
+    const SipAccountSettings& settings = mAccount.getSettings();
+    return settings.useOptionsPing ? settings.optionsPingInterval : 0;
 }
 
 void ZMOptionsPingManager::waitFor(std::uint32_t ms) {
@@ -26,9 +27,8 @@ void ZMOptionsPingManager::waitFor(std::uint32_t ms) {
 }
 
 void ZMOptionsPingManager::onTimer(unsigned short, void*) {
-    if (const std::uint32_t interval = mAccount.getSettings().optionsPingInterval) {
-        waitFor(interval);
-    }
+    if (interval() == 0) return;  // new settings, which need no restart
+    waitFor(interval());
     const auto& server = mAccount.registration()->server();
     if (!mCallId.empty() || !server) return;
     mCallId = mAccount.stack()->probe(*server, resip::h_XConnectivityProbePing, 1);

@@ -28,6 +28,7 @@ public:
     }
 
 private:
+    std::uint32_t interval() const;  ///< in ms; 0: the settings want no pings
     void waitFor(std::uint32_t ms);
     void onTimer(unsigned short timerId, void*) override;
     bool takes(const resip::SipMessage& response);

@@ -162,7 +162,7 @@ TEST_F(SipAccountImplTest, FollowsTheRegistrarElsewhere) {
               static_cast<unsigned>(registrar.port));
 }
 
-TEST_F(SipAccountImplTest, AnswersNotifiesThatNobodyAskedFor) {
+TEST_F(SipAccountImplTest, AnswersWhatServersAskUnbidden) {
     enable(settings);
     const Status registered = account.awaitStatus(Status::Status_Registered);
     const resip::Tuple address("127.0.0.1", static_cast<int>(registered.localPort),
@@ -183,6 +183,8 @@ TEST_F(SipAccountImplTest, AnswersNotifiesThatNobodyAskedFor) {
         server.stack.send(std::move(notify), &server);
         EXPECT_EQ(resip::status(resip::await(server, server)), code) << event;
     }
+    server.stack.send(server.request(resip::OPTIONS, address), &server);
+    EXPECT_EQ(resip::status(resip::await(server, server)), 200);  // are you there?
 }
 
 TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
@@ -192,9 +194,17 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     account.awaitStatus(Status::Status_Registered);
     ASSERT_TRUE(account.await([this] { return registrar.requests(resip::OPTIONS).size() >= 2; }));
     EXPECT_EQ(registrar.requests().size(), 1u);
+    const auto pings = registrar.requests(resip::OPTIONS);
+    EXPECT_EQ(pings[0].header(resip::h_RequestLine).uri().port(), registrar.port);
     registrar.answer(resip::OPTIONS, 503);
     account.awaitStatus(Status::Status_Registered, 2);
     EXPECT_EQ(registrar.requests().size(), 2u);
+
+    settings.useOptionsPing = false;  // which needs no restart
+    account.apply(settings);
+    const auto sent = registrar.requests(resip::OPTIONS).size();
+    account.await([] { return false; }, 700);
+    EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
 }
 
 TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
