@@ -21,8 +21,12 @@ std::atomic<std::size_t> allocations{0};
     if (void* block = std::malloc(size)) return block;
     throw std::bad_alloc();
 }
-[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+    std::free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
 
 namespace Orvane {
 namespace {
@@ -61,8 +65,8 @@ void fireToOneHandler(benchmark::State& state) {
         source.process(-1);
     }
     state.SetItemsProcessed(state.iterations());
-    state.counters["allocations"] = benchmark::Counter(
-        static_cast<double>(allocations - before) / static_cast<double>(state.iterations()));
+    state.counters["allocations"] = benchmark::Counter(static_cast<double>(allocations - before) /
+                                                       static_cast<double>(state.iterations()));
 }
 BENCHMARK(fireToOneHandler);
 

@@ -24,7 +24,9 @@ if(ORVANE_WERROR)
     add_compile_options(-Werror)
 endif()
 if(ORVANE_SANITIZE STREQUAL "address")
-    add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer)
+    # Every finding ends the program, but for `vptr`: that check errs when descriptors run out.
+    add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer
+                        -fno-sanitize-recover=all -fsanitize-recover=vptr)
     add_link_options(-fsanitize=address,undefined)
 elseif(ORVANE_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread)

@@ -63,11 +63,11 @@ public:
     // change it decides. Each call returns 0, or 0x80000001 when it changed nothing.
 
     /// Hands every line of the log to `logger`, on a thread of its own, and raises the level to
-    /// LogLevel_Max. Refused when no line would arrive: while another logger is set, or when the log
-    /// has gone elsewhere since; disable first.
+    /// LogLevel_Max. Refused when no line would arrive: while another logger is set, or when the
+    /// log has gone elsewhere since; disable first.
     ///
-    /// Disabling, through any logger, drops the lines that still wait and returns when the logger is
-    /// out of use. Only when called by the logger itself does it not wait for that.
+    /// Disabling, through any logger, drops the lines that still wait and returns when the logger
+    /// is out of use. Only when called by the logger itself does it not wait for that.
     virtual int setCallbackLoggingEnabled(PhoneLogger* logger, bool enabled) = 0;
     /// Writes the log to a file named for `id`, in the log directory, and sets the level to
     /// LogLevel_Debug. A file that another phone began is continued.

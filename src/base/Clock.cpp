@@ -14,9 +14,17 @@ std::uint64_t microsOf() {
 
 }  // namespace
 
-std::uint64_t wallMicros() { return microsOf<std::chrono::system_clock>() + kUnixEpochMs * 1000; }
-std::uint64_t wallMs() { return wallMicros() / 1000; }
-std::uint64_t monoMicros() { return microsOf<std::chrono::steady_clock>(); }
-std::uint64_t monoMs() { return monoMicros() / 1000; }
+std::uint64_t wallMicros() {
+    return microsOf<std::chrono::system_clock>() + kUnixEpochMs * 1000;
+}
+std::uint64_t wallMs() {
+    return wallMicros() / 1000;
+}
+std::uint64_t monoMicros() {
+    return microsOf<std::chrono::steady_clock>();
+}
+std::uint64_t monoMs() {
+    return monoMicros() / 1000;
+}
 
 }  // namespace resip::Clock

@@ -13,7 +13,9 @@ SelectInterruptor::SelectInterruptor() : mEvent(::eventfd(0, EFD_NONBLOCK | EFD_
     if (mEvent < 0) throw std::system_error(errno, std::generic_category(), "eventfd");
 }
 
-SelectInterruptor::~SelectInterruptor() { ::close(mEvent); }
+SelectInterruptor::~SelectInterruptor() {
+    ::close(mEvent);
+}
 
 void SelectInterruptor::interrupt() {
     // It can only fail when the counter is full, and then the reader is awake anyway.
@@ -21,7 +23,9 @@ void SelectInterruptor::interrupt() {
     [[maybe_unused]] const auto written = ::write(mEvent, &one, sizeof one);
 }
 
-void SelectInterruptor::buildFdSet(FdSet& fds) { fds.setRead(mEvent); }
+void SelectInterruptor::buildFdSet(FdSet& fds) {
+    fds.setRead(mEvent);
+}
 
 void SelectInterruptor::process(FdSet& fds) {
     if (!fds.canRead(mEvent)) return;

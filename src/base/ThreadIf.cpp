@@ -8,7 +8,9 @@
 
 namespace resip {
 
-ThreadIf::~ThreadIf() { join(); }
+ThreadIf::~ThreadIf() {
+    join();
+}
 
 void ThreadIf::run() {
     // The lock keeps a thread that deletes this object at once waiting, in `join`, until the

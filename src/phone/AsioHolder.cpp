@@ -65,7 +65,8 @@ private:
                 context.run();
                 return;
             } catch (const std::exception& error) {
-                LOG_AT(Crit, LogSubsystem::PHONE, "an asynchronous-I/O handler threw " << error.what());
+                LOG_AT(Crit, LogSubsystem::PHONE,
+                       "an asynchronous-I/O handler threw " << error.what());
             }
         }
     }
@@ -77,6 +78,8 @@ private:
 
 }  // namespace
 
-std::shared_ptr<AsioHolder> AsioHolder::create() { return std::make_shared<AsioHolderImpl>(); }
+std::shared_ptr<AsioHolder> AsioHolder::create() {
+    return std::make_shared<AsioHolderImpl>();
+}
 
 }  // namespace Orvane

@@ -242,8 +242,8 @@ private:
             if (dynamic_cast<EventSyncHandlerBase*>(handler)) {
                 (handler->*member)(args...);
             } else {
-                mCallbackFifo->post(
-                    new TypedHandlerCall<Interface, Member, Args...>(this, handler, member, args...));
+                mCallbackFifo->post(new TypedHandlerCall<Interface, Member, Args...>(
+                    this, handler, member, args...));
             }
         }
     }

@@ -127,9 +127,8 @@ private:
         if (dynamic_cast<SyncHandler*>(handler)) {
             (handler->*member)(first, event);
         } else {
-            mCallbackFifo->post(
-                new TypedHandlerCall<Handler, Member, First, Event>(this, handler, member, first,
-                                                                    event));
+            mCallbackFifo->post(new TypedHandlerCall<Handler, Member, First, Event>(
+                this, handler, member, first, event));
         }
     }
 

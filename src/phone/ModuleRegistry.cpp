@@ -9,10 +9,10 @@ bool ModuleRegistry::add(std::string_view name, PhoneModule* module) {
     if (mClosed) return false;
     for (const auto& [known, other] : mEntries) {
         if (known != name) continue;
-        LOG_AT(Warning, LogSubsystem::PHONE,
-               (other == module ? "Duplicate registerInterface() for module: "
-                                : "Duplicate module: ")
-                   << name);
+        LOG_AT(
+            Warning, LogSubsystem::PHONE,
+            (other == module ? "Duplicate registerInterface() for module: " : "Duplicate module: ")
+                << name);
     }
     mEntries.emplace_back(name, module);
     return true;

@@ -54,8 +54,10 @@ void PhoneInterface::wakeAfter(std::uint32_t ms) {
 }
 
 void PhoneInterface::onTimer(unsigned short, void*) {
-    if (mLife == Life::PreReleasing) checkPreRelease();
-    else if (mLife == Life::DrainingAsio) checkAsio();
+    if (mLife == Life::PreReleasing)
+        checkPreRelease();
+    else if (mLife == Life::DrainingAsio)
+        checkAsio();
 }
 
 void PhoneInterface::checkPreRelease() {
@@ -95,8 +97,8 @@ void PhoneInterface::releaseImpl() {
 
 void PhoneInterface::releaseRef() {
     if (--mRefCount > 0) return;
-    // In a later turn: the module whose destructor brings us here still has its bases to destroy. And
-    // not while a logger is inside a call: it may be using the phone.
+    // In a later turn: the module whose destructor brings us here still has its bases to destroy.
+    // And not while a logger is inside a call: it may be using the phone.
     mLogging->stopCallbacks([this] {
         if (!getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::teardown, this))) {
             teardown();

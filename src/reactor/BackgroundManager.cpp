@@ -13,8 +13,8 @@ class BackgroundManager::ResipReactorSelectHandler final
     : public resip::ReactorSelectTimeoutHandler {
 public:
     void onSelectTimeout(std::uint32_t ms) override {
-        mWakeUpMs = static_cast<std::int64_t>(resip::Clock::wallMs() - resip::Clock::kUnixEpochMs) +
-                    ms;
+        mWakeUpMs =
+            static_cast<std::int64_t>(resip::Clock::wallMs() - resip::Clock::kUnixEpochMs) + ms;
     }
     std::int64_t wakeUpMs() const { return mWakeUpMs; }
 
@@ -50,9 +50,9 @@ void BackgroundManager::removeReactor(resip::Reactor* reactor) {
         handler = std::move(entry->second);
         mHandlers.erase(entry);
     }
-    reactor->execute(resip::makeReadCallback(
-        &resip::Reactor::setSelectTimeoutHandler, reactor,
-        static_cast<resip::ReactorSelectTimeoutHandler*>(nullptr), 1u));
+    reactor->execute(
+        resip::makeReadCallback(&resip::Reactor::setSelectTimeoutHandler, reactor,
+                                static_cast<resip::ReactorSelectTimeoutHandler*>(nullptr), 1u));
 }
 
 std::int64_t BackgroundManager::nextWakeUpMs() const {

@@ -86,7 +86,9 @@ void Reactor::stop() {
     interrupt();
 }
 
-void Reactor::addRef() { ++mRefCount; }
+void Reactor::addRef() {
+    ++mRefCount;
+}
 
 void Reactor::release() {
     if (--mRefCount > 0) return;
@@ -98,7 +100,9 @@ void Reactor::release() {
     }
 }
 
-bool Reactor::isCurrentThread() const noexcept { return mThreadId == thisThreadId(); }
+bool Reactor::isCurrentThread() const noexcept {
+    return mThreadId == thisThreadId();
+}
 
 // ---- Posting
 
@@ -148,7 +152,9 @@ void Reactor::flush() {
 
 // ---- Handlers
 
-void Reactor::registerEventHandler(ReactorEventHandler* handler) { mHandlers[handler] = true; }
+void Reactor::registerEventHandler(ReactorEventHandler* handler) {
+    mHandlers[handler] = true;
+}
 
 void Reactor::unregisterEventHandler(ReactorEventHandler* handler) {
     // The loop may be walking the map: the entry stays until the next turn.
@@ -234,9 +240,9 @@ bool Reactor::mayWait() {
 void Reactor::reportWait(int result) {
     if (result < 0 && !mWaitFailed) {
         LOG_AT(Err, Subsystem::RESIP,
-               "Reactor::thread() " << mName << " (" << mThreadId << ") select result count: "
-                                    << result << " with error: "
-                                    << std::generic_category().message(errno)
+               "Reactor::thread() " << mName << " (" << mThreadId
+                                    << ") select result count: " << result
+                                    << " with error: " << std::generic_category().message(errno)
                                     << ". Further contiguous select failures for this reactor will "
                                        "not be logged to avoid log spam; check the log for select "
                                        "success for this reactor");

@@ -57,7 +57,9 @@ private:
 
 ReactorBinded::ReactorBinded() : mKey(enter()) {}
 
-ReactorBinded::~ReactorBinded() { leave(mKey); }
+ReactorBinded::~ReactorBinded() {
+    leave(mKey);
+}
 
 bool ReactorBinded::isAlive(LivenessKey key) {
     auto& live = liveObjects();

@@ -37,10 +37,7 @@ class _ReadCallback : public ReadCallbackBase {
 public:
     template <typename... Given>
     _ReadCallback(Method method, T* target, LivenessKey binded, Given&&... args)
-        : mBinded(binded),
-          mTarget(target),
-          mMethod(method),
-          mArgs(std::forward<Given>(args)...) {}
+        : mBinded(binded), mTarget(target), mMethod(method), mArgs(std::forward<Given>(args)...) {}
 
     void operator()() override {
         if (mBinded && !ReactorBinded::isAlive(mBinded)) return;

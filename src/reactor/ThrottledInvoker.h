@@ -33,8 +33,8 @@ private:
     resip::Reactor* const mReactor;
     const std::uint32_t mIntervalMs;
     resip::DeadlineTimer mTimer;
-    std::mutex mMutex;                          ///< callers against the reactor: guards the rest
-    std::function<void()> mWaiting;             ///< empty: nothing waits
+    std::mutex mMutex;               ///< callers against the reactor: guards the rest
+    std::function<void()> mWaiting;  ///< empty: nothing waits
     std::optional<std::uint64_t> mLastInvokeMs;
 };
 
