@@ -9,7 +9,7 @@ namespace {
 
 class Person final : public TestPhone, public RcsCapabilityDiscoveryHandler {
 public:
-    Person(const char* name, std::initializer_list<unsigned int> able) : TestPhone(name) {
+    Person(const char* name, const std::vector<unsigned int>& able) : TestPhone(name) {
         discovery->setHandler(account, this);
         orv::vector<RcsCapability> mine;
         for (const unsigned int id : able) {
@@ -44,27 +44,28 @@ private:
 using RcsCapabilityDiscoveryTest = OnNetwork;
 
 TEST_F(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
-    Person alice("alice", {3, 12, 13}), bob("bob", {5, 14});
+    using Able = std::vector<unsigned int>;
+    Using<Person> alice("alice", Able{3, 12, 13}), bob("bob", Able{5, 14});
     RcsCapabilityStatus status;
     orv::vector<orv::string> friends;
-    friends.push_back(bob.uri);
-    EXPECT_EQ(alice.discovery->addContacts(alice.account, friends), 0);
-    EXPECT_EQ(alice.hear(bob), "200: 5 14");
-    EXPECT_EQ(alice.discovery->getContactCapabilityStatus(alice.account, bob.uri, status),
+    friends.push_back(bob->uri);
+    EXPECT_EQ(alice->discovery->addContacts(alice->account, friends), 0);
+    EXPECT_EQ(alice->hear(*bob), "200: 5 14");
+    EXPECT_EQ(alice->discovery->getContactCapabilityStatus(alice->account, bob->uri, status),
               RcsCapabilityDiscoveryManager::kCompletedSynchronously);
     EXPECT_TRUE(status.isRcsCapable);
-    EXPECT_EQ(alice.hear(bob, 200), "") << "what is fresh is not asked again";
+    EXPECT_EQ(alice->hear(*bob, 200), "") << "what is fresh is not asked again";
 
     // Bob hears when alice has learned something: she tells while she asks.
-    friends[0] = alice.uri;
-    bob.discovery->addContacts(bob.account, friends);
-    EXPECT_EQ(bob.hear(alice), "200: 3 12 13");
-    alice.discovery->setMyCapabilities(alice.account, {});
-    EXPECT_EQ(bob.hear(alice), "200:");
+    friends[0] = alice->uri;
+    bob->discovery->addContacts(bob->account, friends);
+    EXPECT_EQ(bob->hear(*alice), "200: 3 12 13");
+    alice->discovery->setMyCapabilities(alice->account, {});
+    EXPECT_EQ(bob->hear(*alice), "200:");
 
-    EXPECT_EQ(bob.discovery->setContacts(bob.account, {}), 0);
-    EXPECT_LT(bob.discovery->getContactCapabilityStatus(bob.account, alice.uri, status), 0);
-    EXPECT_LT(bob.discovery->addContacts(1, friends), 0);
+    EXPECT_EQ(bob->discovery->setContacts(bob->account, {}), 0);
+    EXPECT_LT(bob->discovery->getContactCapabilityStatus(bob->account, alice->uri, status), 0);
+    EXPECT_LT(bob->discovery->addContacts(1, friends), 0);
 }
 
 }  // namespace

@@ -77,7 +77,7 @@ private:
 using SipInstantMessageTest = OnNetwork;
 
 TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
-    Person bob;
+    Using<Person> bob;
     resip::Peer alice;
     const struct {
         const char* what;
@@ -101,39 +101,39 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
          "typing2 ",
          200},
     };
-    bob.messages->acceptMimeTypeEnum(bob.account, SipInstantMessageManager::MimeType_TextPlain);
+    bob->messages->acceptMimeTypeEnum(bob->account, SipInstantMessageManager::MimeType_TextPlain);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        bob.heard.clear();
+        bob->heard.clear();
         auto request = alice.request(
-            resip::MESSAGE, resip::Tuple("127.0.0.1", bob.port, resip::TransportType::UDP));
+            resip::MESSAGE, resip::Tuple("127.0.0.1", bob->port, resip::TransportType::UDP));
         request->header(resip::h_CallID).setValue("call" + std::to_string(&c - cases));
         request->setContents(std::make_unique<resip::GenericContents>(resip::Data(c.body), c.type));
         request->addHeader(resip::ExtensionHeader("X-Mood"), "hi");
         alice.stack.send(std::move(request), &alice);
         std::unique_ptr<resip::SipMessage> response;
         for (int i = 0; i < 500 && !response; ++i) {
-            bob.until("-", &alice, 10);
+            bob->until("-", &alice, 10);
             response = alice.next();
         }
         EXPECT_EQ(resip::status(response), c.status);
-        EXPECT_EQ(bob.heard, c.heard);
+        EXPECT_EQ(bob->heard, c.heard);
     }
 }
 
 TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
-    Person alice;
+    Using<Person> alice;
     resip::Peer bob;
     const std::string toBob = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
     const auto send = [&] {
-        alice.heard.clear();
-        return alice.messages->sendMessage(alice.account, toBob, "hello", 5,
-                                           SipInstantMessageManager::MimeType_TextPlain, "sms");
+        alice->heard.clear();
+        return alice->messages->sendMessage(alice->account, toBob, "hello", 5,
+                                            SipInstantMessageManager::MimeType_TextPlain, "sms");
     };
     const auto received = [&] {
         std::unique_ptr<resip::SipMessage> request;
         for (int i = 0; i < 500 && !request; ++i) {
-            alice.until("-", &bob, 10);
+            alice->until("-", &bob, 10);
             request = bob.next();
         }
         return request;
@@ -145,7 +145,7 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     EXPECT_EQ(first->header(resip::h_To).param("messagetype"), "sms");
     EXPECT_EQ(first->rawBody(), "hello");
     bob.stack.send(resip::makeResponse(*first, 200), &bob);
-    EXPECT_TRUE(alice.until("sent1:200 ", &bob));
+    EXPECT_TRUE(alice->until("sent1:200 ", &bob));
 
     EXPECT_EQ(send(), 2u);
     const auto second = received();
@@ -153,32 +153,32 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     auto refusal = resip::makeResponse(*second, 415);
     refusal->header(resip::h_Accepts).push_back(resip::Mime("text", "html"));
     bob.stack.send(std::move(refusal), &bob);
-    EXPECT_TRUE(alice.until("failed2:415:text/html ", &bob));
+    EXPECT_TRUE(alice->until("failed2:415:text/html ", &bob));
 
     send();
     ASSERT_TRUE(received());
-    alice.accounts->disable(alice.account, false);
-    EXPECT_TRUE(alice.until("failed3:503 ", &bob)) << alice.heard;
+    alice->accounts->disable(alice->account, false);
+    EXPECT_TRUE(alice->until("failed3:503 ", &bob)) << alice->heard;
 }
 
 TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
-    Person alice, bob;
+    Using<Person> alice, bob;
     const auto type = [&](int idle) {
-        alice.messages->setIsComposingMessage(alice.account, bob.uri,
-                                              SipInstantMessageManager::MimeType_TextPlain, nullptr,
-                                              60, idle);
+        alice->messages->setIsComposingMessage(alice->account, bob->uri,
+                                               SipInstantMessageManager::MimeType_TextPlain,
+                                               nullptr, 60, idle);
     };
     type(10);
-    EXPECT_TRUE(alice.until("told2 "));
-    EXPECT_TRUE(bob.until("typing2 "));
+    EXPECT_TRUE(alice->until("told2 "));
+    EXPECT_TRUE(bob->until("typing2 "));
     type(0);
-    EXPECT_TRUE(alice.until("told1 "));
-    EXPECT_TRUE(bob.until("typing1 "));
+    EXPECT_TRUE(alice->until("told1 "));
+    EXPECT_TRUE(bob->until("typing1 "));
     // Without a handler nobody takes messages; typing is no message.
-    bob.messages->setHandler(bob.account, nullptr);
-    alice.messages->sendMessage(alice.account, bob.uri, "x", 1,
-                                SipInstantMessageManager::MimeType_TextPlain, "");
-    EXPECT_TRUE(alice.until("failed1:488 "));
+    bob->messages->setHandler(bob->account, nullptr);
+    alice->messages->sendMessage(alice->account, bob->uri, "x", 1,
+                                 SipInstantMessageManager::MimeType_TextPlain, "");
+    EXPECT_TRUE(alice->until("failed1:488 "));
 }
 
 TEST_F(SipInstantMessageTest, ThroughAProxyThatAsksWhoIsThere) {
@@ -204,16 +204,16 @@ request_route {
 }
 )");
     proxy.start();
-    Person alice("alice", proxy.port), bob("bob", proxy.port);
+    Using<Person> alice("alice", proxy.port), bob("bob", proxy.port);
     const auto send = [&](const std::string& to) {
-        return alice.messages->sendMessage(alice.account, to, "hello", 5,
-                                           SipInstantMessageManager::MimeType_TextPlain, "");
+        return alice->messages->sendMessage(alice->account, to, "hello", 5,
+                                            SipInstantMessageManager::MimeType_TextPlain, "");
     };
-    send(bob.uri);
-    EXPECT_TRUE(bob.until("got:text/plain:hello ")) << alice.heard;
-    EXPECT_TRUE(alice.until("sent1:200 ")) << alice.heard;
+    send(bob->uri);
+    EXPECT_TRUE(bob->until("got:text/plain:hello ")) << alice->heard;
+    EXPECT_TRUE(alice->until("sent1:200 ")) << alice->heard;
     send("sip:nobody@example.com");
-    EXPECT_TRUE(alice.until("failed2:404 ")) << alice.heard;
+    EXPECT_TRUE(alice->until("failed2:404 ")) << alice->heard;
 }
 
 }  // namespace

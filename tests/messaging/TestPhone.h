@@ -45,7 +45,6 @@ public:
         account = accounts->create(settings);
         accounts->setHandler(account, this);
     }
-    ~TestPhone() override { Phone::release(phone); }
 
     /// Features have to be there by now.
     void enable() {
@@ -83,6 +82,20 @@ private:
         ADD_FAILURE() << event.errorText.c_str();
         return 0;
     }
+};
+
+/// A TestPhone of the test's own. Its phone is gone before the object that listens begins to end.
+template <typename Person>
+class Using {
+public:
+    template <typename... Args>
+    explicit Using(Args&&... args) : mPerson(std::forward<Args>(args)...) {}
+    ~Using() { Phone::release(mPerson.phone); }
+    Person& operator*() { return mPerson; }
+    Person* operator->() { return &mPerson; }
+
+private:
+    Person mPerson;
 };
 
 }  // namespace Orvane
