@@ -5,6 +5,7 @@
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipInstantMessageManager.h>
 
+#include "../tests/Program.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/SipMessage.h"
@@ -13,7 +14,7 @@
 namespace {
 
 constexpr int kMessages = 10'000;
-constexpr int kAtOnce = 50;
+constexpr int kAtOnce = 200;
 
 // ---- The stack alone
 
@@ -137,9 +138,9 @@ private:
 };
 
 void betweenPhones(benchmark::State& state) {
-    constexpr int kBobsPort = 15'070;
-    Person alice(15'072), bob(kBobsPort);
-    const std::string target = "sip:a@127.0.0.1:" + std::to_string(kBobsPort);
+    const int bobsPort = resip::freePort();
+    Person alice(resip::freePort()), bob(bobsPort);
+    const std::string target = "sip:a@127.0.0.1:" + std::to_string(bobsPort);
     for (auto _ : state) {
         for (int sent = 0; alice.delivered < kMessages;) {
             for (; sent < kMessages && sent < alice.delivered + kAtOnce; ++sent) {
