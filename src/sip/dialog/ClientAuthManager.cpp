@@ -13,12 +13,15 @@ namespace {
 
 constexpr int kMostRounds = 5;
 
+bool isSha256(const Data& algorithm) {
+    return algorithm.toUpper().startsWith("SHA-256");
+}
+
 Data digest(const Data& algorithm, const std::string& text) {
-    const bool isSha256 = algorithm.toUpper().startsWith("SHA-256");
     unsigned char bytes[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    EVP_Digest(text.data(), text.size(), bytes, &length, isSha256 ? EVP_sha256() : EVP_md5(),
-               nullptr);
+    EVP_Digest(text.data(), text.size(), bytes, &length,
+               isSha256(algorithm) ? EVP_sha256() : EVP_md5(), nullptr);
     return Data(reinterpret_cast<const char*>(bytes), length).hex();
 }
 
@@ -75,12 +78,15 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
                 !qopFits(auth.param("qop"))) {
                 continue;
             }
+            const auto* credential = credentialFor(profile, realm, isRegister, isProxy);
+            // A stored A1 is an MD5 one.
+            if (!credential || (credential->isA1 && isSha256(algorithm))) continue;
             Challenge& known = state.challenges[{isProxy, realm}];
+            // RFC 8760 2.4: the server names its strongest algorithm first.
+            if (known.rounds == state.rounds) continue;
             const bool isStale = auth.param("stale").equalsNoCase("true");
             // The same credentials for a fresh nonce were refused: they are wrong.
             if (known.count > 0 && !isStale && known.rounds == state.rounds - 1) continue;
-            const auto* credential = credentialFor(profile, realm, isRegister, isProxy);
-            if (!credential) continue;
             known = {isProxy,
                      realm,
                      auth.param("nonce"),

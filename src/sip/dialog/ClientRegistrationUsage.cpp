@@ -23,7 +23,7 @@ std::uint32_t expiresOf(const SipMessage& response, const NameAddr& contact, std
 }
 
 /// 3GPP TS 24.229: the user's name before any challenge.
-void addImsAuthorization(SipMessage& request, const UserProfile& profile) {
+void addImsAuthorization(SipMessage& request, const UserProfile& profile, const char* occasion) {
     if (profile.getImsAuthUserName().empty()) return;
     Auth auth("Digest");
     auth.setParam("username", profile.getImsAuthUserName());
@@ -33,7 +33,7 @@ void addImsAuthorization(SipMessage& request, const UserProfile& profile) {
     auth.setParam("response", "");
     request.header(h_Authorizations).push_back(auth);
     LOG_AT(Debug, Subsystem::RESIP,
-           "Adding auth header to reg for IMS: " << profile.getImsAuthUserName());
+           "Adding auth header to " << occasion << " reg for IMS: " << auth.text());
 }
 
 }  // namespace
@@ -64,7 +64,7 @@ ClientRegistrationUsage::ClientRegistrationUsage(DialogSet& set, const NameAddr&
         contact.setUri(uri);
     }
     mContacts.push_back(contact);
-    addImsAuthorization(*mRequest, profile);
+    addImsAuthorization(*mRequest, profile, "inital");
 }
 
 ClientRegistrationUsage::~ClientRegistrationUsage() {
@@ -254,7 +254,7 @@ void ClientRegistrationUsage::onTimer(int timer) {
     if (handler()) handler()->onRegistrationRetry();
     mRequest->remove(h_Authorizations);
     mRequest->remove(h_ProxyAuthorizations);
-    addImsAuthorization(*mRequest, *dialogSet().profile());
+    addImsAuthorization(*mRequest, *dialogSet().profile(), "retry");
     repeat(mState == State::RetryAdding ? State::Adding : State::Refreshing);
 }
 

@@ -288,7 +288,7 @@ std::unique_ptr<SipMessage> ClientTransaction::makeFailure() const {
     const auto text = failureText(mFailure, mController.rfc5626Version());
     auto response = makeResponse(*mRequest, text.statusCode, text.reason);
     response->setReason(text.reason);
-    const Data detail = Data(static_cast<int>(mFailure)) + "," + Data(mFailureDetail) + ")";
+    const Data detail = Data(static_cast<int>(mFailure)) + ", " + Data(mFailureDetail) + ")";
     const Data why = mFailure == TransportFailure::FlowGone ? Data("Flow no longer exists")
                      : mTargets ? "No other DNS entries to try (" + detail
                                 : "Transport failure (" + detail;

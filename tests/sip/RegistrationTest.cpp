@@ -1,0 +1,96 @@
+#include <gtest/gtest.h>
+
+#include "Peer.h"
+#include "UserAgent.h"
+#include "sip/dialog/ClientRegistration.h"
+#include "sip/message/Responses.h"
+
+namespace resip {
+namespace {
+
+/// The registrar is played by hand.
+class RegistrationTest : public testing::Test {
+protected:
+    std::unique_ptr<SipMessage> hear(int ms = 5000) {
+        std::unique_ptr<SipMessage> heard;
+        const auto listen = [&] {
+            FdSet fds;
+            registrar.stack.buildFdSet(fds);
+            fds.wait(0);
+            registrar.stack.process(fds);
+            heard = registrar.next();
+            return heard != nullptr;
+        };
+        drive({&alice}, listen, ms);
+        return heard;
+    }
+    std::unique_ptr<SipMessage> beginRegistration(AppDialogSet* dialogs = nullptr) {
+        const Data port(registrar.transport->port());
+        const Data target = "<sip:127.0.0.1:" + port + ">";
+        alice.dum->send(alice.dum->makeRegistration(NameAddr(target.toString()), dialogs));
+        return hear();
+    }
+    void answer(const SipMessage& request, int code,
+                std::initializer_list<const char*> challenges) {
+        auto response = makeResponse(request, code);
+        for (const char* text : challenges) {
+            response->header(h_WWWAuthenticates).push_back(Auth(Received{text}));
+        }
+        registrar.stack.send(std::move(response), &registrar);
+    }
+
+    UserAgent alice;
+    Peer registrar;
+};
+
+TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
+    alice.profile->setImsAuthHeader("alice", "ims.test");
+    alice.profile->setDigestCredential("ims.test", "alice", "secret");
+    auto* dialogs = new AppDialogSet(*alice.dum);
+    const auto first = beginRegistration(dialogs);
+    ASSERT_TRUE(first);
+    ASSERT_EQ(first->header(h_Authorizations).size(), 1u);
+    EXPECT_EQ(first->header(h_Authorizations).front().text(),
+              "Digest username=\"alice\", realm=\"ims.test\", uri=\"sip:ims.test\", nonce=\"\", "
+              "response=\"\"");
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    answer(*first, 401, {"Digest realm=\"ims.test\", nonce=\"1\""});
+    const auto second = hear();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->header(h_Authorizations).size(), 1u);
+    answer(*second, 200, {});
+    // The way to the challenge counts as well.
+    EXPECT_TRUE(drive({&alice}, [&] { return dialogs->getResponseTime() >= 30; }));
+
+    alice.dum->stopRegistration();
+    EXPECT_FALSE(hear(200));
+}
+
+TEST_F(RegistrationTest, AnswersTheFirstChallengeThatItCan) {
+    const char* const md5 = "Digest realm=\"r\", nonce=\"1\", algorithm=MD5";
+    const char* const sha = "Digest realm=\"r\", nonce=\"2\", algorithm=SHA-256";
+    const char* const other = "Digest realm=\"r\", nonce=\"3\", algorithm=SHA-512-256";
+    const struct {
+        bool isA1;
+        std::initializer_list<const char*> challenges;
+        const char* nonce;
+    } cases[] = {
+        {false, {other, sha, md5}, "2"}, {false, {md5, sha}, "1"}, {true, {sha, md5}, "1"}};
+    for (const auto& c : cases) {
+        alice.profile->clearDigestCredentials();
+        alice.profile->setDigestCredential("r", "alice", "secret", c.isA1);
+        const auto first = beginRegistration();
+        ASSERT_TRUE(first);
+        answer(*first, 401, c.challenges);
+        const auto second = hear();
+        ASSERT_TRUE(second);
+        ASSERT_EQ(second->header(h_Authorizations).size(), 1u);
+        EXPECT_EQ(second->header(h_Authorizations).front().param("nonce"), c.nonce);
+        answer(*second, 200, {});
+        alice.dum->stopRegistration();
+    }
+}
+
+}  // namespace
+}  // namespace resip
