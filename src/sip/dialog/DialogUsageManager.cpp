@@ -142,9 +142,15 @@ InviteSessionHandle DialogUsageManager::findSession(const DialogId& id) {
 }
 
 std::pair<InviteSessionHandle, int> DialogUsageManager::findSession(const CallIdValue& header) {
-    // To-tag is ours in what a peer sends: RFC 3891 3.
-    const auto session =
-        findSession(DialogId(header.value(), header.param("to-tag"), header.param("from-tag")));
+    // To-tag is ours in what a peer sends: RFC 3891 3. Target-Dialog has other names for the tags,
+    // and peers differ in whose side they take.
+    const bool isTarget = header.hasParam("local-tag");
+    const Data ours = header.param(isTarget ? "remote-tag" : "to-tag");
+    const Data theirs = header.param(isTarget ? "local-tag" : "from-tag");
+    auto session = findSession(DialogId(header.value(), ours, theirs));
+    if (isTarget && !session.isValid()) {
+        session = findSession(DialogId(header.value(), theirs, ours));
+    }
     if (!session.isValid()) return {session, 481};
     if (session->isTerminated()) return {{}, 603};
     if (header.hasParam("early-only") && session->isConnected()) return {{}, 486};
