@@ -28,6 +28,38 @@ Data mergeKey(const SipMessage& request) {
            "|" + Data(request.getRawHeader(HeaderType::CSeq));
 }
 
+bool accepts(const Mime& range, const Mime& type) {
+    return range.type() == "*" || range == type ||
+           (range.subtype() == "*" && equalsNoCase(range.type(), type.type()));
+}
+
+/// RFC 3261 8.2.3, as far as the profile wants it checked.
+int objectionToBody(const SipMessage& request, const MasterProfile& profile) {
+    const auto types = profile.supportedMimeTypes(request.method());
+    const auto isAmong = [](const auto& known, const auto& fits) {
+        return std::any_of(known.begin(), known.end(), fits);
+    };
+    if (profile.validateContent && request.isWellFormed(h_ContentType)) {
+        const Mime& type = request.header(h_ContentType);
+        if (!isAmong(types, [&](const Mime& known) { return known == type; })) return 415;
+    }
+    if (profile.validateContentLanguage && request.isWellFormed(h_ContentLanguages)) {
+        const auto& languages = profile.supportedLanguages();
+        for (const TokenValue& used : request.header(h_ContentLanguages)) {
+            const auto isUsed = [&](const Data& known) { return used == std::string_view(known); };
+            if (!isAmong(languages, isUsed)) return 415;
+        }
+    }
+    if (profile.validateAccept && request.isWellFormed(h_Accepts)) {
+        const auto& ranges = request.header(h_Accepts);
+        const auto isWanted = [&](const Mime& type) {
+            return isAmong(ranges, [&](const Mime& range) { return accepts(range, type); });
+        };
+        if (!isAmong(types, isWanted)) return 406;
+    }
+    return 0;
+}
+
 Data requestKey(const SipMessage& message) {
     return message.method() == CANCEL ? message.getTransactionId() + "C"
                                       : message.getTransactionId();
@@ -457,6 +489,14 @@ void DumCore::respond(const SipMessage& request, int statusCode) {
     std::shared_ptr<SipMessage> response = makeResponse(request, statusCode);
     if (statusCode == 405 || statusCode == 200) addCapabilities(*response, *masterProfile);
     if (statusCode == 420) response->header(h_Unsupporteds) = request.header(h_Requires);
+    if (statusCode == 415) {
+        for (const Mime& type : masterProfile->supportedMimeTypes(request.method())) {
+            response->header(h_Accepts).push_back(type);
+        }
+        for (const Data& language : masterProfile->supportedLanguages()) {
+            response->header(h_AcceptLanguages).push_back(TokenValue(language));
+        }
+    }
     if (statusCode == 489) {
         for (const Data& event : masterProfile->allowedEvents()) {
             response->header(h_AllowEvents).push_back(TokenValue(event));
@@ -526,7 +566,7 @@ int DumCore::objection(const SipMessage& request) const {
                            serverSubscriptionHandler(Data(request.header(h_Event).value()));
         if (!known) return 489;
     }
-    return 0;
+    return objectionToBody(request, *masterProfile);
 }
 
 std::unique_ptr<AppDialogSet> DumCore::appFor(const SipMessage& request) {
