@@ -191,18 +191,18 @@ void Connection::handshake() {
 }
 
 void Connection::read() {
-    static thread_local char buffer[64 * 1024];
+    const std::span<char> buffer = receiveBuffer();
     mHasMoreToRead = false;
     for (int i = 0; i < kReadsPerTurn; ++i) {
-        std::size_t size = sizeof buffer;
-        const auto result = mChannel->read(buffer, size);
+        std::size_t size = buffer.size();
+        const auto result = mChannel->read(buffer.data(), size);
         if (result != Channel::Result::Done) {
             if (result == Channel::Result::WantWrite) mWaitsFor = result;
             failed(result);
             return;
         }
         noteActivity();
-        mFramer.add({buffer, size});
+        mFramer.add({buffer.data(), size});
         takeFrames();
         if (mState != State::Open) return;
     }

@@ -67,4 +67,10 @@ void Transport::closeSocket(int fd) const {
     resip::closeSocket(fd);
 }
 
+std::span<char> receiveBuffer() {
+    constexpr std::size_t kSize = 64 * 1024;
+    static thread_local const auto buffer = std::make_unique_for_overwrite<char[]>(kSize);
+    return {buffer.get(), kSize};
+}
+
 }  // namespace resip

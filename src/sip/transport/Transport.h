@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 
 #include "base/BaseException.h"
 #include "base/FdSet.h"
@@ -131,5 +132,9 @@ private:
 
 /// Never the same twice in a process, and never 0.
 std::uint64_t newFlowKey();
+
+/// Where transports of this thread receive: room for the largest datagram, until the next receipt.
+/// Made when it is needed, so that an application's own threads pay nothing for it.
+std::span<char> receiveBuffer();
 
 }  // namespace resip

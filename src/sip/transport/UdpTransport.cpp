@@ -10,7 +10,6 @@ namespace resip {
 namespace {
 
 constexpr int kBufferBytes = 1024 * 1024;
-constexpr std::size_t kLargestDatagram = 65535;
 
 /// So many at a time, so that a flood leaves the other sockets and the timers their turn.
 constexpr int kDatagramsPerTurn = 64;
@@ -82,12 +81,12 @@ void UdpTransport::buildFdSet(FdSet& fds) {
 void UdpTransport::process(FdSet& fds) {
     if (mSocket < 0 || !fds.canRead(mSocket)) return;
     ++mCounts.polls;
-    static thread_local char buffer[kLargestDatagram + 1];
+    const std::span<char> buffer = receiveBuffer();
     for (int i = 0; i < kDatagramsPerTurn && mSocket >= 0; ++i) {
         sockaddr_storage from{};
         socklen_t length = sizeof from;
         ++mCounts.receives;
-        const auto received = ::recvfrom(mSocket, buffer, sizeof buffer, 0,
+        const auto received = ::recvfrom(mSocket, buffer.data(), buffer.size(), 0,
                                          reinterpret_cast<sockaddr*>(&from), &length);
         if (received < 0) {
             // An ICMP answer to something that was sent; the datagrams behind it still count.
@@ -97,7 +96,7 @@ void UdpTransport::process(FdSet& fds) {
         Tuple source(GenericIPAddress(reinterpret_cast<const sockaddr&>(from)), TransportType::UDP);
         source.setFlowKey(mTuple.flowKey());
         source.setTransportKey(mTuple.transportKey());
-        receive({buffer, static_cast<std::size_t>(received)}, source);
+        receive({buffer.data(), static_cast<std::size_t>(received)}, source);
     }
 }
 
