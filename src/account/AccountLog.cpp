@@ -102,27 +102,48 @@ std::ostream& operator<<(std::ostream& out, const InLines<SipAccountSettings>& s
 std::ostream& operator<<(std::ostream& out, const InLines<resip::MasterProfile>& profile) {
     const resip::MasterProfile& p = profile.subject;
     Lines line(out, 38);
+    const auto optional = [&](const char* label, const auto& value) {
+        std::ostringstream text;
+        text << value;
+        line(label, text.str().empty() ? "<not set>" : text.str());
+    };
+    line("clientOutboundEnabled", p.getClientOutboundEnabled());
+    line("allowBadRegistrationEnabled", p.getAllowBadRegistrationEnabled());
     line.list("AllowedEvents", p.allowedEvents());
     line.list("AllowedMethods", p.allowedMethods(),
               [](std::ostream& to, resip::MethodTypes method) { to << resip::methodName(method); });
     line("DefaultFrom", p.getDefaultFrom());
-    line("OutboundProxy", p.getOutboundProxy());
-    line("ForceOutboundProxyOnAllRequestsEnabled", p.getForceOutboundProxyOnAllRequestsEnabled());
+    line("DefaultMaxRegistrationTime", p.getDefaultMaxRegistrationTime());
+    line("DefaultPublicationTime", p.getDefaultPublicationTime());
+    line("DefaultRegistrationRetryTime", p.getDefaultRegistrationRetryTime());
     line("DefaultRegistrationTime", p.getDefaultRegistrationTime());
     line("DefaultSessionTime", p.getDefaultSessionTime());
     line("DefaultSessionTimerMode", p.getDefaultSessionTimerMode());
+    line("DefaultStaleCallTime", p.getDefaultStaleCallTime());
+    line("DefaultStaleReInviteTime", p.getDefaultStaleReInviteTime());
+    line("DefaultSubscriptionTime", p.getDefaultSubscriptionTime());
+    line("ExpressOutboundAsRouteSetEnabled", p.getExpressOutboundAsRouteSetEnabled());
+    line("ExtraHeadersInReferNotifySipFragEnabled", p.getExtraHeadersInReferNotifySipFragEnabled());
+    line("FixedTransportInterface", p.getFixedTransportInterface());
+    line("ForceOutboundProxyOnAllRequestsEnabled", p.getForceOutboundProxyOnAllRequestsEnabled());
+    line("ImsAuthHost", p.getImsAuthHost());
+    line("ImsAuthUserName", p.getImsAuthUserName());
+    line("MethodParamInReferToEnabled", p.getMethodParamInReferToEnabled());
+    optional("InstanceId", p.getInstanceId());
     line("KeepAliveTimeForDatagram", p.getKeepAliveTimeForDatagram());
     line("KeepAliveTimeForStream", p.getKeepAliveTimeForStream());
-    line("RportEnabled", p.getRportEnabled());
-    line("RinstanceEnabled", p.getRinstanceEnabled());
-    line("InstanceId", p.getInstanceId());
+    optional("OutboundProxy", p.getOutboundProxy());
+    optional("OverrideHostAndPort", p.getOverrideHostAndPort());
     line("RegId", p.getRegId());
-    line("clientOutboundEnabled", p.getClientOutboundEnabled());
-    line("gruuEnabled", p.getGruuEnabled());
-    line("ImsAuthUserName", p.getImsAuthUserName());
-    line("ImsAuthHost", p.getImsAuthHost());
+    line("RinstanceEnabled", p.getRinstanceEnabled());
+    line("RportEnabled", p.getRportEnabled());
+    line.list("ServiceRoute", p.getServiceRoute());
+    line.list("SupportedMimeTypes(resip::INVITE)", p.supportedMimeTypes(resip::INVITE));
     line.list("SupportedOptionTags", p.supportedOptionTags(resip::INVITE));
-    line("UserAgentCapabilities", p.getUserAgentCapabilities());
+    line("UacReliableProvisionalMode", p.getUacReliableProvisionalMode());
+    line("UasReliableProvisionalMode", p.getUasReliableProvisionalMode());
+    optional("UserAgentCapabilities", p.getUserAgentCapabilities());
+    line("gruuEnabled", p.getGruuEnabled());
     return out;
 }
 
