@@ -44,13 +44,24 @@ private:
 };
 
 resip::SecurityTypes::SSLType getSSLType(int version) {
-    if (version == TLS_V1_0 || version == TLS_V1_1) {
-        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
-               "SipAccountImpl::getSSLType: explicit TLS 1.0 and 1.1 selection is no longer "
-               "supported; using TLS 1.2");
-        return resip::SecurityTypes::TLSv1_2;
+    switch (version) {
+        case TLS_V1_0:
+        case TLS_V1_1:
+            LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::getSSLType: explicit TLS 1.0 and 1.1 selection is no longer "
+                   "supported; using TLS 1.2");
+            return resip::SecurityTypes::TLSv1_2;
+        case TLS_DEFAULT:
+        case SSL_V2:
+        case SSL_V3:
+        case TLS_V1_2:
+        case TLS_V1_3:
+        case SSL_HIGHEST:
+        case TLS_NON_DEPRECATED:
+            return static_cast<resip::SecurityTypes::SSLType>(version);
+        default:
+            return resip::SecurityTypes::NoSSL;  // the account does without TLS
     }
-    return static_cast<resip::SecurityTypes::SSLType>(version);
 }
 
 std::vector<Data> toData(const orv::vector<orv::string>& texts) {
