@@ -122,7 +122,7 @@ void AccountRegistration::beginWithoutRegistrar() {
         stack.sip().dnsStub(), stack.transports(),
         proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
         [this](const resip::Tuple& server) {
-            mServer = server;
+            if (!server.isAnyAddress()) mServer = server;
             mAccount.forEachFeature(
                 &SipAccountAwareFeature::onRegistrationSuccess,
                 SipRegistrationSuccessEvent{server, {}, mAccount.getNat64SourceOverride()});

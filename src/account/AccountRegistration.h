@@ -34,7 +34,7 @@ public:
     const resip::Data& localHost() const noexcept { return mLocalHost; }
 
     /// An account without registrar counts as registered at once. Its features hear of it when its
-    /// server is found.
+    /// server is found, or known not to exist.
     void beginWithoutRegistrar();
     /// Registers, over the IP version that works. `expires` 0 asks for the time of the settings.
     void begin(std::uint32_t expires = 0);

@@ -15,7 +15,7 @@ class ServerLookup final : private resip::DnsResult::Listener {
 public:
     using Callback = std::function<void(const resip::Tuple&)>;
 
-    /// `found` is called once, perhaps at once; never when there is no such server.
+    /// `found` is called once, perhaps at once; with an any-address when there is no such server.
     ServerLookup(std::shared_ptr<resip::DnsStub> dns,
                  const resip::TransportCapabilities& transports, const resip::Uri& uri,
                  Callback found)
@@ -26,7 +26,9 @@ public:
 
 private:
     void onDnsResult() override {
-        if (mResult.findNext() == resip::DnsResult::State::Available) mFound(mResult.next());
+        const auto state = mResult.findNext();
+        if (state == resip::DnsResult::State::Pending) return;
+        mFound(state == resip::DnsResult::State::Available ? mResult.next() : resip::Tuple());
     }
 
     const Callback mFound;

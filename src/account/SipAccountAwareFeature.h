@@ -33,7 +33,7 @@ struct SipRegistrationDialogSuccessEvent {
 };
 
 struct SipRegistrationSuccessEvent {
-    resip::Tuple server;
+    resip::Tuple server;           ///< an any-address if an account without registrar has none
     resip::NameAddr localContact;  ///< empty when the registrar did not show which one is ours
     resip::Data overrideSourceIp;  ///< see SipAccountImpl::getNat64SourceOverride
 };

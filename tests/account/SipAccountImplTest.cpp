@@ -36,7 +36,7 @@ struct Feature final : SipAccountAwareFeature {
     bool isReleased = false;
     std::shared_ptr<resip::DialogUsageManager> dum;
     std::shared_ptr<SipAccountImplDisabler> hold;
-    resip::Tuple server;
+    std::optional<resip::Tuple> server;
 };
 
 class SipAccountImplTest : public testing::Test {
@@ -68,6 +68,12 @@ TEST_F(SipAccountImplTest, IsReadyAtOnceWithoutARegistrar) {
     EXPECT_EQ(account.statuses(),
               (Statuses{Status::Status_Registering, Status::Status_Registered,
                         Status::Status_Unregistering, Status::Status_Unregistered}));
+
+    feature.server.reset();
+    settings.outboundProxy = "sips:example.com";  // out of reach over UDP
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered, 2);
+    account.onWorker([this] { EXPECT_EQ(feature.server, resip::Tuple()); });
 }
 
 TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
