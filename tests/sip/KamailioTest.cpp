@@ -173,7 +173,7 @@ TEST_F(KamailioTest, ShutsDownWithoutLeavingABinding) {
 class KamailioStreamTest : public KamailioTest, public testing::WithParamInterface<TransportType> {
 protected:
     KamailioStreamTest()
-        : KamailioTest(GetParam(), GetParam() == TransportType::TLS ? kTls : "", trusting()) {}
+        : KamailioTest(GetParam(), GetParam() == TransportType::TLS ? kTls : kSha256, trusting()) {}
 
     void SetUp() override {
         if (!Kamailio::isInstalled("tls")) GTEST_SKIP() << "kamailio's TLS is not installed";
@@ -184,6 +184,9 @@ protected:
     }
 
 protected:
+    static constexpr const char* kSha256 = R"(
+modparam("auth", "algorithm", "SHA-256")
+)";
     static constexpr const char* kTls = R"(
 enable_tls=yes
 loadmodule "tls.so"

@@ -4,6 +4,7 @@
 #include "Peer.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
+#include "sip/transaction/TransactionState.h"
 
 namespace resip {
 namespace {
@@ -38,6 +39,40 @@ TEST_F(TransactionTest, ARequestAndItsAnswer) {
     ASSERT_EQ(status(response), 200);
     EXPECT_EQ(response->getTransactionId(), id);
     EXPECT_TRUE(response->exists(h_XResponseTime));
+}
+
+TEST_F(TransactionTest, NewSocketsTakeTheOldPorts) {
+    const int port = server.transport->port();
+    const auto flow = server.transport->tuple().flowKey();
+    server.stack.resetTransports();
+    client.stack.resetTransports();
+    EXPECT_EQ(server.transport->port(), port);
+    EXPECT_NE(server.transport->tuple().flowKey(), flow);
+    client.stack.send(client.request(OPTIONS, server), &client);
+    const auto received = await(server, client);
+    ASSERT_TRUE(received);
+    server.stack.send(makeResponse(*received, 200), &server);
+    EXPECT_EQ(status(await(client, server)), 200);
+}
+
+TEST_F(TransactionTest, WhoComesOverTlsMeansTls) {
+    const struct {
+        const char* via;
+        const char* contact;
+        const char* corrected;
+    } cases[] = {
+        {"TLS", "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tls>"},
+        {"TLS", "<sip:a@b;transport=TCP>", "<sip:a@b;transport=TCP>"},
+        {"TLS", "<sip:a@b;transport=tcp>, <sip:c@d>", "<sip:a@b;transport=tcp>"},
+        {"TCP", "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tcp>"},
+    };
+    for (const auto& c : cases) {
+        const auto message =
+            SipMessage::fromWire("OPTIONS sip:b SIP/2.0\r\nVia: SIP/2.0/" + std::string(c.via) +
+                                 " h;branch=z9hG4bK1\r\nContact: " + c.contact + "\r\n\r\n");
+        TransactionState::correctTransportMismatch(message.get());
+        EXPECT_EQ(message->header(h_Contacts).front().text(), c.corrected) << c.contact;
+    }
 }
 
 TEST_F(TransactionTest, AnInviteIsAnsweredCancelledAndAcknowledged) {

@@ -275,6 +275,10 @@ std::unique_ptr<SipMessage> ClientTransaction::makeTimeout(int dnsWarning) const
 }
 
 std::unique_ptr<SipMessage> ClientTransaction::makeFailure() const {
+    if (mTargets) {
+        LOG_AT(Err, Subsystem::RESIP,
+               "Ran out of dns entries for " << mTargets->target() << ". Send 503");
+    }
     if (mFailure == TransportFailure::None) {
         const bool failed = mTargets && mTargets->state() == DnsResult::State::Error;
         auto response = makeResponse(*mRequest, 503, "No DNS results");

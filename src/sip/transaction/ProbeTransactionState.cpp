@@ -11,16 +11,26 @@ bool ProbeTransactionState::isProbeRequest(const SipMessage& message) {
 
 void ProbeTransactionState::useTargets() {
     const bool wantsV6 = mRequest->exists(h_XConnectivityProbeV6);
+    const bool wantsV4 = mRequest->exists(h_XConnectivityProbeV4);
     const auto& header = wantsV6 ? h_XConnectivityProbeV6 : h_XConnectivityProbeV4;
+    const Data place = "ProbeTransactionState::sendConnectivityProbes(): (tid=" + id() + ")";
     int copies = 0;
     for (const Tuple& address : untriedTargets()) {
-        if (address.isV4() == wantsV6) continue;
+        // One that asks for both versions contradicts itself: no address will do.
+        if (address.isV4() ? wantsV6 : wantsV4) {
+            LOG_AT(
+                Debug, Subsystem::RESIP,
+                place << " Skipping DNS result: " << address
+                      << " as it does not match the probe IP version: " << (wantsV6 ? "V6" : "V4"));
+            continue;
+        }
         mRequest->setHeader(header, std::to_string(++copies));
-        LOG_AT(Info, Subsystem::RESIP, "Probe being sent to: " << address);
+        LOG_AT(Info, Subsystem::RESIP, place << " Probe being sent to: " << address);
         if (!transmitTo(address)) break;
     }
     if (copies == 0) {
-        LOG_AT(Info, Subsystem::RESIP, "No probes sent as there are no applicable DNS results");
+        LOG_AT(Info, Subsystem::RESIP,
+               place << " No probes sent as there are no applicable DNS results");
     }
     if (copies == 0 || hasFailed()) fail(makeFailure());
 }
