@@ -35,8 +35,8 @@ public:
     virtual void onSuccess(ClientRegistrationHandle, const SipMessage& response) = 0;
     /// Our bindings are gone at the registrar.
     virtual void onRemoved(ClientRegistrationHandle, const SipMessage& response) = 0;
-    /// No server answered. Gives back after how many seconds to send the REGISTER again; below 0
-    /// `onFailure` follows.
+    /// No server answered. Gives back after how many seconds to send the REGISTER again, at
+    /// least 1; below 0 `onFailure` follows.
     virtual int onRequestRetry(ClientRegistrationHandle, int retrySeconds,
                                const SipMessage& response) = 0;
     /// The usage ends with this call.

@@ -235,7 +235,7 @@ bool ClientRegistrationUsage::waitToRetry(const SipMessage& response) {
     if (wait < 0) return false;
     enter(mState == State::Adding ? State::RetryAdding : State::RetryRefreshing);
     // Up to a tenth more: when a server comes back, its clients shall not come all at once.
-    const std::uint64_t ms = static_cast<std::uint64_t>(wait) * 1000;
+    const std::uint64_t ms = std::max<std::uint64_t>(wait, 1) * 1000;
     startTimer(kRetry, ms + Random::getCryptoRandom() % (ms / 10 + 1));
     return true;
 }
@@ -300,7 +300,8 @@ void ClientRegistrationUsage::onConnectionTerminated(const Tuple& flow) {
 }
 
 void ClientRegistrationHandler::onFlowTerminated(ClientRegistrationHandle registration) {
-    LOG_AT(Info, Subsystem::RESIP, "the flow of a registration is gone: registering again");
+    LOG_AT(Info, Subsystem::RESIP,
+           "ClientRegistrationHandler::onFlowTerminated, refreshing registration to open new flow");
     registration->requestRefresh();
 }
 
