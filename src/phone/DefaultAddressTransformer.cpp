@@ -27,7 +27,9 @@ resip::Uri parseTarget(std::string_view typed, const resip::Uri& domain) {
         const resip::Data place = domain.getAOR(true);
         text = text + "@" + place.substr(place.find(":") + 1);
     }
-    return resip::Uri(text);
+    resip::Uri target(text);
+    if (target.user().empty()) throw resip::ParseException("nobody to call");
+    return target;
 }
 
 /// `place` gives the scheme as well: who asked for a secure call must not get another.

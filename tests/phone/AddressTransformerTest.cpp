@@ -30,6 +30,8 @@ TEST(DefaultAddressTransformer, CompletesAndReducesAddresses) {
              {"*72#", "example.org", "sip:*72%23@example.org"},
              {"a%40b", "example.org", "sip:a%40b@example.org"},
              {"100", "", nullptr},
+             {"", "example.org", nullptr},
+             {"@host.net", "example.org", nullptr},
              {"100", "exa mple", nullptr},
              {"tel:100", "tel:200", nullptr},
              {"\"Bob\" <sip:bob@host.net>", "example.org", nullptr},
