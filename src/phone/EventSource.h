@@ -46,11 +46,12 @@ public:
         });
     }
 
-    /// Null takes the handler away: what is queued by then runs on this thread before the call
-    /// returns, nothing afterwards.
+    /// Replaces the handle's handler; null takes it away. What is queued for the former one by then
+    /// runs on this thread before the call returns, nothing afterwards.
     int setHandler(Handle handle, Handler* handler) {
-        onWorker(!handler, [=, this] { mHandlers[handle] = handler; });
-        if (!handler) drain();
+        Handler* former = nullptr;
+        onWorker(true, [&] { former = std::exchange(mHandlers[handle], handler); });
+        if (!handler || (former && former != handler)) drain();
         return 0;
     }
     int addObserver(Handle handle, Handler* observer) {

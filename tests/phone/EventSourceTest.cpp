@@ -193,7 +193,9 @@ TEST_F(EventSourceTest, OneHandlerPerHandle) {
     static int hooked = 0;
     old.setCallbackHook([](void*) { ++hooked; }, nullptr);
     old.setHandler(1, &first);
-    old.setHandler(1, &second);
+    fireOld(5);
+    old.setHandler(1, &second);  // the first has heard everything, and may go
+    EXPECT_EQ(first.heard, (Heard{{1, 5}}));
     old.addObserver(1, &observer);
     fireOld(10);
     EXPECT_EQ(observer.heard, (Heard{{1, 10}}));
@@ -201,9 +203,9 @@ TEST_F(EventSourceTest, OneHandlerPerHandle) {
     old.setHandler(1, nullptr);  // runs what was queued
     fireOld(20);
     old.process(-1);
-    EXPECT_TRUE(first.heard.empty());
+    EXPECT_EQ(first.heard.size(), 1u);
     EXPECT_EQ(second.heard, (Heard{{1, 10}}));
-    EXPECT_EQ(hooked, 1);
+    EXPECT_EQ(hooked, 2);
     old.removeObserver(1, &observer);
 }
 
