@@ -94,7 +94,7 @@ public:
     /// When none is, waits for the first: `timeout` milliseconds, without limit or not at all.
     /// Returns 0, or kPhoneDisabled once the phone ends.
     virtual int process(int timeout) = 0;
-    /// Lets a waiting `process` return.
+    /// Lets a waiting `process` return. When none waits, the next one will not.
     virtual void interruptProcess() = 0;
 
 protected:

@@ -31,7 +31,7 @@ public:
     /// nothing came, or when the entry itself is null.
     std::unique_ptr<T> getNext(int ms) {
         std::unique_lock lock(mMutex);
-        const auto generation = mInterrupts;
+        const auto generation = mInterruptsSeen;
         const auto ready = [&] {
             return !mEntries.empty() || mClosed || mInterrupts != generation;
         };
@@ -40,13 +40,15 @@ public:
         } else if (ms > 0) {
             mCondition.wait_for(lock, std::chrono::milliseconds(ms), ready);
         }
+        if (ms >= 0) mInterruptsSeen = mInterrupts;
         if (mEntries.empty()) return nullptr;
         auto entry = std::move(mEntries.front());
         mEntries.pop_front();
         return entry;
     }
 
-    /// Ends every wait that is under way.
+    /// Ends every wait that is under way. When there is none, the next one ends at once: its thread
+    /// may have been about to wait.
     void interruptWaiters() {
         std::lock_guard lock(mMutex);
         ++mInterrupts;
@@ -90,6 +92,7 @@ private:
     std::condition_variable mCondition;
     std::deque<std::unique_ptr<T>> mEntries;
     unsigned mInterrupts = 0;
+    unsigned mInterruptsSeen = 0;  ///< by the latest reader that could wait
     bool mClosed = false;
 };
 

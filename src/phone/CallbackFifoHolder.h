@@ -32,7 +32,7 @@ public:
     /// Runs what is queued and gives back whether there was anything.
     static bool runQueued(const std::shared_ptr<CallbackFifoHolder>& holder);
 
-    /// Lets every waiting `process` go; it returns 0.
+    /// Lets every waiting `process` go, or else the next one; it returns 0.
     void interruptWaiters() { mFifo.interruptWaiters(); }
     /// The source ends: `process` returns -1 from now on, waiting calls included.
     void shutDown();

@@ -21,7 +21,7 @@ int EventPump::process(const std::shared_ptr<EventPump>& pump, int timeout) {
         if (ranAny || timeout < 0) return 0;
 
         std::unique_lock lock(self->mMutex);
-        const auto interrupts = self->mInterrupts;
+        const auto interrupts = self->mInterruptsSeen;
         const auto done = [&] {
             return self->mEvents != seen || self->mShutDown || self->mInterrupts != interrupts;
         };
@@ -33,6 +33,7 @@ int EventPump::process(const std::shared_ptr<EventPump>& pump, int timeout) {
             inTime = self->mCondition.wait_until(lock, deadline, done);
         }
         --self->mWaiting;
+        self->mInterruptsSeen = self->mInterrupts;
         if (!inTime || self->mInterrupts != interrupts) return self->mShutDown ? -1 : 0;
     }
 }

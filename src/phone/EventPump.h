@@ -20,7 +20,7 @@ public:
 
     /// Some source has an event.
     void wake();
-    /// Every waiting `process` returns 0.
+    /// Every waiting `process` returns 0. When none waits, the next one does not.
     void interrupt();
     /// The phone ends: `process` returns -1, waiting calls included.
     void shutDown();
@@ -34,6 +34,7 @@ private:
     std::atomic<unsigned> mEvents{0};  ///< counts, so that none slips in between a look and a wait
     std::atomic<int> mWaiting{0};
     unsigned mInterrupts = 0;
+    unsigned mInterruptsSeen = 0;  ///< by the latest `process` that ended its wait
     std::atomic<bool> mShutDown{false};
 };
 

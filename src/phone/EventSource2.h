@@ -16,7 +16,7 @@ public:
 
     /// Any application thread: CallbackFifoHolder::process.
     virtual int process(int timeout) { return CallbackFifoHolder::process(mCallbackFifo, timeout); }
-    /// Lets waiting `process` calls go and gives the worker a turn.
+    /// Lets waiting `process` calls go, or else the next one, and gives the worker a turn.
     virtual void interruptProcess() {
         mCallbackFifo->interruptWaiters();
         mSdkReactor->interrupt();

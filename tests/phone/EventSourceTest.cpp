@@ -165,6 +165,8 @@ TEST_F(EventSourceTest, TheEndOfTheSourceLetsWaitingReadersGo) {
     source->interruptProcess();
     reader.join();
     EXPECT_EQ(result, 0);
+    source->interruptProcess();  // for a thread that is just about to wait
+    EXPECT_EQ(source->process(0), 0);
 
     const auto queue = source->callbackFifo();
     reader = std::thread([&] { result = CallbackFifoHolder::process(queue, 0); });

@@ -199,6 +199,8 @@ TEST_F(PhoneTest, ProcessWaitsForAnySourceAndServesAll) {
     std::this_thread::sleep_for(20ms);
     phone->interruptProcess();
     EXPECT_EQ(waiting.get(), 0);
+    phone->interruptProcess();  // for a thread that is just about to wait
+    EXPECT_EQ(phone->process(0), 0);
     waiting = std::async(std::launch::async, [&] { return phone->process(0); });
     std::this_thread::sleep_for(20ms);
     Phone::release(phone);
