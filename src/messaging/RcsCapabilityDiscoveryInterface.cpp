@@ -25,7 +25,7 @@ RcsCapabilityDiscoveryManager* RcsCapabilityDiscoveryManager::getInterface(Phone
 
 RcsCapabilityDiscoveryInterface::RcsCapabilityDiscoveryInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : EventSource2(phone, true, LogSubsystem::SIP_CHAT),
+    : EventSource2(phone, false, LogSubsystem::PHONE),
       mAccounts(accounts),
       mTimer(phone->getSdkReactor()) {}
 

@@ -202,7 +202,7 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
         return onIsComposingDocument(pager, message);
     }
     if (!mModule || !mModule->hasHandler(mAccount->handle())) {
-        LOG_AT(Warning, LogSubsystem::SIP_CHAT, "No handler set");
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "No handler set");
         return pager->send(pager->reject(488));
     }
     std::erase_if(mIncoming, [](const auto& entry) { return !entry.second.isValid(); });

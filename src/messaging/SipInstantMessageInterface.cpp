@@ -31,7 +31,7 @@ SipInstantMessageManager* SipInstantMessageManager::getInterface(Phone* phone) {
 
 SipInstantMessageInterface::SipInstantMessageInterface(PhoneInterface* phone,
                                                        SipAccount::SipAccountInterface* accounts)
-    : EventSource2(phone, true, LogSubsystem::SIP_CHAT), mAccounts(accounts) {}
+    : EventSource2(phone, false, LogSubsystem::PHONE), mAccounts(accounts) {}
 
 void SipInstantMessageInterface::Release() {
     for (const auto& [account, engine] : mEngines) engine->disown();
