@@ -249,7 +249,7 @@ bool AccountRegistration::registerWithoutOutbound(const SipMessage& response) {
     if (statusOf(response) != 439 || !stack.profile()->getClientOutboundEnabled()) return false;
     switchOffOutbound(*stack.profile(), mAccount.getSettings());
     enter(AccountRegState::Registering);
-    stack.dum()->send(makeRequest());
+    begin();
     return true;
 }
 
