@@ -196,6 +196,15 @@ TEST_F(CallTest, AnotherCallTakesItsPlace) {
     carol.dum->setInviteSessionHandler(&third);
     const auto replaced = callee.call;
     const DialogId id = replaced->getAppDialog()->dialogId();
+    // Whichever side the tags are named from.
+    for (const auto& [local, remote] :
+         {std::pair(id.set.localTag, id.remoteTag), std::pair(id.remoteTag, id.set.localTag)}) {
+        CallIdValue named(id.set.callId);
+        named.setParam("local-tag", local);
+        named.setParam("remote-tag", remote);
+        EXPECT_EQ(bob.dum->findSession(named).first, replaced);
+    }
+
     NameAddr target = bob.address();
     Uri uri = target.uri();
     uri.addEmbeddedHeader(

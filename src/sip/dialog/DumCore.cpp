@@ -28,6 +28,22 @@ Data mergeKey(const SipMessage& request) {
            "|" + Data(request.getRawHeader(HeaderType::CSeq));
 }
 
+/// What a request wants of us and does not get.
+ParserContainer<TokenValue> unsupportedTags(const SipMessage& request,
+                                            const MasterProfile& profile) {
+    ParserContainer<TokenValue> unsupported;
+    if (!request.isWellFormed(h_Requires)) return unsupported;
+    auto supported = profile.supportedOptionTags(request.method());
+    if (profile.getUasReliableProvisionalMode() > 0) supported.push_back("100rel");
+    for (const TokenValue& required : request.header(h_Requires)) {
+        const bool known = std::any_of(supported.begin(), supported.end(), [&](const Data& tag) {
+            return required == std::string_view(tag);
+        });
+        if (!known) unsupported.push_back(required);
+    }
+    return unsupported;
+}
+
 bool accepts(const Mime& range, const Mime& type) {
     return range.type() == "*" || range == type ||
            (range.subtype() == "*" && equalsNoCase(range.type(), type.type()));
@@ -488,7 +504,9 @@ void DumCore::respond(const SipMessage& request, int statusCode) {
     if (request.method() == ACK) return;
     std::shared_ptr<SipMessage> response = makeResponse(request, statusCode);
     if (statusCode == 405 || statusCode == 200) addCapabilities(*response, *masterProfile);
-    if (statusCode == 420) response->header(h_Unsupporteds) = request.header(h_Requires);
+    if (statusCode == 420) {
+        response->header(h_Unsupporteds) = unsupportedTags(request, *masterProfile);
+    }
     if (statusCode == 415) {
         for (const Mime& type : masterProfile->supportedMimeTypes(request.method())) {
             response->header(h_Accepts).push_back(type);
@@ -551,16 +569,7 @@ int DumCore::objection(const SipMessage& request) const {
     const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
     if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;
     if (mBegun.contains(mergeKey(request))) return 482;
-    if (request.isWellFormed(h_Requires)) {
-        auto supported = masterProfile->supportedOptionTags(request.method());
-        if (masterProfile->getUasReliableProvisionalMode() > 0) supported.push_back("100rel");
-        for (const TokenValue& required : request.header(h_Requires)) {
-            const bool known =
-                std::any_of(supported.begin(), supported.end(),
-                            [&](const Data& tag) { return required == std::string_view(tag); });
-            if (!known) return 420;
-        }
-    }
+    if (!unsupportedTags(request, *masterProfile).empty()) return 420;
     if (request.method() == SUBSCRIBE) {
         const bool known = request.isWellFormed(h_Event) &&
                            serverSubscriptionHandler(Data(request.header(h_Event).value()));

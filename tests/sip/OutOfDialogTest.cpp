@@ -1,0 +1,46 @@
+#include <gtest/gtest.h>
+
+#include "Peer.h"
+#include "UserAgent.h"
+
+namespace resip {
+namespace {
+
+TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
+    UserAgent alice;
+    alice.profile->validateContent = true;
+    alice.profile->validateContentLanguage = true;
+    alice.profile->validateAccept = true;
+    alice.profile->addSupportedLanguage("en");
+    alice.profile->addSupportedOptionTag("path");
+    Peer bob;
+    const struct {
+        MethodTypes method;
+        const char* header;
+        const char* value;
+        int code;
+        const char* told;  ///< what would do
+    } cases[] = {
+        {OPTIONS, "Subject", "hello", 200, "Allow: "},
+        {MESSAGE, "Subject", "hello", 405, "Allow: "},
+        {OPTIONS, "Require", "path, time-travel", 420, "Unsupported: time-travel"},
+        {OPTIONS, "Content-Type", "text/plain", 415, "Accept: application/sdp"},
+        {OPTIONS, "Content-Type", "Application/SDP", 200, "Allow: "},
+        {OPTIONS, "Content-Language", "en, tlh", 415, "Accept-Language: en"},
+        {OPTIONS, "Accept", "text/plain, image/*", 406, ""},
+        {OPTIONS, "Accept", "text/plain, application/*", 200, "Allow: "},
+    };
+    for (const auto& c : cases) {
+        auto request = bob.request(c.method, alice.transport->tuple());
+        request->header(h_CallID).setValue(request->getTransactionId());
+        request->setRawHeader(getHeaderType(c.header), c.value);
+        bob.stack.send(std::move(request), &bob);
+        std::unique_ptr<SipMessage> response;
+        drive({&alice}, [&] { return (response = await(bob, bob, 10)) != nullptr; });
+        ASSERT_EQ(status(response), c.code) << c.header << ": " << c.value;
+        EXPECT_NE(response->toWire().find(c.told), std::string::npos) << c.told;
+    }
+}
+
+}  // namespace
+}  // namespace resip
