@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "ProcessLog.h"
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
 
@@ -68,6 +69,7 @@ void NetworkChangeManagerImpl::refresh() {
 void NetworkChangeManagerImpl::start() {
     if (mStarted) return;
     refresh();
+    mLogOwner = LogOwner::current();
     run();
     mStarted = true;
 }
@@ -79,6 +81,7 @@ void NetworkChangeManagerImpl::stop() {
 
 void NetworkChangeManagerImpl::thread() {
     resip::nameThisThread("Orvane_Network");
+    const LogOwner owner(mLogOwner);
     LocalAddresses current = mKnown;
     int unchanged = kSettledReadings;
     while (!waitForShutdown(mSource.periodMs)) {

@@ -53,6 +53,7 @@ private:
     const Source mSource;
     const std::function<void(const NetworkChangeEvent&)> mOnChange;
     bool mStarted = false;
+    const void* mLogOwner = nullptr;  ///< of the lines that the watching thread writes
     std::atomic<NetworkTransport> mTransport{TransportNone};
 
     // Of the watching thread, once it runs.
