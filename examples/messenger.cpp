@@ -78,6 +78,9 @@ private:
             case Status::Status_Registered:
                 say("is reachable");
                 break;
+            case Status::Status_Unregistered:
+                if (event.signalingStatusCode < 300) break;
+                [[fallthrough]];
             case Status::Status_Failure:
             case Status::Status_WaitingToRegister:
                 mProblem = mName + " cannot register" + answer;
