@@ -107,11 +107,14 @@ bool Reactor::isCurrentThread() const noexcept {
 // ---- Posting
 
 bool Reactor::push(std::unique_ptr<ReadCallbackBase> callback) {
-    std::lock_guard lock(mQueueMutex);
+    std::unique_lock lock(mQueueMutex);
     if (mClosed) return false;
     mQueue.push(std::move(callback));
-    // Under the lock: the callback may be the one that ends this reactor.
-    if (std::exchange(mAsleep, false)) interrupt();
+    if (!std::exchange(mAsleep, false)) return true;
+    // Kept, since the callback may be the one that ends this reactor.
+    const auto interruptor = mInterruptor;
+    lock.unlock();
+    interruptor->interrupt();
     return true;
 }
 
@@ -197,7 +200,7 @@ void Reactor::thread() {
 void Reactor::turn() {
     const int result = mFds.wait(static_cast<int>(prepareWait()));
     reportWait(result);
-    mInterruptor.process(mFds);
+    mInterruptor->process(mFds);
     serveHandlers();
     runDelayed();
     processCallbacks(Drain::OneTurn);
@@ -207,7 +210,7 @@ void Reactor::turn() {
 
 std::uint32_t Reactor::prepareWait() {
     mFds.clear();
-    mInterruptor.buildFdSet(mFds);
+    mInterruptor->buildFdSet(mFds);
     std::uint32_t wait = kLongestWaitMs;
     for (auto entry = mHandlers.begin(); entry != mHandlers.end();) {
         if (!entry->second) {

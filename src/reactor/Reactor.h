@@ -37,8 +37,8 @@ public:
     bool isCurrentThread() const noexcept;
     const Data& name() const noexcept { return mName; }
     /// Wakes the loop for a turn.
-    void interrupt() { mInterruptor.interrupt(); }
-    SelectInterruptor& interruptor() noexcept { return mInterruptor; }
+    void interrupt() { mInterruptor->interrupt(); }
+    SelectInterruptor& interruptor() noexcept { return *mInterruptor; }
 
     // ---- Work. Any thread; the reactor owns the callback from here on.
 
@@ -87,7 +87,7 @@ private:
     bool push(std::unique_ptr<ReadCallbackBase> callback);
 
     const Data mName;
-    SelectInterruptor mInterruptor;
+    const std::shared_ptr<SelectInterruptor> mInterruptor = std::make_shared<SelectInterruptor>();
     std::atomic<State> mState{State::Constructed};
     std::atomic<unsigned> mThreadId{0};  ///< 0 while no loop runs
     std::atomic<unsigned> mRefCount{0};
