@@ -418,6 +418,8 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
         reportRegistered(response, contact);
+        mAccount.stack()->transportHold().onRegistered(response.getReceivedTransport(), mLocalHost,
+                                                       mAccount.networkTransport());
     }
     mAccount.forEachFeature(
         &SipAccountAwareFeature::onRegistrationSuccess,

@@ -7,6 +7,7 @@
 #include "AccountTransports.h"
 #include "ConnectivityProbes.h"
 #include "Nat64Lookup.h"
+#include "TransportHold.h"
 #include "UnsolicitedNotifyHandler.h"
 #include "ZMDialogDnsResultManager.h"
 #include "ZMInviteHandlerSelector.h"
@@ -75,6 +76,7 @@ public:
     const std::shared_ptr<resip::DialogUsageManager>& dum() const noexcept { return mDum; }
     std::shared_ptr<resip::MasterProfile> profile() const { return mDum->getMasterProfile(); }
     AccountTransports& transports() noexcept { return mTransports; }
+    TransportHold& transportHold() noexcept { return mTransportHold; }
     ConnectivityProbes& probes() noexcept { return mProbes; }
 
 private:
@@ -91,6 +93,7 @@ private:
     resip::SipStack mSip;
     std::shared_ptr<resip::DialogUsageManager> mDum;  ///< features hold it too
     AccountTransports mTransports;
+    TransportHold mTransportHold{mTransports};
     ConnectivityProbes mProbes;
     UnsolicitedNotifyHandler mNotifies;
     ZMOptionsPingManager mPing;

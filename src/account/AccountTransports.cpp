@@ -73,7 +73,8 @@ TransportType toTransportType(unsigned sipAccountTransportType) {
 }
 
 void AccountTransports::open(const SipAccountSettings& settings) {
-    if (settings.tunnelConfig.useTunnel) throw Transport::Exception("no such tunnel");
+    if (settings.tunnelConfig.useTunnel)
+        throw Transport::Exception("there is no transport for tunnels");
     for (const auto type : {TransportType::UDP, TransportType::TCP, TransportType::TLS}) {
         if (type == TransportType::TLS && settings.excludeEncryptedTransports) continue;
         if (settings.sipTransportType == SipAccountTransport_Auto ||
@@ -152,9 +153,7 @@ bool AccountTransports::hasChoice() const {
 }
 
 bool AccountTransports::has(TransportType type, resip::IpVersion version) const {
-    if (type == TransportType::UNKNOWN) return false;
-    const Transport* const transport =
-        mTransports[static_cast<std::size_t>(type) - 1][static_cast<std::size_t>(version)];
+    const Transport* const transport = find(type, version);
     return transport && transport->isInUse();
 }
 
@@ -169,6 +168,18 @@ void AccountTransports::closeConnections() {
             if (transport) mStack.closeConnections(transport);
         }
     }
+}
+
+void AccountTransports::bindToAddress(const Transport* transport, const resip::Data& address) {
+    Transport* const own = find(transport);
+    if (!own) return;
+    mStack.bindToAddress(own, address);
+    own->reset();
+}
+
+Transport* AccountTransports::find(TransportType type, resip::IpVersion version) const {
+    if (type == TransportType::UNKNOWN) return nullptr;
+    return mTransports[static_cast<std::size_t>(type) - 1][static_cast<std::size_t>(version)];
 }
 
 Transport* AccountTransports::find(const Transport* transport) const {

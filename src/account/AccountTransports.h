@@ -32,6 +32,12 @@ public:
     /// The next requests open new connections.
     void closeConnections();
 
+    /// From now on `transport` sends from this local address alone; "" lifts that. Throws
+    /// Transport::Exception when there is no such address. Does nothing to a foreign transport.
+    void bindToAddress(const resip::Transport* transport, const resip::Data& address);
+
+    /// Null when there is none.
+    resip::Transport* find(resip::TransportType type, resip::IpVersion version) const;
     /// `transport` if it is one of these, else null.
     resip::Transport* find(const resip::Transport* transport) const;
 

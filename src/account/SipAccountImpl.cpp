@@ -31,6 +31,23 @@ const SipAccountSettings* settingsFor(const Map& map, NetworkTransport network) 
     return entry == map.end() ? nullptr : &entry->second;
 }
 
+/// The tunnel carries datagrams to a server that registers its accounts by itself.
+void correctSettingsForMarvoltTunnel(SipAccountSettings& settings) {
+    const TunnelConfig& tunnel = settings.tunnelConfig;
+    if (!tunnel.useTunnel || tunnel.tunnelType != TunnelType_MarvoltTunnel) return;
+    if (settings.sipTransportType != SipAccountTransport_UDP) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "Marvolt Tunnel only support sipTransportType with value SipAccountTransport_UDP. "
+               "Auto correcting this");
+        settings.sipTransportType = SipAccountTransport_UDP;
+    }
+    if (settings.useRegistrar) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "Marvolt Tunnel only support useRegistrar = false. Auto correcting this");
+        settings.useRegistrar = false;
+    }
+}
+
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, Restriction restriction) {
@@ -89,6 +106,7 @@ int SipAccountImpl::applySettings() {
         if (settings.cipherSuite.empty()) {
             settings.cipherSuite = ciphers.getCiphers(SslCipherUsage_SIP);
         }
+        correctSettingsForMarvoltTunnel(settings);
     }
     const NetworkTransport network = networkTransport();
     const SipAccountSettings& next = *settingsFor(mConfigured, network);
@@ -201,24 +219,26 @@ int SipAccountImpl::enable() {
     try {
         security = AccountStack::makeSecurity(*this, {mCertificateSources, mCertificateFolder});
     } catch (const std::exception& error) {
-        return failToStart(error.what(), Status::Status_Unregistered);
+        return failToStart(error, Status::Status_Unregistered);
     }
     try {
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
         fillProfile();
     } catch (const std::exception& error) {
-        return failToStart(error.what(), Status::Status_Failure);
+        return failToStart(error, Status::Status_Failure);
     }
     start();
     return kSuccess;
 }
 
-int SipAccountImpl::failToStart(const char* why, Status::Status status) {
+int SipAccountImpl::failToStart(const std::exception& why, Status::Status status) {
     LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::enable: " << why << " mHandle=" << mHandle);
+           "SipAccountImpl::enable: " << why.what() << " mHandle=" << mHandle);
     mState = State::Released;
     mStack.reset();
-    fireError(why);
+    // The application has no use for our files and lines.
+    const auto* const ours = dynamic_cast<const resip::BaseException*>(&why);
+    fireError(ours ? ours->message().c_str() : why.what());
     fireStatus(makeStatus(status));
     return kFailure;
 }
@@ -409,6 +429,25 @@ bool SipAccountImpl::onTryingNextTarget(resip::AppDialogSetHandle dialogs, SipMe
     });
 }
 
+void SipAccountImpl::onTunnelStarted(const resip::Tuple& transport) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onTunnelStarted transportTuple=" << transport);
+}
+
+void SipAccountImpl::onTunnelStopped(const resip::Tuple& transport, int failureReason,
+                                     int signalingCode, const resip::Data& signalingText) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onTunnelStopped transportTuple="
+               << transport << ", failureReason=" << failureReason
+               << ", signalingCode=" << signalingCode << ", signalingText=" << signalingText);
+}
+
+void SipAccountImpl::onTunnelReconnecting(const resip::Tuple& transport, int reason) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onTunnelReconnecting transportTuple="
+               << transport << ", reconnectingReason" << reason);
+}
+
 // ---- Events
 
 void SipAccountImpl::fireError(const orv::string& text) {
@@ -496,6 +535,8 @@ void SipAccountImpl::allCallsEnded() {
         mStack->resetDns(false);
         requestRegistrationRefresh(0);
     }
+    const bool hasWaited = mStack->transportHold().onCallsEnded();
+    if (hasWaited && isEnabled() && networkTransport() == TransportWiFi) restart();
 }
 
 }  // namespace SipAccount

@@ -10,6 +10,7 @@
 #include "AccountRegistration.h"
 #include "AccountStack.h"
 #include "ConnectivityProbes.h"
+#include "MarvoltTunnelEventHandler.h"
 #include "SipAccountAwareFeature.h"
 #include "SipAccountOwner.h"
 #include "TimedEventCounter.h"
@@ -37,6 +38,7 @@ std::ostream& operator<<(std::ostream& out, Restriction restriction);
 /// it can be enabled again. Of the phone's worker; `destroy` ends it.
 class SipAccountImpl final : public resip::ReactorBinded,
                              public resip::RedirectHandler,
+                             public resip::MarvoltTunnelEventHandler,
                              private resip::DumShutdownHandler,
                              private resip::DeadlineTimerHandler {
 public:
@@ -173,6 +175,12 @@ public:
     bool onTryingNextTarget(resip::AppDialogSetHandle dialogs, resip::SipMessage& request,
                             const resip::NameAddr& target) override;
 
+    // ---- MarvoltTunnelEventHandler. The status of the account follows from its SIP messages.
+    void onTunnelStarted(const resip::Tuple& transport) override;
+    void onTunnelStopped(const resip::Tuple& transport, int failureReason, int signalingCode,
+                         const resip::Data& signalingText) override;
+    void onTunnelReconnecting(const resip::Tuple& transport, int reason) override;
+
 private:
     enum class State { Created, Enabled, Disabling, Released };
     enum class AfterShutdown { Stay, Enable, Destroy };
@@ -189,7 +197,7 @@ private:
     void setDecorator();
     void beginRegistration(bool isForNetworkChange);
     std::uint32_t expiryAfterNetworkChanges() const;
-    int failToStart(const char* why, SipAccountStatusChangedEvent::Status status);
+    int failToStart(const std::exception& why, SipAccountStatusChangedEvent::Status status);
     void addFeatures();
     void beginShutdown();
     void onDumCanBeDeleted() override;

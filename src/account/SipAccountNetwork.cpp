@@ -63,9 +63,15 @@ int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) {
     mNetworkChanges.addEvent();
     if (isShutDown()) return kSuccess;
     if (!isEnabled()) return kFailure;
-    mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
-    mStack->resetDns(mResetsDnsAfterCalls);
     try {
+        const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
+        if (mStack->transportHold().postpones(event.networkTransport,
+                                              getSettings().transportHoldover,
+                                              calls && calls->getTotalActiveCallCount() > 0)) {
+            return kSuccess;
+        }
+        mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
+        mStack->resetDns(mResetsDnsAfterCalls);
         return refreshForNetworkChange(event.networkTransport);
     } catch (const resip::Transport::Exception& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,

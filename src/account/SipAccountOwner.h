@@ -26,6 +26,8 @@ inline SipAccountStatusChangedEvent makeStatus(
 class SipAccountCalls {
 public:
     virtual int getActiveCallCount(SipAccountHandle account) const = 0;
+    /// Of all accounts together.
+    virtual int getTotalActiveCallCount() const = 0;
     /// Whether the calls change to another network by dialling a code, and not by re-INVITE.
     virtual bool usesStarcodeHandover(SipAccountHandle account) const = 0;
 

@@ -76,6 +76,19 @@ TEST_F(SipAccountImplTest, IsReadyAtOnceWithoutARegistrar) {
     account.onWorker([this] { EXPECT_EQ(feature.server, resip::Tuple()); });
 }
 
+TEST_F(SipAccountImplTest, SaysThatItHasNoTunnel) {
+    settings.sipTransportType = SipAccountTransport_TCP;
+    settings.tunnelConfig.useTunnel = true;
+    settings.tunnelConfig.tunnelType = TunnelType_MarvoltTunnel;
+    enable(settings);
+    account.awaitStatus(Status::Status_Failure);
+    EXPECT_EQ(account.errors(), std::vector<std::string>{"there is no transport for tunnels"});
+    account.onWorker([this] {
+        EXPECT_EQ(account->getSettings().sipTransportType, SipAccountTransport_UDP);
+        EXPECT_FALSE(account->getSettings().useRegistrar);
+    });
+}
+
 TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
     enable(settings);
     account.awaitStatus(Status::Status_Registered);

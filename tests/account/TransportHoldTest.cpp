@@ -1,0 +1,49 @@
+#include "account/TransportHold.h"
+
+#include <gtest/gtest.h>
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+struct Step {
+    NetworkTransport network;
+    bool hasCalls;
+    bool postponed;
+    const char* boundTo;
+};
+
+TEST(TransportHold, StaysOnTheCellularNetworkUnderACall) {
+    resip::SipStack stack({});
+    AccountTransports transports(stack);
+    SipAccountSettings settings;
+    settings.sipTransportType = SipAccountTransport_UDP;
+    settings.ipVersion = IpVersion_V4;
+    transports.open(settings);
+    const resip::Transport* const udp =
+        transports.find(resip::TransportType::UDP, resip::IpVersion::V4);
+    const int port = udp->port();
+
+    TransportHold hold(transports);
+    hold.onRegistered(udp, "127.0.0.1", TransportWWAN);
+    EXPECT_FALSE(hold.postpones(TransportWiFi, TransportHoldover_V6, true));
+    for (const Step& step : {
+             Step{TransportWiFi, false, false, "0.0.0.0"},
+             Step{TransportWiFi, true, true, "127.0.0.1"},
+             Step{TransportWiFi, true, true, "127.0.0.1"},
+             Step{TransportWWAN, true, true, "0.0.0.0"},
+             Step{TransportWWAN, true, false, "0.0.0.0"},
+             Step{TransportWiFi, true, true, "127.0.0.1"},
+         }) {
+        EXPECT_EQ(hold.postpones(step.network, TransportHoldover_V4, step.hasCalls),
+                  step.postponed);
+        EXPECT_EQ(udp->tuple().addressText(), step.boundTo);
+        EXPECT_EQ(udp->port(), port);
+    }
+    EXPECT_TRUE(hold.onCallsEnded());
+    EXPECT_FALSE(hold.onCallsEnded());
+}
+
+}  // namespace
+}  // namespace SipAccount
+}  // namespace Orvane
