@@ -3,6 +3,7 @@
 #include <openssl/ssl.h>
 
 #include "AccountProfile.h"
+#include "BroadsoftCallControlMonitor.h"
 #include "SipAccountImpl.h"
 #include "net/DscpSocketFunction.h"
 #include "security/XWinSecurity.h"
@@ -136,6 +137,9 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports
     mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(account));
     mDum->setRedirectHandler(&account);
+    const auto callControl = std::make_shared<BroadsoftCallControlMonitor>(*mDum);
+    mDum->addIncomingFeature(callControl);
+    mDum->addOutgoingFeature(callControl);
     if (settings.keepAliveMode == KeepAliveMode_NoKeepAlives) {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "SIP keep-alives NOT enabled");
     } else {
