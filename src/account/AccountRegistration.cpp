@@ -415,6 +415,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     }
     mServer = response.getSource();
     mLocalHost = response.header(resip::h_Vias).front().sentByHost();
+    mAccount.stack()->failover().onRegistered();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
         reportRegistered(response, contact);

@@ -135,7 +135,9 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     const SipAccountSettings& settings = account.getSettings();
     mTransports.open(settings);
     mSip.dnsStub()->reInit(dnsSettingsOf(settings), false);  // for its default ports
-    mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(account));
+    auto auth = std::make_unique<OrvClientAuthManager>(account);
+    mAuth = auth.get();
+    mDum->setClientAuthManager(std::move(auth));
     mDum->setRedirectHandler(&account);
     const auto callControl = std::make_shared<BroadsoftCallControlMonitor>(*mDum);
     mDum->addIncomingFeature(callControl);
@@ -218,7 +220,8 @@ Data AccountStack::probe(const resip::Tuple& server, resip::ExtensionHeader mark
 }
 
 void AccountStack::forgetCredentials() {
-    mDum->setClientAuthManager(std::make_unique<OrvClientAuthManager>(mAccount));
+    const auto& registration = mAccount.registration()->handle();
+    if (registration.isValid()) mAuth->clearState(registration->getAppDialogSet()->dialogSetId());
 }
 
 void AccountStack::onStatus(SipAccountStatusChangedEvent::Status status) {

@@ -62,7 +62,7 @@ public:
     /// Sends an OPTIONS to that very server, marked with `mark`, and gives back its Call-ID.
     resip::Data probe(const resip::Tuple& server, resip::ExtensionHeader mark,
                       std::uint32_t maxForwards);
-    /// The next REGISTER is challenged again.
+    /// The next REGISTER is challenged again; nothing else is.
     void forgetCredentials();
     /// The account is in another status now.
     void onStatus(SipAccountStatusChangedEvent::Status status);
@@ -78,6 +78,7 @@ public:
     AccountTransports& transports() noexcept { return mTransports; }
     TransportHold& transportHold() noexcept { return mTransportHold; }
     ConnectivityProbes& probes() noexcept { return mProbes; }
+    ZMDialogDnsResultManager& failover() noexcept { return mFailover; }
 
 private:
     static constexpr int kFreezeKey = 1;
@@ -92,6 +93,7 @@ private:
     ZMPagerMessageHandler mPagerHandlers;
     resip::SipStack mSip;
     std::shared_ptr<resip::DialogUsageManager> mDum;  ///< features hold it too
+    resip::ClientAuthManager* mAuth;                  ///< belongs to it
     AccountTransports mTransports;
     TransportHold mTransportHold{mTransports};
     ConnectivityProbes mProbes;

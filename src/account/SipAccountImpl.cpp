@@ -524,6 +524,11 @@ bool SipAccountImpl::hasCalls() const {
     return calls && calls->getActiveCallCount(mHandle) > 0;
 }
 
+bool SipAccountImpl::phoneHasCalls() const {
+    const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
+    return calls && calls->getTotalActiveCallCount() > 0;
+}
+
 void SipAccountImpl::newCallStarted() {
     if (mStack && getSettings().useRegistrar) mStack->freezeDns();
 }
@@ -533,6 +538,7 @@ void SipAccountImpl::allCallsEnded() {
     mStack->unfreezeDns();
     if (std::exchange(mResetsDnsAfterCalls, false)) {
         mStack->resetDns(false);
+        mStack->failover().startAnew();
         requestRegistrationRefresh(0);
     }
     const bool hasWaited = mStack->transportHold().onCallsEnded();

@@ -131,6 +131,8 @@ public:
     // ---- Calls
 
     bool hasCalls() const;
+    /// Over any account.
+    bool phoneHasCalls() const;
     /// The first one has begun, and the last one has ended.
     void newCallStarted();
     void allCallsEnded();

@@ -64,14 +64,13 @@ int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) {
     if (isShutDown()) return kSuccess;
     if (!isEnabled()) return kFailure;
     try {
-        const SipAccountCalls* const calls = mOwner ? mOwner->calls() : nullptr;
         if (mStack->transportHold().postpones(event.networkTransport,
-                                              getSettings().transportHoldover,
-                                              calls && calls->getTotalActiveCallCount() > 0)) {
+                                              getSettings().transportHoldover, phoneHasCalls())) {
             return kSuccess;
         }
         mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
         mStack->resetDns(mResetsDnsAfterCalls);
+        mStack->failover().startAnew();
         return refreshForNetworkChange(event.networkTransport);
     } catch (const resip::Transport::Exception& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,

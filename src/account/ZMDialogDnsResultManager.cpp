@@ -31,21 +31,26 @@ void ZMDialogDnsResultManager::onDnsResult(const resip::DnsResultDataMessage& me
     enter(State::Decided);
 }
 
-void ZMDialogDnsResultManager::onStatus(SipAccountStatusChangedEvent::Status status) {
-    if (!mAccount.getSettings().enableDNSResetOnRegistrationRefresh ||
-        status == SipAccountStatusChangedEvent::Status_Refreshing) {
-        return enter(State::Learning);
-    }
-    const auto& server = mAccount.registration()->server();
-    if (status != SipAccountStatusChangedEvent::Status_Registered || mState == State::Learning ||
-        !server) {
+void ZMDialogDnsResultManager::onRegistered() {
+    if (!mAccount.getSettings().enableDNSResetOnRegistrationRefresh || mState == State::Learning) {
         return;
     }
-    if (*server == mBest) {
+    if (*mAccount.registration()->server() == mBest) {
         enter(State::OnBest);
-    } else {
+    } else if (mState == State::Decided || mState == State::OnBest) {
         waitToAsk();
     }
+}
+
+void ZMDialogDnsResultManager::onStatus(SipAccountStatusChangedEvent::Status status) {
+    const bool isOut = status == SipAccountStatusChangedEvent::Status_Unregistering ||
+                       status == SipAccountStatusChangedEvent::Status_Unregistered;
+    if (isOut && mState != State::Learning) enter(State::Decided);
+}
+
+void ZMDialogDnsResultManager::startAnew() {
+    mResets.clear();
+    enter(State::Learning);
 }
 
 /// Until shortly before the registration after this one would expire.
@@ -62,7 +67,7 @@ void ZMDialogDnsResultManager::waitToAsk() {
 }
 
 bool ZMDialogDnsResultManager::mayReset() const {
-    return !mAccount.hasCalls() && mResets.count() <= kMostResets;
+    return !mAccount.phoneHasCalls() && mResets.count() <= kMostResets;
 }
 
 void ZMDialogDnsResultManager::onTimer(unsigned short, void*) {
@@ -109,7 +114,8 @@ void ZMDialogDnsResultManager::reset() {
     }
     mAccount.fireInternal("SipAccountHandlerInternal::onDnsReset",
                           &SipAccountHandlerInternal::onDnsReset, event);
-    mAccount.requestRegistrationRefresh(0);  // and its status leads back to Learning
+    enter(State::Learning);
+    mAccount.requestRegistrationRefresh(0);
 }
 
 }  // namespace SipAccount

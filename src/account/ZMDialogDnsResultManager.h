@@ -24,8 +24,13 @@ class ZMDialogDnsResultManager final : public resip::DialogDnsResultHandler,
 public:
     explicit ZMDialogDnsResultManager(SipAccountImpl& account);
 
+    /// The registrar has accepted a REGISTER. A refresh may have gone to another server than the
+    /// one before, and no status tells.
+    void onRegistered();
     /// The account is in another status now.
     void onStatus(SipAccountStatusChangedEvent::Status status);
+    /// The network has changed: another server may be the best one.
+    void startAnew();
 
     void onDnsResult(const resip::DnsResultDataMessage& message) override;
     bool onSuccess(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override {

@@ -241,6 +241,9 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     enable(settings);
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).serverPort,
               static_cast<unsigned>(registrar.port));
+    // The next look-up leaves out the best one, since it was silent.
+    account.onWorker([this] { account->requestRegistrationRefresh(0); });
+    account.awaitStatus(Status::Status_Registered, 2);
     ScriptedRegistrar best({.port = bestPort});
     EXPECT_TRUE(account.await([&] { return !best.requests().empty(); }, 20'000));
     EXPECT_FALSE(best.requests(resip::OPTIONS).empty());
