@@ -8,9 +8,17 @@
 namespace resip {
 namespace {
 
-/// The registrar is played by hand.
-class RegistrationTest : public testing::Test {
+/// The registrar is played by hand, and asked again a second after it was silent.
+class RegistrationTest : public testing::Test, ClientRegistrationHandler {
 protected:
+    RegistrationTest() { alice.dum->setClientRegistrationHandler(this); }
+    void onSuccess(ClientRegistrationHandle handle, const SipMessage&) override {
+        registration = handle;
+    }
+    void onRemoved(ClientRegistrationHandle, const SipMessage&) override {}
+    int onRequestRetry(ClientRegistrationHandle, int, const SipMessage&) override { return 1; }
+    void onFailure(ClientRegistrationHandle, const SipMessage&) override {}
+
     std::unique_ptr<SipMessage> hear(int ms = 5000) {
         std::unique_ptr<SipMessage> heard;
         const auto listen = [&] {
@@ -27,7 +35,9 @@ protected:
     std::unique_ptr<SipMessage> beginRegistration(AppDialogSet* dialogs = nullptr) {
         const Data port(registrar.transport->port());
         const Data target = "<sip:127.0.0.1:" + port + ">";
-        alice.dum->send(alice.dum->makeRegistration(NameAddr(target.toString()), dialogs));
+        const auto request = alice.dum->makeRegistration(NameAddr(target.toString()), dialogs);
+        request->overrideTimerF(300);
+        alice.dum->send(request);
         return hear();
     }
     void answer(const SipMessage& request, int code,
@@ -41,6 +51,7 @@ protected:
 
     UserAgent alice;
     Peer registrar;
+    ClientRegistrationHandle registration;
 };
 
 TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
@@ -49,10 +60,14 @@ TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
     auto* dialogs = new AppDialogSet(*alice.dum);
     const auto first = beginRegistration(dialogs);
     ASSERT_TRUE(first);
-    ASSERT_EQ(first->header(h_Authorizations).size(), 1u);
-    EXPECT_EQ(first->header(h_Authorizations).front().text(),
-              "Digest username=\"alice\", realm=\"ims.test\", uri=\"sip:ims.test\", nonce=\"\", "
-              "response=\"\"");
+    const auto authorization = [](const SipMessage& request) {
+        const auto& all = request.header(h_Authorizations);
+        return all.size() == 1 ? Data(all.front().text()) : Data();
+    };
+    const Data unasked =
+        "Digest username=\"alice\", realm=\"ims.test\", uri=\"sip:ims.test\", nonce=\"\", "
+        "response=\"\"";
+    EXPECT_EQ(authorization(*first), unasked);
 
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
     answer(*first, 401, {"Digest realm=\"ims.test\", nonce=\"1\""});
@@ -62,6 +77,14 @@ TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
     answer(*second, 200, {});
     // The way to the challenge counts as well.
     EXPECT_TRUE(drive({&alice}, [&] { return dialogs->getResponseTime() >= 30; }));
+
+    registration->requestRefresh();
+    const auto unanswered = hear();
+    ASSERT_TRUE(unanswered);
+    EXPECT_NE(authorization(*unanswered), unasked);
+    const auto again = hear();
+    ASSERT_TRUE(again);
+    EXPECT_EQ(authorization(*again), unasked);
 
     alice.dum->stopRegistration();
     EXPECT_FALSE(hear(200));

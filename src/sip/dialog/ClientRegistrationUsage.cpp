@@ -1,5 +1,6 @@
 #include "ClientRegistrationUsage.h"
 
+#include "ClientAuthManager.h"
 #include "DumCore.h"
 #include "KeepAliveManager.h"
 #include "base/Clock.h"
@@ -252,6 +253,8 @@ void ClientRegistrationUsage::onTimer(int timer) {
     if (timer != kRetry) return;
     if (mState != State::RetryAdding && mState != State::RetryRefreshing) return;
     if (handler()) handler()->onRegistrationRetry();
+    // The server may have begun anew, or be another one: its old challenges count no more.
+    if (core().auth) core().auth->clearState(dialogSet().id());
     mRequest->remove(h_Authorizations);
     mRequest->remove(h_ProxyAuthorizations);
     addImsAuthorization(*mRequest, *dialogSet().profile(), "retry");
