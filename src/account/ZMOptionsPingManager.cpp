@@ -5,6 +5,11 @@
 
 namespace Orvane {
 namespace SipAccount {
+namespace {
+
+constexpr std::uint32_t kLongestFirstWaitMs = 32'768;
+
+}  // namespace
 
 ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)
     : mAccount(account), mTimer(account.phone()->getSdkReactor()) {}
@@ -12,8 +17,8 @@ ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)
 void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status) {
     mTimer.cancel();
     if (status != SipAccountStatusChangedEvent::Status_Registered || interval() == 0) return;
-    // At any time within the interval: many accounts may have registered at once.
-    waitFor(resip::Random::getCryptoRandom() % interval() + 1);
+    // At any time soon: many accounts may have registered at once.
+    waitFor(resip::Random::getCryptoRandom() % std::min(interval(), kLongestFirstWaitMs) + 1);
 }
 
 std::uint32_t ZMOptionsPingManager::interval() const {
