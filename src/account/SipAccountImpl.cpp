@@ -294,7 +294,8 @@ void SipAccountImpl::overrideContactBehindNat64(const resip::Tuple& server) {
 }
 
 void SipAccountImpl::findNat64Anew() {
-    if (!mStack->nat64Prefix()) return;
+    const bool isUnknown = getSettings().enableNat64Support && resip::isDns64DiscoveryTimedOut();
+    if (!mStack->nat64Prefix() && !isUnknown) return;
     resip::resetDns64PrefixCache();
     mStack->findNat64([this] { setDecorator(); });
 }

@@ -125,7 +125,8 @@ public:
     /// The registrar does not tell under which address it knows us: later requests have this one,
     /// if `server` is behind such a gateway, or else their own.
     void overrideContactBehindNat64(const resip::Tuple& server);
-    /// A server behind a NAT64 gateway cannot be reached: perhaps the gateway is another one now.
+    /// The registrar cannot be reached: perhaps the NAT64 gateway is another one now, or the name
+    /// servers were not there to tell of it.
     void findNat64Anew();
 
     // ---- Calls

@@ -136,7 +136,7 @@ TEST(Registration, TakesTheIpVersionThatWorks) {
 }
 
 /// A host with IPv6 alone, and a registrar with IPv4 alone behind a gateway that does no more than
-/// lead there.
+/// lead there. The name server, which knows of the gateway, comes late.
 TEST(Registration, CrossesANat64Gateway) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
     if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
@@ -144,16 +144,19 @@ TEST(Registration, CrossesANat64Gateway) {
     }
     resip::resetDns64PrefixCache();
     ASSERT_EQ(std::system("ip link set lo up && ip address add 2001:db8:64::c633:6407 dev lo"), 0);
-    const resip::Dnsmasq dns({"--host-record=ipv4only.arpa,2001:db8:64::c000:aa"});
-    resip::DnsStub::setDefaultNameServers({dns.address()});
     ScriptedRegistrar registrar({.seenHost = "198.51.100.1", .address = "2001:db8:64::c633:6407"});
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
     settings.sourceAddress = "";
     settings.ipVersion = IpVersion_V6;
     settings.outboundProxy = "198.51.100.7:" + std::to_string(registrar.port);
+    settings.nameServers = {"127.0.0.1"};
     account.apply(settings);
     account.onWorker([&] { account->enable(); });
+    EXPECT_TRUE(account.await([] { return resip::isDns64DiscoveryTimedOut(); }));
+    const resip::Program dns({"dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null",
+                              "--pid-file=", "--user=", "--no-resolv", "--no-hosts",
+                              "--host-record=ipv4only.arpa,2001:db8:64::c000:aa"});
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).ipVersionInUse, IpVersion_V6);
     const auto requests = registrar.requests();
     const auto contactOf = [](const resip::SipMessage& request) {
@@ -162,7 +165,6 @@ TEST(Registration, CrossesANat64Gateway) {
     EXPECT_EQ(requests.front().header(resip::h_Vias).front().sentByHost(), "192.168.0.1");
     EXPECT_EQ(contactOf(requests.front()), "192.168.0.1");
     EXPECT_EQ(contactOf(requests.back()), "198.51.100.1");
-    resip::DnsStub::setDefaultNameServers({});
 }
 
 TEST(Registration, WaitsForNameServers) {
