@@ -195,6 +195,7 @@ TEST_F(TransactionTest, AProbeGoesToEveryAddressAtOnce) {
     const auto probe = [&](ExtensionHeader version) {
         auto request = caller.request(OPTIONS, server);
         request->header(h_RequestLine).setUri(Uri("sip:pair.test"));
+        request->header(h_Contacts).push_back(NameAddr("<sip:a@192.0.2.1:1>"));
         request->addHeader(version, "0");
         caller.stack.send(std::move(request), &caller);
     };
@@ -203,6 +204,7 @@ TEST_F(TransactionTest, AProbeGoesToEveryAddressAtOnce) {
     ASSERT_TRUE(received);
     const auto number = received->header(h_XConnectivityProbeV4);
     EXPECT_TRUE(number == std::vector<Data>{"1"} || number == std::vector<Data>{"2"});
+    EXPECT_EQ(received->header(h_Contacts).front().uri().port(), caller.transport->port());
     server.stack.send(makeResponse(*received, 180), &server);
     EXPECT_FALSE(await(caller, server, 100)) << "only a final response tells something";
     server.stack.send(makeResponse(*received, 200), &server);

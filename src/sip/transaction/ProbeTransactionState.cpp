@@ -3,6 +3,19 @@
 #include "base/Log.h"
 
 namespace resip {
+namespace {
+
+/// So that each copy names the address that it leaves from.
+void clearContactAddress(SipMessage& request) {
+    if (!request.isWellFormed(h_Contacts) || request.header(h_Contacts).empty()) return;
+    NameAddr& contact = request.header(h_Contacts).front();
+    Uri uri = contact.uri();
+    uri.setHost({});
+    uri.setPort(0);
+    contact.setUri(uri);
+}
+
+}  // namespace
 
 bool ProbeTransactionState::isProbeRequest(const SipMessage& message) {
     return message.isRequest() && message.method() == OPTIONS &&
@@ -14,6 +27,7 @@ void ProbeTransactionState::useTargets() {
     const bool wantsV4 = mRequest->exists(h_XConnectivityProbeV4);
     const auto& header = wantsV6 ? h_XConnectivityProbeV6 : h_XConnectivityProbeV4;
     const Data place = "ProbeTransactionState::sendConnectivityProbes(): (tid=" + id() + ")";
+    clearContactAddress(*mRequest);
     int copies = 0;
     for (const Tuple& address : untriedTargets()) {
         // One that asks for both versions contradicts itself: no address will do.
