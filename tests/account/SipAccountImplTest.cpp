@@ -237,7 +237,7 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     settings.outboundProxy = "pair.test";
     settings.registrationIntervalSeconds = 6;
     settings.overrideMsecsTimerF = 500;
-    settings.enableDNSResetOnRegistrationRefresh = true;
+    settings.enableDNSResetOnRegistrationRefresh = settings.enableAuthResetUponDNSReset = true;
     enable(settings);
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).serverPort,
               static_cast<unsigned>(registrar.port));
