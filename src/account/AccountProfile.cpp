@@ -124,9 +124,13 @@ NameAddr capabilitiesOf(const SipAccountSettings& settings) {
     }
     for (const auto& [name, value] : settings.capabilities) {
         if (name.empty()) continue;
-        const bool takesAnswerMode = settings.answerModeSupported && name == "extensions";
-        capabilities.setParam(name.view(), takesAnswerMode ? withAnswerMode(value.view())
-                                                           : std::string(value.view()));
+        if (settings.answerModeSupported && name == "extensions") {
+            capabilities.setParam(name.view(), withAnswerMode(value.view()));
+        } else if (value.empty()) {
+            capabilities.setFlag(name.view());
+        } else {
+            capabilities.setParam(name.view(), value.view());
+        }
     }
     return capabilities;
 }

@@ -106,6 +106,21 @@ TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
     EXPECT_EQ(feature.shutdowns, 1);
 }
 
+/// Feature tags keep their quotes, without which others do not take them.
+TEST_F(SipAccountImplTest, ShowsItsCapabilities) {
+    settings.answerModeSupported = true;
+    settings.capabilities = {
+        {"audio", ""}, {"extensions", "\"foo\""}, {"+g.3gpp.icsi-ref", "\"urn%3Amtas\""}};
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    const auto request = registrar.requests().front();
+    const std::string contact(request.header(resip::h_Contacts).front().text());
+    EXPECT_TRUE(
+        contact.ends_with(">;extensions=\"foo,answermode\";audio;"
+                          "+g.3gpp.icsi-ref=\"urn%3Amtas\""))
+        << contact;
+}
+
 TEST_F(SipAccountImplTest, WaitsForAFeatureBeforeItGoes) {
     enable(settings);
     account.awaitStatus(Status::Status_Registered);

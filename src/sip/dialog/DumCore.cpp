@@ -157,11 +157,12 @@ NameAddr DumCore::makeContact(const UserProfile& profile, const NameAddr& from) 
     }
     uri.setFlag("addTransport");
     NameAddr contact(uri);
-    for (const auto& capability : profile.getUserAgentCapabilities().params()) {
-        if (capability.isFlag) {
-            contact.setFlag(capability.name);
+    const NameAddr capabilities = profile.getUserAgentCapabilities();
+    for (const auto& [name, value, isFlag] : capabilities.params()) {
+        if (isFlag) {
+            contact.setFlag(name);
         } else {
-            contact.setParam(capability.name, capability.value);
+            contact.setParam(name, capabilities.rawParam(name));  // RFC 3840 9 wants its quotes
         }
     }
     return contact;
