@@ -508,7 +508,8 @@ void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {
         event.responseCode = message.header(resip::h_StatusLine).statusCode();
     }
     event.message = message.toWire();
-    mAdornment(event);
+    const auto adornment = mAdornment;  // it may remove itself
+    adornment(event);
     for (const auto& [name, value] : event.headers) {
         try {
             SipHelpers::setHeader(message, name, value);
