@@ -38,6 +38,29 @@ private:
     const int mWidth;
 };
 
+template <std::size_t count>
+const char* nameOf(int value, const char* const (&names)[count], const char* otherwise) {
+    return value >= 0 && value < static_cast<int>(count) ? names[value] : otherwise;
+}
+
+/// Without its URL, token and session, which let others use it.
+std::string textOf(const TunnelConfig& tunnel) {
+    if (!tunnel.useTunnel) return "disabled";
+    std::ostringstream out;
+    out << "enabled, "
+        << nameOf(tunnel.tunnelType, {"tscf", "marvoltTunnel"}, "unknown tunnel type") << ", "
+        << nameOf(tunnel.transportType, {"Auto", "UDP", "TCP", "TLS", "DTLS"}, "Unknown")
+        << ", mediaTransportType("
+        << nameOf(tunnel.mediaTransportType,
+                  {"Default", "DatagramPreferred", "DatagramOnly", "StreamPreferred", "StreamOnly"},
+                  "Default")
+        << "), " << tunnel.server << ", redundancyFactor(" << tunnel.redundancyFactor << ")";
+    if (tunnel.doLoadBalancing) out << ", doLoadBalancing";
+    if (tunnel.ignoreCertVerification) out << ", ignoreCertVerification";
+    if (tunnel.disableNagleAlgorithm) out << ", disableNagleAlgorithm";
+    return out.str();
+}
+
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, const InLines<SipAccountSettings>& settings) {
@@ -78,7 +101,7 @@ std::ostream& operator<<(std::ostream& out, const InLines<SipAccountSettings>& s
     line("stunServer", s.stunServer);
     line("stunServerSource", s.stunServerSource);
     line("tcpKeepAliveTime", s.tcpKeepAliveTime);
-    line("tunnelConfig", s.tunnelConfig.useTunnel ? "enabled" : "disabled");
+    line("tunnelConfig", textOf(s.tunnelConfig));
     line("udpKeepAliveTime", s.udpKeepAliveTime);
     line("useGruu", s.useGruu);
     line("useImsAuthHeader", s.useImsAuthHeader);
