@@ -145,6 +145,24 @@ TEST_F(KamailioTest, AdoptsALongerPeriodWhenItsOwnIsTooBrief) {
     EXPECT_GT(heard.handle->secondsToExpiry(), 50u);
 }
 
+TEST_F(KamailioTest, GivesAnAddressThatLeadsToThisDevice) {
+    agent.profile->setGruuEnabled(true);
+    agent.profile->addSupportedOptionTag("gruu");
+    agent.profile->setInstanceId("<urn:uuid:5d0e2e62-0000-5000-8000-000000000001>");
+    registerAlice();
+    ASSERT_TRUE(drive([&] { return heard.successes == 1; }));
+    const auto contactOf = [&](const std::shared_ptr<UserProfile>& profile) {
+        const auto request = agent.dum->makeSubscription(agent.address(), profile, "presence");
+        return std::string(request->header(h_Contacts).front().uri().text());
+    };
+    EXPECT_EQ(contactOf(agent.profile),
+              "sip:alice@example.com;gr=urn:uuid:5d0e2e62-0000-5000-8000-000000000001");
+    EXPECT_EQ(contactOf(agent.profile->anonymousProfile()).find("alice"), std::string::npos);
+    heard.handle->requestRefresh();
+    ASSERT_TRUE(drive([&] { return heard.successes == 2; }));
+    EXPECT_EQ(heard.contacts, 1u) << "the registrar itself needs the other address";
+}
+
 TEST_F(KamailioTest, WaitsForAServerThatComesBack) {
     Timer::TF = 300;
     registrar.stop();

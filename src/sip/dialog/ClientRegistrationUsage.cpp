@@ -37,6 +37,21 @@ void addImsAuthorization(SipMessage& request, const UserProfile& profile, const 
            "Adding auth header to " << occasion << " reg for IMS: " << auth.text());
 }
 
+/// RFC 5627 4.2: it stands at the binding of this instance.
+Uri gruuIn(const SipMessage& response, const UserProfile& profile) try {
+    if (profile.getGruuEnabled() && response.exists(h_Contacts)) {
+        for (const NameAddr& contact : response.header(h_Contacts)) {
+            if (contact.hasParam("pub-gruu") &&
+                contact.param("+sip.instance") == profile.getInstanceId()) {
+                return Uri(std::string_view(contact.param("pub-gruu")));
+            }
+        }
+    }
+    return {};
+} catch (const ParseException&) {
+    return {};
+}
+
 }  // namespace
 
 ClientRegistrationUsage::ClientRegistrationUsage(DialogSet& set, const NameAddr& target)
@@ -190,6 +205,7 @@ void ClientRegistrationUsage::onSuccess(const SipMessage& response) {
     if (response.isWellFormed(h_ServiceRoutes)) {
         dialogSet().profile()->setServiceRoute(response.header(h_ServiceRoutes));
     }
+    dialogSet().profile()->setPublicGruu(gruuIn(response, *dialogSet().profile()));
     if (handler()) handler()->onSuccess(handle(), response);
 }
 

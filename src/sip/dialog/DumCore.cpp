@@ -149,6 +149,12 @@ DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile
 }
 
 NameAddr DumCore::makeContact(const UserProfile& profile, const NameAddr& from) const {
+    NameAddr contact = makeBinding(profile, from);
+    if (!profile.getPublicGruu().empty()) contact.setUri(profile.getPublicGruu());
+    return contact;
+}
+
+NameAddr DumCore::makeBinding(const UserProfile& profile, const NameAddr& from) const {
     Uri uri;
     uri.setUser(from.uri().user());
     if (profile.hasOverrideHostAndPort()) {
@@ -198,7 +204,9 @@ std::shared_ptr<SipMessage> DumCore::makeRequest(DialogSet& set, MethodTypes met
     request->header(h_CallID).setValue(set.id().callId);
     request->header(h_CSeq) = CSeq(1, method);
     request->header(h_MaxForwards).setNumber(70);
-    request->header(h_Contacts).push_back(makeContact(profile, request->header(h_From)));
+    const NameAddr& from = request->header(h_From);
+    request->header(h_Contacts)
+        .push_back(method == REGISTER ? makeBinding(profile, from) : makeContact(profile, from));
     addCapabilities(*request, profile);
     if (profile.isAnonymous()) request->header(h_Privacies).push_back(TokenValue("id"));
 

@@ -35,7 +35,9 @@ public:
     void useCurrentFlow(SipMessage& request, const UserProfile& profile) const;
     /// What the profile says of us: Allow, Allow-Events, Supported, User-Agent.
     void addCapabilities(SipMessage& message, const UserProfile& profile) const;
+    /// Where the one who is `from` can be reached: by everybody, or by the registrar alone.
     NameAddr makeContact(const UserProfile& profile, const NameAddr& from) const;
+    NameAddr makeBinding(const UserProfile& profile, const NameAddr& from) const;
 
     // ---- For usages
 

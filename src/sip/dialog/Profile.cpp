@@ -8,6 +8,7 @@ std::shared_ptr<UserProfile> UserProfile::anonymousProfile() const {
     auto hidden = clone();
     hidden->mAnonymous = true;
     hidden->mDefaultFrom = NameAddr("\"Anonymous\" <sip:anonymous@anonymous.invalid>");
+    hidden->mPublicGruu = {};
     return hidden;
 }
 

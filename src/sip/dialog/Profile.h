@@ -137,6 +137,11 @@ public:
     void setServiceRoute(ParserContainer<NameAddr> route) { mServiceRoute = std::move(route); }
     const ParserContainer<NameAddr>& getServiceRoute() const { return mServiceRoute; }
 
+    /// Leads everybody to this very device, wherever it is (RFC 5627). Empty: the registrar gave
+    /// none.
+    void setPublicGruu(const Uri& gruu) { mPublicGruu = gruu; }
+    const Uri& getPublicGruu() const { return mPublicGruu; }
+
     /// The connection over which the registrar reaches us (RFC 5626); empty when none is bound.
     const Tuple& clientOutboundFlowTuple() const { return mOutboundFlow; }
     void setClientOutboundFlowTuple(const Tuple& flow) { mOutboundFlow = flow; }
@@ -151,6 +156,7 @@ private:
     NameAddr mDefaultFrom;
     std::vector<DigestCredential> mCredentials;
     ParserContainer<NameAddr> mServiceRoute;
+    Uri mPublicGruu;
     Tuple mOutboundFlow;
     Data mImsAuthUserName;
     Data mImsAuthHost;
