@@ -142,8 +142,14 @@ DnsClient::SrvTarget DnsClient::querySrvFirst(DnsStub::Protocol protocol, const 
 
 bool DnsClient::probeDns(const Data& host, IpVersion version, DnsStub::DnsSettings& settings) {
     if (!mStub) return false;
+    LOG_AT(Stack, LogSubsystem::PHONE,
+           "DnsClient::probeDns(target:" << host << ", ipVersion:" << version
+                                         << ", numServers:" << settings.nameServers.size() << ")");
     if (countServers(settings) < 2) {
-        LOG_AT(Stack, LogSubsystem::PHONE, "DnsClient::probeDns: no other server to turn to");
+        LOG_AT(Stack, LogSubsystem::PHONE,
+               "DnsClient::probeDns: Skipping DNS probe, includeSystemDnsServers: "
+                   << settings.includeSystemDnsServers
+                   << ", nameServers.size: " << settings.nameServers.size());
         return true;
     }
     const Data name = host.empty() ? kProbeHost : host;
@@ -158,6 +164,10 @@ bool DnsClient::probeDns(const Data& host, IpVersion version, DnsStub::DnsSettin
         found = ask(name, version, (countServers(settings) - 1) * kPerServer + kMargin, true);
     }
     mStub->applyReorderedNameServers(settings);
+    LOG_AT(Stack, LogSubsystem::PHONE,
+           (found.isAnswered && !found.best
+                ? "DnsClient::probeDns: Got empty DNS result, assuming server is online."
+                : "DnsClient::probeDns finished"));
     return found.isAnswered;
 }
 
