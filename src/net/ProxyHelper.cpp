@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <initializer_list>
 
+#include "base/Data.h"
 #include "base/LogSubsystem.h"
 
 namespace Orvane {
@@ -45,7 +46,9 @@ orv::string ProxyHelper::getProxyForUrl(const orv::string& url, orv::string& exc
         isHttps ? fromEnvironment({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
                 : fromEnvironment({"http_proxy", "all_proxy", "ALL_PROXY"});
     if (proxy.empty()) return fromDesktop(url);
-    exceptions = fromEnvironment({"no_proxy", "NO_PROXY"});
+    resip::Data hosts = fromEnvironment({"no_proxy", "NO_PROXY"});
+    hosts.replace("*.", ".");  // libcurl knows no other "*" than the one for all
+    exceptions = hosts;
     return proxy;
 }
 

@@ -5,7 +5,8 @@
 namespace Orvane {
 
 /// The HTTP proxies that this system asks for: by http_proxy, https_proxy, all_proxy and no_proxy
-/// in the environment, else by the desktop's settings and their configuration script.
+/// in the environment, else by the desktop's settings and their configuration script. For those
+/// libproxy needs its plugins: on Debian libproxy1-plugin-gsettings and libproxy1-plugin-webkit.
 class ProxyHelper {
 public:
     /// What libcurl takes as a proxy; "" to go directly. `exceptions` gets the hosts to reach

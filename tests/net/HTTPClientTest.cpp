@@ -277,6 +277,8 @@ TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {
         {"tunnel", tlsUrl("/"), proxy, "", "", 0, false},
         {"dead", tlsUrl("/"), nobody, "", "", -1, false},
         {"exception", tlsUrl("/"), nobody, "example.org,127.0.0.1", "", 0, false},
+        {"domain", "http://a.localhost:" + std::to_string(mPort), nobody, "h,*.localhost", "", 0,
+         false},
         {"override", url("/"), nobody, "127.0.0.1", proxy, 0, true},
         {"none", url("/"), "", "", "", 0, false},
     };
