@@ -17,6 +17,9 @@ namespace {
 /// The account's own retry policy decides; the dialog layer shall not.
 constexpr std::uint32_t kNoRetryOfItsOwn = 604'800;
 
+/// Seconds. An interval of 0 would remove the binding, again and again.
+constexpr std::uint32_t kUsualInterval = 3600;
+
 bool hasSipScheme(std::string_view text) {
     return resip::equalsNoCase(text.substr(0, 4), "sip:") ||
            resip::equalsNoCase(text.substr(0, 5), "sips:");
@@ -158,7 +161,9 @@ void fillMasterProfile(MasterProfile& profile, const SipAccountSettings& setting
     setSessionTimer(profile, settings);
     applyKeepAliveTimes(profile, settings);
 
-    profile.setDefaultRegistrationTime(settings.registrationIntervalSeconds);
+    profile.setDefaultRegistrationTime(settings.registrationIntervalSeconds
+                                           ? settings.registrationIntervalSeconds
+                                           : kUsualInterval);
     profile.setDefaultRegistrationRetryTime(kNoRetryOfItsOwn);
     profile.setIgnoreRegistrationRetryAfter(true);
     profile.setRportEnabled(settings.useRport);

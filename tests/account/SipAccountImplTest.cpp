@@ -106,6 +106,13 @@ TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
     EXPECT_EQ(feature.shutdowns, 1);
 }
 
+TEST_F(SipAccountImplTest, RegistersForSomeTimeAlsoWithoutAnInterval) {
+    settings.registrationIntervalSeconds = 0;
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    EXPECT_EQ(registrar.requests().back().header(resip::h_Expires).number(), 3600u);
+}
+
 /// Feature tags keep their quotes, without which others do not take them.
 TEST_F(SipAccountImplTest, ShowsItsCapabilities) {
     settings.answerModeSupported = true;
