@@ -91,7 +91,7 @@ struct SipAccountAdornmentEvent {
     orv::string target;
     orv::string method;
     unsigned int responseCode = 0;
-    orv::string message;  ///< as it would go out now
+    orv::string message;  ///< without the addresses that its connection will give it
     orv::vector<SipHeader> headers;
 };
 
