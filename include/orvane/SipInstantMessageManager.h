@@ -15,7 +15,8 @@ namespace SipInstantMessage {
 ///     messages->sendMessage(account, "sip:bob@example.org", "hello", 5,
 ///                           SipInstantMessageManager::MimeType_TextPlain, "");
 ///
-/// Any thread. Calls return at once; what becomes of them, the handler hears.
+/// Any thread. Calls return at once; what becomes of them, the handler hears. Of messages for an
+/// account that is not enabled, the phone's error handler.
 class ORVANE_API SipInstantMessageManager {
 public:
     enum MimeType : int {
@@ -34,17 +35,18 @@ public:
     virtual int acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) = 0;
     virtual int acceptMimeType(SipAccountHandle account, const orv::string& mimeType) = 0;
 
-    // ---- Answers to an incoming message. The last argument of the first two is not used.
+    // ---- Answers to an incoming message
 
     virtual int acceptIncoming(unsigned int message, unsigned int reserved = 0) = 0;
-    /// With a SIP status from 400 to 699.
+    /// With a SIP status from 400 to 699. An empty reason stands for the usual one.
     virtual int rejectIncoming(unsigned int message, unsigned int statusCode,
                                const orv::string& reason) = 0;
     /// Tells the sender which types you take.
     virtual int rejectIncomingMimeType(unsigned int message,
                                        const orv::vector<orv::string>& acceptedMimeTypes) = 0;
 
-    /// The handle of the message, under which its outcome is reported. `messageType` may be empty.
+    /// The handle of the message, under which its outcome is reported. The target is a SIP URI, or
+    /// what the phone's AddressTransformer makes one of: "bob". `messageType` may be empty.
     virtual unsigned int sendMessage(SipAccountHandle account, const orv::string& target,
                                      const char* content, unsigned int length,
                                      const orv::string& mimeType,

@@ -107,21 +107,26 @@ void SipInstantMessageImpl::onDumBeingDestroyed() {
 
 // ---- Outgoing messages
 
+bool SipInstantMessageImpl::readTarget(const orv::string& typed, resip::NameAddr& address) {
+    AddressTransformer* const transformer = mPhone->getAddressTransformer();
+    orv::string whole;
+    const bool isRead =
+        (transformer &&
+         transformer->transform(typed, {4, mAccount->getSettings().domain}, whole) == 0 &&
+         SipHelpers::parseNameAddr(whole, address)) ||
+        SipHelpers::parseNameAddr(typed, address);
+    if (!isRead) {
+        fireError("Invalid targetAddress for outgoing message '" + std::string(typed) + "'");
+    }
+    return isRead;
+}
+
 void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string& target,
                                         const resip::Data& content, const orv::string& mimeType,
                                         const orv::string& messageType) {
     if (!mDum) return fireError("Cannot send IM. Account is disabled.");
     resip::NameAddr address;
-    if (!SipHelpers::parseNameAddr(target, address)) {
-        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) +
-                         "'");
-    }
-    if (AddressTransformer* const transformer = mPhone->getAddressTransformer()) {
-        orv::string transformed;
-        if (transformer->transform(target, {4, mAccount->getSettings().domain}, transformed) == 0) {
-            SipHelpers::parseNameAddr(transformed, address);
-        }
-    }
+    if (!readTarget(target, address)) return;
     if (!messageType.empty()) address.setParam("messagetype", messageType.view());
     const auto pager = mDum->makePagerMessage(address);
     mOutgoing[pager] = message;
@@ -262,10 +267,14 @@ void SipInstantMessageImpl::acceptIncoming(unsigned int message) {
     answer(message, [](resip::ServerPagerMessage& pager) { return pager.accept(200); });
 }
 
-void SipInstantMessageImpl::rejectIncoming(unsigned int message, unsigned int statusCode) {
+void SipInstantMessageImpl::rejectIncoming(unsigned int message, unsigned int statusCode,
+                                           const orv::string& reason) {
     if (statusCode < 400 || statusCode > 699) return;
-    answer(message, [=](resip::ServerPagerMessage& pager) {
-        return pager.reject(static_cast<int>(statusCode));
+    answer(message, [&](resip::ServerPagerMessage& pager) {
+        auto response = pager.reject(static_cast<int>(statusCode));
+        const std::string_view line = reason.view().substr(0, reason.view().find_first_of("\r\n"));
+        if (!line.empty()) response->header(resip::h_StatusLine).setReason(line);
+        return response;
     });
 }
 
@@ -303,10 +312,7 @@ void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,
                                                   const std::tm& lastActive, int refreshInterval,
                                                   int idleInterval) {
     resip::NameAddr address;
-    if (!SipHelpers::parseNameAddr(target, address)) {
-        return fireError("Invalid targetAddress for outgoing message '" + std::string(target) +
-                         "'");
-    }
+    if (!readTarget(target, address)) return;
     if (auto* const typing = peer(address, idleInterval != 0)) {
         setIsComposing(typing, CpmHelper::mimeFromString(mimeType), lastActive, refreshInterval,
                        idleInterval);

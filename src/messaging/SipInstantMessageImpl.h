@@ -28,7 +28,7 @@ public:
     void acceptMimeType(const orv::string& mimeType);
     bool hasIncomingMessage(unsigned int message) const;
     void acceptIncoming(unsigned int message);
-    void rejectIncoming(unsigned int message, unsigned int statusCode);
+    void rejectIncoming(unsigned int message, unsigned int statusCode, const orv::string& reason);
     void rejectIncomingMimeType(unsigned int message, const orv::vector<orv::string>& accepted);
     void sendMessage(unsigned int message, const orv::string& target, const resip::Data& content,
                      const orv::string& mimeType, const orv::string& messageType);
@@ -81,6 +81,8 @@ private:
     void onIsComposingDocument(resip::ServerPagerMessageHandle pager,
                                const resip::SipMessage& message);
     void onOutcome(resip::ClientPagerMessageHandle pager, const resip::SipMessage& response);
+    /// False, with an error for the application, when `typed` leads nowhere.
+    bool readTarget(const orv::string& typed, resip::NameAddr& address);
     bool accepts(const orv::string& mimeType) const;
     /// Who sent it, as far as that can be believed.
     resip::NameAddr senderOf(const resip::SipMessage& message) const;

@@ -121,9 +121,9 @@ int SipInstantMessageInterface::acceptIncoming(unsigned int message, unsigned in
 }
 
 int SipInstantMessageInterface::rejectIncoming(unsigned int message, unsigned int statusCode,
-                                               const orv::string&) {
+                                               const orv::string& reason) {
     return postAnswer(message, "rejectIncoming", [=](SipInstantMessageImpl& engine) {
-        engine.rejectIncoming(message, statusCode);
+        engine.rejectIncoming(message, statusCode, reason);
     });
 }
 

@@ -43,6 +43,9 @@ private:
         note("got:" + std::string(event.mimeType) + ":" + std::string(event.content) +
              (event.messageType.empty() ? "" : ":" + std::string(event.messageType)) +
              (event.headers.empty() ? "" : ":" + std::string(event.headers.front().value)));
+        if (event.content.view().starts_with("no")) {
+            return messages->rejectIncoming(event.messageHandle, 480, event.content);
+        }
         return messages->acceptIncoming(event.messageHandle);
     }
     int onOutgoingInstantMessageSuccess(SipAccountHandle,
@@ -92,6 +95,11 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
          std::string("got:text/plain:a\0b:hi ", 22),
          200},
         {"another case", {"Text", "Plain"}, "x", "got:Text/Plain:x:hi ", 200},
+        {"what the user refuses",
+         {"text", "plain"},
+         "not now\r\nX: y",
+         "got:text/plain:not now\r\nX: y:hi ",
+         480},
         {"a type that nobody wants", {"image", "png"}, "x", "", 415},
         {"broken XML", {"application", "im-iscomposing+xml"}, "<a>", "", 400},
         {"nothing about typing", {"application", "im-iscomposing+xml"}, "", "", 400},
@@ -118,13 +126,16 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
         }
         EXPECT_EQ(resip::status(response), c.status);
         EXPECT_EQ(bob->heard, c.heard);
+        if (c.status == 480) {
+            EXPECT_EQ(response->header(resip::h_StatusLine).reason(), "not now");
+        }
     }
 }
 
 TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     Using<Person> alice;
     resip::Peer bob;
-    const std::string toBob = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
+    const std::string toBob = "bob@127.0.0.1:" + std::to_string(bob.transport->port());
     const auto send = [&] {
         alice->heard.clear();
         return alice->messages->sendMessage(alice->account, toBob, "hello", 5,
