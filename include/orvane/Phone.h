@@ -21,6 +21,7 @@ public:
     virtual ~PhoneHandler() = default;
 };
 
+/// The same for those who set it later, with Phone::setErrorHandler. It can stand beside the other.
 class ORVANE_API PhoneErrorHandler {
 public:
     virtual int onError(const orv::string& module, const PhoneErrorEvent& event) = 0;
@@ -92,7 +93,8 @@ public:
 
     /// Runs the handlers of every event that is waiting, of this phone and of all its managers.
     /// When none is, waits for the first: `timeout` milliseconds, without limit or not at all.
-    /// Returns 0, or kPhoneDisabled once the phone ends.
+    /// Returns 0, or kPhoneDisabled once the phone ends. An application with an event loop of its
+    /// own learns from PhoneInternal::setCallbackHook when to call.
     virtual int process(int timeout) = 0;
     /// Lets a waiting `process` return. When none waits, the next one will not.
     virtual void interruptProcess() = 0;

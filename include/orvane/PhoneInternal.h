@@ -28,7 +28,8 @@ public:
     virtual void onPermissionsRequested(int requestCode, std::vector<orv::string> permissions) = 0;
 };
 
-/// A phone as a process sees it that runs many of them, or embeds the library in a framework.
+/// A phone as a process sees it that runs many of them, or embeds the library in a framework. Every
+/// phone is one: `dynamic_cast<PhoneInternal*>(phone)`.
 class ORVANE_API PhoneInternal : public Phone {
 public:
     using Phone::initialize;

@@ -6,7 +6,7 @@
 namespace Orvane::RcsCapabilityDiscovery {
 
 /// Something that a contact can do, by the feature tag that announces it (GSMA RCS, 3GPP IMS).
-/// Applications may make up their own.
+/// Applications may announce tags of their own; those of contacts are not reported.
 struct ORVANE_API RcsCapability {
     orv::string featureTag;
     unsigned int id = 0;

@@ -10,7 +10,7 @@ namespace SipAccount {
 using SipAccountHandle = unsigned int;
 
 struct SipTLSConnectionInfo {
-    int certificateStatus = 0;
+    int certificateStatus = 0;  ///< 0, or what is wrong with it: an X509_V_ERR of OpenSSL
     orv::string issuer;
     orv::string server;
     orv::vector<orv::string> peerNames;
@@ -24,11 +24,13 @@ struct SipTLSConnectionInfo {
 struct SipAccountStatusChangedEvent {
     enum Status : int {
         Status_Registered = 1,
-        Status_Failure = 2,  ///< and the account will not try again by itself
-        Status_Unregistered = 3,
+        Status_Failure = 2,       ///< and the account will not try again by itself
+        Status_Unregistered = 3,  ///< also when the server refuses, as it does a wrong password
         Status_Registering = 4,
         Status_Unregistering = 5,
-        Status_WaitingToRegister = 6,  ///< tries again in `failureRetryAfterSecs`
+        /// Tries again in `failureRetryAfterSecs`. That no connection can be made is only reported
+        /// at the fourth attempt, some 20 seconds later.
+        Status_WaitingToRegister = 6,
         Status_Refreshing = 7,
     };
     enum Reason : int {

@@ -5,10 +5,10 @@
 namespace Orvane {
 namespace SipAccount {
 
-/// Where an account finds the certificates that it trusts, and its own.
+/// Where an account finds the authorities that it trusts, and certificates of its own.
 enum CertLoadStorageType : int {
     CertLoadStorageType_System = 0,
-    CertLoadStorageType_Folder = 1,  ///< PEM files; see `setCertStoragePath`
+    CertLoadStorageType_Folder = 1,  ///< the one of `setCertStoragePath`
 };
 
 /// What programs that know more of the library can do with accounts. Every SipAccountManager is
@@ -25,6 +25,7 @@ public:
 
     virtual int setUseAlias(SipAccountHandle account, bool useAlias) = 0;
     virtual int setCertStorageLoadType(SipAccountHandle account, CertLoadStorageType type) = 0;
+    /// A folder of PEM files. One with a private key counts when nobody else may read it.
     virtual int setCertStoragePath(SipAccountHandle account, const orv::string& path) = 0;
 
     // ---- At once.

@@ -159,11 +159,12 @@ struct SipAccountSettings {
     StunServerSourceType stunServerSource = StunServerSource_None;
     orv::string stunServer;
 
-    // Whom to trust with TLS
+    // Whom to trust with TLS: the authorities that the system trusts, or those of a folder (see
+    // SipAccountManagerInternal). Keys are written like SipTLSConnectionInfo::publicKey.
     bool ignoreCertVerification = false;
-    orv::vector<orv::string> additionalCertPeerNames;
-    orv::vector<orv::string> acceptedCertPublicKeys;
-    orv::vector<orv::string> requiredCertPublicKeys;
+    orv::vector<orv::string> additionalCertPeerNames;  ///< as good as the name of the server
+    orv::vector<orv::string> acceptedCertPublicKeys;   ///< trusted with any certificate
+    orv::vector<orv::string> requiredCertPublicKeys;   ///< if there are any: nobody else is trusted
 
     unsigned int sipQosSettings = 40;  ///< DSCP of all signalling
     bool useImsAuthHeader = false;
@@ -199,6 +200,8 @@ struct SipAccountSettings {
     bool preferPAssertedIdentity = true;
 
     // When connections break
+    /// Registers anew when the connection ends, not only with the next refresh. `sipTransportType`
+    /// has to be TCP or TLS.
     bool autoRetryOnTransportDisconnect = false;
     KeepAliveMode keepAliveMode = KeepAliveMode_Default;
     bool useRinstance = true;
@@ -206,8 +209,9 @@ struct SipAccountSettings {
     bool usePrivacyHeaderOnlyForAnonymous = false;
     /// For mobile networks. This system never reports one.
     TransportHoldover transportHoldover = TransportHoldover_None;
+    /// Asks the server again and again whether it is there, and registers anew unless it says yes.
     bool useOptionsPing = false;
-    unsigned int optionsPingInterval = 0;  ///< milliseconds
+    unsigned int optionsPingInterval = 0;  ///< milliseconds; 0: never
 
     // This client's own certificate
     orv::string userCertificatePEM = "none";

@@ -19,7 +19,7 @@ enum IsComposingState : int {
 
 struct NameAddress {
     orv::string displayName;
-    orv::string address;
+    orv::string address;  ///< a SIP URI
 };
 
 /// A message that waits for your answer: SipInstantMessageManager::acceptIncoming and its
@@ -47,7 +47,7 @@ struct SipOutgoingInstantMessageEvent {
     orv::vector<orv::string> acceptedMimeTypes;  ///< what the peer would have taken
 };
 
-/// A peer begins to type, goes on, or stops.
+/// A peer begins to type, goes on, or stops. The addresses have no port and no parameters.
 struct IsComposingMessageEvent {
     IsComposingState state = IsComposingState_Idle;
     NameAddress to;
