@@ -4,7 +4,7 @@
 //         two phones in this process, no server: watch them talk
 //     messenger --user alice --domain example.org [--password P] [--proxy HOST:PORT]
 //               [--transport udp|tcp|tls] [--port N]
-//         registers; then type "sip:bob@example.org hello" to write to bob
+//         registers; then type "bob hello" to write to bob
 //     messenger ... --to sip:bob@example.org --text hello
 //         writes one message and ends
 //
@@ -24,6 +24,7 @@
 #include <iostream>
 #include <map>
 #include <string>
+#include <utility>
 
 using namespace Orvane;
 using namespace Orvane::SipAccount;
@@ -37,7 +38,7 @@ class Person final : public PhoneHandler,
                      public SipInstantMessageHandler {
 public:
     Person(const std::string& name, const SipAccountSettings& settings) : mName(name) {
-        mPhone->initialize(static_cast<PhoneHandler*>(this), true);
+        mPhone->initialize(this, true);
         mAccounts = SipAccountManager::getInterface(mPhone);
         mMessages = SipInstantMessageManager::getInterface(mPhone);
         mAccount = mAccounts->create(settings);
@@ -48,10 +49,12 @@ public:
     ~Person() { Phone::release(mPhone); }
 
     void process(int ms) { mPhone->process(ms); }
-    bool isReady() const { return mStatus == SipAccountStatusChangedEvent::Status_Registered; }
+    bool isReady() const { return mIsReady; }
     const std::string& problem() const { return mProblem; }  ///< "" when there is none
+    std::string takeProblem() { return std::exchange(mProblem, {}); }
     int delivered() const { return mDelivered; }
     int received() const { return mReceived; }
+    bool isWaiting() const { return mUnderway > 0; }  ///< for what becomes of a message
 
     void type(const std::string& to) {
         mMessages->setIsComposingMessage(mAccount, to, SipInstantMessageManager::MimeType_TextPlain,
@@ -60,8 +63,8 @@ public:
     void write(const std::string& to, const std::string& text) {
         mMessages->sendMessage(mAccount, to, text.data(), static_cast<unsigned>(text.size()),
                                SipInstantMessageManager::MimeType_TextPlain, "");
+        ++mUnderway;
     }
-    void leave() { mAccounts->disable(mAccount, false); }
 
 private:
     void say(const std::string& what) const { std::cout << mName << ": " << what << std::endl; }
@@ -73,9 +76,9 @@ private:
                                        ? " (" + std::to_string(event.signalingStatusCode) + " " +
                                              std::string(event.signalingResponseText) + ")"
                                        : "";
-        mStatus = event.accountStatus;
         switch (event.accountStatus) {
             case Status::Status_Registered:
+                mIsReady = true;
                 say("is reachable");
                 break;
             case Status::Status_Unregistered:
@@ -100,14 +103,15 @@ private:
     int onOutgoingInstantMessageSuccess(SipAccountHandle,
                                         const SipOutgoingInstantMessageEvent&) override {
         ++mDelivered;
+        --mUnderway;
         say("message delivered");
         return 0;
     }
     int onOutgoingInstantMessageFailure(SipAccountHandle,
                                         const SipOutgoingInstantMessageEvent& event) override {
-        mProblem = "message refused: " + std::to_string(event.signalingStatusCode) + " " +
-                   std::string(event.signalingResponseText);
-        return 0;
+        --mUnderway;
+        return fail("message refused: " + std::to_string(event.signalingStatusCode) + " " +
+                    std::string(event.signalingResponseText));
     }
     int onIsComposingMessage(SipAccountHandle, const IsComposingMessageEvent& event) override {
         say("sees that " + std::string(event.from.address) +
@@ -118,6 +122,7 @@ private:
         return fail(event.errorText);
     }
     int onError(SipAccountHandle, const SipInstantMessage::ErrorEvent& event) override {
+        --mUnderway;  // a message that cannot be sent has no other outcome
         return fail(event.errorText);
     }
     int onError(const orv::string&, const PhoneErrorEvent& event) override {
@@ -133,7 +138,8 @@ private:
     SipAccountManager* mAccounts;
     SipInstantMessageManager* mMessages;
     SipAccountHandle mAccount;
-    int mStatus = 0;
+    bool mIsReady = false;
+    int mUnderway = 0;
     int mDelivered = 0;
     int mReceived = 0;
     std::string mProblem;
@@ -206,22 +212,31 @@ bool readLine(std::string& line) {
     return ::poll(&input, 1, 0) <= 0 || std::getline(std::cin, line);
 }
 
-int write(const Options& options, const SipAccountSettings& settings) {
-    Person person(options.at("user"), settings);
-    const auto start = std::chrono::steady_clock::now();
-    while (!person.isReady() && person.problem().empty() && !interrupted && !isLater(start, 40)) {
-        person.process(50);
-    }
-    const bool writesOne = options.contains("to");
-    if (writesOne && person.isReady()) person.write(options.at("to"), options.at("text"));
+/// What is typed goes out; what comes in and what goes wrong is printed.
+void chat(Person& person) {
     std::string line;
-    while (person.problem().empty() && person.isReady() && !interrupted &&
-           (writesOne ? !person.delivered() : readLine(line))) {
+    while (!interrupted && (readLine(line) || person.isWaiting())) {
         if (const auto space = line.find(' '); space != line.npos) {
             person.write(line.substr(0, space), line.substr(space + 1));
         }
-        line.clear();
         person.process(50);
+        const std::string problem = person.takeProblem();
+        if (!problem.empty()) std::cerr << problem << std::endl;
+    }
+}
+
+int write(const Options& options, const SipAccountSettings& settings) {
+    Person person(options.at("user"), settings);
+    const auto start = std::chrono::steady_clock::now();
+    const auto wait = [&](const auto& done) {
+        while (!done() && person.problem().empty() && !interrupted) person.process(50);
+    };
+    wait([&] { return person.isReady() || isLater(start, 40); });
+    if (person.isReady() && options.contains("to")) {
+        person.write(options.at("to"), options.at("text"));
+        wait([&] { return !person.isWaiting(); });
+    } else if (person.isReady()) {
+        chat(person);
     }
     if (person.problem().empty() && (person.isReady() || interrupted)) return 0;
     std::cerr << (person.problem().empty() ? "no answer from the server" : person.problem())

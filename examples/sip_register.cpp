@@ -71,7 +71,7 @@ int main(int argc, char** argv) {
 
     Reporter reporter;
     auto* const phone = Orvane::Phone::create();
-    phone->initialize(static_cast<Orvane::PhoneHandler*>(&reporter), true);
+    phone->initialize(&reporter, true);
     auto* const accounts = SipAccountManager::getInterface(phone);
     const SipAccountHandle account = accounts->create(settings);
     accounts->setHandler(account, &reporter);
