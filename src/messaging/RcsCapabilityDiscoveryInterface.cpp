@@ -55,6 +55,10 @@ void RcsCapabilityDiscoveryInterface::onTimer(unsigned short, void*) {
 
 int RcsCapabilityDiscoveryInterface::setHandler(SipAccountHandle account,
                                                 RcsCapabilityDiscoveryHandler* handler) {
+    {
+        const std::lock_guard lock(mMutex);
+        mKnown[account];  // by now: the caller may go on with contacts
+    }
     const auto work = [=, this] { setHandlerImpl(account, handler); };
     if (handler) {
         sdkReactor()->post(resip::makeStaticReadCallback(work));
@@ -67,11 +71,13 @@ int RcsCapabilityDiscoveryInterface::setHandler(SipAccountHandle account,
 
 void RcsCapabilityDiscoveryInterface::setHandlerImpl(SipAccountHandle account,
                                                      RcsCapabilityDiscoveryHandler* handler) {
+    const auto refuse = [&](const std::string& why) {
+        mAccounts->fireError(why);
+        const std::lock_guard lock(mMutex);
+        mKnown.erase(account);
+    };
     auto* const impl = mAccounts->getAccountImpl(account);
-    if (!impl) {
-        return mAccounts->fireError(
-            "Invalid account handle for RcsCapabilityDiscovery::setHandler");
-    }
+    if (!impl) return refuse("Invalid account handle for RcsCapabilityDiscovery::setHandler");
     if (auto& former = mHandlers[account]; former != handler) {
         if (former) removeAppHandler(former, account);
         former = handler;
@@ -79,15 +85,12 @@ void RcsCapabilityDiscoveryInterface::setHandlerImpl(SipAccountHandle account,
     }
     if (mEngines.contains(account)) return;
     if (impl->isEnabled()) {
-        return mAccounts->fireError(
-            "RcsCapabilityDiscovery::setHandler came after the account was enabled: " +
-            std::to_string(account));
+        return refuse("RcsCapabilityDiscovery::setHandler came after the account was enabled: " +
+                      std::to_string(account));
     }
     mEngines[account] = new RcsCapabilityDiscoveryImpl(this, impl);
     mTimer.expires_from_now(kTickMs);
     if (mEngines.size() == 1) mTimer.async_wait(this, 0, nullptr);
-    const std::lock_guard lock(mMutex);
-    mKnown[account];
 }
 
 // ---- What is known
@@ -101,7 +104,9 @@ RcsCapabilityDiscoveryInterface::Contacts* RcsCapabilityDiscoveryInterface::cont
 void RcsCapabilityDiscoveryInterface::add(SipAccountHandle account, Contacts& contacts,
                                           const orv::string& address,
                                           const RcsCapabilityStatus& status) {
-    if (!contacts.try_emplace(address).second) return;
+    const auto [contact, isNew] = contacts.try_emplace(address);
+    if (!isNew) return;
+    contact->second.status.targetAddress = address;
     const std::int64_t lastUpdated = status.lastUpdated;
     post(account, "addContacts",
          [=](RcsCapabilityDiscoveryImpl& engine) { engine.addContact(address, lastUpdated); });

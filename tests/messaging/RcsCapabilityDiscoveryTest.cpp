@@ -66,6 +66,15 @@ TEST_F(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
     EXPECT_EQ(bob->discovery->setContacts(bob->account, {}), 0);
     EXPECT_LT(bob->discovery->getContactCapabilityStatus(bob->account, alice->uri, status), 0);
     EXPECT_LT(bob->discovery->addContacts(1, friends), 0);
+
+    // An account can have contacts at once.
+    const auto another = bob->accounts->create();
+    bob->discovery->setHandler(another, &*bob);
+    EXPECT_EQ(bob->discovery->addContacts(another, friends), 0);
+    orv::vector<RcsCapabilityStatus> all;
+    EXPECT_EQ(bob->discovery->getAllContactCapabilityStatus(another, all), 0);
+    ASSERT_EQ(all.size(), 1u);
+    EXPECT_EQ(all[0].targetAddress, alice->uri);
 }
 
 }  // namespace
