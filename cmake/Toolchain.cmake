@@ -25,8 +25,9 @@ if(ORVANE_WERROR)
 endif()
 if(ORVANE_SANITIZE STREQUAL "address")
     # Every finding ends the program, but for `vptr`: that check errs when descriptors run out.
+    # GCC takes variables that the sanitizer watches for uninitialized ones.
     add_compile_options(-fsanitize=address,undefined -fno-omit-frame-pointer
-                        -fno-sanitize-recover=all -fsanitize-recover=vptr)
+                        -fno-sanitize-recover=all -fsanitize-recover=vptr -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=address,undefined)
 elseif(ORVANE_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread)
