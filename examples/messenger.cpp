@@ -11,6 +11,7 @@
 // The password can also come from the environment, as SIP_PASSWORD.
 
 #include <arpa/inet.h>
+#include <orvane/NetworkChangeManager.h>
 #include <orvane/Phone.h>
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipInstantMessageManager.h>
@@ -45,6 +46,9 @@ public:
         mAccounts->setHandler(mAccount, this);
         mMessages->setHandler(mAccount, this);
         mAccounts->enable(mAccount);
+        if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
+            mProblem = "this machine has no network";
+        }
     }
     ~Person() { Phone::release(mPhone); }
 

@@ -55,9 +55,12 @@ public:
     /// events so far are delivered, and the handler is out of use when this returns.
     virtual int setHandler(SipAccountHandle account, SipAccountHandler* handler) = 0;
 
+    /// Registers. Without a network this waits for one, and no event tells: ask
+    /// NetworkChangeManager::networkTransport.
     virtual int enable(SipAccountHandle account) = 0;
     /// Unregisters. With `force` even while calls go on.
     virtual int disable(SipAccountHandle account, bool force) = 0;
+    /// Does nothing when the registration lasts `seconds`, and a minute more, without that.
     virtual int requestRegistrationRefresh(SipAccountHandle account, unsigned int seconds) = 0;
 
     /// Keeps the account disabled on networks of this kind. 0x80000001 for TransportNone.
