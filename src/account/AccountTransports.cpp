@@ -87,20 +87,22 @@ void AccountTransports::open(const SipAccountSettings& settings) {
 
 void AccountTransports::open(TransportType type, const SipAccountSettings& settings) {
     Pair& pair = mTransports[static_cast<std::size_t>(type) - 1];
+    resip::Data reason;
     for (const auto version : {resip::IpVersion::V4, resip::IpVersion::V6}) {
         if (!wants(version, settings.ipVersion)) continue;
-        Transport* const transport = create(type, version, settings);
-        pair[static_cast<std::size_t>(version)] = transport;
-        if (!transport) {
+        try {
+            pair[static_cast<std::size_t>(version)] = create(type, version, settings);
+        } catch (const Transport::Exception& error) {
+            reason = error.message();
             LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
                    "SipAccountImpl::enableTransports(): no "
                        << type << " transport over "
-                       << (version == resip::IpVersion::V4 ? "IPv4" : "IPv6"));
+                       << (version == resip::IpVersion::V4 ? "IPv4: " : "IPv6: ") << reason);
         }
     }
     if (!pair[0] && !pair[1]) {
         throw Transport::Exception("Error creating " + resip::Data(transportName(type)) +
-                                   " transports");
+                                   " transports: " + reason);
     }
 }
 
@@ -112,10 +114,7 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
         const auto address = resip::GenericIPAddress::parse(options.interfaceText);
         if (!address || address->ipVersion() != version ||
             !IpHelpers::isAvailableIpAddress(settings.sourceAddress)) {
-            LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-                   "SipAccountImpl::createTransport sourceAddress " << options.interfaceText
-                                                                    << " not available");
-            return nullptr;
+            throw Transport::Exception("sourceAddress " + options.interfaceText + " not available");
         }
     }
     options.tlsDomain = settings.domain.view();
@@ -126,15 +125,17 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
     }
     const auto [first, last] = portsFor(type, settings);
     const int step = first <= last ? 1 : -1;
+    resip::Data reason;
     for (int port = first; port != last + step; port += step) {
         try {
             return mStack.addTransport(type, port, version, options);
         } catch (const Transport::Exception& error) {
+            reason = error.message();
             LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-                   "SipAccountImpl::createTransport port " << port << ": " << error);
+                   "SipAccountImpl::createTransport port " << port << ": " << reason);
         }
     }
-    return nullptr;
+    throw Transport::Exception(reason);
 }
 
 void AccountTransports::useIpVersion(IpVersion version) {

@@ -157,7 +157,8 @@ TEST_F(SipAccountImplTest, RecoversFromAPortThatWasTaken) {
     settings.minSipPort = settings.maxSipPort = registrar.port;
     enable(settings);
     EXPECT_EQ(account.awaitStatus(Status::Status_Failure).accountStatus, Status::Status_Failure);
-    EXPECT_EQ(account.errors().size(), 1u);
+    ASSERT_EQ(account.errors().size(), 1u);
+    EXPECT_NE(account.errors()[0].find("Address already in use"), std::string::npos);
     settings.minSipPort = settings.maxSipPort = 0;
     enable(settings);
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
