@@ -87,6 +87,7 @@ public:
 
     /// All bytes, where a plain pointer seems to end at the first zero byte.
     std::string_view view() const noexcept { return {m_begin, size()}; }
+    /// Say `std::string(text)`: an assignment takes the pointer instead, up to the first zero byte.
     explicit operator std::string() const { return {m_begin, m_end}; }
 
     /// The characters up to the first zero byte; "" if the bytes are not UTF-8.
