@@ -19,8 +19,8 @@ namespace SipAccount {
 /// phone's own thread. An account that does not exist is reported to the phone's error handler.
 /// Accounts follow the network when the phone watches it: see Phone::initialize.
 ///
-/// Features attach themselves to an account while it is disabled: get their managers before you
-/// enable the first one.
+/// Messages and other features join an account while it is disabled: set their handlers before you
+/// enable it.
 class ORVANE_API SipAccountManager {
 public:
     static constexpr int kBlockingModeInfinite = 0;
