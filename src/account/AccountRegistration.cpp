@@ -130,7 +130,7 @@ void AccountRegistration::beginWithoutRegistrar() {
 }
 
 void AccountRegistration::refresh(unsigned seconds) {
-    if (!mRegistration.isValid()) return;
+    if (!mRegistration.isValid() || isReplacingBinding()) return;
     if (seconds && mRegistration->secondsToExpiry() >= seconds + 60ull) return;
     enter(AccountRegState::Refreshing);
     resetBackoff();
@@ -452,11 +452,12 @@ bool AccountRegistration::correctContact(const SipMessage& response) {
     const auto& own = mRegistration->myContacts();
     const ContactList& bound = response.header(resip::h_Contacts);
     if (!mAccount.getSettings().useRport || !seen || mHasCorrected || own.empty() ||
-        seen->findIn(bound)) {
+        seen->findIn(bound, own)) {
         return false;
     }
     const NameAddr* const ours = findOwnContactBinding(bound, own);
     NameAddr contact = ours ? *ours : own.front();
+    if (seen->isOf(contact)) return false;  // the registrar lists another one in its place
     resip::Uri uri = contact.uri();
     if (!seen->host.empty()) {
         uri.setHost(seen->host);
@@ -482,18 +483,25 @@ void AccountRegistration::replaceBinding(NameAddr contact, AccountRegState reaso
     mRegistration->removeMyBindings(false);
 }
 
+bool AccountRegistration::isReplacingBinding() const {
+    return mState == AccountRegState::DoingRportReReg ||
+           mState == AccountRegState::DoingOutboundReReg;
+}
+
 /// The binding under which others reach us.
 const NameAddr* AccountRegistration::acceptedContact(const SipMessage& response) const {
     const SipAccountSettings& settings = mAccount.getSettings();
     const ContactList& bound = response.header(resip::h_Contacts);
     const auto seen = SeenAddress::in(response);
-    if (const auto* match = settings.useRport && seen ? seen->findIn(bound) : nullptr) return match;
+    const auto& own = mRegistration->myContacts();
+    if (settings.useRport && seen) {
+        if (const NameAddr* const match = seen->findIn(bound, own)) return match;
+    }
     if (bound.size() == 1 && resip::toTransportType(bound.front().uri().param("transport")) ==
                                  resip::TransportType::TCP) {
         return &bound.front();
     }
-    return settings.useRinstance ? findOwnContactBinding(mRegistration->myContacts(), bound)
-                                 : nullptr;
+    return settings.useRinstance ? findOwnContactBinding(own, bound) : nullptr;
 }
 
 void AccountRegistration::reportRegistered(const SipMessage& response, const NameAddr& contact) {
@@ -522,8 +530,7 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
 void AccountRegistration::onRemoved(ClientRegistrationHandle registration,
                                     const SipMessage& response) {
     if (isForeign(registration)) return;
-    if (mState == AccountRegState::DoingRportReReg ||
-        mState == AccountRegState::DoingOutboundReReg) {
+    if (isReplacingBinding()) {
         enter(AccountRegState::Registering);
         registration->addBinding(std::exchange(mNextContact, {}));
         return;

@@ -25,7 +25,6 @@ class AccountRegistration final : public resip::ClientRegistrationHandler,
 public:
     explicit AccountRegistration(SipAccountImpl& account);
 
-    AccountRegState state() const noexcept { return mState; }
     /// Invalid before the first success, and after a failure.
     const resip::ClientRegistrationHandle& handle() const noexcept { return mRegistration; }
     /// Who answered the last successful REGISTER; for an account without registrar its server.
@@ -39,6 +38,7 @@ public:
     /// Registers, over the IP version that works. `expires` 0 asks for the time of the settings.
     void begin(std::uint32_t expires = 0);
     /// Sends a REGISTER now, unless the bindings last for `seconds` and a minute more; 0: always.
+    /// Does nothing while one is on its way that replaces a wrong binding.
     void refresh(unsigned seconds);
     /// The network has changed: a new REGISTER follows, and nothing that was learned counts.
     void startAnew();
@@ -83,6 +83,7 @@ private:
     bool leaveOutbound(const resip::SipMessage& response);
     bool correctContact(const resip::SipMessage& response);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
+    bool isReplacingBinding() const;
     const resip::NameAddr* acceptedContact(const resip::SipMessage& response) const;
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 

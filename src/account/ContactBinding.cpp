@@ -24,16 +24,22 @@ std::optional<SeenAddress> SeenAddress::in(const resip::SipMessage& response) {
     return SeenAddress{via.received(), via.rport()};
 }
 
-const NameAddr* SeenAddress::findIn(const ContactList& contacts) const {
+bool SeenAddress::isOf(const NameAddr& contact) const {
+    return contact.uri().port() == port &&
+           (host.empty() || host.equalsNoCase(contact.uri().host()));
+}
+
+const NameAddr* SeenAddress::findIn(const ContactList& bound, const ContactList& own) const {
+    // An earlier session may have left a binding with the same address, which soon expires.
+    if (const NameAddr* const ours = findOwnContactBinding(own, bound)) {
+        return isOf(*ours) ? ours : nullptr;
+    }
     const NameAddr* match = nullptr;
-    for (const NameAddr& contact : contacts) {
-        if (contact.uri().port() != port) continue;
-        if (host.empty()) {
-            if (match) return nullptr;
-            match = &contact;
-        } else if (host.equalsNoCase(contact.uri().host())) {
-            return &contact;
-        }
+    for (const NameAddr& contact : bound) {
+        if (!isOf(contact)) continue;
+        if (!host.empty()) return &contact;
+        if (match) return nullptr;
+        match = &contact;
     }
     return match;
 }

@@ -20,9 +20,10 @@ struct SeenAddress {
     resip::Data host;  ///< "" when it is the one that the request named
     int port;
 
-    /// The contact that leads to this address; null when none does, or when the port alone is known
-    /// and several have it.
-    const resip::NameAddr* findIn(const ContactList& contacts) const;
+    bool isOf(const resip::NameAddr& contact) const;
+    /// The binding of `own` that leads to this address; null when none does, or when the port alone
+    /// is known and several have it.
+    const resip::NameAddr* findIn(const ContactList& bound, const ContactList& own) const;
 };
 
 }  // namespace SipAccount

@@ -58,9 +58,7 @@ bool ZMOptionsPingManager::onFailure(resip::ClientOutOfDialogReqHandle,
            "ZMOptionsPingManager::onFailure " << mAccount.handle() << " " << response);
     // 483 to 485 say that the first hop is there, and only what follows is not.
     const bool isThere = code >= 483 && code <= 485;
-    if (!isThere && mAccount.registration()->state() != AccountRegState::DoingRportReReg) {
-        mAccount.requestRegistrationRefresh(0);
-    }
+    if (!isThere) mAccount.requestRegistrationRefresh(0);
     return true;
 }
 

@@ -238,9 +238,13 @@ TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
     }
 }
 
-/// Behind a NAT, the binding gets the address that the registrar sees, and keeps it.
+/// Behind a NAT, the binding gets the address that the registrar sees, and keeps it. That of an
+/// earlier session with the same address does not count.
 TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
-    ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
+    ScriptedRegistrar registrar(
+        {.headers = "Contact: <sip:alice@192.0.2.9:40000;rinstance=former>;expires=9\r\n",
+         .seenHost = "192.0.2.9",
+         .seenPort = 40000});
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
     settings.useInstanceId = true;
@@ -260,6 +264,18 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     }
     EXPECT_EQ(seen, (std::vector<std::string>{"127.0.0.1 3600", "127.0.0.1 0", "192.0.2.9 3600",
                                               "192.0.2.9 3600"}));
+}
+
+TEST(Registration, CanBeRefreshedWhileItsBindingIsReplaced) {
+    ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    for (int i = 0; i < 1000 && registrar.requests().size() < 3; ++i) {
+        account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    }
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
+              "sip:alice@192.0.2.9");
 }
 
 TEST(Registration, ComesBackAfterSilence) {
