@@ -12,6 +12,7 @@
 
 #include "CurlRedirects.h"
 #include "CurlTrace.h"
+#include "CurlURI.h"
 #include "HttpDate.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
@@ -218,14 +219,23 @@ void CurlHttp::Session::setUpHandle() {
     set(CURLOPT_ACCEPT_ENCODING, "");  // all that it knows
     followRedirects(mHandle.get(), mServer.baseUrl);
     set(CURLOPT_POSTREDIR, CURL_REDIR_POST_ALL);
-    set(CURLOPT_HTTPAUTH, static_cast<long>(CURLAUTH_ANY));
-    set(CURLOPT_USERNAME, mServer.username.c_str());
-    set(CURLOPT_PASSWORD, mServer.password.c_str());
+    setUpLogin();
     set(CURLOPT_MAXFILESIZE, static_cast<long>(mServer.maxResponseSize));
     if (mServer.enableCookies) {
         set(CURLOPT_COOKIEFILE, mServer.cookieFile.c_str());
         if (!mServer.cookieFile.empty()) set(CURLOPT_COOKIEJAR, mServer.cookieFile.c_str());
     }
+}
+
+void CurlHttp::Session::setUpLogin() {
+    const bool isOverridden = !mServer.overrideUsername.empty();
+    const std::string& name = isOverridden ? mServer.overrideUsername : mServer.username;
+    const std::string& password = isOverridden ? mServer.overridePassword : mServer.password;
+    set(CURLOPT_HTTPAUTH, static_cast<long>(CURLAUTH_ANY));
+    // An empty name stands for the user's Kerberos ticket, but would also hide that of the URL.
+    if (name.empty() && !CurlURI(mServer.baseUrl).userInfo.empty()) return;
+    set(CURLOPT_USERNAME, name.c_str());
+    set(CURLOPT_PASSWORD, password.c_str());
 }
 
 void CurlHttp::Session::setUpTls() {
@@ -275,6 +285,7 @@ Result CurlHttp::Session::request(std::string_view method, const std::string& pa
     mResult = {};
     mUpload = body;
     mUploaded = 0;
+    mRedirects = 0;
     mMovedForGood = false;
     mProgress = {};
     mLastProgress = std::chrono::steady_clock::now();
@@ -361,7 +372,9 @@ CURLcode CurlHttp::Session::perform(const Headers& headers) {
 void CurlHttp::Session::takeHeader(std::string_view line) {
     if (line.empty()) return;
     if (equalsNoCase(line.substr(0, 5), "HTTP/")) {
-        // A new answer: after a redirect, a login or an interim one.
+        // A new answer: after a redirect, a login or an interim one. libcurl counts logins among
+        // its redirects.
+        if (mResult.statusCode / 100 == 3) ++mRedirects;
         mResult = {};
         line = trimmed(line.substr(std::min(line.find(' '), line.size())));
         std::from_chars(line.data(), line.data() + line.size(), mResult.statusCode);
@@ -387,12 +400,10 @@ void CurlHttp::Session::finish(CURLcode code) {
     }
     if (mResult.headerLines.empty()) return;
     mResult.resultClass = Result::Success;
-    long redirects = 0;
-    curl_easy_getinfo(mHandle.get(), CURLINFO_REDIRECT_COUNT, &redirects);
-    if (redirects == 0) return;
+    if (mRedirects == 0) return;
     const char* url = nullptr;
     curl_easy_getinfo(mHandle.get(), CURLINFO_EFFECTIVE_URL, &url);
-    mResult.redirectCount = static_cast<int>(redirects);
+    mResult.redirectCount = mRedirects;
     mResult.redirectCode = mMovedForGood ? 301 : 0;
     mResult.effectiveUrl = url ? url : "";
 }

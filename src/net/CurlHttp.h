@@ -20,8 +20,10 @@ struct CurlHttp {
     struct Result;
 
     std::string baseUrl;
-    std::string username;
+    std::string username;  ///< "": the one in the URL, if there is one
     std::string password;
+    std::string overrideUsername;  ///< unless "", these two count instead
+    std::string overridePassword;
     HttpTls tls;
     std::string cipherList;                           ///< for OpenSSL; "" is libcurl's choice
     unsigned sslOptionMask = 0;                       ///< OpenSSL's options for each context
@@ -126,6 +128,7 @@ private:
         }
     }
     void setUpHandle();
+    void setUpLogin();
     void setUpTls();
     void chooseUrl(std::string path);
     void chooseMethod(std::string_view method);
@@ -146,6 +149,7 @@ private:
     Result mResult;
     std::string_view mUpload;
     std::size_t mUploaded = 0;
+    int mRedirects = 0;
     bool mMovedForGood = false;
     std::pair<curl_off_t, curl_off_t> mProgress;
     std::chrono::steady_clock::time_point mLastProgress;

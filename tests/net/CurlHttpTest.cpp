@@ -99,7 +99,9 @@ TEST_F(CurlHttpTest, FollowsRedirectsButKeepsThePassword) {
     bob.username = "bob";
     bob.password = "secret";
     Session session(bob);
-    EXPECT_EQ(session.get("/private", {}).statusCode, 200);
+    const Result login = session.get("/private", {});
+    EXPECT_EQ(login.statusCode, 200);
+    EXPECT_EQ(login.redirectCount, 0);
 
     const Result moved = session.get("/hop/moved", {});
     EXPECT_EQ(moved.body.substr(0, 10), "GET /there");
@@ -112,6 +114,24 @@ TEST_F(CurlHttpTest, FollowsRedirectsButKeepsThePassword) {
 
     EXPECT_EQ(session.get("/private", {}).statusCode, 200);
     EXPECT_EQ(session.get("/abroad", {}).body, "other:");
+}
+
+TEST_F(CurlHttpTest, LogsInAsWhoeverIsNamed) {
+    const std::string host = "127.0.0.1:" + std::to_string(mPort);
+    const CurlHttp cases[] = {
+        {.baseUrl = "http://bob:secret@" + host},
+        {.baseUrl = "http://eve:x@" + host, .username = "bob", .password = "secret"},
+        {.baseUrl = "http://" + host,
+         .username = "eve",
+         .password = "x",
+         .overrideUsername = "bob",
+         .overridePassword = "secret"},
+    };
+    for (const CurlHttp& server : cases) {
+        Session session(server);
+        EXPECT_EQ(session.get("/private", {}).statusCode, 200) << server.baseUrl;
+        EXPECT_EQ(session.get("/abroad", {}).body, "other:") << server.baseUrl;
+    }
 }
 
 /// The file shrinks to a few bytes on its way, in chunks of no announced length.
