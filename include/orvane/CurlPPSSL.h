@@ -4,6 +4,9 @@
 #include <orvane/Export.h>
 #include <orvane/SslCipherOptions.h>
 #include <orvane/String.h>
+#include <orvane/Vector.h>
+
+using X509 = struct x509_st;  // of OpenSSL
 
 namespace Orvane {
 
@@ -27,6 +30,17 @@ public:
 
     /// For CURLOPT_SSL_CTX_FUNCTION: `context` is an OpenSSL SSL_CTX.
     virtual CURLcode operator()(void* context);
+
+    /// Whom a certificate stands for.
+    struct PeerName {
+        int nameType = 0;  ///< 0 for an alternative name, 1 for the common name
+        orv::string name;
+    };
+    /// Appends the DNS names and URIs of `certificate`. If `names` is still empty then, the common
+    /// name does. Null adds nothing.
+    static void getCertNames(const X509* certificate, orv::vector<PeerName>& names);
+    /// The first of these names; "" without one.
+    static orv::string getCertName(const X509* certificate);
 
 private:
     orv::string certFolder;

@@ -4,6 +4,7 @@
 
 #include "HttpTls.h"
 #include "base/LogSubsystem.h"
+#include "security/Certificate.h"
 #include "security/SecurityHelper.h"
 
 namespace Orvane {
@@ -34,6 +35,20 @@ CURLcode CurlPPSSL::operator()(void* data) {
                             clientCertificatePassword.c_str(),
                             static_cast<unsigned>(acceptedFailures)};
     return tls.prepare(context);
+}
+
+void CurlPPSSL::getCertNames(const X509* certificate, orv::vector<PeerName>& names) {
+    if (!certificate) return;
+    for (const resip::Data& name : resip::Certificate::alternativeNames(*certificate)) {
+        names.push_back({0, name});
+    }
+    if (names.empty()) names.push_back({1, resip::Certificate::subject(*certificate)});
+}
+
+orv::string CurlPPSSL::getCertName(const X509* certificate) {
+    orv::vector<PeerName> names;
+    getCertNames(certificate, names);
+    return names.empty() ? orv::string() : names[0].name;
 }
 
 }  // namespace Orvane

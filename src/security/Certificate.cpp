@@ -56,7 +56,10 @@ Data addressText(std::string_view bytes) {
 }
 
 Data commonName(const X509_NAME* name) {
-    const int index = X509_NAME_get_index_by_NID(name, NID_commonName, -1);
+    int index = -1;
+    for (int next = -1; (next = X509_NAME_get_index_by_NID(name, NID_commonName, next)) >= 0;) {
+        index = next;
+    }
     if (index < 0) return {};
     unsigned char* text = nullptr;
     const int length =
@@ -92,6 +95,14 @@ std::vector<Data> Certificate::hostNames(const X509& certificate) {
     });
     if (!hasNames) return {subject(certificate)};
     return hosts.empty() ? others : hosts;
+}
+
+std::vector<Data> Certificate::alternativeNames(const X509& certificate) {
+    std::vector<Data> names;
+    forEachAlternativeName(certificate, [&](const AlternativeName& name) {
+        if (name.type != GEN_IPADD) names.emplace_back(name.value);
+    });
+    return names;
 }
 
 Data Certificate::sipIdentity(const X509& certificate) {

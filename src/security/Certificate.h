@@ -14,10 +14,14 @@ namespace Certificate {
 /// alternative names, else the DNS names and addresses there, else the common name.
 std::vector<Data> hostNames(const X509& certificate);
 
+/// The DNS names and URIs among the alternative names, as they are written there.
+std::vector<Data> alternativeNames(const X509& certificate);
+
 /// user@host from the last SIP URI with a user among the alternative names; "" without one.
 Data sipIdentity(const X509& certificate);
 
-/// The common names of who issued it and of whom it stands for.
+/// The common names of who issued it and of whom it stands for. Of several the last counts, which
+/// is the most specific one.
 Data issuer(const X509& certificate);
 Data subject(const X509& certificate);
 

@@ -12,6 +12,7 @@
 #include "TestAuthority.h"
 #include "net/CurlPPHelper.h"
 #include "net/CurlPPProgress.h"
+#include "security/Certificate.h"
 
 namespace Orvane {
 namespace {
@@ -53,6 +54,30 @@ TEST(CurlPP, SendsRequestsOverCheckedConnections) {
     EXPECT_EQ(ask("PUT", HTTPClient::E_CERT_EXPIRED), "PUT4");
     EXPECT_EQ(ask("HEAD", HTTPClient::E_CERT_EXPIRED), "");
     EXPECT_THROW(ask("GET", HTTPClient::E_CERT_NOT_TRUSTED), curlpp::LibcurlRuntimeError);
+}
+
+TEST(CurlPP, TellsWhomCertificatesStandFor) {
+    const resip::TestAuthority authority;
+    const struct {
+        const char* names;
+        std::vector<std::pair<int, std::string>> expected;
+    } cases[] = {
+        {"DNS:a.org,IP:127.0.0.1,URI:sip:b.org", {{0, "a.org"}, {0, "sip:b.org"}}},
+        {"", {{1, "Test host"}}},
+    };
+    for (const auto& c : cases) {
+        const auto identity =
+            resip::TlsIdentity::fromPem(authority.issue({c.names}).certificate, {}, {});
+        orv::vector<CurlPPSSL::PeerName> names;
+        CurlPPSSL::getCertNames(identity.certificate.get(), names);
+        ASSERT_EQ(names.size(), c.expected.size()) << c.names;
+        for (std::size_t i = 0; i < names.size(); ++i) {
+            EXPECT_EQ(names[i].nameType, c.expected[i].first);
+            EXPECT_EQ(names[i].name, c.expected[i].second.c_str());
+        }
+        EXPECT_EQ(CurlPPSSL::getCertName(identity.certificate.get()), names[0].name);
+    }
+    EXPECT_EQ(CurlPPSSL::getCertName(nullptr), "");
 }
 
 TEST(CurlPP, EndsTransfersThatStandStill) {
