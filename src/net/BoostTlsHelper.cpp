@@ -49,9 +49,9 @@ Context::method methodOf(SSLType type, ContextKind kind) {
 
 }  // namespace
 
-std::shared_ptr<Context> BoostTlsHelper::createContext(SSLType type, const std::string& ciphers,
-                                                       ContextKind kind,
-                                                       const std::string& dhParameters) {
+std::shared_ptr<Context> BoostTlsHelper::createTlsContext(SSLType type, const std::string& ciphers,
+                                                          ContextKind kind,
+                                                          const std::string& dhParameters) {
     const auto context = std::make_shared<Context>(methodOf(type, kind));
     resip::SecurityHelper::configure(context->native_handle(), type, ciphers, kind, dhParameters);
     return context;

@@ -17,9 +17,9 @@ namespace Orvane::BoostTlsHelper {
 /// `dhParameters` is PEM text, the name of a file with it, or "". Throws std::invalid_argument for
 /// datagrams and for versions that are not TLS 1.2, TLS 1.3, TLS_HIGHEST or TLS_NON_DEPRECATED, and
 /// std::runtime_error for DH parameters that cannot be read.
-std::shared_ptr<boost::asio::ssl::context> createContext(resip::SecurityTypes::SSLType type,
-                                                         const std::string& ciphers,
-                                                         resip::SecurityTypes::ContextKind kind,
-                                                         const std::string& dhParameters = {});
+std::shared_ptr<boost::asio::ssl::context> createTlsContext(resip::SecurityTypes::SSLType type,
+                                                            const std::string& ciphers,
+                                                            resip::SecurityTypes::ContextKind kind,
+                                                            const std::string& dhParameters = {});
 
 }  // namespace Orvane::BoostTlsHelper

@@ -21,17 +21,17 @@ TEST(BoostTlsHelper, AllowsTheVersionsThatAreAskedFor) {
     };
     for (const auto& c : cases) {
         for (const ContextKind kind : {Tls, TlsClient, TlsServer}) {
-            const auto context = BoostTlsHelper::createContext(c.type, "DEFAULT", kind);
+            const auto context = BoostTlsHelper::createTlsContext(c.type, "DEFAULT", kind);
             SSL_CTX* const handle = context->native_handle();
             EXPECT_EQ(SSL_CTX_get_min_proto_version(handle), c.lowest) << c.type;
             EXPECT_EQ(SSL_CTX_get_max_proto_version(handle), c.highest) << c.type;
         }
     }
-    EXPECT_THROW(BoostTlsHelper::createContext(TLSv1_1, "DEFAULT", TlsClient),
+    EXPECT_THROW(BoostTlsHelper::createTlsContext(TLSv1_1, "DEFAULT", TlsClient),
                  std::invalid_argument);
-    EXPECT_THROW(BoostTlsHelper::createContext(TLSv1_2, "DEFAULT", DtlsClient),
+    EXPECT_THROW(BoostTlsHelper::createTlsContext(TLSv1_2, "DEFAULT", DtlsClient),
                  std::invalid_argument);
-    EXPECT_NO_THROW(BoostTlsHelper::createContext(TLSv1_2, "no such cipher", TlsClient));
+    EXPECT_NO_THROW(BoostTlsHelper::createTlsContext(TLSv1_2, "no such cipher", TlsClient));
 }
 
 }  // namespace
