@@ -8,8 +8,8 @@
 #include <openssl/sha.h>
 
 #include <fstream>
-#include <iterator>
 #include <optional>
+#include <sstream>
 
 #include "base/LogSubsystem.h"
 
@@ -119,7 +119,9 @@ Data JwtUtils::loadCertFromFile(const Data& file) {
         LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
                "JwtUtils::loadCertFromFile: could not open file: " << file);
     }
-    return std::string(std::istreambuf_iterator<char>(in), {});
+    std::ostringstream text;
+    text << in.rdbuf();  // nothing from a folder, where an iterator would throw
+    return text.str();
 }
 
 }  // namespace Orvane

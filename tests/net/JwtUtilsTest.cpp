@@ -85,7 +85,8 @@ TEST(JwtUtils, SealsForTheServerAlone) {
     }
 
     const Key otherCurve(EVP_EC_gen("P-384")), rsa(EVP_RSA_gen(2048));
-    for (const Data& bad : {publicPem(otherCurve.get()), publicPem(rsa.get()), Data("no key")}) {
+    for (const Data& bad :
+         {publicPem(otherCurve.get()), publicPem(rsa.get()), Data("no key"), Data("/tmp")}) {
         Data sealed = "untouched";
         EXPECT_EQ(JwtUtils::encryptWithPublicKey(bad, "x", sealed, true), -1);
         EXPECT_EQ(sealed, "untouched");
