@@ -305,13 +305,9 @@ Result CurlHttp::Session::request(std::string_view method, const std::string& pa
 
 void CurlHttp::Session::chooseUrl(std::string path) {
     if (path.empty()) return;
-    const std::string& base = mServer.baseUrl;
-    const std::size_t slashes = base.find("//");
-    const std::size_t host = slashes == std::string::npos ? 0 : slashes + 2;
-    if (path[0] != '/' && path[0] != '\\') path.insert(0, 1, '/');
-    std::string url = base.substr(0, base.find_first_of("/?#", host)) + path;
-    std::replace(url.begin(), url.end(), '\\', '/');
-    set(CURLOPT_URL, url.c_str());
+    std::replace(path.begin(), path.end(), '\\', '/');
+    if (path[0] != '/') path.insert(0, 1, '/');
+    set(CURLOPT_URL, (CurlURI::withoutPath(mServer.baseUrl) + path).c_str());
 }
 
 void CurlHttp::Session::chooseMethod(std::string_view method) {

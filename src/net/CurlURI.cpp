@@ -37,13 +37,10 @@ std::string portOf(const std::string& scheme) {
 }  // namespace
 
 CurlURI::CurlURI(const std::string& url) : rawUrl(url) {
-    std::string authority = url;
-    std::replace(authority.begin(), authority.end(), '\\', '/');
-    const std::size_t end = endOfAuthority(authority);
-    if (end != kNone) {
-        path = authority.substr(authority[end] == '/' ? end + 1 : end);
-        authority.erase(end);
-    }
+    std::string authority = withoutPath(url);
+    path = url.substr(authority.size());
+    std::replace(path.begin(), path.end(), '\\', '/');
+    if (!path.empty() && path[0] == '/') path.erase(0, 1);
 
     if (authority.find('@') != kNone) userInfo = takeUntil('@', authority);
     if (hasScheme(authority)) {
@@ -56,6 +53,11 @@ CurlURI::CurlURI(const std::string& url) : rawUrl(url) {
     if (scheme.empty()) scheme = "http";
     if (port.empty()) port = portOf(scheme);
     valid = !host.empty() && !port.empty();
+}
+
+std::string CurlURI::withoutPath(std::string url) {
+    std::replace(url.begin(), url.end(), '\\', '/');
+    return url.substr(0, endOfAuthority(url));
 }
 
 }  // namespace qesh

@@ -10,6 +10,9 @@ class CurlURI {
 public:
     explicit CurlURI(const std::string& url);
 
+    /// What stands before the path of a URL, with "/" for each "\".
+    static std::string withoutPath(std::string url);
+
     std::string rawUrl;
     std::string host;
     std::string path;      ///< with query and fragment, without the first "/"

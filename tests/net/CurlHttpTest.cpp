@@ -76,6 +76,18 @@ TEST_F(CurlHttpTest, AsksForWhatItIsTold) {
     }
 }
 
+TEST_F(CurlHttpTest, FindsTheServerInUrls) {
+    const std::string host = "127.0.0.1:" + std::to_string(mPort);
+    for (const std::string& url :
+         {"http:\\\\" + host + "\\a", "http:///" + host + "/a", host + "/a//b"}) {
+        EXPECT_EQ(Session({.baseUrl = url}).get("x", {}).body, "GET /x ") << url;
+    }
+
+    const std::string file = mFolder.write("mine", "");
+    Session({.baseUrl = "file://" + file}).put("", "not yours", {});
+    EXPECT_EQ(fs::file_size(file), 0u) << "a URL from a server must not write files";
+}
+
 TEST_F(CurlHttpTest, KeepsFilesAndAsksForChangesOnly) {
     Session session(server());
     const std::string content(300'000, 'x');
