@@ -348,9 +348,12 @@ void CurlHttp::Session::chooseCertificateChecks() {
 CURLcode CurlHttp::Session::perform(const Headers& headers) {
     curl_slist* lines = nullptr;
     for (const auto& [name, value] : headers) {
-        lines = curl_slist_append(lines, (name + ": " + value).c_str());
+        // With ":" and no value, libcurl would send nothing.
+        lines = curl_slist_append(lines, (name + (value.empty() ? ";" : ": " + value)).c_str());
     }
-    lines = curl_slist_append(lines, "Expect:");  // do not wait for "100 Continue"
+    // What libcurl adds unless it is told: a wait for "100 Continue", and the type of web forms.
+    lines = curl_slist_append(lines, "Expect:");
+    lines = curl_slist_append(lines, "Content-Type:");
     set(CURLOPT_HTTPHEADER, lines);
     set(CURLOPT_VERBOSE, mTraces && resip::Log::isOn(resip::Log::Stack, LogSubsystem::PHONE));
 

@@ -38,13 +38,12 @@ unsigned optionsFor(TLSVersion version) {
 }
 
 qesh::CurlHttp::Session::Headers headersOf(const HTTPClient::RequestConfig& config) {
-    qesh::CurlHttp::Session::Headers headers{{"Accept", "*/*"},
-                                             {"User-Agent", config.userAgent.c_str()}};
+    qesh::CurlHttp::Session::Headers headers{{"Accept", "*/*"}};
+    if (!config.userAgent.empty()) headers.emplace_back("User-Agent", config.userAgent.c_str());
     for (const auto& [name, value] : config.customHeaders) {
         headers.emplace_back(name.c_str(), value.c_str());
     }
-    if (config.verb != HTTPClient::EHTTPVerbGET) {
-        // An empty one keeps libcurl from adding its own.
+    if (config.verb != HTTPClient::EHTTPVerbGET && !config.contentType.empty()) {
         headers.emplace_back("Content-Type", config.contentType.c_str());
     }
     return headers;
