@@ -509,7 +509,11 @@ void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {
     }
     event.message = message.toWire();
     const auto adornment = mAdornment;  // it may remove itself
-    adornment(event);
+    try {
+        adornment(event);
+    } catch (const std::exception& error) {
+        fireError(std::string("the adornment handler failed: ") + error.what());
+    }
     for (const auto& [name, value] : event.headers) {
         try {
             SipHelpers::setHeader(message, name, value);

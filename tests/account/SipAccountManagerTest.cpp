@@ -192,7 +192,8 @@ private:
         EXPECT_EQ(event.method, "REGISTER");
         EXPECT_THAT(event.message.c_str(), HasSubstr("REGISTER sip:example.com"));
         EXPECT_NE(mAccounts->adornMessage(account, event.messageId + 1, {{"X-By", "nobody"}}), 0);
-        return mAccounts->adornMessage(account, event.messageId, {{"X-By", mName}});
+        EXPECT_EQ(mAccounts->adornMessage(account, event.messageId, {{"X-By", mName}}), 0);
+        throw std::runtime_error("no reason to stay unregistered");
     }
 
     SipAccountManager* const mAccounts;
