@@ -62,6 +62,30 @@ protected:
         proxy.stack.send(std::move(response), &proxy);
     }
 
+    /// RFC 3261 13.2.2.4, for a place that answers too late: without a word to the application.
+    void expectHungUp(const char* place) {
+        log.heard.clear();
+        // As a proxy passes it on, whatever else it has answered.
+        const auto late = makeResponse(*invite, 200);
+        late->header(h_To).setParam("tag", place);
+        late->header(h_Contacts)
+            .push_back(NameAddr("<sip:127.0.0.1:" + std::to_string(proxy.transport->port()) + ">"));
+        proxy.stack.sendRaw(invite->getSource(), late->toWire());
+        const auto ack = next();
+        ASSERT_EQ(ack ? ack->method() : UNKNOWN, ACK) << place;
+        EXPECT_EQ(ack->header(h_To).param("tag"), place);
+        EXPECT_EQ(ack->header(h_CSeq).sequence(), invite->header(h_CSeq).sequence());
+        const auto bye = next();
+        ASSERT_EQ(bye ? bye->method() : UNKNOWN, BYE) << place;
+        EXPECT_EQ(bye->header(h_To).param("tag"), place);
+        proxy.stack.sendRaw(invite->getSource(), late->toWire());  // the ACK was lost
+        const auto ackAgain = next();
+        EXPECT_EQ(ackAgain ? ackAgain->method() : UNKNOWN, ACK) << place;
+        answer(*bye, 200);
+        EXPECT_FALSE(next(50));
+        EXPECT_EQ(log.heard, "");
+    }
+
     UserAgent alice;
     Peer proxy;
     CallLog log;
@@ -120,6 +144,34 @@ TEST_F(ForkTest, TheCancelCrossesTheAnswer) {
     ASSERT_TRUE(until([&] { return log.has("terminated"); }));
     EXPECT_TRUE(log.has("terminated:LocalCancel"));
     EXPECT_TRUE(until([&] { return !log.call.isValid(); }));
+}
+
+TEST_F(ForkTest, HangsUpWhoeverAnswersAfterTheCall) {
+    for (const char* place : {"b", "a"}) answer(*invite, 180, place);
+    answer(*invite, 199, "b");
+    answer(*invite, 200, "a", true);
+    ASSERT_TRUE(until([&] { return log.has("connected200"); }));
+    EXPECT_EQ(next()->method(), ACK);
+    expectHungUp("b");  // it had said that it refuses
+
+    log.call->end();
+    const auto bye = next();
+    ASSERT_TRUE(bye);
+    answer(*bye, 200);
+    ASSERT_TRUE(until([&] { return log.has("terminated:LocalBye"); }));
+    expectHungUp("c");  // it never rang
+}
+
+TEST_F(ForkTest, HangsUpWhoeverAnswersAfterTheCancel) {
+    answer(*invite, 180, "a");
+    ASSERT_TRUE(until([&] { return log.has("provisional"); }));
+    log.call->end();
+    const auto cancel = next();
+    ASSERT_TRUE(cancel);
+    answer(*cancel, 200);
+    answer(*invite, 487, "a");
+    ASSERT_TRUE(until([&] { return log.has("terminated:LocalCancel") && !log.call.isValid(); }));
+    expectHungUp("b");
 }
 
 TEST_F(ForkTest, ACancelWaitsForAnyResponse) {

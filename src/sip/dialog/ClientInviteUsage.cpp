@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "UnwantedAnswer.h"
 #include "base/Log.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
@@ -183,7 +184,7 @@ ClientInviteUsage* ClientInvitation::forkFor(const SipMessage& response) {
     for (ClientInviteUsage* fork : forks()) {
         if (fork->dialog().id().remoteTag == tag) return fork;
     }
-    if (!mTags.insert(tag).second) return nullptr;
+    if (mEndTold || !mTags.insert(tag).second) return nullptr;
     Dialog& dialog = dialogSet().dialogFor(response);
     return &dialogSet().addUsage<ClientInviteUsage>(dialog, *this);
 }
@@ -200,7 +201,11 @@ void ClientInvitation::onResponse(const SipMessage& response) {
         startTimer(kForksEnd, 64 * resip::Timer::T1);
         reportProgress(response);
     }
-    if (ClientInviteUsage* fork = forkFor(response)) fork->onAccepted(response);
+    if (ClientInviteUsage* const fork = forkFor(response)) {
+        fork->onAccepted(response);
+    } else {
+        UnwantedAnswer::hangUp(dialogSet(), response);
+    }
 }
 
 void ClientInvitation::onProvisional(const SipMessage& response) {

@@ -73,7 +73,8 @@ private:
     enum Timer { kStale, kForksEnd, kCancelUnanswered };
 
     std::vector<ClientInviteUsage*> forks() const;
-    /// The session of the place that sent `response`, made at its first one. Null: it has ended.
+    /// The session of the place that sent `response`, made at its first one. Null: it has ended, or
+    /// the whole call.
     ClientInviteUsage* forkFor(const SipMessage& response);
     void onProvisional(const SipMessage& response);
     void onFailure(const SipMessage& response);

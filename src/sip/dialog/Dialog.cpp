@@ -26,9 +26,10 @@ Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDia
         mRemote = message.header(h_To);
         mLocalSequence = message.header(h_CSeq).sequence();
         const auto request = set.core().requestFor(message);
-        if (request && request->exists(h_Contacts) && !request->header(h_Contacts).empty()) {
-            mLocalContact = request->header(h_Contacts).front();
-        }
+        mLocalContact =
+            request && request->exists(h_Contacts) && !request->header(h_Contacts).empty()
+                ? request->header(h_Contacts).front()
+                : set.core().makeContact(*set.profile(), mLocal);
     }
     refreshTarget(message);
 }

@@ -4,6 +4,7 @@
 
 #include "ClientAuthManager.h"
 #include "KeepAliveManager.h"
+#include "UnwantedAnswer.h"
 #include "UsageFactory.h"
 #include "base/Log.h"
 #include "base/Random.h"
@@ -299,7 +300,13 @@ void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigne
 }
 
 void DumCore::forget(Usage& usage) {
-    for (const Data& key : usage.mKeys.requests) mRequests.erase(key);
+    for (const Data& key : usage.mKeys.requests) {
+        const auto sent = mRequests.extract(key);
+        if (sent.empty() || !mStack) continue;
+        const SipMessage& request = *sent.mapped().request;
+        const bool isCall = request.method() == INVITE && !request.header(h_To).hasParam("tag");
+        if (isCall) mPastCalls[key] = usage.dialogSet().profile();
+    }
     for (const Data& key : usage.mKeys.unanswered) mUnanswered.erase(key);
     const auto begun = mBegun.find(usage.mKeys.begun);
     if (begun != mBegun.end() && begun->second == &usage) mBegun.erase(begun);
@@ -369,12 +376,7 @@ void DumCore::handle(Message& message) {
     } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(&message)) {
         if (dnsHandler) dnsHandler->onDnsResult(*result);
     } else if (const auto* ended = dynamic_cast<TransactionTerminated*>(&message)) {
-        const auto entry = mUnanswered.find(ended->getTransactionId());
-        if (entry != mUnanswered.end()) {
-            Usage* const owner = entry->second;
-            mUnanswered.erase(entry);
-            owner->onAnswerTooLate(ended->getTransactionId());
-        }
+        onTransactionTerminated(*ended);
     } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(&message)) {
         for (const auto& [id, set] : sets) {
             for (const auto& usage : set->usages()) {
@@ -391,6 +393,20 @@ void DumCore::handle(Message& message) {
             onRequest(*sip);
         }
     }
+}
+
+void DumCore::onTransactionTerminated(const TransactionTerminated& ended) {
+    const Data& id = ended.getTransactionId();
+    if (ended.isClientTransaction()) {
+        mRequests.erase(id);
+        mPastCalls.erase(id);
+        return;
+    }
+    const auto entry = mUnanswered.find(id);
+    if (entry == mUnanswered.end()) return;
+    Usage* const owner = entry->second;
+    mUnanswered.erase(entry);
+    owner->onAnswerTooLate(id);
 }
 
 void DumCore::sweep() {
@@ -415,10 +431,7 @@ void DumCore::sweep() {
 void DumCore::onResponse(SipMessage& response) {
     const Data key = requestKey(response);
     const auto entry = mRequests.find(key);
-    if (entry == mRequests.end()) {
-        LOG_AT(Debug, Subsystem::RESIP, "nobody waits for " << response);
-        return;
-    }
+    if (entry == mRequests.end()) return onLateResponse(response);
     const Outstanding outstanding = entry->second;
     const int code = response.header(h_StatusLine).statusCode();
     const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
@@ -440,6 +453,25 @@ void DumCore::onResponse(SipMessage& response) {
         entry->second.isAnswered = true;
     }
     outstanding.owner->onResponse(response);
+}
+
+/// Another place may answer a call whose usages have gone: a fork, or one that the CANCEL missed.
+void DumCore::onLateResponse(const SipMessage& response) {
+    const auto call = mPastCalls.find(response.getTransactionId());
+    const int code = response.header(h_StatusLine).statusCode();
+    const bool isAnswer = response.method() == INVITE && code >= 200 && code < 300;
+    if (!isAnswer || call == mPastCalls.end() || state == State::ShutDown) {
+        LOG_AT(Debug, Subsystem::RESIP, "nobody waits for " << response);
+        return;
+    }
+    const DialogSetId id(response);
+    auto& set = sets[id];
+    if (!set) {
+        set = std::make_unique<DialogSet>(*this, id, std::make_unique<AppDialogSet>(mDum),
+                                          call->second);
+        mayBeOver(*set);
+    }
+    UnwantedAnswer::hangUp(*set, response);
 }
 
 void DumCore::sendAgain(const Outstanding& outstanding,

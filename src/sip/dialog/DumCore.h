@@ -104,7 +104,9 @@ private:
 
     void handle(Message& message);
     void refuseIllegal(const Message& message);
+    void onTransactionTerminated(const TransactionTerminated& ended);
     void onResponse(SipMessage& response);
+    void onLateResponse(const SipMessage& response);
     bool answerChallenge(const Outstanding& outstanding, const SipMessage& response);
     bool followRedirection(const Outstanding& outstanding, const SipMessage& response);
     void sendAgain(const Outstanding& outstanding, const std::shared_ptr<SipMessage>& request);
@@ -123,8 +125,10 @@ private:
     DialogUsageManager& mDum;
     SipStack* mStack;
     std::map<Data, Outstanding> mRequests;  ///< by transaction
-    std::map<Data, Usage*> mUnanswered;     ///< requests of peers, by transaction
-    std::map<Data, Usage*> mBegun;          ///< by what tells a copy over another road (8.2.2.2)
+    /// Profiles of calls that are over, by transaction, as long as somebody may still answer them.
+    std::map<Data, std::shared_ptr<UserProfile>> mPastCalls;
+    std::map<Data, Usage*> mUnanswered;  ///< requests of peers, by transaction
+    std::map<Data, Usage*> mBegun;       ///< by what tells a copy over another road (8.2.2.2)
     std::map<DialogSetId, std::unique_ptr<Redirection>> mRedirections;
     std::set<DialogSetId> mMayBeOver;
 };

@@ -217,6 +217,10 @@ void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
     dispatch(std::move(response));
 }
 
+void ClientTransaction::tellEnd() const {
+    handUp(std::make_unique<TransactionTerminated>(mId, true), mUser);
+}
+
 void ClientTransaction::respond(std::unique_ptr<SipMessage> response) {
     if (mTargets && mAttempts > 0) noteServer(*response);
     handUp(std::move(response), mUser);
@@ -321,6 +325,7 @@ void InviteClientTransaction::enter(State next) {
             startTimer(TransactionTimer::M, 64 * Timer::T1);
             break;
         case State::Terminated:
+            tellEnd();
             end();
             break;
     }
@@ -336,6 +341,9 @@ void InviteClientTransaction::onTimer(TransactionTimer timer) {
             break;
         case TransactionTimer::B:
             if (mState == State::Calling) fail(makeTimeout());
+            break;
+        case TransactionTimer::Cancelled:
+            if (mState == State::Proceeding) enter(State::Terminated);
             break;
         case TransactionTimer::D:
         case TransactionTimer::M:
@@ -361,8 +369,10 @@ void InviteClientTransaction::dispatch(std::unique_ptr<SipMessage> response) {
             enter(code < 200 ? State::Proceeding : code < 300 ? State::Accepted : State::Completed);
             break;
         case State::Completed:
-            // Our ACK was lost.
+            // Our ACK was lost, or a place answers that the CANCEL missed: proxies pass that on
+            // even after a failure (RFC 3261 16.7), and the user hangs up.
             if (code >= 300) acknowledge(*response);
+            if (code >= 200 && code < 300) respond(std::move(response));
             break;
         case State::Accepted:
             // Again, or from another fork: the user acknowledges each.

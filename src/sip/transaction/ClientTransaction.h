@@ -46,6 +46,8 @@ protected:
     void sendAgain();
     /// Gives a response to the user, after what it says of the server has been noted.
     void respond(std::unique_ptr<SipMessage> response);
+    /// No more responses will come.
+    void tellEnd() const;
     // The answers that the stack gives in place of a server.
     std::unique_ptr<SipMessage> makeTimeout(int dnsWarning = 398) const;
     std::unique_ptr<SipMessage> makeFailure() const;

@@ -285,6 +285,7 @@ void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
                 branch = renamed->second;
             }
             if (const auto invite = mClients.find(branch); invite != mClients.end()) {
+                startTimer(*invite->second, TransactionTimer::Cancelled, 64 * Timer::T1);  // 9.1
                 request->setForceTarget(
                     static_cast<const ClientTransaction&>(*invite->second).target());
             }

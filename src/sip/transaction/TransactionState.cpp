@@ -6,8 +6,9 @@
 namespace resip {
 
 const char* timerName(TransactionTimer timer) {
-    static constexpr const char* kNames[] = {"A", "B", "D", "E", "F", "G",      "H",
-                                             "I", "J", "K", "L", "M", "Trying", "Unanswered"};
+    static constexpr const char* kNames[] = {"A", "B", "D",         "E",      "F",
+                                             "G", "H", "I",         "J",      "K",
+                                             "L", "M", "Cancelled", "Trying", "Unanswered"};
     return kNames[static_cast<std::size_t>(timer)];
 }
 

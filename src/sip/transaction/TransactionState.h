@@ -25,6 +25,7 @@ enum class TransactionTimer {
     K,           ///< no more answers to a request
     L,           ///< no more copies of an answered INVITE
     M,           ///< no more 2xx to an INVITE
+    Cancelled,   ///< no final response to a cancelled INVITE
     Trying,      ///< send 100 in place of a slow application
     Unanswered,  ///< the application did not answer in time
 };
