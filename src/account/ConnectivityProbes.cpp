@@ -1,5 +1,6 @@
 #include "ConnectivityProbes.h"
 
+#include "ResponseAddresses.h"
 #include "SipAccountImpl.h"
 #include "base/DnsUtil.h"
 
@@ -57,7 +58,7 @@ void ConnectivityProbes::sendProbe(IpV version) {
     request->addHeader(
         version == IpV::V4 ? resip::h_XConnectivityProbeV4 : resip::h_XConnectivityProbeV6, "0");
     request->header(resip::h_MaxForwards).setNumber(0);  // the first hop shall answer
-    probe(version).callId = request->header(resip::h_CallID).value();
+    probe(version).request = request;
     dum.send(request);
 }
 
@@ -73,9 +74,16 @@ bool ConnectivityProbes::onFailure(resip::ClientOutOfDialogReqHandle,
 
 bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
     const std::string_view callId = response.header(resip::h_CallID).value();
-    const auto asked = std::find_if(mProbes.begin(), mProbes.end(),
-                                    [&](const Probe& probe) { return probe.callId == callId; });
+    const auto asked = std::find_if(mProbes.begin(), mProbes.end(), [&](const Probe& probe) {
+        return probe.request && probe.request->header(resip::h_CallID).value() == callId;
+    });
     if (!mRegistration || asked == mProbes.end()) return false;
+    ResponseAddresses addresses;
+    fillResponseAddresses(*asked->request, response, addresses);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "probe answered by " << addresses.remote << ": " << addresses.statusCode << " "
+                                << addresses.reason << ", to " << addresses.local
+                                << " mHandle=" << mAccount.handle());
 
     auto& stack = *mAccount.stack();
     const bool wantsIpv6 = stack.transports().ipVersionInUse() == IpVersion_Auto_PreferV6;

@@ -33,7 +33,7 @@ public:
 private:
     enum class Answer { None, OfStack, OfServer };
     struct Probe {
-        resip::Data callId;  ///< "" when none is under way
+        std::shared_ptr<const resip::SipMessage> request;  ///< null when none is under way
         Answer answer = Answer::None;
     };
 
