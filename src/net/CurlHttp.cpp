@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <stdexcept>
 
-#include "CurlRedirects.h"
+#include "CurlOptions.h"
 #include "CurlTrace.h"
 #include "CurlURI.h"
 #include "HttpDate.h"
@@ -201,6 +201,7 @@ CurlHttp::Session::Session(CurlHttp server)
 CurlHttp::Session::~Session() = default;
 
 void CurlHttp::Session::setUpHandle() {
+    setCommonOptions(mHandle.get(), mServer.baseUrl);
     set(CURLOPT_ERRORBUFFER, mErrorText);
     set(CURLOPT_DEBUGFUNCTION, &Callbacks::trace);
     set(CURLOPT_WRITEFUNCTION, &Callbacks::write);
@@ -213,11 +214,7 @@ void CurlHttp::Session::setUpHandle() {
     set(CURLOPT_SEEKDATA, this);
     set(CURLOPT_XFERINFOFUNCTION, &Callbacks::progress);
     set(CURLOPT_XFERINFODATA, this);
-    set(CURLOPT_NOPROGRESS, 0);
-    set(CURLOPT_NOSIGNAL, 1);
     set(CURLOPT_URL, mServer.baseUrl.c_str());
-    set(CURLOPT_ACCEPT_ENCODING, "");  // all that it knows
-    followRedirects(mHandle.get(), mServer.baseUrl);
     set(CURLOPT_POSTREDIR, CURL_REDIR_POST_ALL);
     setUpLogin();
     set(CURLOPT_MAXFILESIZE, static_cast<long>(mServer.maxResponseSize));
@@ -241,8 +238,6 @@ void CurlHttp::Session::setUpLogin() {
 void CurlHttp::Session::setUpTls() {
     set(CURLOPT_SSL_CTX_FUNCTION, &Callbacks::prepareTls);
     set(CURLOPT_SSL_CTX_DATA, this);
-    set(CURLOPT_CAPATH, nullptr);
-    set(CURLOPT_CAINFO, nullptr);
     if (!mServer.cipherList.empty()) {
         const CURLcode code = set(CURLOPT_SSL_CIPHER_LIST, mServer.cipherList.c_str());
         if (code != CURLE_OK) {

@@ -5,7 +5,7 @@
 #include <curlpp/Easy.hpp>
 #include <curlpp/Options.hpp>
 
-#include "CurlRedirects.h"
+#include "CurlOptions.h"
 #include "CurlTrace.h"
 #include "base/LogSubsystem.h"
 
@@ -19,14 +19,9 @@ CurlPPHelper::~CurlPPHelper() {
 
 void CurlPPHelper::setupRequest(curlpp::Easy& request, const std::string& url,
                                 const std::string& method, long bodySize) {
-    request.setOpt(NoSignal(true));
-    request.setOpt(Encoding(""));  // all that libcurl knows
-    request.setOpt(NoProgress(false));
+    qesh::setCommonOptions(request.getHandle(), url);
     request.setOpt(ProgressFunction([](double, double, double, double) { return 0; }));
     request.setOpt(Url(url));
-    qesh::followRedirects(request.getHandle(), url);
-    curl_easy_setopt(request.getHandle(), CURLOPT_CAPATH, nullptr);
-    curl_easy_setopt(request.getHandle(), CURLOPT_CAINFO, nullptr);
 
     if (method == "POST") {
         request.setOpt(Post(true));

@@ -191,6 +191,30 @@ TEST(CurlHttp, EndsTransfersThatStandStill) {
     resip::closeSocket(silent);
 }
 
+/// A look-up takes 10 seconds when the name server is silent.
+TEST(CurlHttp, EndsWhileANameIsLookedUp) {
+    constexpr int kOwn = CLONE_NEWNET | CLONE_NEWNS;
+    if (::unshare(kOwn) != 0 && ::unshare(CLONE_NEWUSER | kOwn) != 0) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    const TestFolder folder;
+    const std::string servers = folder.write("resolv.conf", "nameserver 127.0.0.1");
+    ASSERT_EQ(std::system(("ip link set lo up && mount --make-rprivate / && mount --bind " +
+                           servers + " /etc/resolv.conf")
+                              .c_str()),
+              0);
+    const resip::Tuple address("127.0.0.1", 53, resip::TransportType::UDP);
+    const int silent = resip::createSocketFor(address);
+    ASSERT_EQ(::bind(silent, &address.getSockaddr(), address.length()), 0);
+
+    Session session({.baseUrl = "http://example.org"});
+    session.setTimeout(std::chrono::seconds(1));
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(session.get("/", {}).resultClass, Result::TimedOut);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    resip::closeSocket(silent);
+}
+
 /// Each certificate with the sets of failures that let it pass.
 TEST(CurlHttp, AcceptsNoMoreThanItIsTold) {
     if (!Nginx::isInstalled()) GTEST_SKIP() << "needs nginx";
