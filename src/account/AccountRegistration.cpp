@@ -3,7 +3,6 @@
 #include <orvane/IpHelpers.h>
 
 #include "AccountProfile.h"
-#include "ContactBinding.h"
 #include "SipAccountImpl.h"
 #include "base/Random.h"
 
@@ -401,11 +400,9 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     if (leaveOutbound(response) || correctContact(response)) return;
     mHasCorrected = false;
 
-    const NameAddr* const accepted = acceptedContact(response);
-    const NameAddr contact = accepted ? *accepted : NameAddr();
-    const auto profile = mAccount.stack()->profile();
-    if (accepted) {
-        profile->setOverrideHostAndPort(contact.uri());
+    const NameAddr contact = acceptedContact(response);
+    if (!contact.uri().empty()) {
+        mAccount.stack()->profile()->setOverrideHostAndPort(contact.uri());
     } else {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::onSuccess(): account: "
@@ -448,22 +445,20 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
 
 /// Behind a NAT the registrar must have the address that it saw, and not the one that we know.
 bool AccountRegistration::correctContact(const SipMessage& response) {
-    const auto seen = SeenAddress::in(response);
+    const auto seen = ContactAddress::seenBy(response);
     const auto& own = mRegistration->myContacts();
+    if (!mAccount.getSettings().useRport || !seen || mHasCorrected || own.empty()) return false;
     const ContactList& bound = response.header(resip::h_Contacts);
-    if (!mAccount.getSettings().useRport || !seen || mHasCorrected || own.empty() ||
-        seen->findIn(bound, own)) {
-        return false;
-    }
-    const NameAddr* const ours = findOwnContactBinding(bound, own);
-    NameAddr contact = ours ? *ours : own.front();
+    const ContactList ours = findOwnContactBindings(own, bound);
+    if (seen->findIn(ours.empty() ? bound : ours)) return false;
+    NameAddr contact = own.front();
     if (seen->isOf(contact)) return false;  // the registrar lists another one in its place
+
     resip::Uri uri = contact.uri();
     if (!seen->host.empty()) {
         uri.setHost(seen->host);
     } else if (uri.host().empty()) {
-        const NameAddr* const there = findOwnContactBinding(own, bound);
-        uri.setHost((there ? *there : bound.front()).uri().host());
+        uri.setHost((ours.empty() ? bound : ours).front().uri().host());
     }
     uri.setPort(seen->port);
     contact.setUri(uri);
@@ -488,20 +483,22 @@ bool AccountRegistration::isReplacingBinding() const {
            mState == AccountRegState::DoingOutboundReReg;
 }
 
-/// The binding under which others reach us.
-const NameAddr* AccountRegistration::acceptedContact(const SipMessage& response) const {
+/// The binding under which others reach us; empty when that cannot be told.
+NameAddr AccountRegistration::acceptedContact(const SipMessage& response) const {
     const SipAccountSettings& settings = mAccount.getSettings();
     const ContactList& bound = response.header(resip::h_Contacts);
-    const auto seen = SeenAddress::in(response);
-    const auto& own = mRegistration->myContacts();
+    const ContactList ours = findOwnContactBindings(mRegistration->myContacts(), bound);
+    const auto seen = ContactAddress::seenBy(response);
     if (settings.useRport && seen) {
-        if (const NameAddr* const match = seen->findIn(bound, own)) return match;
+        if (const auto* const match = seen->findIn(ours.empty() ? bound : ours)) return *match;
     }
     if (bound.size() == 1 && resip::toTransportType(bound.front().uri().param("transport")) ==
                                  resip::TransportType::TCP) {
-        return &bound.front();
+        return bound.front();
     }
-    return settings.useRinstance ? findOwnContactBinding(own, bound) : nullptr;
+    if (!settings.useRinstance || ours.empty()) return {};
+    const auto* const match = ContactAddress::namedIn(response).findIn(ours);
+    return match ? *match : ours.front();
 }
 
 void AccountRegistration::reportRegistered(const SipMessage& response, const NameAddr& contact) {

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "AccountRegState.h"
+#include "ContactBinding.h"
 #include "RetryBackoff.h"
 #include "ServerLookup.h"
 #include "base/Tuple.h"
@@ -84,7 +85,7 @@ private:
     bool correctContact(const resip::SipMessage& response);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
     bool isReplacingBinding() const;
-    const resip::NameAddr* acceptedContact(const resip::SipMessage& response) const;
+    resip::NameAddr acceptedContact(const resip::SipMessage& response) const;
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 
     SipAccountImpl& mAccount;

@@ -9,21 +9,23 @@ namespace SipAccount {
 
 using ContactList = resip::ParserContainer<resip::NameAddr>;
 
-/// The contact in `found` that has the rinstance of one in `own`; null when there is none.
-const resip::NameAddr* findOwnContactBinding(const ContactList& own, const ContactList& found);
+/// The contacts in `found` that have the rinstance of one in `own`. After a change of the network
+/// an older one may stand beside that in use, until it expires.
+ContactList findOwnContactBindings(const ContactList& own, const ContactList& found);
 
-/// From where the registrar saw a REGISTER come (RFC 3581).
-struct SeenAddress {
-    /// None when the response does not tell the port.
-    static std::optional<SeenAddress> in(const resip::SipMessage& response);
+/// Where a REGISTER came from, and where its contact should lead.
+struct ContactAddress {
+    /// As the registrar saw it (RFC 3581); none when the response does not tell the port.
+    static std::optional<ContactAddress> seenBy(const resip::SipMessage& response);
+    /// As the request itself said.
+    static ContactAddress namedIn(const resip::SipMessage& response);
 
     resip::Data host;  ///< "" when it is the one that the request named
     int port;
 
     bool isOf(const resip::NameAddr& contact) const;
-    /// The binding of `own` that leads to this address; null when none does, or when the port alone
-    /// is known and several have it.
-    const resip::NameAddr* findIn(const ContactList& bound, const ContactList& own) const;
+    /// Null when no contact has this address, or when the port alone is known and several have it.
+    const resip::NameAddr* findIn(const ContactList& contacts) const;
 };
 
 }  // namespace SipAccount

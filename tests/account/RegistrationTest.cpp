@@ -238,8 +238,8 @@ TEST(Registration, GoesOnWithoutOutboundWhereItIsUnknown) {
     }
 }
 
-/// Behind a NAT, the binding gets the address that the registrar sees, and keeps it. That of an
-/// earlier session with the same address does not count.
+/// Behind a NAT, the binding gets the address that the registrar sees, and keeps it. The bindings
+/// of an earlier session with the same address, and of an earlier network, do not count.
 TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     ScriptedRegistrar registrar(
         {.headers = "Contact: <sip:alice@192.0.2.9:40000;rinstance=former>;expires=9\r\n",
@@ -264,6 +264,11 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     }
     EXPECT_EQ(seen, (std::vector<std::string>{"127.0.0.1 3600", "127.0.0.1 0", "192.0.2.9 3600",
                                               "192.0.2.9 3600"}));
+
+    registrar.seePort(40001);
+    account.onWorker([&] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
+    const Status moved = account.awaitStatus(Status::Status_Registered, 3);
+    EXPECT_NE(moved.localContactBinding.view().find("192.0.2.9:40001"), std::string::npos);
 }
 
 TEST(Registration, CanBeRefreshedWhileItsBindingIsReplaced) {

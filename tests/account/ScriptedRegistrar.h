@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -50,6 +51,11 @@ public:
         }
         return result;
     }
+    /// From now on requests seem to come from this port.
+    void seePort(int port) {
+        std::lock_guard lock(mMutex);
+        mScript.seenPort = port;
+    }
     /// From now on requests of that method get this answer.
     void answer(resip::MethodTypes method, int code) {
         std::lock_guard lock(mMutex);
@@ -91,9 +97,9 @@ private:
         via.setParam("received",
                      mScript.seenHost.empty() ? from.addressText() : resip::Data(mScript.seenHost));
         via.setParam("rport", std::to_string(mScript.seenPort ? mScript.seenPort : from.getPort()));
-        if (request.method() == resip::REGISTER && mCode == 200 &&
-            request.header(resip::h_Expires).number() > 0) {
-            response->header(resip::h_Contacts) = request.header(resip::h_Contacts);
+        if (request.method() == resip::REGISTER && mCode == 200) {
+            bind(request);
+            if (!mBindings.empty()) response->header(resip::h_Contacts) = mBindings;
             response->header(resip::h_Expires) = request.header(resip::h_Expires);
         }
         std::string text = response->toWire();
@@ -101,7 +107,18 @@ private:
         return text;
     }
 
-    const RegistrarScript mScript;
+    void bind(const resip::SipMessage& request) {
+        const resip::NameAddr& contact = request.header(resip::h_Contacts).front();
+        const auto known =
+            std::find_if(mBindings.begin(), mBindings.end(), [&](const resip::NameAddr& binding) {
+                return binding.uri().text() == contact.uri().text();
+            });
+        if (known != mBindings.end()) mBindings.erase(known);
+        if (request.header(resip::h_Expires).number() > 0) mBindings.push_back(contact);
+    }
+
+    RegistrarScript mScript;
+    resip::ParserContainer<resip::NameAddr> mBindings;
     std::map<resip::MethodTypes, int> mCodes;
     std::vector<resip::SipMessage> mRequests;
     int mCode = 200;  ///< for the latest one
