@@ -1,8 +1,10 @@
 #include "CurlHttp.h"
 
+#include <fcntl.h>
 #include <openssl/err.h>
 #include <openssl/sha.h>
 #include <openssl/ssl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
@@ -218,10 +220,17 @@ void CurlHttp::Session::setUpHandle() {
     set(CURLOPT_POSTREDIR, CURL_REDIR_POST_ALL);
     setUpLogin();
     set(CURLOPT_MAXFILESIZE, static_cast<long>(mServer.maxResponseSize));
-    if (mServer.enableCookies) {
-        set(CURLOPT_COOKIEFILE, mServer.cookieFile.c_str());
-        if (!mServer.cookieFile.empty()) set(CURLOPT_COOKIEJAR, mServer.cookieFile.c_str());
-    }
+    if (mServer.enableCookies) setUpCookies();
+}
+
+void CurlHttp::Session::setUpCookies() {
+    const char* const file = mServer.cookieFile.c_str();
+    set(CURLOPT_COOKIEFILE, file);
+    if (mServer.cookieFile.empty()) return;
+    set(CURLOPT_COOKIEJAR, file);
+    // They may be as good as a password. libcurl would make a file that everybody can read.
+    const int own = ::open(file, O_CREAT | O_RDONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (own >= 0) ::close(own);
 }
 
 void CurlHttp::Session::setUpLogin() {

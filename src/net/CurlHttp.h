@@ -128,6 +128,7 @@ private:
         }
     }
     void setUpHandle();
+    void setUpCookies();
     void setUpLogin();
     void setUpTls();
     void chooseUrl(std::string path);

@@ -210,6 +210,14 @@ TEST_F(HTTPClientTest, KeepsASession) {
     EXPECT_EQ(message.messageBody, "/b  ");
 }
 
+TEST_F(HTTPClientTest, KeepsCookiesInAPrivateFile) {
+    const std::string file = mFolder.path() + "/cookies";
+    const Config config{.verb = GET, .enableCookies = true, .cookieFile = file.c_str()};
+    send(url("/login"), config);
+    EXPECT_EQ(send(url("/a"), config).messageBody, "/a sid=s3cret ");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
 /// Collects the log, and keeps it off the console.
 struct LogText : resip::ExternalLogger {
     bool operator()(resip::Log::Level, const resip::Subsystem&, const resip::Data&, const char*,
