@@ -19,6 +19,9 @@ namespace {
 /// So many failures to reach the server go by before anybody is told.
 constexpr int kSilentRouteFailures = 3;
 
+/// Whatever a registrar asks for.
+constexpr unsigned kLongestRetryAfter = 3600;
+
 /// What the stack says went wrong (RFC 3261 20.43 leaves 39x to such).
 enum StackWarning { kNoDnsRecords = 395, kNoDnsAnswer = 396, kNoRoute = 397, kDnsTimeout = 398 };
 
@@ -194,6 +197,10 @@ void AccountRegistration::retryIn(unsigned seconds) {
 
 void AccountRegistration::onTimer(unsigned short, void*) {
     if (!mAccount.isEnabled() || !mAccount.getSettings().useRegistrar) return;
+    if (mRegistration.isValid()) {  // another request has failed, and not a REGISTER
+        mAccount.refreshForNetworkChange(mAccount.networkTransport());
+        return;
+    }
     discard();
     enter(AccountRegState::Registering);
     report(Status::Status_Registering);
@@ -211,16 +218,18 @@ bool AccountRegistration::reRegistersOn(const SipMessage& response) const {
 }
 
 bool AccountRegistration::handle5xx(const SipMessage& response) {
-    if (!response.isResponse() || !mAccount.isEnabled() || !reRegistersOn(response)) return false;
+    const SipAccountSettings& settings = mAccount.getSettings();
+    if (!response.isResponse() || !mAccount.isEnabled() || !settings.useRegistrar) return false;
+    if (!reRegistersOn(response)) return false;
     const int code = statusOf(response);
     if (!response.isFromWire() && code != 408) return false;
     if (code == 407 && response.exists(resip::h_ProxyAuthenticates)) return false;
 
-    const SipAccountSettings& settings = mAccount.getSettings();
     const unsigned least = std::max(1u, settings.minimumRegistrationIntervalSeconds);
     unsigned seconds = nextWait();
     if (response.isWellFormed(resip::h_RetryAfter)) {
-        const unsigned most = std::max(least, settings.maximumRegistrationIntervalSeconds);
+        // Earlier the stack would not send anything to that server.
+        const unsigned most = std::max(least, kLongestRetryAfter);
         seconds = std::clamp(response.header(resip::h_RetryAfter).number(), least, most);
     } else if (code == 504 || code == 407) {
         seconds = least;
@@ -338,8 +347,7 @@ int AccountRegistration::onRequestRetry(ClientRegistrationHandle registration, i
     enter(AccountRegState::WaitingToRegister);
 
     const int warning = statusOf(response) == 503 ? warningOf(response) : 0;
-    mRouteFailures = warning == kNoRoute ? mRouteFailures + 1 : 0;
-    if (mRouteFailures > 0 && mRouteFailures <= kSilentRouteFailures) return seconds;
+    if (warning == kNoRoute && ++mRouteFailures <= kSilentRouteFailures) return seconds;
 
     Status event = makeStatus(Status::Status_WaitingToRegister, mAccount.networkStatusReason());
     if (event.reason == Status::Reason_None) event.reason = Status::Reason_Local_Timeout;
@@ -386,7 +394,6 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                                     const SipMessage& response) {
     mRetryTimer.cancel();
     resetBackoff();
-    mRouteFailures = 0;
     mLacksDns = false;
     if (!mAccount.isEnabled()) return;
     if (!response.isWellFormed(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;

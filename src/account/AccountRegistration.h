@@ -93,7 +93,7 @@ private:
     resip::ClientRegistrationHandle mRegistration;
     RetryBackoff mBackoff;
     resip::DeadlineTimer mRetryTimer;
-    int mRouteFailures = 0;        ///< in a row
+    int mRouteFailures = 0;        ///< on this network
     bool mLacksDns = false;        ///< and the application knows
     bool mHasCorrected = false;    ///< once, until a binding is found right
     resip::NameAddr mNextContact;  ///< takes the place of the one that is being removed

@@ -115,6 +115,8 @@ public:
     bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                    const NetworkChangeEvent& event) const;
     int handleNetworkChange(const NetworkChangeEvent& event);
+    /// Registers over new connections. Features hear that the network changes.
+    int refreshForNetworkChange(NetworkTransport network);
     NetworkTransport networkTransport() const;
     /// Why there can be no registration; Reason_None when nothing is wrong with the network.
     SipAccountStatusChangedEvent::Reason networkStatusReason() const;
@@ -208,7 +210,7 @@ private:
     void finishShutdown();
     void restart();
 
-    int refreshForNetworkChange(NetworkTransport network);
+    int restartAfter(const resip::Transport::Exception& error);
 
     PhoneInterface* const mPhone;
     NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone

@@ -59,29 +59,31 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
            concernsOtherIpVersionOnly(event, settings.ipVersion);
 }
 
-int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) {
+int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {
     mNetworkChanges.addEvent();
     if (isShutDown()) return kSuccess;
     if (!isEnabled()) return kFailure;
-    try {
-        if (mStack->transportHold().postpones(event.networkTransport,
-                                              getSettings().transportHoldover, phoneHasCalls())) {
-            return kSuccess;
-        }
-        mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
-        mStack->resetDns(mResetsDnsAfterCalls);
-        mStack->failover().startAnew();
-        return refreshForNetworkChange(event.networkTransport);
-    } catch (const resip::Transport::Exception& error) {
-        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-               "refreshRegOnNetworkChangeImpl(): transport error " << error
-                                                                   << " - re-enabling account.");
-        restart();
-        return kFailure;
+    if (mStack->transportHold().postpones(event.networkTransport, getSettings().transportHoldover,
+                                          hasCalls())) {
+        return kSuccess;
     }
+    mResetsDnsAfterCalls = hasCalls();  // they go on with the servers that they know
+    mStack->resetDns(mResetsDnsAfterCalls);
+    mStack->failover().startAnew();
+    return refreshForNetworkChange(event.networkTransport);
+} catch (const resip::Transport::Exception& error) {
+    return restartAfter(error);
 }
 
-int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) {
+int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
+    LOG_AT(
+        Err, LogSubsystem::SIP_ACCOUNT,
+        "refreshRegOnNetworkChangeImpl(): transport error " << error << " - re-enabling account.");
+    restart();
+    return kFailure;
+}
+
+int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {
     forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
                    SipNetworkChangeInitiatedEvent{network, false});
     fireInternal("SipAccountHandlerInternal::onNetworkChange",
@@ -103,6 +105,8 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) {
     }
     beginRegistration(true);
     return kSuccess;
+} catch (const resip::Transport::Exception& error) {
+    return restartAfter(error);
 }
 
 /// Bindings on networks that come and go shall not outlive them for long.

@@ -208,7 +208,10 @@ TEST(Registration, FollowsThePolicyForFailures) {
         SCOPED_TRACE(std::to_string(c.code) + " " + c.headers);
         ScriptedRegistrar registrar({c.code, c.headers});
         TestAccount account;
-        account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+        SipAccountSettings settings =
+            TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+        settings.maximumRegistrationIntervalSeconds = 1;  // for waits of our own choice
+        account.apply(settings);
         account.onWorker([&] { account->enable(); });
         const Status event = account.awaitStatus(static_cast<Status::Status>(c.status));
         EXPECT_EQ(event.accountStatus, c.status);

@@ -22,6 +22,9 @@ struct Feature final : SipAccountAwareFeature {
     void onRegistrationSuccess(const SipRegistrationSuccessEvent& event) override {
         server = event.server;
     }
+    void onAccountNetworkChangeInitiated(const SipNetworkChangeInitiatedEvent&) override {
+        ++networkChanges;
+    }
     bool canDisable(const std::shared_ptr<SipAccountImplDisabler>& disabler) override {
         if (isBusy) hold = disabler;
         return !isBusy;
@@ -31,6 +34,7 @@ struct Feature final : SipAccountAwareFeature {
     void release() override { isReleased = true; }
 
     int profiles = 0;
+    int networkChanges = 0;
     int shutdowns = 0;
     bool isBusy = false;
     bool isReleased = false;
@@ -193,6 +197,27 @@ TEST_F(SipAccountImplTest, FollowsTheNetwork) {
     const auto requests = registrar.requests();
     EXPECT_NE(requests.front().header(resip::h_CallID).value(),
               requests.back().header(resip::h_CallID).value());
+}
+
+/// A call has failed while the account is registered.
+TEST_F(SipAccountImplTest, RegistersAnewWhenTheSettingsWantItAfterACall) {
+    settings.reRegisterOnResponseTypes = {{"INVITE", 503}};
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    account.onWorker([this] {
+        auto invite = resip::SipMessage::fromWire(
+            "INVITE sip:bob@example.com SIP/2.0\r\n"
+            "Via: SIP/2.0/UDP 127.0.0.1;branch=z9hG4bK1\r\nFrom: <sip:alice@example.com>;tag=1\r\n"
+            "To: <sip:bob@example.com>\r\nCall-ID: 1\r\nCSeq: 1 INVITE\r\n\r\n");
+        const std::string answer = resip::makeResponse(*invite, 503)->toWire();
+        EXPECT_TRUE(account->handle5xx(*resip::SipMessage::fromWire(answer)));
+    });
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(account.statuses(),
+              (Statuses{Status::Status_Registering, Status::Status_Registered,
+                        Status::Status_WaitingToRegister, Status::Status_Registering,
+                        Status::Status_Registered}));
+    EXPECT_EQ(feature.networkChanges, 1);
 }
 
 TEST_F(SipAccountImplTest, FollowsTheRegistrarElsewhere) {
