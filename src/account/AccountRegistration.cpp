@@ -419,6 +419,9 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     }
     mServer = response.getSource();
     mLocalHost = response.header(resip::h_Vias).front().sentByHost();
+    if (mLocalHost == mAccount.getNat64SourceOverride()) {
+        mLocalHost = IpHelpers::getPreferredLocalIpAddress(mServer->addressText()).view();
+    }
     mAccount.stack()->failover().onRegistered();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
@@ -455,18 +458,20 @@ bool AccountRegistration::correctContact(const SipMessage& response) {
     const auto seen = ContactAddress::seenBy(response);
     const auto& own = mRegistration->myContacts();
     if (!mAccount.getSettings().useRport || !seen || mHasCorrected || own.empty()) return false;
+
+    ContactAddress known{own.front().uri().host(), own.front().uri().port()};
+    if (known.host.empty()) known = ContactAddress::namedIn(response);
+    if (seen->isSameAs(known)) return false;
     const ContactList& bound = response.header(resip::h_Contacts);
     const ContactList ours = findOwnContactBindings(own, bound);
-    if (seen->findIn(ours.empty() ? bound : ours)) return false;
-    NameAddr contact = own.front();
-    if (seen->isOf(contact)) return false;  // the registrar lists another one in its place
+    const ContactList& candidates = ours.empty() ? bound : ours;
+    // Some registrars put it right themselves. Otherwise the right one is of an earlier time, and
+    // would expire.
+    if (!known.findIn(candidates) && seen->findIn(candidates)) return false;
 
+    NameAddr contact = own.front();
     resip::Uri uri = contact.uri();
-    if (!seen->host.empty()) {
-        uri.setHost(seen->host);
-    } else if (uri.host().empty()) {
-        uri.setHost((ours.empty() ? bound : ours).front().uri().host());
-    }
+    uri.setHost(seen->host.empty() ? known.host : seen->host);
     uri.setPort(seen->port);
     contact.setUri(uri);
     mHasCorrected = true;

@@ -30,15 +30,14 @@ ContactAddress ContactAddress::namedIn(const resip::SipMessage& response) {
     return {via.sentByHost(), via.sentByPort()};
 }
 
-bool ContactAddress::isOf(const NameAddr& contact) const {
-    return contact.uri().port() == port &&
-           (host.empty() || host.equalsNoCase(contact.uri().host()));
+bool ContactAddress::isSameAs(const ContactAddress& other) const {
+    return port == other.port && (host.empty() || host.equalsNoCase(other.host));
 }
 
 const NameAddr* ContactAddress::findIn(const ContactList& contacts) const {
     const NameAddr* match = nullptr;
     for (const NameAddr& contact : contacts) {
-        if (!isOf(contact)) continue;
+        if (!isSameAs({contact.uri().host(), contact.uri().port()})) continue;
         if (!host.empty()) return &contact;
         if (match) return nullptr;
         match = &contact;

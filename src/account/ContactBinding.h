@@ -23,7 +23,7 @@ struct ContactAddress {
     resip::Data host;  ///< "" when it is the one that the request named
     int port;
 
-    bool isOf(const resip::NameAddr& contact) const;
+    bool isSameAs(const ContactAddress& other) const;
     /// Null when no contact has this address, or when the port alone is known and several have it.
     const resip::NameAddr* findIn(const ContactList& contacts) const;
 };

@@ -165,6 +165,8 @@ TEST(Registration, CrossesANat64Gateway) {
     EXPECT_EQ(requests.front().header(resip::h_Vias).front().sentByHost(), "192.168.0.1");
     EXPECT_EQ(contactOf(requests.front()), "192.168.0.1");
     EXPECT_EQ(contactOf(requests.back()), "198.51.100.1");
+    account.onWorker(
+        [&] { EXPECT_EQ(account->registration()->localHost(), "2001:db8:64::c633:6407"); });
 }
 
 TEST(Registration, WaitsForNameServers) {
@@ -268,10 +270,15 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     EXPECT_EQ(seen, (std::vector<std::string>{"127.0.0.1 3600", "127.0.0.1 0", "192.0.2.9 3600",
                                               "192.0.2.9 3600"}));
 
-    registrar.seePort(40001);
-    account.onWorker([&] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
-    const Status moved = account.awaitStatus(Status::Status_Registered, 3);
-    EXPECT_NE(moved.localContactBinding.view().find("192.0.2.9:40001"), std::string::npos);
+    int count = 2;
+    for (const int port : {40000, 40001}) {
+        registrar.seePort(port);
+        account.onWorker([&] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
+        const Status moved = account.awaitStatus(Status::Status_Registered, ++count);
+        const auto last = registrar.requests().back().header(resip::h_Contacts).front().uri();
+        EXPECT_EQ(last.port(), port);
+        EXPECT_EQ(moved.localContactBinding.view(), last.text());
+    }
 }
 
 TEST(Registration, CanBeRefreshedWhileItsBindingIsReplaced) {
