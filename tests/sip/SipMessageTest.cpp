@@ -42,6 +42,7 @@ TEST(SipMessage, ReadsWhatTheWireSays) {
     EXPECT_EQ(m.header(h_Vias).front().sentByPort(), 5061);
     EXPECT_TRUE(m.header(h_Vias).front().hasRport());
     EXPECT_EQ((++m.header(h_Vias).begin())->sentByHost(), "2001:db8::9:1");
+    EXPECT_EQ(Via("SIP/2.0/UDP a;received=[2001:db8::9]").received(), "2001:db8::9");
     EXPECT_EQ(m.header(h_To).displayName(), "Bob, the \"builder\"");
     EXPECT_EQ(m.header(h_To).uri().param("user"), "phone");
     EXPECT_FALSE(m.header(h_To).hasParam("user"));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HostPort.h"
 #include "WrittenValue.h"
 
 namespace resip {
@@ -23,7 +24,8 @@ public:
     /// The sender asks for, or was told, the port that its request came from (RFC 3581).
     bool hasRport() const noexcept { return hasParam("rport"); }
     int rport() const noexcept;  ///< 0: asked for, not told
-    std::string_view received() const noexcept { return rawParam("received"); }
+    /// RFC 5118 4.5: an IPv6 address may have brackets; here it has none.
+    std::string_view received() const noexcept { return withoutBrackets(rawParam("received")); }
 
 private:
     enum Part { kProtocol, kTransport, kHost, kPort };  ///< `SIP/2.0/`, `UDP`, ` host`, `:5060`
