@@ -4,6 +4,7 @@
 
 #include "AccountProfile.h"
 #include "SipAccountImpl.h"
+#include "base/DnsUtil.h"
 #include "base/Random.h"
 
 namespace Orvane {
@@ -33,6 +34,12 @@ int warningOf(const SipMessage& response) {
     return response.isWellFormed(resip::h_Warnings)
                ? response.header(resip::h_Warnings).front().code()
                : 0;
+}
+
+/// The server saw an IPv4 address, though it was reached over IPv6.
+bool isBehindNat64(const SipMessage& response) {
+    return !response.getSource().isV4() &&
+           resip::DnsUtil::isIpv4Text(response.header(resip::h_Vias).front().received());
 }
 
 bool hasOptionTag(const SipMessage& response, std::string_view tag) {
@@ -397,6 +404,9 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mLacksDns = false;
     if (!mAccount.isEnabled()) return;
     if (!response.isWellFormed(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;
+    if (isBehindNat64(response) && mAccount.getNat64SourceOverride().empty()) {
+        mAccount.findNat64Anew();
+    }
     mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationDialogSuccess,
                             SipRegistrationDialogSuccessEvent{response});
     if (mState == AccountRegState::WaitingToRegister) {
@@ -457,7 +467,12 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
 bool AccountRegistration::correctContact(const SipMessage& response) {
     const auto seen = ContactAddress::seenBy(response);
     const auto& own = mRegistration->myContacts();
-    if (!mAccount.getSettings().useRport || !seen || mHasCorrected || own.empty()) return false;
+    if (seen && !mAccount.getSettings().useRport) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "useRport disabled, but received rport param anyways; ignoring");
+        return false;
+    }
+    if (!seen || mHasCorrected || own.empty()) return false;
 
     ContactAddress known{own.front().uri().host(), own.front().uri().port()};
     if (known.host.empty()) known = ContactAddress::namedIn(response);

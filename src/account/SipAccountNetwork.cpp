@@ -31,6 +31,12 @@ bool concernsOtherIpVersionOnly(const NetworkChangeEvent& event, IpVersion versi
            std::all_of(down.begin(), down.end(), isOther);
 }
 
+std::string listed(const orv::vector<orv::string>& addresses) {
+    std::string list;
+    for (const auto& address : addresses) list.append(address.view()).append(" ");
+    return list;
+}
+
 bool isOwnAddress(const resip::Data& address) try {
     return IpHelpers::isAvailableIpAddress(address);
 } catch (const std::exception& error) {
@@ -54,9 +60,17 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
         return true;
     }
     const SipAccountSettings& settings = getSettings();
-    return settings.networkChangeFilter == NetworkChangeFilter_IpVer &&
-           (settings.ipVersion == IpVersion_V4 || settings.ipVersion == IpVersion_V6) &&
-           concernsOtherIpVersionOnly(event, settings.ipVersion);
+    if (settings.networkChangeFilter != NetworkChangeFilter_IpVer ||
+        (settings.ipVersion != IpVersion_V4 && settings.ipVersion != IpVersion_V6) ||
+        !concernsOtherIpVersionOnly(event, settings.ipVersion)) {
+        return false;
+    }
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::shouldIgnoreNetworkChange(): ignoring network change "
+               << (settings.ipVersion == IpVersion_V4 ? "IPv4" : "IPv6")
+               << " UP: " << listed(event.interfacesUp) << "DOWN: " << listed(event.interfacesDown)
+               << "mHandle=" << mHandle);
+    return true;
 }
 
 int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {
