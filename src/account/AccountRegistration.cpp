@@ -231,6 +231,7 @@ bool AccountRegistration::handle5xx(const SipMessage& response) {
     const int code = statusOf(response);
     if (!response.isFromWire() && code != 408) return false;
     if (code == 407 && response.exists(resip::h_ProxyAuthenticates)) return false;
+    if (mRegistration.isValid() && isReplacingBinding()) return true;  // a REGISTER follows anyway
 
     const unsigned least = std::max(1u, settings.minimumRegistrationIntervalSeconds);
     unsigned seconds = nextWait();

@@ -214,10 +214,14 @@ TEST(Registration, FollowsThePolicyForFailures) {
             TestAccount::settings(registrar.port, SipAccountTransport_UDP);
         settings.maximumRegistrationIntervalSeconds = 1;  // for waits of our own choice
         account.apply(settings);
-        account.onWorker([&] { account->enable(); });
+        auto reason = Status::Reason_Server_Response;
+        account.onWorker([&] {
+            if (account->networkTransport() == TransportNone) reason = Status::Reason_No_Network;
+            account->enable();
+        });
         const Status event = account.awaitStatus(static_cast<Status::Status>(c.status));
         EXPECT_EQ(event.accountStatus, c.status);
-        EXPECT_EQ(event.reason, Status::Reason_Server_Response);
+        EXPECT_EQ(event.reason, reason);
         EXPECT_EQ(event.signalingStatusCode, static_cast<unsigned>(c.code));
         EXPECT_EQ(event.failureRetryAfterSecs, c.retryAfter);
         if (c.retryAfter == 1) {
