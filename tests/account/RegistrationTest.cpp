@@ -214,14 +214,14 @@ TEST(Registration, FollowsThePolicyForFailures) {
             TestAccount::settings(registrar.port, SipAccountTransport_UDP);
         settings.maximumRegistrationIntervalSeconds = 1;  // for waits of our own choice
         account.apply(settings);
-        auto reason = Status::Reason_Server_Response;
+        auto endReason = Status::Reason_Server_Response;
         account.onWorker([&] {
-            if (account->networkTransport() == TransportNone) reason = Status::Reason_No_Network;
+            if (account->networkTransport() == TransportNone) endReason = Status::Reason_No_Network;
             account->enable();
         });
         const Status event = account.awaitStatus(static_cast<Status::Status>(c.status));
         EXPECT_EQ(event.accountStatus, c.status);
-        EXPECT_EQ(event.reason, reason);
+        EXPECT_EQ(event.reason, c.retryAfter ? Status::Reason_Server_Response : endReason);
         EXPECT_EQ(event.signalingStatusCode, static_cast<unsigned>(c.code));
         EXPECT_EQ(event.failureRetryAfterSecs, c.retryAfter);
         if (c.retryAfter == 1) {
