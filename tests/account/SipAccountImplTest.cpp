@@ -220,6 +220,23 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenTheSettingsWantItAfterACall) {
     EXPECT_EQ(feature.networkChanges, 1);
 }
 
+/// Nobody removes the bindings on networks that are gone.
+TEST_F(SipAccountImplTest, RegistersForAMinuteWhereNetworksComeAndGo) {
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    for (int change = 1; change <= 6; ++change) {
+        account.onWorker([this] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
+        account.awaitStatus(Status::Status_Registered, 1 + change);
+    }
+    account.onWorker([this] { account->requestRegistrationRefresh(0); });
+    account.awaitStatus(Status::Status_Registered, 8);
+    std::vector<std::uint32_t> asked;
+    for (const auto& request : registrar.requests()) {
+        asked.push_back(request.header(resip::h_Expires).number());
+    }
+    EXPECT_EQ(asked, (std::vector<std::uint32_t>{3600, 3600, 3600, 3600, 3600, 3600, 60, 60}));
+}
+
 TEST_F(SipAccountImplTest, FollowsTheRegistrarElsewhere) {
     ScriptedRegistrar old(
         {302, "Contact: <sip:127.0.0.1:" + std::to_string(registrar.port) + ">\r\n"});

@@ -107,6 +107,7 @@ bool ClientRegistrationUsage::isBusy() const {
 void ClientRegistrationUsage::send(std::shared_ptr<SipMessage> message) {
     mRequest = std::move(message);
     if (mRequest->exists(h_Contacts)) mContacts = mRequest->header(h_Contacts);
+    if (mRequest->isWellFormed(h_Expires)) mRequestedExpires = mRequest->header(h_Expires).number();
     enter(State::Adding);
     sendRequest(mRequest);
 }
