@@ -42,11 +42,11 @@ ServerTransaction::ServerTransaction(TransactionController& controller, const Si
       mTarget(responseTarget(request)) {
     if (!isReliable()) return;
     const Via& via = request.header(h_Vias).front();
-    mTargetWithoutFlow = mTarget;
-    mTargetWithoutFlow.setFlowKey(0);
-    mTargetWithoutFlow.setTargetDomain(via.sentByHost());
-    mTargetWithoutFlow.setPort(via.sentByPort() ? via.sentByPort()
-                                                : defaultPort(mTarget.getType()));
+    mTargetWithoutFlow = std::make_unique<Tuple>(mTarget);
+    mTargetWithoutFlow->setFlowKey(0);
+    mTargetWithoutFlow->setTargetDomain(via.sentByHost());
+    mTargetWithoutFlow->setPort(via.sentByPort() ? via.sentByPort()
+                                                 : defaultPort(mTarget.getType()));
 }
 
 void ServerTransaction::send(SipMessage& response) {
@@ -59,10 +59,15 @@ void ServerTransaction::sendAgain() {
     if (hasSent()) mController.selector().retransmit(mTarget, mBytes, mKey);
 }
 
+void ServerTransaction::forgetSent() {
+    // Over a stream they may still have to take another connection.
+    if (!isReliable()) mBytes = {};
+}
+
 void ServerTransaction::onSendFailed(TransportFailure reason, int) {
     // RFC 3263 5: the connection is gone, so open one to where the request says it came from.
-    if (mTargetWithoutFlow.getPort() && hasSent()) {
-        mTarget = std::exchange(mTargetWithoutFlow, Tuple());
+    if (mTargetWithoutFlow && hasSent()) {
+        mTarget = *std::exchange(mTargetWithoutFlow, nullptr);
         sendAgain();
         return;
     }
@@ -98,6 +103,11 @@ void InviteServerTransaction::onRequestAgain(const SipMessage& request) {
 }
 
 void InviteServerTransaction::onResponse(SipMessage& response) {
+    answer(response);
+    if (mState == State::Accepted) forgetSent();
+}
+
+void InviteServerTransaction::answer(SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     switch (mState) {
         case State::Proceeding:

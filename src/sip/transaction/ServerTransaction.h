@@ -29,6 +29,8 @@ protected:
 
     void send(SipMessage& response);
     void sendAgain();
+    /// The user repeats its responses itself.
+    void forgetSent();
     void startTimer(TransactionTimer timer, std::uint64_t ms);
     /// The user hears that there is nothing left to answer.
     void endUnanswered();
@@ -39,7 +41,7 @@ private:
     TransactionUser* const mUser;
     const Data mId;
     Tuple mTarget;
-    Tuple mTargetWithoutFlow;  ///< for when the connection is gone
+    std::unique_ptr<Tuple> mTargetWithoutFlow;  ///< for when the connection is gone
     std::string mBytes;
 };
 
@@ -55,6 +57,7 @@ public:
 
 private:
     enum class State { Proceeding, Completed, Confirmed, Accepted, Terminated };
+    void answer(SipMessage& response);
     void enter(State next);
 
     State mState = State::Proceeding;

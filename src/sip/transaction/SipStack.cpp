@@ -173,7 +173,7 @@ void SipStack::respond(SipMessage& response) {
     mImpl->controller.respond(response);
 }
 
-void SipStack::sendRaw(const Tuple& destination, std::string bytes) {
+void SipStack::sendRaw(const Tuple& destination, std::string_view bytes) {
     mImpl->controller.selector().retransmit(destination, bytes, {});
 }
 

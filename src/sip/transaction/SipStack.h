@@ -72,7 +72,7 @@ public:
     /// Sends a response without taking it. Its empty places are filled in.
     void respond(SipMessage& response);
     /// Bytes as they are over an open flow, or to an address.
-    void sendRaw(const Tuple& destination, std::string bytes);
+    void sendRaw(const Tuple& destination, std::string_view bytes);
     /// Hands `message` to `user` after `ms` milliseconds, unless it has gone by then.
     void postMS(std::unique_ptr<Message> message, std::uint32_t ms, TransactionUser* user);
 

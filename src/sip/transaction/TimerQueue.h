@@ -1,8 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <queue>
-#include <vector>
+#include <map>
 
 #include "base/Clock.h"
 
@@ -13,14 +13,16 @@ template <typename Event>
 class TimerQueue {
 public:
     void add(std::uint64_t ms, Event event) {
-        mEntries.push({Clock::monoMs() + ms, mCount++, std::move(event)});
+        const auto due = std::max(Clock::monoMs() + ms, mEarliest);
+        // Of two that are due together the older comes first.
+        mEvents.emplace(due, std::move(event));
     }
 
     /// Milliseconds until the next event; 0: now.
     std::uint32_t untilNext() const {
-        if (mEntries.empty()) return 0xFFFFFFFF;
+        if (mEvents.empty()) return 0xFFFFFFFF;
         const auto now = Clock::monoMs();
-        const auto due = mEntries.top().due;
+        const auto due = mEvents.begin()->first;
         return due <= now
                    ? 0
                    : static_cast<std::uint32_t>(std::min<std::uint64_t>(due - now, 0xFFFFFFFE));
@@ -30,25 +32,19 @@ public:
     template <typename Handler>
     void process(Handler handle) {
         const auto now = Clock::monoMs();
-        const auto last = mCount;
-        while (!mEntries.empty() && mEntries.top().due <= now && mEntries.top().order < last) {
-            Event event = std::move(const_cast<Entry&>(mEntries.top()).event);
-            mEntries.pop();
-            handle(event);
+        mEarliest = now + 1;
+        while (!mEvents.empty() && mEvents.begin()->first <= now) {
+            auto entry = mEvents.extract(mEvents.begin());
+            handle(entry.mapped());
         }
+        mEarliest = 0;
     }
 
 private:
-    struct Entry {
-        std::uint64_t due;
-        std::uint64_t order;  ///< of two that are due together the older comes first
-        Event event;
-        bool operator<(const Entry& other) const {
-            return due != other.due ? due > other.due : order > other.order;
-        }
-    };
-    std::priority_queue<Entry> mEntries;
-    std::uint64_t mCount = 0;
+    /// Many thousands wait for half a minute here. A sorted tree touches few of them when one is
+    /// added or taken; a heap moves through all its memory.
+    std::multimap<std::uint64_t, Event> mEvents;
+    std::uint64_t mEarliest = 0;  ///< while events are being handled
 };
 
 }  // namespace resip

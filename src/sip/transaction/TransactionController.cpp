@@ -43,7 +43,11 @@ Uri nextHop(const SipMessage& request) {
 }
 
 TransactionController::TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns)
-    : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(ownHostName()) {}
+    : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(ownHostName()) {
+    // Most requests are new. In a sparse table that is seen without a look at old transactions,
+    // which no cache holds any more.
+    mServers.max_load_factor(0.25f);
+}
 
 TransactionController::~TransactionController() {
     for (TransactionUser* user : std::exchange(mUsers, {})) user->onStackGone();
@@ -118,7 +122,8 @@ Transaction& TransactionController::keep(Transactions& transactions, const Data&
                                          std::unique_ptr<Transaction> transaction) {
     Transaction& kept = *transaction;
     kept.mKey = key;
-    transactions[key] = std::move(transaction);
+    transactions.erase(key);
+    transactions.emplace(kept.mKey, std::move(transaction));
     return kept;
 }
 
@@ -141,7 +146,8 @@ void TransactionController::renameClient(ClientTransaction& transaction, const D
     const bool isCancel = transaction.mKey.startsWith("CANCEL ");
     auto entry = mClients.extract(transaction.mKey);
     if (entry.empty()) return;
-    entry.key() = transaction.mKey = clientKey(branch, isCancel);
+    transaction.mKey = clientKey(branch, isCancel);
+    entry.key() = transaction.mKey;
     mClients.insert(std::move(entry));
     mBranches[transaction.id()] = branch;
 }

@@ -57,7 +57,8 @@ public:
     bool preferIpv6() const override { return mPreferIpv6; }
 
 private:
-    using Transactions = std::unordered_map<Data, std::shared_ptr<TransactionState>>;
+    /// By the key that each transaction has itself.
+    using Transactions = std::unordered_map<std::string_view, std::shared_ptr<TransactionState>>;
     struct SendFailure {
         TransportFailure reason;
         int detail;

@@ -136,7 +136,7 @@ Connection* StreamTransport::connect(const Tuple& destination, const Data& trans
     return &add(socket, destination, Connection::Side::Client);
 }
 
-std::uint64_t StreamTransport::send(const Tuple& destination, std::string bytes,
+std::uint64_t StreamTransport::send(const Tuple& destination, std::string_view bytes,
                                     const Data& transactionId) {
     Connection* connection = find(destination);
     if (!connection && destination.flowKey()) {
@@ -145,7 +145,7 @@ std::uint64_t StreamTransport::send(const Tuple& destination, std::string bytes,
     }
     if (!connection) connection = connect(destination, transactionId);
     if (!connection) return 0;
-    if (!connection->send(std::move(bytes), transactionId)) {
+    if (!connection->send(std::string(bytes), transactionId)) {
         mListener.onSendFailed(transactionId, TransportFailure::General, ENOBUFS);
         return 0;
     }

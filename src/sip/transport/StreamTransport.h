@@ -14,7 +14,7 @@ public:
                     const SocketHooks& hooks);
     ~StreamTransport() override;
 
-    std::uint64_t send(const Tuple& destination, std::string bytes,
+    std::uint64_t send(const Tuple& destination, std::string_view bytes,
                        const Data& transactionId) override;
     void buildFdSet(FdSet& fds) override;
     void process(FdSet& fds) override;

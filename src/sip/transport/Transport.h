@@ -96,7 +96,7 @@ public:
     /// Queues bytes for `destination`; its flow key, when set, names an open connection and no
     /// other will do. Gives back the key of the flow that they take. Failure is reported to the
     /// listener, never thrown.
-    virtual std::uint64_t send(const Tuple& destination, std::string bytes,
+    virtual std::uint64_t send(const Tuple& destination, std::string_view bytes,
                                const Data& transactionId) = 0;
 
     virtual void buildFdSet(FdSet& fds) = 0;

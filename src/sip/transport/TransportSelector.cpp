@@ -149,7 +149,7 @@ TransportSelector::Sent TransportSelector::transmit(SipMessage& message, Tuple& 
     }
 }
 
-std::uint64_t TransportSelector::retransmit(const Tuple& destination, const std::string& bytes,
+std::uint64_t TransportSelector::retransmit(const Tuple& destination, std::string_view bytes,
                                             const Data& transactionId) {
     Transport* const transport = choose(destination);
     return transport ? transport->send(destination, bytes, transactionId) : 0;

@@ -44,7 +44,7 @@ public:
     Sent transmit(SipMessage& message, Tuple& destination, const Data& transactionId);
 
     /// The same bytes to the same place. Gives back the key of the flow.
-    std::uint64_t retransmit(const Tuple& destination, const std::string& bytes,
+    std::uint64_t retransmit(const Tuple& destination, std::string_view bytes,
                              const Data& transactionId);
 
 private:

@@ -49,7 +49,7 @@ void UdpTransport::open() {
     mTuple.setFlowKey(newFlowKey());
 }
 
-std::uint64_t UdpTransport::send(const Tuple& destination, std::string bytes,
+std::uint64_t UdpTransport::send(const Tuple& destination, std::string_view bytes,
                                  const Data& transactionId) {
     ++mCounts.sends;
     if (mSocket < 0) {
