@@ -77,6 +77,16 @@ int objectionToBody(const SipMessage& request, const MasterProfile& profile) {
     return 0;
 }
 
+template <typename List, typename Text = std::identity>
+Data joined(const List& list, Text text = {}) {
+    Data all;
+    for (const auto& one : list) {
+        if (!all.empty()) all += ", ";
+        all += text(one);
+    }
+    return all;
+}
+
 Data requestKey(const SipMessage& message) {
     return message.method() == CANCEL ? message.getTransactionId() + "C"
                                       : message.getTransactionId();
@@ -177,16 +187,13 @@ NameAddr DumCore::makeBinding(const UserProfile& profile, const NameAddr& from) 
 
 void DumCore::addCapabilities(SipMessage& message, const UserProfile& profile) const {
     if (message.method() == ACK || message.method() == CANCEL) return;
-    message.remove(h_Allows);
-    for (const MethodTypes method : masterProfile->allowedMethods()) {
-        message.header(h_Allows).push_back(TokenValue(methodName(method)));
-    }
-    for (const Data& event : masterProfile->allowedEvents()) {
-        message.header(h_AllowEvents).push_back(TokenValue(event));
-    }
-    for (const Data& tag : masterProfile->supportedOptionTags(message.method())) {
-        message.header(h_Supporteds).push_back(TokenValue(tag));
-    }
+    // As text: every message carries these, and hardly anybody looks at them here.
+    const auto set = [&](HeaderType header, const Data& list) {
+        if (!list.empty()) message.setRawHeader(header, list);
+    };
+    set(HeaderType::Allows, joined(masterProfile->allowedMethods(), methodName));
+    set(HeaderType::AllowEvents, joined(masterProfile->allowedEvents()));
+    set(HeaderType::Supporteds, joined(masterProfile->supportedOptionTags(message.method())));
     const Data agent = profile.getUserAgent();
     if (!agent.empty()) message.header(h_UserAgent).setValue(agent);
 }
@@ -337,7 +344,7 @@ Usage* DumCore::ownerOf(const SipMessage& message) const {
     return owner == usages.end() ? nullptr : owner->get();
 }
 
-std::shared_ptr<SipMessage> DumCore::requestFor(const SipMessage& response) const {
+std::shared_ptr<const SipMessage> DumCore::requestFor(const SipMessage& response) const {
     const auto entry = mRequests.find(response.getTransactionId());
     return entry == mRequests.end() ? nullptr : entry->second.request;
 }
@@ -564,13 +571,13 @@ void DumCore::respond(const SipMessage& request, int statusCode) {
     sendResponse(response);
 }
 
-void DumCore::onRequest(SipMessage& request) {
+void DumCore::onRequest(const SipMessage& request) {
     if (request.method() == CANCEL) return onCancel(request);
     if (request.header(h_To).hasParam("tag")) return onRequestInDialog(request);
     onFirstRequest(request);
 }
 
-void DumCore::onCancel(SipMessage& request) {
+void DumCore::onCancel(const SipMessage& request) {
     const auto entry = mUnanswered.find(request.getTransactionId());
     if (entry == mUnanswered.end()) return respond(request, 481);
     Usage* const owner = entry->second;
@@ -579,7 +586,7 @@ void DumCore::onCancel(SipMessage& request) {
     owner->onRequest(request);
 }
 
-void DumCore::onRequestInDialog(SipMessage& request) {
+void DumCore::onRequestInDialog(const SipMessage& request) {
     const DialogId id(request);
     const auto set = sets.find(id.set);
     if (set == sets.end()) return respond(request, 481);
@@ -627,7 +634,7 @@ std::unique_ptr<AppDialogSet> DumCore::appFor(const SipMessage& request) {
     return app;
 }
 
-void DumCore::onFirstRequest(SipMessage& request) {
+void DumCore::onFirstRequest(const SipMessage& request) {
     if (request.method() == ACK) return;
     if (state != State::Running) {
         if (request.method() == INVITE && masterProfile->getIgnoreInviteWhileShuttingDown()) {
@@ -651,7 +658,7 @@ void DumCore::onFirstRequest(SipMessage& request) {
     beginUsage(*set, request);
 }
 
-void DumCore::beginUsage(DialogSet& set, SipMessage& request) {
+void DumCore::beginUsage(DialogSet& set, const SipMessage& request) {
     Usage* const usage = makeServerUsage(set, request);
     if (!usage)
         return respond(request, request.method() == OPTIONS  ? 200

@@ -53,7 +53,7 @@ public:
     /// The usage that a message belongs to which was given out for editing.
     Usage* ownerOf(const SipMessage& message) const;
     /// The request of ours that a response answers.
-    std::shared_ptr<SipMessage> requestFor(const SipMessage& response) const;
+    std::shared_ptr<const SipMessage> requestFor(const SipMessage& response) const;
 
     // ---- Messages
 
@@ -96,7 +96,7 @@ public:
 
 private:
     struct Outstanding {
-        std::shared_ptr<SipMessage> request;
+        std::shared_ptr<const SipMessage> request;
         Usage* owner;
         bool isAnswered = false;  ///< an INVITE whose 2xx may come again
     };
@@ -110,14 +110,14 @@ private:
     bool answerChallenge(const Outstanding& outstanding, const SipMessage& response);
     bool followRedirection(const Outstanding& outstanding, const SipMessage& response);
     void sendAgain(const Outstanding& outstanding, const std::shared_ptr<SipMessage>& request);
-    void onRequest(SipMessage& request);
-    void onRequestInDialog(SipMessage& request);
-    void onCancel(SipMessage& request);
-    void onFirstRequest(SipMessage& request);
+    void onRequest(const SipMessage& request);
+    void onRequestInDialog(const SipMessage& request);
+    void onCancel(const SipMessage& request);
+    void onFirstRequest(const SipMessage& request);
     /// What is wrong with a request that begins something; 0: nothing.
     int objection(const SipMessage& request) const;
     std::unique_ptr<AppDialogSet> appFor(const SipMessage& request);
-    void beginUsage(DialogSet& set, SipMessage& request);
+    void beginUsage(DialogSet& set, const SipMessage& request);
     void respond(const SipMessage& request, int statusCode);
     void forgetAnswered(Usage& owner, bool invites);
     void sweep();

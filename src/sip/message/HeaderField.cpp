@@ -101,7 +101,7 @@ void TypedHeaderField<Value>::write(std::string_view name, std::string& out) con
 
 HeaderFields::HeaderFields(const HeaderFields& other) {
     for (const Entry& entry : other.mEntries) {
-        if (entry.isChanged) mEntries.push_back({entry.type, true, entry.field->clone()});
+        if (entry.isChanged) add({entry.type, true, entry.field->clone()});
     }
 }
 
@@ -117,10 +117,9 @@ HeaderFields::Entry* HeaderFields::find(HeaderType type) noexcept {
     return nullptr;
 }
 
-HeaderFields::Entry* HeaderFields::add(HeaderType type, const HeaderLines::Selection& lines) {
-    auto field = HeaderField::read(type, lines);
+HeaderFields::Entry* HeaderFields::add(Entry entry) {
     if (mEntries.empty()) mEntries.reserve(kUsuallyRead);
-    return &mEntries.emplace_back(Entry{type, false, std::move(field)});
+    return &mEntries.emplace_back(std::move(entry));
 }
 
 const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines) {
@@ -128,7 +127,7 @@ const HeaderField& HeaderFields::read(HeaderType type, const HeaderLines& lines)
     if (!entry) {
         const auto found = lines.of(type);
         if (found.empty()) throw ParseException("Missing header " + Data(headerName(type)));
-        entry = add(type, found);
+        entry = add({type, false, HeaderField::read(type, found)});
     }
     return *entry->field;
 }
@@ -137,7 +136,7 @@ HeaderField& HeaderFields::change(HeaderType type, HeaderLines& lines) {
     Entry* entry = find(type);
     if (!entry) {
         const auto found = lines.of(type);
-        entry = add(type, found);
+        entry = add({type, false, HeaderField::read(type, found)});
         if (found.empty()) lines.add(type, "");
     }
     entry->isChanged = true;
@@ -149,6 +148,10 @@ const HeaderField* HeaderFields::changed(HeaderType type) const noexcept {
         if (entry.type == type && entry.isChanged) return entry.field.get();
     }
     return nullptr;
+}
+
+void HeaderFields::copy(HeaderType type, const HeaderFields& from) {
+    if (const HeaderField* field = from.changed(type)) add({type, true, field->clone()});
 }
 
 void HeaderFields::forget(HeaderType type) noexcept {

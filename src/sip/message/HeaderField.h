@@ -44,6 +44,8 @@ public:
     const HeaderField& read(HeaderType type, const HeaderLines& lines);
     /// From now on the field counts, and no longer its lines. Without a line it gets one.
     HeaderField& change(HeaderType type, HeaderLines& lines);
+    /// Takes over that header if it was changed there, and has not been asked for here.
+    void copy(HeaderType type, const HeaderFields& from);
     void forget(HeaderType type) noexcept;
 
     /// Null when the lines still say the same.
@@ -56,7 +58,7 @@ private:
         std::unique_ptr<HeaderField> field;
     };
     Entry* find(HeaderType type) noexcept;
-    Entry* add(HeaderType type, const HeaderLines::Selection& lines);
+    Entry* add(Entry entry);
 
     std::vector<Entry> mEntries;  ///< few: nobody asks for every header
 };

@@ -49,7 +49,6 @@ std::string_view skipLine(ParseBuffer& in) noexcept {
 }
 
 bool HeaderLines::read(ParseBuffer& in) {
-    mLines.reserve(kUsualLines);
     const char* const start = in.position();
     while (!in.eof()) {
         const char* const lineStart = in.position();
@@ -77,7 +76,7 @@ void HeaderLines::addRead(std::string_view line, bool isFolded) {
     const HeaderType type = getHeaderType(name);
     if (type == HeaderType::Unknown && !consistsOf(kToken, name)) return;
     const std::string_view value = withoutBlanks(line.substr(colon + 1));
-    mLines.push_back({type, name, isFolded ? keep(unfolded(value)) : value});
+    append({type, name, isFolded ? keep(unfolded(value)) : value});
 }
 
 void HeaderLines::checkLimits() const {
@@ -96,12 +95,12 @@ void HeaderLines::add(ExtensionHeader name, std::string_view value) {
     refuse(kLineBreaks, value);
     const std::string_view kept = keep(std::string(name.name).append(value));
     const std::size_t length = name.name.size();
-    mLines.push_back({HeaderType::Unknown, kept.substr(0, length), kept.substr(length)});
+    append({HeaderType::Unknown, kept.substr(0, length), kept.substr(length)});
 }
 
 void HeaderLines::add(HeaderType type, std::string_view value) {
     refuse(kLineBreaks, value);
-    mLines.push_back({type, headerName(type), value.empty() ? "" : keep(std::string(value))});
+    append({type, headerName(type), value.empty() ? "" : keep(std::string(value))});
 }
 
 void HeaderLines::add(std::string_view name, std::string_view value) {
@@ -122,6 +121,21 @@ void HeaderLines::remove(ExtensionHeader name) {
 
 void HeaderLines::remove(HeaderType type) {
     std::erase_if(mLines, [type](const Line& line) { return line.type == type; });
+}
+
+void HeaderLines::share(const HeaderLines& from,
+                        const std::shared_ptr<const std::string>& received) {
+    if (received) mAdded.push_back(received);
+    mAdded.insert(mAdded.end(), from.mAdded.begin(), from.mAdded.end());
+}
+
+void HeaderLines::copy(HeaderType type, const HeaderLines& from) {
+    for (const Line& line : from.of(type)) append(line);
+}
+
+void HeaderLines::append(const Line& line) {
+    if (mLines.empty()) mLines.reserve(kUsualLines);
+    mLines.push_back(line);
 }
 
 std::string_view HeaderLines::keep(std::string text) {

@@ -76,6 +76,10 @@ public:
     void add(HeaderType type, std::string_view value);
     void add(ExtensionHeader name, std::string_view value);
     void add(std::string_view name, std::string_view value);  ///< whichever it is
+    /// Adds the lines that another message has of one header. Share the bytes they look at first:
+    /// its own, and what it `received`.
+    void copy(HeaderType type, const HeaderLines& from);
+    void share(const HeaderLines& from, const std::shared_ptr<const std::string>& received);
     void remove(ExtensionHeader name);
     void remove(HeaderType type);
 
@@ -92,6 +96,7 @@ private:
     void addRead(std::string_view line, bool isFolded);
     void checkLimits() const;
     std::string_view keep(std::string text);
+    void append(const Line& line);
 
     std::vector<Line> mLines;
     std::vector<std::shared_ptr<const std::string>> mAdded;

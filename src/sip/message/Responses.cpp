@@ -94,16 +94,11 @@ std::unique_ptr<SipMessage> makeResponse(const SipMessage& request, int statusCo
     line.setStatusCode(statusCode);
     line.setReason(reason.empty() ? reasonPhrase(statusCode) : reason);
 
-    const auto copy = [&](auto tag) {
-        if (request.isWellFormed(tag)) response->header(tag) = request.header(tag);
-    };
-    copy(h_Vias);
-    copy(h_From);
-    copy(h_To);
-    copy(h_CallID);
-    copy(h_CSeq);
-    if (statusCode > 100 && statusCode < 300) copy(h_RecordRoutes);
-    if (statusCode > 100 && response->exists(h_To) && !response->header(h_To).hasParam("tag")) {
+    using enum HeaderType;
+    response->copyHeaders(request, {Vias, From, To, CallID, CSeq});
+    if (statusCode > 100 && statusCode < 300) response->copyHeaders(request, {RecordRoutes});
+    const SipMessage& read = *response;
+    if (statusCode > 100 && read.exists(h_To) && !read.header(h_To).hasParam("tag")) {
         response->header(h_To).setParam("tag", Random::randomHex(4));
     }
     return response;

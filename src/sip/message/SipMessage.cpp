@@ -289,6 +289,16 @@ void SipMessage::setRawHeader(HeaderType type, std::string_view text) {
     mLines.add(type, text);
 }
 
+void SipMessage::copyHeaders(const SipMessage& from, std::initializer_list<HeaderType> types) {
+    mLines.share(from.mLines, from.mWire);
+    for (const HeaderType type : types) {
+        if (!from.isWellFormed(type)) continue;
+        remove(type);
+        mLines.copy(type, from.mLines);
+        mFields.copy(type, from.mFields);
+    }
+}
+
 std::vector<Data> SipMessage::header(ExtensionHeader name) const {
     std::vector<Data> values;
     for (const auto& line : mLines.of(name)) values.emplace_back(line.value);

@@ -124,6 +124,10 @@ public:
     /// Replaces all lines of that header.
     void setRawHeader(HeaderType type, std::string_view text);
 
+    /// Takes over headers as another message has them, without a look at what they say. Those that
+    /// do not parse there are left out.
+    void copyHeaders(const SipMessage& from, std::initializer_list<HeaderType> types);
+
     // Those that the table does not know. A line is one text and never split.
     bool exists(ExtensionHeader name) const noexcept { return !mLines.of(name).empty(); }
     std::vector<Data> header(ExtensionHeader name) const;
