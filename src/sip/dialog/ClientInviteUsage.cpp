@@ -33,7 +33,7 @@ ClientInviteUsage::ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvit
     mMadeTheCall = true;
     mSessionTimer = invitation.sessionTimer();
     if (const SdpContents* offer = SdpContents::find(invite.getContents())) {
-        mProposed = *offer;
+        mProposed = keep(*offer);
         mExchange = Exchange::OfferSent;
     }
 }
@@ -73,7 +73,7 @@ void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
         return takeAnswer(response, *sdp);
     }
     if (mExchange == Exchange::OfferSent) {
-        mRemoteSdp = *sdp;
+        mRemoteSdp = keep(*sdp);
         return tell([&](auto& handler) { handler.onEarlyMedia(handle(), response, *sdp); });
     }
     if (isReliable && !mAgreedEarly) {
@@ -102,11 +102,11 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
         takeOffer(response, *sdp);
     } else if (mLife == Life::Connected && mExchange == Exchange::OfferSent) {
         // Some answer in an unreliable 183 alone.
-        const SdpContents early = mRemoteSdp;
+        const Sdp early = mRemoteSdp;
         if (sdp) {
             takeAnswer(response, *sdp);
-        } else if (!early.session().media().empty()) {
-            takeAnswer(response, early);
+        } else if (early && !early->session().media().empty()) {
+            takeAnswer(response, *early);
         } else {
             LOG_AT(Info, Subsystem::RESIP, "a call without a session description: " << response);
             sendBye(Data());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/Timer.h"
@@ -31,6 +32,12 @@ bool allows(const SipMessage& message, MethodTypes method) {
 template <typename Interface>
 InviteSessionUsage<Interface>::InviteSessionUsage(DialogSet& set, Dialog& dialog)
     : UsageOf<Interface>(set), mDialog(dialog), mRequests(*this), mTransfer(*this) {}
+
+template <typename Interface>
+const SdpContents& InviteSessionUsage<Interface>::orEmpty(const Sdp& sdp) {
+    static const SdpContents kNone;
+    return sdp ? *sdp : kNone;
+}
 
 template <typename Interface>
 InviteSessionHandler* InviteSessionUsage<Interface>::selectHandler() {
@@ -66,7 +73,7 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
     if (mExchange == Exchange::OfferWanted) {
-        mProposed = offer;
+        mProposed = keep(offer);
         mExchange = Exchange::OfferSent;
         // An incoming call waits for `provisional` or `accept`.
         const auto request = std::move(mOffering);
@@ -79,15 +86,15 @@ void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
         refuseNow("the peer takes no new offer so early");
     }
     mGlareRetried = false;
-    sendOffer(offer);
+    sendOffer(keep(offer));
 }
 
 template <typename Interface>
-void InviteSessionUsage<Interface>::sendOffer(const SdpContents& offer) {
-    mProposed = offer;
+void InviteSessionUsage<Interface>::sendOffer(Sdp offer) {
+    mProposed = std::move(offer);
     mExchange = Exchange::OfferSent;
     mOfferRequest = mDialog.makeRequest(mLife == Life::Early ? UPDATE : INVITE);
-    mOfferRequest->setContents(&offer);
+    mOfferRequest->setContents(mProposed.get());
     mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
     transmit(mOfferRequest);
     const std::uint64_t seconds = this->dialogSet().profile()->getDefaultStaleReInviteTime();
@@ -99,10 +106,9 @@ void InviteSessionUsage<Interface>::provideAnswer(const SdpContents& answer) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
     if (mExchange != Exchange::OfferReceived) refuseNow("nothing was offered");
     mExchange = Exchange::Settled;
-    mLocalSdp = answer;
-    mProposed = answer;
+    mLocalSdp = mProposed = keep(answer);
     const auto message = std::move(mOffering);
-    mRemoteSdp = *sdpOf(*message);
+    mRemoteSdp = keep(*sdpOf(*message));
     if (message->isResponse()) {
         acknowledge(*message, &answer);
     } else if (mLife != Life::Early || message->method() != INVITE) {
@@ -170,9 +176,25 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::sendAccept(const std::shared_ptr<SipMessage>& response) {
     mAccept = response;
     mAcceptEveryMs = resip::Timer::T1;
+    mAcceptUntil = Clock::monoMs() + 64 * resip::Timer::T1;
     transmit(response);
     this->startTimer(kRepeatAccept, mAcceptEveryMs);
-    this->startTimer(kNoAck, 64 * resip::Timer::T1);
+}
+
+template <typename Interface>
+void InviteSessionUsage<Interface>::repeatAccept() {
+    if (!mAccept) return;
+    const auto now = Clock::monoMs();
+    if (now >= mAcceptUntil) {
+        mAccept.reset();
+        sendBye(Data());
+        return terminate(TerminatedReason::Timeout, nullptr);
+    }
+    this->sendResponse(mAccept);
+    mAcceptEveryMs = std::min<std::uint64_t>(2 * mAcceptEveryMs, resip::Timer::T2);
+    mAcceptEveryMs = std::max<std::uint64_t>(
+        mAcceptEveryMs, this->dialogSet().profile()->getMinInvite200RetransmitInterval());
+    this->startTimer(kRepeatAccept, std::min(mAcceptEveryMs, mAcceptUntil - now));
 }
 
 template <typename Interface>
@@ -198,7 +220,6 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
     }
     mAccept.reset();
     this->stopTimer(kRepeatAccept);
-    this->stopTimer(kNoAck);
     const bool begins = mLife == Life::Accepted;
     mLife = Life::Connected;
     if (mExchange == Exchange::OfferSent && !mOfferRequest) {
@@ -230,7 +251,7 @@ void InviteSessionUsage<Interface>::takeAnswer(const SipMessage& message,
                                                const SdpContents& answer) {
     mExchange = Exchange::Settled;
     mLocalSdp = mProposed;
-    mRemoteSdp = answer;
+    mRemoteSdp = keep(answer);
     tell([&](InviteSessionHandler& handler) { handler.onAnswer(session(), message, answer); });
 }
 
@@ -381,9 +402,9 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
 template <typename Interface>
 bool InviteSessionUsage<Interface>::repeatsSdp(const SipMessage& request) const {
     const SdpContents* sdp = sdpOf(request);
-    if (!sdp || mRemoteSdp.session().media().empty()) return false;
+    if (!sdp || !mRemoteSdp || mRemoteSdp->session().media().empty()) return false;
     const auto& now = sdp->session().origin;
-    const auto& before = mRemoteSdp.session().origin;
+    const auto& before = mRemoteSdp->session().origin;
     return now.sessionId == before.sessionId && now.version == before.version;
 }
 
@@ -400,7 +421,7 @@ void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
     }
     learnFrom(request);
     if (const SdpContents* offer = sdpOf(request)) {
-        if (repeatsSdp(request)) return answerWithSdp(request, 200, &mLocalSdp);
+        if (repeatsSdp(request)) return answerWithSdp(request, 200, mLocalSdp.get());
         return takeOffer(request, *offer);
     }
     mOffering = std::make_shared<SipMessage>(request);
@@ -416,7 +437,7 @@ void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
     }
     learnFrom(request);
     if (!offer) return answerWithSdp(request, 200, nullptr);
-    if (repeatsSdp(request)) return answerWithSdp(request, 200, &mLocalSdp);
+    if (repeatsSdp(request)) return answerWithSdp(request, 200, mLocalSdp.get());
     takeOffer(request, *offer);
 }
 
@@ -529,7 +550,7 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, bool isRefresh) {
     const int code = response.header(h_StatusLine).statusCode();
     if (code == 422 && mSessionTimer.raise(response)) {
-        return isRefresh ? refreshSession() : sendOffer(SdpContents(mProposed));
+        return isRefresh ? refreshSession() : sendOffer(mProposed);
     }
     if ((code == 408 || code == 481) && mLife == Life::Connected) {
         sendBye(Data());
@@ -580,17 +601,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
     if (mLife == Life::Terminated) return;
     switch (timer) {
         case kRepeatAccept:
-            if (!mAccept) break;
-            this->sendResponse(mAccept);
-            mAcceptEveryMs = std::min<std::uint64_t>(2 * mAcceptEveryMs, resip::Timer::T2);
-            mAcceptEveryMs = std::max<std::uint64_t>(
-                mAcceptEveryMs, this->dialogSet().profile()->getMinInvite200RetransmitInterval());
-            this->startTimer(kRepeatAccept, mAcceptEveryMs);
-            break;
-        case kNoAck:
-            if (!std::exchange(mAccept, nullptr)) break;
-            sendBye(Data());
-            terminate(TerminatedReason::Timeout, nullptr);
+            repeatAccept();
             break;
         case kStaleOffer:
             if (!mOfferRequest) break;
@@ -606,7 +617,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
                 this->startTimer(kGlare, 500);  // the peer's offer came first
                 break;
             }
-            sendOffer(*std::exchange(mOfferAgain, std::nullopt));
+            sendOffer(std::exchange(mOfferAgain, nullptr));
             break;
         case kRefresh:
             refreshSession();

@@ -35,8 +35,8 @@ public:
     void message(const Contents& body) override { sendInside(MESSAGE, body); }
     void acceptNIT(int code) override { mRequests.answer(code); }
     void rejectNIT(int code) override { mRequests.answer(code); }
-    const SdpContents& localSdp() const override { return mLocalSdp; }
-    const SdpContents& remoteSdp() const override { return mRemoteSdp; }
+    const SdpContents& localSdp() const override { return orEmpty(mLocalSdp); }
+    const SdpContents& remoteSdp() const override { return orEmpty(mRemoteSdp); }
     const NameAddr& peerAddress() const override { return mDialog.remoteNameAddr(); }
     const Uri& remoteTarget() const override { return mDialog.remoteTarget(); }
     bool isConnected() const override { return mLife == Life::Connected; }
@@ -73,9 +73,11 @@ protected:
         OfferReceived,  ///< the application owes an answer
         OfferWanted,    ///< the application owes an offer
     };
+    /// Null: none yet. Many places may keep one description, and nobody changes it.
+    using Sdp = std::shared_ptr<const SdpContents>;
+    static Sdp keep(const SdpContents& sdp) { return std::make_shared<SdpContents>(sdp); }
     enum Timer {
         kRepeatAccept,
-        kNoAck,
         kStaleOffer,
         kCancelUnanswered,
         kGlare,
@@ -118,9 +120,9 @@ protected:
     Dialog& mDialog;
     Life mLife = Life::Early;
     Exchange mExchange = Exchange::Settled;
-    SdpContents mLocalSdp;
-    SdpContents mRemoteSdp;
-    SdpContents mProposed;  ///< our offer, or our answer to an INVITE that is not answered yet
+    Sdp mLocalSdp;
+    Sdp mRemoteSdp;
+    Sdp mProposed;  ///< our offer, or our answer to an INVITE that is not answered yet
     std::shared_ptr<const SipMessage> mOffering;  ///< the peer's message that waits for our SDP
     SessionTimer mSessionTimer;
     bool mPeerTakesUpdate = false;
@@ -140,15 +142,18 @@ private:
     void onResponseAfterEnd(const SipMessage& response);
     bool repeatsSdp(const SipMessage& request) const;
     void refuseOffer(const std::function<void(SipMessage&)>& edit, int code);
-    void sendOffer(const SdpContents& offer);
+    static const SdpContents& orEmpty(const Sdp& sdp);
+    void sendOffer(Sdp offer);
     void sendInside(MethodTypes method, const Contents& body);
     void refreshSession();
+    void repeatAccept();
 
     std::shared_ptr<SipMessage> mOfferRequest;  ///< our re-INVITE or UPDATE under way
     std::shared_ptr<SipMessage> mAck;           ///< for the latest 2xx, which may come again
     std::shared_ptr<SipMessage> mAccept;        ///< our 2xx that waits for its ACK
     std::uint64_t mAcceptEveryMs = 0;
-    std::optional<SdpContents> mOfferAgain;  ///< after the wait that ends a glare
+    std::uint64_t mAcceptUntil = 0;  ///< then the ACK is lost for good
+    Sdp mOfferAgain;                 ///< after the wait that ends a glare
     bool mGlareRetried = false;
     bool mIsRefresh = false;  ///< mOfferRequest only keeps the session alive
     bool mByeIsOpen = false;

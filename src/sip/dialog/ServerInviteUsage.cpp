@@ -73,7 +73,7 @@ std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp
     if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
     auto response = mDialog.makeResponse(*mInvite, code);
     core().addCapabilities(*response, *dialogSet().profile());
-    if (withSdp && !mOffering && !mSdpIsOut) response->setContents(&mProposed);
+    if (withSdp && !mOffering && !mSdpIsOut) response->setContents(mProposed.get());
     return response;
 }
 
