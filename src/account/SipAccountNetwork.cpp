@@ -105,7 +105,11 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {
                  SipAccountNetworkChangeEvent{network, getSettings()});
     mStack->probes().cancel();
     mStack->transports().closeConnections();
-    if (!mKeepsTransports) mStack->sip().resetTransports();
+    if (mKeepsTransports) {
+        mStack->sip().forgetRoutes();
+    } else {
+        mStack->sip().resetTransports();
+    }
     mStack->transports().useIpVersion(getSettings().ipVersion);
 
     const auto profile = mStack->profile();

@@ -135,6 +135,10 @@ void SipStack::resetTransports() {
     report();
 }
 
+void SipStack::forgetRoutes() {
+    mImpl->controller.selector().forgetRoutes();
+}
+
 void SipStack::addAlias(const Data& host, int port) {
     LOG_AT(Info, Subsystem::RESIP, "Adding domain alias: " << host << ":" << port);
     mImpl->domains.push_back({host, port});

@@ -58,6 +58,8 @@ public:
     bool preferIpv6() const;
     /// Opens every datagram socket anew. Tries all before it throws.
     void resetTransports();
+    /// The machine's own addresses may be others now. resetTransports knows that.
+    void forgetRoutes();
 
     /// Requests for this name are for us. Our own addresses always are.
     void addAlias(const Data& host, int port);

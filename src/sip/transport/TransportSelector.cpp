@@ -65,7 +65,7 @@ bool TransportSelector::has(TransportType type, IpVersion version) const {
 
 void TransportSelector::resetTransports() {
     LOG_AT(Debug, Subsystem::RESIP, "TransportSelector::resetTransports()");
-    mRoutes.clear();
+    forgetRoutes();
     std::optional<Transport::Exception> failed;
     for (const auto& transport : mTransports) {
         try {

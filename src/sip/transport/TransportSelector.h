@@ -31,6 +31,8 @@ public:
 
     /// Opens every datagram socket anew. Throws when one failed, after it has tried them all.
     void resetTransports();
+    /// The machine's own addresses may be others now. resetTransports knows that.
+    void forgetRoutes() { mRoutes.clear(); }
 
     struct Sent {
         TransportFailure failure = TransportFailure::None;
