@@ -404,7 +404,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     resetBackoff();
     mLacksDns = false;
     if (!mAccount.isEnabled()) return;
-    if (!response.isWellFormed(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;
+    if (!response.exists(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;
     if (isBehindNat64(response) && mAccount.getNat64SourceOverride().empty()) {
         mAccount.findNat64Anew();
     }
@@ -464,30 +464,51 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
     return true;
 }
 
+/// As the registrar got it: the stack filled in the address when the REGISTER left.
+NameAddr AccountRegistration::ownContact(const SipMessage& response) const {
+    if (mRegistration->myContacts().empty()) return {};
+    NameAddr contact = mRegistration->myContacts().front();
+    resip::Uri uri = contact.uri();
+    uri.removeParam("addTransport");
+    if (uri.host().empty()) {
+        const resip::Via& via = response.header(resip::h_Vias).front();
+        uri.setHost(via.sentByHost());
+        uri.setPort(via.sentByPort());
+    }
+    contact.setUri(uri);
+    return contact;
+}
+
+/// What the registrar lists. It may list what another device has bound and nobody can read; then
+/// ours alone.
+ContactList AccountRegistration::boundContacts(const SipMessage& response) const {
+    if (response.isWellFormed(resip::h_Contacts)) return response.header(resip::h_Contacts);
+    ContactList ours;
+    ours.push_back(ownContact(response));
+    return ours;
+}
+
 /// Behind a NAT the registrar must have the address that it saw, and not the one that we know.
 bool AccountRegistration::correctContact(const SipMessage& response) {
     const auto seen = ContactAddress::seenBy(response);
-    const auto& own = mRegistration->myContacts();
     if (seen && !mAccount.getSettings().useRport) {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
                "useRport disabled, but received rport param anyways; ignoring");
         return false;
     }
-    if (!seen || mHasCorrected || own.empty()) return false;
-
-    ContactAddress known{own.front().uri().host(), own.front().uri().port()};
-    if (known.host.empty()) known = ContactAddress::namedIn(response);
+    NameAddr contact = ownContact(response);
+    if (!seen || mHasCorrected || contact.uri().empty()) return false;
+    const auto known = ContactAddress::of(contact);
     if (seen->isSameAs(known)) return false;
-    const ContactList& bound = response.header(resip::h_Contacts);
-    const ContactList ours = findOwnContactBindings(own, bound);
+    const ContactList bound = boundContacts(response);
+    const ContactList ours = findOwnContactBindings(mRegistration->myContacts(), bound);
     const ContactList& candidates = ours.empty() ? bound : ours;
     // Some registrars put it right themselves. Otherwise the right one is of an earlier time, and
     // would expire.
     if (!known.findIn(candidates) && seen->findIn(candidates)) return false;
 
-    NameAddr contact = own.front();
     resip::Uri uri = contact.uri();
-    uri.setHost(seen->host.empty() ? known.host : seen->host);
+    if (!seen->host.empty()) uri.setHost(seen->host);
     uri.setPort(seen->port);
     contact.setUri(uri);
     mHasCorrected = true;
@@ -514,7 +535,7 @@ bool AccountRegistration::isReplacingBinding() const {
 /// The binding under which others reach us; empty when that cannot be told.
 NameAddr AccountRegistration::acceptedContact(const SipMessage& response) const {
     const SipAccountSettings& settings = mAccount.getSettings();
-    const ContactList& bound = response.header(resip::h_Contacts);
+    const ContactList bound = boundContacts(response);
     const ContactList ours = findOwnContactBindings(mRegistration->myContacts(), bound);
     const auto seen = ContactAddress::seenBy(response);
     if (settings.useRport && seen) {
@@ -525,7 +546,7 @@ NameAddr AccountRegistration::acceptedContact(const SipMessage& response) const 
         return bound.front();
     }
     if (!settings.useRinstance || ours.empty()) return {};
-    const auto* const match = ContactAddress::namedIn(response).findIn(ours);
+    const auto* const match = ContactAddress::of(ownContact(response)).findIn(ours);
     return match ? *match : ours.front();
 }
 

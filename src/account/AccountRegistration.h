@@ -85,6 +85,8 @@ private:
     bool correctContact(const resip::SipMessage& response);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
     bool isReplacingBinding() const;
+    resip::NameAddr ownContact(const resip::SipMessage& response) const;
+    ContactList boundContacts(const resip::SipMessage& response) const;
     resip::NameAddr acceptedContact(const resip::SipMessage& response) const;
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 

@@ -25,9 +25,8 @@ std::optional<ContactAddress> ContactAddress::seenBy(const resip::SipMessage& re
     return ContactAddress{via.received(), via.rport()};
 }
 
-ContactAddress ContactAddress::namedIn(const resip::SipMessage& response) {
-    const resip::Via& via = response.header(resip::h_Vias).front();
-    return {via.sentByHost(), via.sentByPort()};
+ContactAddress ContactAddress::of(const NameAddr& contact) {
+    return {contact.uri().host(), contact.uri().port()};
 }
 
 bool ContactAddress::isSameAs(const ContactAddress& other) const {
@@ -37,7 +36,7 @@ bool ContactAddress::isSameAs(const ContactAddress& other) const {
 const NameAddr* ContactAddress::findIn(const ContactList& contacts) const {
     const NameAddr* match = nullptr;
     for (const NameAddr& contact : contacts) {
-        if (!isSameAs({contact.uri().host(), contact.uri().port()})) continue;
+        if (!isSameAs(of(contact))) continue;
         if (!host.empty()) return &contact;
         if (match) return nullptr;
         match = &contact;

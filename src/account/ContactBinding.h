@@ -17,8 +17,7 @@ ContactList findOwnContactBindings(const ContactList& own, const ContactList& fo
 struct ContactAddress {
     /// As the registrar saw it (RFC 3581); none when the response does not tell the port.
     static std::optional<ContactAddress> seenBy(const resip::SipMessage& response);
-    /// As the request itself said.
-    static ContactAddress namedIn(const resip::SipMessage& response);
+    static ContactAddress of(const resip::NameAddr& contact);
 
     resip::Data host;  ///< "" when it is the one that the request named
     int port;

@@ -285,6 +285,16 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     }
 }
 
+/// Another device's, which the registrar took as it came.
+TEST(Registration, TakesNoOffenceAtABindingThatIsMalformed) {
+    ScriptedRegistrar registrar({.headers = "Contact: <sip:phone@192.0.2.7:99999>\r\n"});
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
+              "sip:alice@127.0.0.1");
+}
+
 TEST(Registration, CanBeRefreshedWhileItsBindingIsReplaced) {
     ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
     TestAccount account;
