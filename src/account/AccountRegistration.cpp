@@ -3,6 +3,7 @@
 #include <orvane/IpHelpers.h>
 
 #include "AccountProfile.h"
+#include "ContactBinding.h"
 #include "SipAccountImpl.h"
 #include "base/DnsUtil.h"
 #include "base/Random.h"
@@ -415,10 +416,14 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
         report(Status::Status_Registering);
     }
     mRegistration = registration;
-    if (leaveOutbound(response) || correctContact(response)) return;
+    if (leaveOutbound(response)) return;
+    const auto& own = mRegistration->myContacts();
+    const ContactBinding binding(response, own.empty() ? NameAddr() : own.front(),
+                                 mAccount.getSettings());
+    if (correctContact(binding)) return;
     mHasCorrected = false;
 
-    const NameAddr contact = acceptedContact(response);
+    const NameAddr contact = binding.accepted();
     if (!contact.uri().empty()) {
         mAccount.stack()->profile()->setOverrideHostAndPort(contact.uri());
     } else {
@@ -464,56 +469,13 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
     return true;
 }
 
-/// As the registrar got it: the stack filled in the address when the REGISTER left.
-NameAddr AccountRegistration::ownContact(const SipMessage& response) const {
-    if (mRegistration->myContacts().empty()) return {};
-    NameAddr contact = mRegistration->myContacts().front();
-    resip::Uri uri = contact.uri();
-    uri.removeParam("addTransport");
-    if (uri.host().empty()) {
-        const resip::Via& via = response.header(resip::h_Vias).front();
-        uri.setHost(via.sentByHost());
-        uri.setPort(via.sentByPort());
-    }
-    contact.setUri(uri);
-    return contact;
-}
-
-/// What the registrar lists. It may list what another device has bound and nobody can read; then
-/// ours alone.
-ContactList AccountRegistration::boundContacts(const SipMessage& response) const {
-    if (response.isWellFormed(resip::h_Contacts)) return response.header(resip::h_Contacts);
-    ContactList ours;
-    ours.push_back(ownContact(response));
-    return ours;
-}
-
 /// Behind a NAT the registrar must have the address that it saw, and not the one that we know.
-bool AccountRegistration::correctContact(const SipMessage& response) {
-    const auto seen = ContactAddress::seenBy(response);
-    if (seen && !mAccount.getSettings().useRport) {
-        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
-               "useRport disabled, but received rport param anyways; ignoring");
-        return false;
-    }
-    NameAddr contact = ownContact(response);
-    if (!seen || mHasCorrected || contact.uri().empty()) return false;
-    const auto known = ContactAddress::of(contact);
-    if (seen->isSameAs(known)) return false;
-    const ContactList bound = boundContacts(response);
-    const ContactList ours = findOwnContactBindings(mRegistration->myContacts(), bound);
-    const ContactList& candidates = ours.empty() ? bound : ours;
-    // Some registrars put it right themselves. Otherwise the right one is of an earlier time, and
-    // would expire.
-    if (!known.findIn(candidates) && seen->findIn(candidates)) return false;
-
-    resip::Uri uri = contact.uri();
-    if (!seen->host.empty()) uri.setHost(seen->host);
-    uri.setPort(seen->port);
-    contact.setUri(uri);
+bool AccountRegistration::correctContact(const ContactBinding& binding) {
+    auto contact = mHasCorrected ? std::nullopt : binding.correction();
+    if (!contact) return false;
     mHasCorrected = true;
-    mAccount.stack()->sip().addAlias(uri.host(), uri.port());
-    replaceBinding(std::move(contact), AccountRegState::DoingRportReReg);
+    mAccount.stack()->sip().addAlias(contact->uri().host(), contact->uri().port());
+    replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;
 }
 
@@ -530,24 +492,6 @@ void AccountRegistration::replaceBinding(NameAddr contact, AccountRegState reaso
 bool AccountRegistration::isReplacingBinding() const {
     return mState == AccountRegState::DoingRportReReg ||
            mState == AccountRegState::DoingOutboundReReg;
-}
-
-/// The binding under which others reach us; empty when that cannot be told.
-NameAddr AccountRegistration::acceptedContact(const SipMessage& response) const {
-    const SipAccountSettings& settings = mAccount.getSettings();
-    const ContactList bound = boundContacts(response);
-    const ContactList ours = findOwnContactBindings(mRegistration->myContacts(), bound);
-    const auto seen = ContactAddress::seenBy(response);
-    if (settings.useRport && seen) {
-        if (const auto* const match = seen->findIn(ours.empty() ? bound : ours)) return *match;
-    }
-    if (bound.size() == 1 && resip::toTransportType(bound.front().uri().param("transport")) ==
-                                 resip::TransportType::TCP) {
-        return bound.front();
-    }
-    if (!settings.useRinstance || ours.empty()) return {};
-    const auto* const match = ContactAddress::of(ownContact(response)).findIn(ours);
-    return match ? *match : ours.front();
 }
 
 void AccountRegistration::reportRegistered(const SipMessage& response, const NameAddr& contact) {

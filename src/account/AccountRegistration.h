@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "AccountRegState.h"
-#include "ContactBinding.h"
 #include "RetryBackoff.h"
 #include "ServerLookup.h"
 #include "base/Tuple.h"
@@ -16,6 +15,7 @@
 namespace Orvane {
 namespace SipAccount {
 
+class ContactBinding;
 class SipAccountImpl;
 
 /// Registers an enabled account and keeps it registered: refreshes, failures and their waits, and
@@ -82,12 +82,9 @@ private:
 
     /// Both let the wrong binding be removed; `onRemoved` registers the right one.
     bool leaveOutbound(const resip::SipMessage& response);
-    bool correctContact(const resip::SipMessage& response);
+    bool correctContact(const ContactBinding& binding);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
     bool isReplacingBinding() const;
-    resip::NameAddr ownContact(const resip::SipMessage& response) const;
-    ContactList boundContacts(const resip::SipMessage& response) const;
-    resip::NameAddr acceptedContact(const resip::SipMessage& response) const;
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 
     SipAccountImpl& mAccount;

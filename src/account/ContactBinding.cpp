@@ -1,39 +1,100 @@
 #include "ContactBinding.h"
 
-#include <algorithm>
+#include "base/LogSubsystem.h"
 
 namespace Orvane {
 namespace SipAccount {
 
 using resip::NameAddr;
 
-ContactList findOwnContactBindings(const ContactList& own, const ContactList& found) {
-    ContactList result;
+namespace {
+
+/// As the registrar got it.
+NameAddr completed(NameAddr contact, const resip::Via& via) {
+    if (contact.uri().empty()) return contact;
+    resip::Uri uri = contact.uri();
+    uri.removeParam("addTransport");
+    if (uri.host().empty()) {
+        uri.setHost(via.sentByHost());
+        uri.setPort(via.sentByPort());
+    }
+    contact.setUri(uri);
+    return contact;
+}
+
+ContactBinding::List findOwnContactBinding(const NameAddr& own, const ContactBinding::List& found) {
+    ContactBinding::List result;
+    if (!own.uri().hasParam("rinstance")) return result;
     for (const NameAddr& contact : found) {
-        const bool isOurs = std::any_of(own.begin(), own.end(), [&](const NameAddr& mine) {
-            return mine.uri().hasParam("rinstance") && contact.uri().hasParam("rinstance") &&
-                   mine.uri().param("rinstance") == contact.uri().param("rinstance");
-        });
-        if (isOurs) result.push_back(contact);
+        if (contact.uri().hasParam("rinstance") &&
+            contact.uri().param("rinstance") == own.uri().param("rinstance")) {
+            result.push_back(contact);
+        }
     }
     return result;
 }
 
-std::optional<ContactAddress> ContactAddress::seenBy(const resip::SipMessage& response) {
+}  // namespace
+
+ContactBinding::ContactBinding(const resip::SipMessage& response, const NameAddr& own,
+                               const SipAccountSettings& settings)
+    : mOwn(completed(own, response.header(resip::h_Vias).front())) {
+    // Another device may have bound what nobody can read.
+    if (response.isWellFormed(resip::h_Contacts)) {
+        mBound = response.header(resip::h_Contacts);
+    } else {
+        mBound.push_back(mOwn);
+    }
+    if (settings.useRinstance) mOurs = findOwnContactBinding(mOwn, mBound);
+
     const resip::Via& via = response.header(resip::h_Vias).front();
-    if (via.rport() <= 0) return std::nullopt;
-    return ContactAddress{via.received(), via.rport()};
+    if (via.rport() <= 0) return;
+    if (settings.useRport) {
+        mSeen = Address{via.received(), via.rport()};
+    } else {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "useRport disabled, but received rport param anyways; ignoring");
+    }
 }
 
-ContactAddress ContactAddress::of(const NameAddr& contact) {
+std::optional<NameAddr> ContactBinding::correction() const {
+    const Address known = Address::of(mOwn);
+    if (!mSeen || mOwn.uri().empty() || mSeen->isSameAs(known)) return std::nullopt;
+    const List& candidates = mOurs.empty() ? mBound : mOurs;
+    // Some registrars put it right themselves. Otherwise the right one is of an earlier time, and
+    // would expire.
+    if (!known.findIn(candidates) && mSeen->findIn(candidates)) return std::nullopt;
+
+    NameAddr contact = mOwn;
+    resip::Uri uri = contact.uri();
+    if (!mSeen->host.empty()) uri.setHost(mSeen->host);
+    uri.setPort(mSeen->port);
+    contact.setUri(uri);
+    return contact;
+}
+
+NameAddr ContactBinding::accepted() const {
+    if (mSeen) {
+        if (const auto* const match = mSeen->findIn(mOurs.empty() ? mBound : mOurs)) return *match;
+    }
+    if (mBound.size() == 1 && resip::toTransportType(mBound.front().uri().param("transport")) ==
+                                  resip::TransportType::TCP) {
+        return mBound.front();
+    }
+    if (mOurs.empty()) return {};
+    const auto* const match = Address::of(mOwn).findIn(mOurs);
+    return match ? *match : mOurs.front();
+}
+
+ContactBinding::Address ContactBinding::Address::of(const NameAddr& contact) {
     return {contact.uri().host(), contact.uri().port()};
 }
 
-bool ContactAddress::isSameAs(const ContactAddress& other) const {
+bool ContactBinding::Address::isSameAs(const Address& other) const {
     return port == other.port && (host.empty() || host.equalsNoCase(other.host));
 }
 
-const NameAddr* ContactAddress::findIn(const ContactList& contacts) const {
+const NameAddr* ContactBinding::Address::findIn(const List& contacts) const {
     const NameAddr* match = nullptr;
     for (const NameAddr& contact : contacts) {
         if (!isSameAs(of(contact))) continue;

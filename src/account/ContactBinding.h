@@ -1,5 +1,7 @@
 #pragma once
 
+#include <orvane/SipAccountSettings.h>
+
 #include <optional>
 
 #include "sip/message/SipMessage.h"
@@ -7,24 +9,40 @@
 namespace Orvane {
 namespace SipAccount {
 
-using ContactList = resip::ParserContainer<resip::NameAddr>;
+/// What the answer to a REGISTER says of our contact.
+class ContactBinding {
+public:
+    using List = resip::ParserContainer<resip::NameAddr>;
 
-/// The contacts in `found` that have the rinstance of one in `own`. After a change of the network
-/// an older one may stand beside that in use, until it expires.
-ContactList findOwnContactBindings(const ContactList& own, const ContactList& found);
+    /// `own`: the contact that was registered, perhaps without the address that the stack gave it;
+    /// empty when there was none.
+    ContactBinding(const resip::SipMessage& response, const resip::NameAddr& own,
+                   const SipAccountSettings& settings);
 
-/// Where a REGISTER came from, and where its contact should lead.
-struct ContactAddress {
-    /// As the registrar saw it (RFC 3581); none when the response does not tell the port.
-    static std::optional<ContactAddress> seenBy(const resip::SipMessage& response);
-    static ContactAddress of(const resip::NameAddr& contact);
+    /// The contact to register in place of ours, because a NAT has made that wrong; none when it is
+    /// right.
+    std::optional<resip::NameAddr> correction() const;
+    /// The binding under which others reach us; empty when that cannot be told.
+    resip::NameAddr accepted() const;
 
-    resip::Data host;  ///< "" when it is the one that the request named
-    int port;
+private:
+    /// Where a contact leads.
+    struct Address {
+        resip::Data host;  ///< "" when the port alone is known
+        int port;
 
-    bool isSameAs(const ContactAddress& other) const;
-    /// Null when no contact has this address, or when the port alone is known and several have it.
-    const resip::NameAddr* findIn(const ContactList& contacts) const;
+        static Address of(const resip::NameAddr& contact);
+        bool isSameAs(const Address& other) const;
+        /// Null when none has this address, or when the port alone is known and several have it.
+        const resip::NameAddr* findIn(const List& contacts) const;
+    };
+
+    resip::NameAddr mOwn;
+    std::optional<Address> mSeen;  ///< from where the registrar saw the REGISTER come (RFC 3581)
+    List mBound;                   ///< all that the registrar lists
+    /// Those of them with our rinstance: an older one may stand beside that in use, until it
+    /// expires.
+    List mOurs;
 };
 
 }  // namespace SipAccount
