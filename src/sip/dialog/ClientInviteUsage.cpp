@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "Requests.h"
 #include "UnwantedAnswer.h"
 #include "base/Log.h"
 #include "base/Timer.h"
@@ -150,7 +151,7 @@ ClientInvitation::ClientInvitation(DialogSet& set, const NameAddr& target, const
     uri.clearEmbeddedHeaders();
     uri.removeParam("method");
     to.setUri(uri);
-    mInvite = core().makeRequest(set, INVITE, to, uri);
+    mInvite = makeRequest(set, INVITE, to, uri);
     mInvite->addEmbeddedHeaders(target.uri());
     switch (profile.getUacReliableProvisionalMode()) {
         case 0:
@@ -308,7 +309,7 @@ void ClientInvitation::cancel(const Data& reason) {
 
 void ClientInvitation::sendCancel() {
     stopTimer(kStale);
-    const auto cancel = DumCore::makeCancel(*mInvite);
+    const auto cancel = makeCancel(*mInvite);
     const Data& text = mReason.empty() ? dialogSet().endReason : mReason;
     if (!text.empty()) {
         TokenValue value("SIP");

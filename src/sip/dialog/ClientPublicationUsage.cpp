@@ -1,6 +1,7 @@
 #include "ClientPublicationUsage.h"
 
 #include "DumCore.h"
+#include "Requests.h"
 
 namespace resip {
 namespace {
@@ -27,7 +28,7 @@ ClientPublicationUsage::ClientPublicationUsage(DialogSet& set, const NameAddr& t
                                                std::uint32_t expires)
     : UsageOf(set),
       mEvent(event),
-      mRequest(core().makeRequest(set, PUBLISH, target, target.uri())),
+      mRequest(makeRequest(set, PUBLISH, target, target.uri())),
       mBody(body.clone()),
       mExpires(expires ? expires : set.profile()->getDefaultPublicationTime()) {
     mRequest->header(h_Event).setValue(event);
@@ -101,7 +102,7 @@ void ClientPublicationUsage::publish(State next, std::uint32_t expires) {
     const bool needsBody = mTag.empty() || (mBodyIsNew && expires);
     request->setContents(needsBody ? mBody.get() : nullptr);
     mBodyIsNew = false;
-    core().useCurrentFlow(*request, *dialogSet().profile());
+    useCurrentFlow(*request, *dialogSet().profile());
     mRequest = std::move(request);
     mState = next;
     sendRequest(mRequest);

@@ -3,6 +3,7 @@
 #include "ClientAuthManager.h"
 #include "DumCore.h"
 #include "KeepAliveManager.h"
+#include "Requests.h"
 #include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Random.h"
@@ -61,7 +62,7 @@ ClientRegistrationUsage::ClientRegistrationUsage(DialogSet& set, const NameAddr&
     registrar.setScheme(target.uri().scheme());
     registrar.setHost(target.uri().host());
     registrar.setPort(target.uri().port());
-    mRequest = core().makeRequest(set, REGISTER, target, registrar);
+    mRequest = makeRequest(set, REGISTER, target, registrar);
     mRequest->header(h_Expires).setNumber(mRequestedExpires);
 
     NameAddr& contact = mRequest->header(h_Contacts).front();

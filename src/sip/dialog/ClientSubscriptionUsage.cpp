@@ -1,6 +1,7 @@
 #include "ClientSubscriptionUsage.h"
 
 #include "DumCore.h"
+#include "Requests.h"
 #include "SubscriptionRules.h"
 #include "base/Clock.h"
 #include "base/Log.h"
@@ -14,7 +15,7 @@ ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, const NameAddr&
     : UsageOf(set),
       mEvent(event),
       mIsRefer(false),
-      mRequest(core().makeRequest(set, SUBSCRIBE, target, target.uri())),
+      mRequest(makeRequest(set, SUBSCRIBE, target, target.uri())),
       mExpires(expires ? expires : set.profile()->getDefaultSubscriptionTime()) {
     mRequest->header(h_Event).setValue(event);
     mRequest->header(h_Expires).setNumber(mExpires);
@@ -67,7 +68,7 @@ std::shared_ptr<SipMessage> ClientSubscriptionUsage::makeSubscribe() {
     if (!mDialog) {
         auto request = std::make_shared<SipMessage>(*mFirst);
         request->header(h_CSeq) = CSeq(mRequest->header(h_CSeq).sequence() + 1, SUBSCRIBE);
-        core().useCurrentFlow(*request, *dialogSet().profile());
+        useCurrentFlow(*request, *dialogSet().profile());
         return request;
     }
     auto request = mDialog->makeRequest(SUBSCRIBE);

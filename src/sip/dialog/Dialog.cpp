@@ -4,6 +4,7 @@
 
 #include "DialogSet.h"
 #include "DumCore.h"
+#include "Requests.h"
 #include "base/Random.h"
 #include "sip/message/Responses.h"
 
@@ -19,7 +20,7 @@ Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDia
         mLocal.setParam("tag", set.id().localTag);
         mRemote = message.header(h_From);
         mRemoteSequence = message.header(h_CSeq).sequence();
-        mLocalContact = set.core().makeContact(*set.profile(), mLocal);
+        mLocalContact = makeContact(*set.profile(), mLocal);
     } else {
         std::reverse(mRoute.begin(), mRoute.end());
         mLocal = message.header(h_From);
@@ -29,7 +30,7 @@ Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDia
         mLocalContact =
             request && request->exists(h_Contacts) && !request->header(h_Contacts).empty()
                 ? request->header(h_Contacts).front()
-                : set.core().makeContact(*set.profile(), mLocal);
+                : makeContact(*set.profile(), mLocal);
     }
     refreshTarget(message);
 }
@@ -49,7 +50,6 @@ bool Dialog::acceptSequence(const SipMessage& request) {
 }
 
 std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
-    DumCore& core = mSet.core();
     auto request = std::make_shared<SipMessage>();
     RequestLine& line = request->header(h_RequestLine);
     line.setMethod(method);
@@ -75,7 +75,7 @@ std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
         request->setForceTarget(mSet.profile()->getOutboundProxy());
     }
     if (method != BYE && method != CANCEL) request->header(h_Contacts).push_back(mLocalContact);
-    core.addCapabilities(*request, *mSet.profile());
+    addCapabilities(*request, *mSet.core().masterProfile, *mSet.profile());
     return request;
 }
 

@@ -4,6 +4,8 @@
 
 #include "ClientAuthManager.h"
 #include "KeepAliveManager.h"
+#include "Refusals.h"
+#include "Requests.h"
 #include "UnwantedAnswer.h"
 #include "UsageFactory.h"
 #include "base/Log.h"
@@ -13,11 +15,6 @@
 
 namespace resip {
 namespace {
-
-constexpr std::size_t kMostRedirections = 10;
-/// A wait that was started anew goes on for nothing, but no longer than this: peers cannot heap
-/// them up.
-constexpr std::uint64_t kLongestWaitMs = 60'000;
 
 Data newBranch() {
     return "z9hG4bK" + Random::randomHex(8);
@@ -29,105 +26,12 @@ Data mergeKey(const SipMessage& request) {
            "|" + Data(request.getRawHeader(HeaderType::CSeq));
 }
 
-/// What a request wants of us and does not get.
-ParserContainer<TokenValue> unsupportedTags(const SipMessage& request,
-                                            const MasterProfile& profile) {
-    ParserContainer<TokenValue> unsupported;
-    if (!request.isWellFormed(h_Requires)) return unsupported;
-    auto supported = profile.supportedOptionTags(request.method());
-    if (profile.getUasReliableProvisionalMode() > 0) supported.push_back("100rel");
-    for (const TokenValue& required : request.header(h_Requires)) {
-        const bool known = std::any_of(supported.begin(), supported.end(), [&](const Data& tag) {
-            return required == std::string_view(tag);
-        });
-        if (!known) unsupported.push_back(required);
-    }
-    return unsupported;
-}
-
-bool accepts(const Mime& range, const Mime& type) {
-    return range.type() == "*" || range == type ||
-           (range.subtype() == "*" && equalsNoCase(range.type(), type.type()));
-}
-
-/// RFC 3261 8.2.3, as far as the profile wants it checked.
-int objectionToBody(const SipMessage& request, const MasterProfile& profile) {
-    const auto types = profile.supportedMimeTypes(request.method());
-    const auto isAmong = [](const auto& known, const auto& fits) {
-        return std::any_of(known.begin(), known.end(), fits);
-    };
-    if (profile.validateContent && request.isWellFormed(h_ContentType)) {
-        const Mime& type = request.header(h_ContentType);
-        if (!isAmong(types, [&](const Mime& known) { return known == type; })) return 415;
-    }
-    if (profile.validateContentLanguage && request.isWellFormed(h_ContentLanguages)) {
-        const auto& languages = profile.supportedLanguages();
-        for (const TokenValue& used : request.header(h_ContentLanguages)) {
-            const auto isUsed = [&](const Data& known) { return used == std::string_view(known); };
-            if (!isAmong(languages, isUsed)) return 415;
-        }
-    }
-    if (profile.validateAccept && request.isWellFormed(h_Accepts)) {
-        const auto& ranges = request.header(h_Accepts);
-        const auto isWanted = [&](const Mime& type) {
-            return isAmong(ranges, [&](const Mime& range) { return accepts(range, type); });
-        };
-        if (!isAmong(types, isWanted)) return 406;
-    }
-    return 0;
-}
-
-template <typename List, typename Text = std::identity>
-Data joined(const List& list, Text text = {}) {
-    Data all;
-    for (const auto& one : list) {
-        if (!all.empty()) all += ", ";
-        all += text(one);
-    }
-    return all;
-}
-
 Data requestKey(const SipMessage& message) {
     return message.method() == CANCEL ? message.getTransactionId() + "C"
                                       : message.getTransactionId();
 }
 
-/// The end of a usage's wait, or of a part of it.
-class UsageTimer final : public DumCommand {
-public:
-    UsageTimer(Usage& usage, std::weak_ptr<std::map<int, unsigned>> timers, int timer,
-               unsigned serial, std::uint64_t restMs)
-        : mUsage(usage),
-          mTimers(std::move(timers)),
-          mTimer(timer),
-          mSerial(serial),
-          mRestMs(restMs) {}
-
-    void executeCommand() override {
-        const auto timers = mTimers.lock();
-        if (!timers || (*timers)[mTimer] != mSerial || mUsage.isFinished()) return;
-        if (!mRestMs) return mUsage.onTimer(mTimer);
-        mUsage.dialogSet().core().startTimer(mUsage, mTimers, mTimer, mSerial, mRestMs);
-    }
-    std::ostream& encodeBrief(std::ostream& out) const override {
-        return out << "UsageTimer " << mTimer;
-    }
-
-private:
-    Usage& mUsage;
-    const std::weak_ptr<std::map<int, unsigned>> mTimers;
-    const int mTimer;
-    const unsigned mSerial;
-    const std::uint64_t mRestMs;
-};
-
 }  // namespace
-
-/// The contacts of 3xx responses that have not been tried.
-struct DumCore::Redirection {
-    std::vector<NameAddr> targets;  ///< the best one last
-    std::vector<Uri> known;
-};
 
 DumCore::DumCore(DialogUsageManager& dum, SipStack& stack)
     : defaultSelector(std::make_unique<DefaultInviteSessionHandlerSelector>()),
@@ -145,8 +49,6 @@ SipStack& DumCore::stack() const {
     return *mStack;
 }
 
-// ---- Making requests
-
 DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile) {
     std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));  // whatever happens
     if (state != State::Running) throw DumException("the dialog layer is shutting down");
@@ -157,102 +59,6 @@ DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile
                                       profile ? std::move(profile) : masterProfile);
     mayBeOver(*set);  // when nothing comes of it
     return *set;
-}
-
-NameAddr DumCore::makeContact(const UserProfile& profile, const NameAddr& from) const {
-    NameAddr contact = makeBinding(profile, from);
-    if (!profile.getPublicGruu().empty()) contact.setUri(profile.getPublicGruu());
-    return contact;
-}
-
-NameAddr DumCore::makeBinding(const UserProfile& profile, const NameAddr& from) const {
-    Uri uri;
-    uri.setUser(from.uri().user());
-    if (profile.hasOverrideHostAndPort()) {
-        uri.setHost(profile.getOverrideHostAndPort().host());
-        uri.setPort(profile.getOverrideHostAndPort().port());
-    }
-    uri.setFlag("addTransport");
-    NameAddr contact(uri);
-    const NameAddr capabilities = profile.getUserAgentCapabilities();
-    for (const auto& [name, value, isFlag] : capabilities.params()) {
-        if (isFlag) {
-            contact.setFlag(name);
-        } else {
-            contact.setParam(name, capabilities.rawParam(name));  // RFC 3840 9 wants its quotes
-        }
-    }
-    return contact;
-}
-
-void DumCore::addCapabilities(SipMessage& message, const UserProfile& profile) const {
-    if (message.method() == ACK || message.method() == CANCEL) return;
-    // As text: every message carries these, and hardly anybody looks at them here.
-    const auto set = [&](HeaderType header, const Data& list) {
-        if (!list.empty()) message.setRawHeader(header, list);
-    };
-    set(HeaderType::Allows, joined(masterProfile->allowedMethods(), methodName));
-    set(HeaderType::AllowEvents, joined(masterProfile->allowedEvents()));
-    set(HeaderType::Supporteds, joined(masterProfile->supportedOptionTags(message.method())));
-    const Data agent = profile.getUserAgent();
-    if (!agent.empty()) message.header(h_UserAgent).setValue(agent);
-}
-
-std::shared_ptr<SipMessage> DumCore::makeRequest(DialogSet& set, MethodTypes method,
-                                                 const NameAddr& target, const Uri& requestUri) {
-    const UserProfile& profile = *set.profile();
-    auto request = std::make_shared<SipMessage>();
-    request->header(h_RequestLine).setMethod(method);
-    request->header(h_RequestLine).setUri(requestUri);
-    request->header(h_Vias).push_back(Via());
-    request->header(h_From) = profile.getDefaultFrom();
-    request->header(h_From).setParam("tag", set.id().localTag);
-    request->header(h_To) = target;
-    request->header(h_To).removeParam("tag");
-    request->header(h_CallID).setValue(set.id().callId);
-    request->header(h_CSeq) = CSeq(1, method);
-    request->header(h_MaxForwards).setNumber(70);
-    const NameAddr& from = request->header(h_From);
-    request->header(h_Contacts)
-        .push_back(method == REGISTER ? makeBinding(profile, from) : makeContact(profile, from));
-    addCapabilities(*request, profile);
-    if (profile.isAnonymous()) request->header(h_Privacies).push_back(TokenValue("id"));
-
-    if (method != REGISTER && !profile.getServiceRoute().empty()) {
-        request->header(h_Routes) = profile.getServiceRoute();
-    }
-    const Uri proxy = profile.getOutboundProxy();
-    if (!proxy.empty()) {
-        if (profile.getExpressOutboundAsRouteSetEnabled()) {
-            Uri route = proxy;
-            route.setFlag("lr");
-            request->header(h_Routes).push_front(NameAddr(route));
-        } else {
-            request->setForceTarget(proxy);
-        }
-    }
-    const Tuple& flow = profile.clientOutboundFlowTuple();
-    if (method != REGISTER && flow.flowKey()) request->setForceTarget(flow);
-    return request;
-}
-
-std::shared_ptr<SipMessage> DumCore::makeCancel(const SipMessage& invite) {
-    auto cancel = std::make_shared<SipMessage>();
-    cancel->header(h_RequestLine).setMethod(CANCEL);
-    cancel->header(h_RequestLine).setUri(invite.header(h_RequestLine).uri());
-    cancel->header(h_Vias).push_back(invite.header(h_Vias).front());
-    cancel->header(h_From) = invite.header(h_From);
-    cancel->header(h_To) = invite.header(h_To);
-    cancel->header(h_CallID) = invite.header(h_CallID);
-    cancel->header(h_CSeq) = CSeq(invite.header(h_CSeq).sequence(), CANCEL);
-    cancel->header(h_MaxForwards).setNumber(70);
-    if (invite.exists(h_Routes)) cancel->header(h_Routes) = invite.header(h_Routes);
-    return cancel;
-}
-
-void DumCore::useCurrentFlow(SipMessage& request, const UserProfile& profile) const {
-    const Tuple& flow = profile.clientOutboundFlowTuple();
-    if (request.forceTuple() && flow.flowKey()) request.setForceTarget(flow);
 }
 
 // ---- For usages
@@ -298,12 +104,8 @@ void DumCore::expectAnswer(const SipMessage& request, Usage& owner) {
     owner.mKeys.unanswered.push_back(request.getTransactionId());
 }
 
-void DumCore::startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers,
-                         int timer, unsigned serial, std::uint64_t ms) {
-    if (!mStack) return;
-    const std::uint64_t step = std::min(ms, kLongestWaitMs);
-    mStack->postMS(std::make_unique<UsageTimer>(usage, timers, timer, serial, ms - step),
-                   static_cast<std::uint32_t>(step), &mDum);
+void DumCore::postLater(std::unique_ptr<Message> message, std::uint32_t ms) {
+    if (mStack) mStack->postMS(std::move(message), ms, &mDum);
 }
 
 void DumCore::forget(Usage& usage) {
@@ -507,38 +309,19 @@ bool DumCore::answerChallenge(const Outstanding& outstanding, const SipMessage& 
 bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage& response) {
     if (!redirectHandler) return false;
     DialogSet& set = outstanding.owner->dialogSet();
-    auto& redirection = mRedirections[set.id()];
-    if (!redirection) redirection = std::make_unique<Redirection>();
-    const int code = response.header(h_StatusLine).statusCode();
-    if (code < 400) {
+    Redirection& redirection = mRedirections[set.id()];
+    if (response.header(h_StatusLine).statusCode() < 400) {
         redirectHandler->onRedirectReceived(set.app().getHandle(), response);
         outstanding.owner->onRedirected(response);
-        std::vector<NameAddr> contacts;
-        if (response.isWellFormed(h_Contacts)) {
-            for (const NameAddr& contact : response.header(h_Contacts)) {
-                const bool known = std::find(redirection->known.begin(), redirection->known.end(),
-                                             contact.uri()) != redirection->known.end();
-                if (known || contact.uri().empty()) continue;
-                if (redirection->known.size() == kMostRedirections) break;
-                redirection->known.push_back(contact.uri());
-                contacts.push_back(contact);
-            }
-        }
-        const auto preference = [](const NameAddr& contact) {
-            return contact.hasParam("q") ? std::strtod(contact.param("q").c_str(), nullptr) : 1.0;
-        };
-        std::stable_sort(contacts.begin(), contacts.end(), [&](const auto& a, const auto& b) {
-            return preference(a) > preference(b);
-        });
-        redirection->targets.insert(redirection->targets.end(), contacts.rbegin(), contacts.rend());
+        redirection.take(response);
     }
-    while (!redirection->targets.empty()) {
-        const NameAddr target = redirection->targets.back();
-        redirection->targets.pop_back();
+    while (const auto target = redirection.next()) {
         auto request = std::make_shared<SipMessage>(*outstanding.request);
         request->clearForceTarget();
-        request->header(h_RequestLine).setUri(target.uri());
-        if (!redirectHandler->onTryingNextTarget(set.app().getHandle(), *request, target)) continue;
+        request->header(h_RequestLine).setUri(target->uri());
+        if (!redirectHandler->onTryingNextTarget(set.app().getHandle(), *request, *target)) {
+            continue;
+        }
         sendAgain(outstanding, request);
         return true;
     }
@@ -551,23 +334,9 @@ bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage
 void DumCore::respond(const SipMessage& request, int statusCode) {
     if (request.method() == ACK) return;
     std::shared_ptr<SipMessage> response = makeResponse(request, statusCode);
-    if (statusCode == 405 || statusCode == 200) addCapabilities(*response, *masterProfile);
-    if (statusCode == 420) {
-        response->header(h_Unsupporteds) = unsupportedTags(request, *masterProfile);
-    }
-    if (statusCode == 415) {
-        for (const Mime& type : masterProfile->supportedMimeTypes(request.method())) {
-            response->header(h_Accepts).push_back(type);
-        }
-        for (const Data& language : masterProfile->supportedLanguages()) {
-            response->header(h_AcceptLanguages).push_back(TokenValue(language));
-        }
-    }
-    if (statusCode == 489) {
-        for (const Data& event : masterProfile->allowedEvents()) {
-            response->header(h_AllowEvents).push_back(TokenValue(event));
-        }
-    }
+    if (statusCode == 405 || statusCode == 200)
+        addCapabilities(*response, *masterProfile, *masterProfile);
+    explainRefusal(*response, request, *masterProfile);
     sendResponse(response);
 }
 

@@ -8,6 +8,7 @@
 
 #include "DialogSet.h"
 #include "DialogUsageManager.h"
+#include "Redirection.h"
 #include "sip/transaction/SipStack.h"
 
 namespace resip {
@@ -22,31 +23,16 @@ public:
     /// Throws DumException when the stack has gone.
     SipStack& stack() const;
 
-    // ---- Making requests
-
     /// A set for something new. `app` null: a plain one.
     DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
-    /// A request outside any dialog, with all that the profile wants in it.
-    std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method,
-                                            const NameAddr& target, const Uri& requestUri);
-    /// Goes where that INVITE went: RFC 3261 9.1.
-    static std::shared_ptr<SipMessage> makeCancel(const SipMessage& invite);
-    /// For a request that is made again: the registrar may reach us over another connection now.
-    void useCurrentFlow(SipMessage& request, const UserProfile& profile) const;
-    /// What the profile says of us: Allow, Allow-Events, Supported, User-Agent.
-    void addCapabilities(SipMessage& message, const UserProfile& profile) const;
-    /// Where the one who is `from` can be reached: by everybody, or by the registrar alone.
-    NameAddr makeContact(const UserProfile& profile, const NameAddr& from) const;
-    NameAddr makeBinding(const UserProfile& profile, const NameAddr& from) const;
-
     // ---- For usages
 
     void sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner);
     void sendResponse(const std::shared_ptr<SipMessage>& response);
     /// Whoever answers this request later; it hears when that is too late.
     void expectAnswer(const SipMessage& request, Usage& owner);
-    void startTimer(Usage& usage, const std::weak_ptr<std::map<int, unsigned>>& timers, int timer,
-                    unsigned serial, std::uint64_t ms);
+    /// Comes back through `process` after that time.
+    void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
     void forget(Usage& usage);
     /// Something in this set has finished. What is over is deleted after the message in hand.
     void mayBeOver(DialogSet& set) { mMayBeOver.insert(set.id()); }
@@ -100,7 +86,6 @@ private:
         Usage* owner;
         bool isAnswered = false;  ///< an INVITE whose 2xx may come again
     };
-    struct Redirection;
 
     void handle(Message& message);
     void refuseIllegal(const Message& message);
@@ -129,7 +114,7 @@ private:
     std::map<Data, std::shared_ptr<UserProfile>> mPastCalls;
     std::map<Data, Usage*> mUnanswered;  ///< requests of peers, by transaction
     std::map<Data, Usage*> mBegun;       ///< by what tells a copy over another road (8.2.2.2)
-    std::map<DialogSetId, std::unique_ptr<Redirection>> mRedirections;
+    std::map<DialogSetId, Redirection> mRedirections;
     std::set<DialogSetId> mMayBeOver;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "Requests.h"
 #include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Random.h"
@@ -158,7 +159,7 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int code,
                                                   const SdpContents* sdp) {
     auto response = mDialog.makeResponse(request, code);
-    this->core().addCapabilities(*response, *this->dialogSet().profile());
+    addCapabilities(*response, *this->core().masterProfile, *this->dialogSet().profile());
     response->setContents(sdp);
     const bool isRefresh = request.method() == INVITE || request.method() == UPDATE;
     if (isRefresh) mSessionTimer.answer(*response, request, *this->core().masterProfile);
@@ -605,7 +606,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             break;
         case kStaleOffer:
             if (!mOfferRequest) break;
-            transmit(DumCore::makeCancel(*mOfferRequest));
+            transmit(makeCancel(*mOfferRequest));
             this->startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
             break;
         case kCancelUnanswered:

@@ -2,6 +2,7 @@
 
 #include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
+#include "Requests.h"
 #include "SubscriptionRules.h"
 #include "base/Log.h"
 #include "sip/message/Responses.h"
@@ -19,7 +20,7 @@ void refuseSecondAnswer(const std::unique_ptr<SipMessage>& request) {
 
 ClientOutOfDialogUsage::ClientOutOfDialogUsage(DialogSet& set, const NameAddr& target,
                                                MethodTypes method)
-    : UsageOf(set), mRequest(core().makeRequest(set, method, target, target.uri())) {}
+    : UsageOf(set), mRequest(makeRequest(set, method, target, target.uri())) {}
 
 void ClientOutOfDialogUsage::send(std::shared_ptr<SipMessage> message) {
     const bool isHeard = core().clientSubscriptionHandlers.contains("refer");
@@ -88,7 +89,7 @@ std::shared_ptr<SipMessage> ServerOutOfDialogUsage::reject(int code) {
 std::shared_ptr<SipMessage> ServerOutOfDialogUsage::answerOptions() {
     auto response = answer(200);
     const MasterProfile& profile = *core().masterProfile;
-    core().addCapabilities(*response, profile);
+    addCapabilities(*response, *core().masterProfile, profile);
     for (const Mime& type : profile.supportedMimeTypes(INVITE)) {
         response->header(h_Accepts).push_back(type);
     }
@@ -98,7 +99,7 @@ std::shared_ptr<SipMessage> ServerOutOfDialogUsage::answerOptions() {
     for (const Data& language : profile.supportedLanguages()) {
         response->header(h_AcceptLanguages).push_back(TokenValue(language));
     }
-    response->header(h_Contacts).push_back(core().makeContact(profile, response->header(h_To)));
+    response->header(h_Contacts).push_back(makeContact(profile, response->header(h_To)));
     return response;
 }
 
@@ -123,7 +124,7 @@ void ServerOutOfDialogUsage::shutDown() {
 // ---- Messages to a peer
 
 ClientPagerUsage::ClientPagerUsage(DialogSet& set, const NameAddr& target)
-    : UsageOf(set), mRequest(core().makeRequest(set, MESSAGE, target, target.uri())) {
+    : UsageOf(set), mRequest(makeRequest(set, MESSAGE, target, target.uri())) {
     mRequest->remove(h_Contacts);  // RFC 3428 4
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "Requests.h"
 #include "base/Random.h"
 #include "base/Timer.h"
 
@@ -72,7 +73,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
 std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp) {
     if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
     auto response = mDialog.makeResponse(*mInvite, code);
-    core().addCapabilities(*response, *dialogSet().profile());
+    addCapabilities(*response, *core().masterProfile, *dialogSet().profile());
     if (withSdp && !mOffering && !mSdpIsOut) response->setContents(mProposed.get());
     return response;
 }

@@ -1,8 +1,42 @@
 #include "Usage.h"
 
+#include <algorithm>
+
 #include "DumCore.h"
 
 namespace resip {
+namespace {
+
+/// A wait that was started anew goes on for nothing, but no longer than this: peers cannot heap
+/// them up.
+constexpr std::uint64_t kLongestWaitMs = 60'000;
+
+}  // namespace
+
+/// The end of a wait, or of a part of it.
+class Usage::Wait final : public DumCommand {
+public:
+    Wait(Usage& usage, int timer, std::uint64_t restMs)
+        : mUsage(usage),
+          mTimers(usage.mTimers),
+          mTimer(timer),
+          mSerial((*usage.mTimers)[timer]),
+          mRestMs(restMs) {}
+
+    void executeCommand() override {
+        const auto timers = mTimers.lock();
+        if (!timers || (*timers)[mTimer] != mSerial || mUsage.isFinished()) return;
+        mRestMs ? mUsage.wait(mTimer, mRestMs) : mUsage.onTimer(mTimer);
+    }
+    std::ostream& encodeBrief(std::ostream& out) const override { return out << "Wait " << mTimer; }
+
+private:
+    Usage& mUsage;  ///< while there are timers
+    const std::weak_ptr<Timers> mTimers;
+    const int mTimer;
+    const unsigned mSerial;
+    const std::uint64_t mRestMs;
+};
 
 Usage::Usage(DialogSet& set) : mSet(set), mTimers(std::make_shared<std::map<int, unsigned>>()) {}
 
@@ -23,8 +57,14 @@ void Usage::sendResponse(const std::shared_ptr<SipMessage>& response) {
 }
 
 void Usage::startTimer(int timer, std::uint64_t ms) {
-    const unsigned serial = ++(*mTimers)[timer];
-    core().startTimer(*this, mTimers, timer, serial, ms);
+    ++(*mTimers)[timer];
+    wait(timer, ms);
+}
+
+void Usage::wait(int timer, std::uint64_t ms) {
+    const std::uint64_t step = std::min(ms, kLongestWaitMs);
+    core().postLater(std::make_unique<Wait>(*this, timer, ms - step),
+                     static_cast<std::uint32_t>(step));
 }
 
 void Usage::stopTimer(int timer) {

@@ -73,6 +73,7 @@ private:
     /// How often each timer was started: the latest wait counts. Shared with the waits, which end
     /// in nothing once this object is gone.
     using Timers = std::map<int, unsigned>;
+    class Wait;
     friend class DumCore;
 
     /// Under which keys the core knows this usage.
@@ -81,6 +82,8 @@ private:
         std::vector<Data> unanswered;
         Data begun;
     };
+
+    void wait(int timer, std::uint64_t ms);
 
     DialogSet& mSet;
     const std::shared_ptr<Timers> mTimers;
