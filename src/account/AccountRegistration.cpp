@@ -438,6 +438,10 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     if (mLocalHost == mAccount.getNat64SourceOverride()) {
         mLocalHost = IpHelpers::getPreferredLocalIpAddress(mServer->addressText()).view();
     }
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onSuccess: mSipServerIpFromLastReg = "
+               << *mServer << ", localContact = " << contact.uri()
+               << ", response-interface: " << mLocalHost << " mHandle=" << mAccount.handle());
     mAccount.stack()->failover().onRegistered();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
