@@ -34,17 +34,16 @@ ClientInviteUsage::ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvit
     mMadeTheCall = true;
     mSessionTimer = invitation.sessionTimer();
     if (const SdpContents* offer = SdpContents::find(invite.getContents())) {
-        mProposed = keep(*offer);
-        mExchange = Exchange::OfferSent;
+        mOffers.propose(OfferAnswer::keep(*offer));
     }
 }
 
 void ClientInviteUsage::announce(const SipMessage& response) {
     if (std::exchange(mAnnounced, true)) return;
     const bool hasSdp = SdpContents::find(response.getContents());
-    const auto type = !hasSdp                            ? OfferAnswerType::None
-                      : mExchange == Exchange::OfferSent ? OfferAnswerType::Answer
-                                                         : OfferAnswerType::Offer;
+    const auto type = !hasSdp                    ? OfferAnswerType::None
+                      : mOffers.peerOwesAnswer() ? OfferAnswerType::Answer
+                                                 : OfferAnswerType::Offer;
     tell([&](auto& handler) { handler.onNewSession(handle(), type, response); });
 }
 
@@ -58,8 +57,8 @@ void ClientInviteUsage::onProvisional(const SipMessage& response) {
     }
     learnFrom(response);
     announce(response);
-    const bool offersSdp = mExchange == Exchange::Settled && !mAgreedEarly &&
-                           SdpContents::find(response.getContents());
+    const bool offersSdp =
+        mOffers.isSettled() && !mAgreedEarly && SdpContents::find(response.getContents());
     if (isReliable && !offersSdp) acknowledge(response, nullptr);
     if (mInvitation.isCancelled()) return;
     tell([&](auto& handler) { handler.onProvisional(handle(), response); });
@@ -69,12 +68,12 @@ void ClientInviteUsage::onProvisional(const SipMessage& response) {
 void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
     const SdpContents* sdp = SdpContents::find(response.getContents());
     if (!sdp) return;
-    if (mExchange == Exchange::OfferSent && isReliable) {
+    if (mOffers.peerOwesAnswer() && isReliable) {
         mAgreedEarly = true;
         return takeAnswer(response, *sdp);
     }
-    if (mExchange == Exchange::OfferSent) {
-        mRemoteSdp = keep(*sdp);
+    if (mOffers.peerOwesAnswer()) {
+        mOffers.expect(*sdp);
         return tell([&](auto& handler) { handler.onEarlyMedia(handle(), response, *sdp); });
     }
     if (isReliable && !mAgreedEarly) {
@@ -95,15 +94,15 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
         return mInvitation.endCancelled(*this, response);
     }
     const SdpContents* sdp = SdpContents::find(response.getContents());
-    const bool isOffer = sdp && mExchange == Exchange::Settled && !mAgreedEarly;
+    const bool isOffer = sdp && mOffers.isSettled() && !mAgreedEarly;
     if (!isOffer) acknowledge(response, nullptr);
     startSessionTimer(response, true);
     announce(response);
     if (mLife == Life::Connected && isOffer) {
         takeOffer(response, *sdp);
-    } else if (mLife == Life::Connected && mExchange == Exchange::OfferSent) {
+    } else if (mLife == Life::Connected && mOffers.peerOwesAnswer()) {
         // Some answer in an unreliable 183 alone.
-        const Sdp early = mRemoteSdp;
+        const Sdp early = mOffers.remote();
         if (sdp) {
             takeAnswer(response, *sdp);
         } else if (early && !early->session().media().empty()) {

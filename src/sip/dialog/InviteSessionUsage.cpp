@@ -73,29 +73,26 @@ void InviteSessionUsage<Interface>::send(std::shared_ptr<SipMessage> message) {
 template <typename Interface>
 void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
-    if (mExchange == Exchange::OfferWanted) {
-        mProposed = keep(offer);
-        mExchange = Exchange::OfferSent;
+    if (mOffers.weOweOffer()) {
         // An incoming call waits for `provisional` or `accept`.
-        const auto request = std::move(mOffering);
+        const auto request = mOffers.propose(OfferAnswer::keep(offer));
         return mLife == Life::Early ? void() : answerWithSdp(*request, 200, &offer);
     }
-    if (mExchange != Exchange::Settled || mOfferRequest || mOfferAgain)
+    if (!mOffers.isSettled() || mOfferRequest || mOfferAgain)
         refuseNow("another offer is under way");
     if (mLife == Life::Accepted) refuseNow("the peer has not acknowledged the call yet");
     if (mLife == Life::Early && !(mPeerTakesUpdate && mAgreedEarly)) {
         refuseNow("the peer takes no new offer so early");
     }
     mGlareRetried = false;
-    sendOffer(keep(offer));
+    sendOffer(OfferAnswer::keep(offer));
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::sendOffer(Sdp offer) {
-    mProposed = std::move(offer);
-    mExchange = Exchange::OfferSent;
+    mOffers.propose(std::move(offer));
     mOfferRequest = mDialog.makeRequest(mLife == Life::Early ? UPDATE : INVITE);
-    mOfferRequest->setContents(mProposed.get());
+    mOfferRequest->setContents(mOffers.proposed().get());
     mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
     transmit(mOfferRequest);
     const std::uint64_t seconds = this->dialogSet().profile()->getDefaultStaleReInviteTime();
@@ -105,11 +102,8 @@ void InviteSessionUsage<Interface>::sendOffer(Sdp offer) {
 template <typename Interface>
 void InviteSessionUsage<Interface>::provideAnswer(const SdpContents& answer) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
-    if (mExchange != Exchange::OfferReceived) refuseNow("nothing was offered");
-    mExchange = Exchange::Settled;
-    mLocalSdp = mProposed = keep(answer);
-    const auto message = std::move(mOffering);
-    mRemoteSdp = keep(*sdpOf(*message));
+    if (!mOffers.weOweAnswer()) refuseNow("nothing was offered");
+    const auto message = mOffers.answer(answer);
     if (message->isResponse()) {
         acknowledge(*message, &answer);
     } else if (mLife != Life::Early || message->method() != INVITE) {
@@ -139,12 +133,11 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMessage&)>& edit,
                                                 int code) {
     if (mLife == Life::Terminated) refuseNow("the call is over");
-    if (mLife == Life::Early && (!mOffering || mOffering->method() == INVITE)) {
+    if (mLife == Life::Early && (!mOffers.waiting() || mOffers.waiting()->method() == INVITE)) {
         return refuseCall(edit, code);
     }
-    if (!mOffering) refuseNow("there is nothing to refuse");
-    mExchange = Exchange::Settled;
-    const auto message = std::move(mOffering);
+    if (!mOffers.waiting()) refuseNow("there is nothing to refuse");
+    const auto message = mOffers.giveUp();
     if (message->isResponse()) {
         // An offer in a 2xx cannot be refused, only the call.
         acknowledge(*message, nullptr);
@@ -161,14 +154,14 @@ void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int
     auto response = mDialog.makeResponse(request, code);
     addCapabilities(*response, *this->core().masterProfile, *this->dialogSet().profile());
     response->setContents(sdp);
-    const bool isRefresh = request.method() == INVITE || request.method() == UPDATE;
-    if (isRefresh) mSessionTimer.answer(*response, request, *this->core().masterProfile);
+    const bool setsTimer = request.method() == INVITE || request.method() == UPDATE;
+    if (setsTimer) mSessionTimer.answer(*response, request, *this->core().masterProfile);
     if (request.method() == INVITE) {
         sendAccept(response);
     } else {
         transmit(response);
     }
-    if (isRefresh) startSessionTimer(*response, false);
+    if (setsTimer) startSessionTimer(*response, false);
 }
 
 // ---- 2xx and ACK
@@ -223,7 +216,7 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
     this->stopTimer(kRepeatAccept);
     const bool begins = mLife == Life::Accepted;
     mLife = Life::Connected;
-    if (mExchange == Exchange::OfferSent && !mOfferRequest) {
+    if (mOffers.peerOwesAnswer() && !mOfferRequest) {
         if (const SdpContents* answer = sdpOf(request)) {
             takeAnswer(request, *answer);
         } else {
@@ -242,17 +235,14 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message, const SdpContents& offer) {
-    mOffering = std::make_shared<SipMessage>(message);
-    mExchange = Exchange::OfferReceived;
+    mOffers.receive(std::make_shared<SipMessage>(message));
     tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::takeAnswer(const SipMessage& message,
                                                const SdpContents& answer) {
-    mExchange = Exchange::Settled;
-    mLocalSdp = mProposed;
-    mRemoteSdp = keep(answer);
+    mOffers.accept(answer);
     tell([&](InviteSessionHandler& handler) { handler.onAnswer(session(), message, answer); });
 }
 
@@ -277,9 +267,8 @@ void InviteSessionUsage<Interface>::addReason(SipMessage& message, const Data& r
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::dropOffering(int code) {
-    const auto message = std::exchange(mOffering, nullptr);
-    if (!message) return;
-    mExchange = Exchange::Settled;
+    if (!mOffers.waiting()) return;
+    const auto message = mOffers.giveUp();
     if (message->isResponse()) {
         if (message->header(h_StatusLine).statusCode() >= 200) acknowledge(*message, nullptr);
     } else if (mLife != Life::Early || message->method() != INVITE) {
@@ -399,22 +388,12 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
     }
 }
 
-/// The same description as before: only the session timer is meant.
-template <typename Interface>
-bool InviteSessionUsage<Interface>::repeatsSdp(const SipMessage& request) const {
-    const SdpContents* sdp = sdpOf(request);
-    if (!sdp || !mRemoteSdp || mRemoteSdp->session().media().empty()) return false;
-    const auto& now = sdp->session().origin;
-    const auto& before = mRemoteSdp->session().origin;
-    return now.sessionId == before.sessionId && now.version == before.version;
-}
-
 template <typename Interface>
 void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
     if (mOfferRequest || mLife != Life::Connected) {
         return transmit(mDialog.makeResponse(request, 491));
     }
-    if (mExchange != Exchange::Settled) {
+    if (!mOffers.isSettled()) {
         auto response = mDialog.makeResponse(request, 500);
         response->header(h_RetryAfter)
             .setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
@@ -422,30 +401,29 @@ void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
     }
     learnFrom(request);
     if (const SdpContents* offer = sdpOf(request)) {
-        if (repeatsSdp(request)) return answerWithSdp(request, 200, mLocalSdp.get());
+        if (mOffers.isRepeated(request)) return answerWithSdp(request, 200, mOffers.local().get());
         return takeOffer(request, *offer);
     }
-    mOffering = std::make_shared<SipMessage>(request);
-    mExchange = Exchange::OfferWanted;
+    mOffers.receive(std::make_shared<SipMessage>(request));
     tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
 }
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
     const SdpContents* offer = sdpOf(request);
-    if (offer && (mOfferRequest || mExchange != Exchange::Settled)) {
+    if (offer && (mOfferRequest || !mOffers.isSettled())) {
         return transmit(mDialog.makeResponse(request, mOfferRequest ? 491 : 500));
     }
     learnFrom(request);
     if (!offer) return answerWithSdp(request, 200, nullptr);
-    if (repeatsSdp(request)) return answerWithSdp(request, 200, mLocalSdp.get());
+    if (mOffers.isRepeated(request)) return answerWithSdp(request, 200, mOffers.local().get());
     takeOffer(request, *offer);
 }
 
 /// Of a re-INVITE: the call goes on.
 template <typename Interface>
 void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
-    if (mOffering && mOffering->getTransactionId() == request.getTransactionId()) {
+    if (mOffers.waiting() && mOffers.waiting()->getTransactionId() == request.getTransactionId()) {
         dropOffering(487);
     }
 }
@@ -454,9 +432,8 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
     mRequests.onAnswerTooLate(transactionId);
     mTransfer.onAnswerTooLate(transactionId);
-    if (mOffering && mOffering->getTransactionId() == transactionId) {
-        mOffering.reset();
-        mExchange = Exchange::Settled;
+    if (mOffers.waiting() && mOffers.waiting()->getTransactionId() == transactionId) {
+        mOffers.giveUp();
     }
 }
 
@@ -530,7 +507,7 @@ void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) 
         return;
     }
     mOfferRequest.reset();
-    mExchange = Exchange::Settled;
+    if (mOffers.peerOwesAnswer()) mOffers.giveUp();
     this->stopTimer(kStaleOffer);
     this->stopTimer(kCancelUnanswered);
     const bool isRefresh = std::exchange(mIsRefresh, false);
@@ -551,7 +528,7 @@ template <typename Interface>
 void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, bool isRefresh) {
     const int code = response.header(h_StatusLine).statusCode();
     if (code == 422 && mSessionTimer.raise(response)) {
-        return isRefresh ? refreshSession() : sendOffer(mProposed);
+        return isRefresh ? refreshSession() : sendOffer(mOffers.proposed());
     }
     if ((code == 408 || code == 481) && mLife == Life::Connected) {
         sendBye(Data());
@@ -564,7 +541,7 @@ void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, b
         // RFC 3261 14.1: whoever made the call waits longer.
         const int wait =
             mMadeTheCall ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
-        mOfferAgain = mProposed;
+        mOfferAgain = mOffers.proposed();
         return this->startTimer(kGlare, static_cast<std::uint64_t>(wait));
     }
     tell([&](InviteSessionHandler& handler) {
@@ -586,11 +563,11 @@ void InviteSessionUsage<Interface>::startSessionTimer(const SipMessage& message,
 
 template <typename Interface>
 void InviteSessionUsage<Interface>::refreshSession() {
-    if (mLife != Life::Connected || mExchange != Exchange::Settled || mOfferRequest) {
+    if (mLife != Life::Connected || !mOffers.isSettled() || mOfferRequest) {
         return this->startTimer(kRefresh, 5000);
     }
     mIsRefresh = true;
-    if (!mPeerTakesUpdate) return sendOffer(mLocalSdp);
+    if (!mPeerTakesUpdate) return sendOffer(mOffers.local());
     mOfferRequest = mDialog.makeRequest(UPDATE);
     mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
     transmit(mOfferRequest);
@@ -614,7 +591,7 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             break;
         case kGlare:
             if (!mOfferAgain) break;
-            if (mExchange != Exchange::Settled || mOfferRequest || mLife == Life::Accepted) {
+            if (!mOffers.isSettled() || mOfferRequest || mLife == Life::Accepted) {
                 this->startTimer(kGlare, 500);  // the peer's offer came first
                 break;
             }

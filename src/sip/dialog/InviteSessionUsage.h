@@ -5,6 +5,7 @@
 
 #include "CallRequests.h"
 #include "CallTransfer.h"
+#include "OfferAnswer.h"
 #include "SessionTimer.h"
 #include "UsageOf.h"
 #include "sip/message/SdpContents.h"
@@ -35,8 +36,8 @@ public:
     void message(const Contents& body) override { sendInside(MESSAGE, body); }
     void acceptNIT(int code) override { mRequests.answer(code); }
     void rejectNIT(int code) override { mRequests.answer(code); }
-    const SdpContents& localSdp() const override { return orEmpty(mLocalSdp); }
-    const SdpContents& remoteSdp() const override { return orEmpty(mRemoteSdp); }
+    const SdpContents& localSdp() const override { return orEmpty(mOffers.local()); }
+    const SdpContents& remoteSdp() const override { return orEmpty(mOffers.remote()); }
     const NameAddr& peerAddress() const override { return mDialog.remoteNameAddr(); }
     const Uri& remoteTarget() const override { return mDialog.remoteTarget(); }
     bool isConnected() const override { return mLife == Life::Connected; }
@@ -66,16 +67,7 @@ public:
 protected:
     /// Early until a 2xx; Accepted while the peer's ACK is missing.
     enum class Life { Early, Accepted, Connected, Terminated };
-    /// Who owes whom a session description (RFC 3264, RFC 6337).
-    enum class Exchange {
-        Settled,
-        OfferSent,      ///< the peer owes an answer
-        OfferReceived,  ///< the application owes an answer
-        OfferWanted,    ///< the application owes an offer
-    };
-    /// Null: none yet. Many places may keep one description, and nobody changes it.
-    using Sdp = std::shared_ptr<const SdpContents>;
-    static Sdp keep(const SdpContents& sdp) { return std::make_shared<SdpContents>(sdp); }
+    using Sdp = OfferAnswer::Sdp;
     enum Timer {
         kRepeatAccept,
         kStaleOffer,
@@ -119,11 +111,7 @@ protected:
 
     Dialog& mDialog;
     Life mLife = Life::Early;
-    Exchange mExchange = Exchange::Settled;
-    Sdp mLocalSdp;
-    Sdp mRemoteSdp;
-    Sdp mProposed;  ///< our offer, or our answer to an INVITE that is not answered yet
-    std::shared_ptr<const SipMessage> mOffering;  ///< the peer's message that waits for our SDP
+    OfferAnswer mOffers;
     SessionTimer mSessionTimer;
     bool mPeerTakesUpdate = false;
     /// Offer and answer have both gone out reliably before the call was answered.
@@ -140,7 +128,6 @@ private:
     void onOfferAccepted(const SipMessage& response, bool isRefresh);
     void onOfferRefused(const SipMessage& response, bool isRefresh);
     void onResponseAfterEnd(const SipMessage& response);
-    bool repeatsSdp(const SipMessage& request) const;
     void refuseOffer(const std::function<void(SipMessage&)>& edit, int code);
     static const SdpContents& orEmpty(const Sdp& sdp);
     void sendOffer(Sdp offer);

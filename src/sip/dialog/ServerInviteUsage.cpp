@@ -58,10 +58,9 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.
-    mOffering = mInvite;
-    mExchange = offer ? Exchange::OfferReceived : Exchange::OfferWanted;
+    mOffers.receive(mInvite);
     tell([&](auto& handler) { handler.onNewSession(handle(), type, invite); });
-    if (mLife != Life::Early || !mOffering) return;
+    if (mLife != Life::Early || !mOffers.waiting()) return;
     tell([&](auto& handler) {
         offer ? handler.onOffer(session(), invite, *offer)
               : handler.onOfferRequired(session(), invite);
@@ -74,7 +73,8 @@ std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp
     if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
     auto response = mDialog.makeResponse(*mInvite, code);
     addCapabilities(*response, *core().masterProfile, *dialogSet().profile());
-    if (withSdp && !mOffering && !mSdpIsOut) response->setContents(mProposed.get());
+    if (withSdp && !mOffers.waiting() && !mSdpIsOut)
+        response->setContents(mOffers.proposed().get());
     return response;
 }
 
@@ -116,11 +116,11 @@ void ServerInviteUsage::onPrack(const SipMessage& prack) {
     stopTimer(kNoPrack);
 
     const SdpContents* sdp = SdpContents::find(prack.getContents());
-    if (sdp && mExchange == Exchange::Settled && mAgreedEarly) {
+    if (sdp && mOffers.isSettled() && mAgreedEarly) {
         takeOffer(prack, *sdp);  // answered by `provideAnswer`
     } else {
         transmit(mDialog.makeResponse(prack, 200));
-        if (sdp && hadSdp && mExchange == Exchange::OfferSent) takeAnswer(prack, *sdp);
+        if (sdp && hadSdp && mOffers.peerOwesAnswer()) takeAnswer(prack, *sdp);
     }
     if (mLater.empty() || mReliable) return;
     const auto next = mLater.front();
@@ -134,9 +134,9 @@ void ServerInviteUsage::onPrack(const SipMessage& prack) {
 
 void ServerInviteUsage::accept(int code) {
     if (code < 200 || code >= 300) throw Exception("no acceptance");
-    if (mOffering) {
-        throw Exception(mExchange == Exchange::OfferWanted ? "the caller waits for an offer"
-                                                           : "the offer has no answer yet");
+    if (mOffers.waiting()) {
+        throw Exception(mOffers.weOweOffer() ? "the caller waits for an offer"
+                                             : "the offer has no answer yet");
     }
     auto response = makeAnswer(code, true);
     mSessionTimer.answer(*response, *mInvite, *core().masterProfile);

@@ -1,0 +1,45 @@
+#include "OfferAnswer.h"
+
+#include <utility>
+
+namespace resip {
+
+OfferAnswer::MessagePtr OfferAnswer::propose(Sdp offer) {
+    mProposed = std::move(offer);
+    mState = State::Offered;
+    return std::exchange(mWaiting, nullptr);
+}
+
+void OfferAnswer::accept(const SdpContents& answer) {
+    mState = State::Settled;
+    mLocal = mProposed;
+    mRemote = keep(answer);
+}
+
+void OfferAnswer::receive(MessagePtr message) {
+    mWaiting = std::move(message);
+    const bool offers = SdpContents::find(mWaiting->getContents());
+    mState = offers ? State::Received : State::Wanted;
+}
+
+OfferAnswer::MessagePtr OfferAnswer::answer(const SdpContents& answer) {
+    mState = State::Settled;
+    mLocal = mProposed = keep(answer);
+    mRemote = keep(*SdpContents::find(mWaiting->getContents()));
+    return std::exchange(mWaiting, nullptr);
+}
+
+OfferAnswer::MessagePtr OfferAnswer::giveUp() {
+    mState = State::Settled;
+    return std::exchange(mWaiting, nullptr);
+}
+
+bool OfferAnswer::isRepeated(const SipMessage& request) const {
+    const SdpContents* sdp = SdpContents::find(request.getContents());
+    if (!sdp || !mRemote || mRemote->session().media().empty()) return false;
+    const auto& now = sdp->session().origin;
+    const auto& before = mRemote->session().origin;
+    return now.sessionId == before.sessionId && now.version == before.version;
+}
+
+}  // namespace resip
