@@ -48,7 +48,9 @@ ContactBinding::ContactBinding(const resip::SipMessage& response, const NameAddr
     if (settings.useRinstance) mOurs = findOwnContactBinding(mOwn, mBound);
 
     const resip::Via& via = response.header(resip::h_Vias).front();
-    if (via.rport() <= 0) return;
+    const bool isAddress =
+        via.received().empty() || resip::GenericIPAddress::parse(via.received()).has_value();
+    if (via.rport() <= 0 || !isAddress) return;
     if (settings.useRport) {
         mSeen = Address{via.received(), via.rport()};
     } else {

@@ -53,7 +53,7 @@ void ZMMessageDecorator::hideTheirAddress(resip::SipMessage& response) const {
     const auto received = resip::GenericIPAddress::parse(via.received());
     if (!received || received->isV4()) return;
     const auto ipv4 = mNat64->prefix.extract(*received);
-    via.setParam("received", ipv4 ? ipv4->addressText() : kUnknownPeer);
+    via.setReceived(ipv4 ? ipv4->addressText() : kUnknownPeer);
 }
 
 }  // namespace SipAccount

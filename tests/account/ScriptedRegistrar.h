@@ -94,8 +94,8 @@ private:
         if (!mCode) return {};
         auto response = resip::makeResponse(request, mCode);
         resip::Via& via = response->header(resip::h_Vias).front();
-        via.setParam("received",
-                     mScript.seenHost.empty() ? from.addressText() : resip::Data(mScript.seenHost));
+        via.setReceived(mScript.seenHost.empty() ? from.addressText()
+                                                 : resip::Data(mScript.seenHost));
         via.setParam("rport", std::to_string(mScript.seenPort ? mScript.seenPort : from.getPort()));
         if (request.method() == resip::REGISTER && mCode == 200) {
             bind(request);

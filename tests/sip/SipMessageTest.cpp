@@ -62,7 +62,7 @@ TEST(SipMessage, ReadsWhatTheWireSays) {
 
 TEST(SipMessage, ChangesOneThingAndLeavesTheRest) {
     auto message = parsed();
-    message->header(h_Vias).front().setParam("received", "192.0.2.1");
+    message->header(h_Vias).front().setReceived("2001:db8::7");
     message->header(h_MaxForwards).setNumber(69);
     message->header(h_Expires).setNumber(30);
     message->remove(h_Subject);
@@ -72,7 +72,7 @@ TEST(SipMessage, ChangesOneThingAndLeavesTheRest) {
         copy.toWire(),
         "INVITE sip:bob@biloxi.example.com;transport=tcp SIP/2.0\r\n"
         "Via: SIP/2.0/UDP pc33.atlanta.example.com:5061;branch=z9hG4bK776asdhds;rport;"
-        "received=192.0.2.1\r\n"
+        "received=2001:db8::7\r\n"
         "Via: SIP/2.0/TCP [2001:db8::9:1];branch=z9hG4bK2\r\n"
         "Via: SIP/2.0/UDP a.example;branch=b3\r\n"
         "From: Alice <sip:alice@atlanta.example.com>;tag=1928301774\r\n"

@@ -97,6 +97,11 @@ void Via::setBranch(std::string_view branch) {
     setParam("branch", branch);
 }
 
+/// RFC 3261 25.1 has an IPv6 address here as it is, where other parameters would need quotes.
+void Via::setReceived(std::string_view address) {
+    replaceParam("received", ";received=" + Data(address));
+}
+
 int Via::rport() const noexcept {
     const std::string_view port = rawParam("rport");
     int number = 0;

@@ -26,6 +26,7 @@ public:
     int rport() const noexcept;  ///< 0: asked for, not told
     /// RFC 5118 4.5: an IPv6 address may have brackets; here it has none.
     std::string_view received() const noexcept { return withoutBrackets(rawParam("received")); }
+    void setReceived(std::string_view address);
 
 private:
     enum Part { kProtocol, kTransport, kHost, kPort };  ///< `SIP/2.0/`, `UDP`, ` host`, `:5060`

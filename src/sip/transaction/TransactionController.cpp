@@ -26,9 +26,9 @@ void noteSource(SipMessage& request) {
     const Data address = request.getSource().addressText();
     if (via.hasRport()) {
         via.setParam("rport", std::to_string(request.getSource().getPort()));
-        via.setParam("received", address);
+        via.setReceived(address);
     } else if (via.sentByHost() != address) {
-        via.setParam("received", address);
+        via.setReceived(address);
     }
 }
 
