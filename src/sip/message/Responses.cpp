@@ -95,8 +95,11 @@ std::unique_ptr<SipMessage> makeResponse(const SipMessage& request, int statusCo
     line.setReason(reason.empty() ? reasonPhrase(statusCode) : reason);
 
     using enum HeaderType;
-    response->copyHeaders(request, {Vias, From, To, CallID, CSeq});
-    if (statusCode > 100 && statusCode < 300) response->copyHeaders(request, {RecordRoutes});
+    if (statusCode > 100 && statusCode < 300) {
+        response->copyHeaders(request, {Vias, From, To, CallID, CSeq, RecordRoutes});
+    } else {
+        response->copyHeaders(request, {Vias, From, To, CallID, CSeq});
+    }
     const SipMessage& read = *response;
     if (statusCode > 100 && read.exists(h_To) && !read.header(h_To).hasParam("tag")) {
         response->header(h_To).setParam("tag", Random::randomHex(4));
