@@ -194,6 +194,13 @@ void ClientTransaction::sendAgain() {
     mFlowKey = mController.selector().retransmit(mTarget, mBytes, mKey);
 }
 
+void ClientTransaction::forgetRequest() {
+    mRequest.reset();
+    mSent.reset();
+    mTargets.reset();
+    std::string().swap(mBytes);
+}
+
 void ClientTransaction::startTimer(TransactionTimer timer, std::uint64_t ms) {
     mController.startTimer(*this, timer, ms);
 }
@@ -201,6 +208,7 @@ void ClientTransaction::startTimer(TransactionTimer timer, std::uint64_t ms) {
 // ---- Answers
 
 void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
+    if (!mRequest) return;
     // RFC 3261 17.1.3: the branch alone does not make it an answer to this request.
     if (response->header(h_CSeq).methodText() !=
         std::as_const(*mRequest).header(h_CSeq).methodText()) {
@@ -415,8 +423,10 @@ void NonInviteClientTransaction::onSent() {
 
 void NonInviteClientTransaction::enter(State next) {
     mState = next;
-    if (next == State::Completed)
+    if (next == State::Completed) {
+        forgetRequest();
         startTimer(TransactionTimer::K, isReliable() ? 0 : Timer::T4.load());
+    }
     if (next == State::Terminated) end();
 }
 

@@ -60,7 +60,10 @@ protected:
     bool transmitTo(const Tuple& target);
     bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
 
-    const std::unique_ptr<SipMessage> mRequest;
+    /// It has its answer, and stays for a while to absorb what comes again.
+    void forgetRequest();
+
+    std::unique_ptr<SipMessage> mRequest;  ///< null once it is forgotten
 
 private:
     void onDnsResult() override;
