@@ -19,15 +19,20 @@ protected:
         Timer::T1 = 20;
         Timer::TF = 400;
         alice.dum->setInviteSessionHandler(&log);
-        const SdpContents offer = sdp(4000);
-        alice.dum->send(alice.dum->makeInviteSession(
-            NameAddr("<sip:bob@127.0.0.1:" + std::to_string(proxy.transport->port()) + ">"),
-            &offer));
-        invite = next();
+        call();
     }
     ~ForkTest() override {
         Timer::T1 = 500;
         Timer::TF = 32'000;
+    }
+
+    NameAddr address() const {
+        return NameAddr("<sip:bob@127.0.0.1:" + std::to_string(proxy.transport->port()) + ">");
+    }
+    void call() {
+        const SdpContents offer = sdp(4000);
+        alice.dum->send(alice.dum->makeInviteSession(address(), &offer));
+        invite = next();
     }
 
     bool until(const std::function<bool()>& done, int ms = 3000) {
@@ -239,13 +244,64 @@ TEST_F(ForkTest, GivesUpANewOfferThatNobodyAnswers) {
     EXPECT_TRUE(log.call->isConnected());
 }
 
-TEST_F(ForkTest, FollowsARedirection) {
-    struct Follower : RedirectHandler {
-        void onRedirectReceived(AppDialogSetHandle, const SipMessage&) override {}
-        bool onTryingNextTarget(AppDialogSetHandle, SipMessage&, const NameAddr&) override {
-            return true;
+TEST_F(ForkTest, ACancelledCallIsNotMadeAgain) {
+    alice.profile->setDigestCredential("r", "alice", "secret");
+    const DialogSetId ours(invite->header(h_CallID).value(), invite->header(h_From).param("tag"));
+    alice.dum->findAppDialogSet(ours)->end();
+    auto challenge = makeResponse(*invite, 407);
+    challenge->header(h_ProxyAuthenticates)
+        .push_back(Auth(Received{"Digest realm=\"r\", nonce=\"1\""}));
+    proxy.stack.send(std::move(challenge), &proxy);
+    ASSERT_TRUE(until([&] { return log.has("terminated"); }));
+    EXPECT_EQ(log.heard, "terminated:LocalCancel");
+    EXPECT_FALSE(next(50));
+}
+
+struct Follower : RedirectHandler {
+    void onRedirectReceived(AppDialogSetHandle, const SipMessage&) override {}
+    bool onTryingNextTarget(AppDialogSetHandle, SipMessage&, const NameAddr&) override {
+        return true;
+    }
+};
+
+TEST_F(ForkTest, TriesOtherTargetsOnlyWhileACallIsWanted) {
+    Follower follower;
+    alice.dum->setRedirectHandler(&follower);
+    for (const bool isAnswered : {true, false}) {
+        SCOPED_TRACE(isAnswered);
+        if (!isAnswered) call();
+        log.heard.clear();
+        auto moved = makeResponse(*invite, 302);
+        for (const char* user : {"one", "two"}) {
+            NameAddr target = address();
+            Uri uri = target.uri();
+            uri.setUser(user);
+            target.setUri(uri);
+            moved->header(h_Contacts).push_back(target);
         }
-    } follower;
+        proxy.stack.send(std::move(moved), &proxy);
+        const auto second = next();
+        ASSERT_TRUE(second);
+        EXPECT_EQ(second->header(h_RequestLine).uri().user(), "one");
+        answer(*second, isAnswered ? 200 : 180, "a", isAnswered);
+        ASSERT_TRUE(until([&] { return log.has(isAnswered ? "connected" : "provisional"); }));
+        if (isAnswered) {
+            EXPECT_EQ(next()->method(), ACK);
+            log.call->provideOffer(sdp(4002, 2));
+            answer(*next(), 488);
+            EXPECT_TRUE(until([&] { return log.has("rejected488"); }));
+        } else {
+            log.call->end();
+            answer(*next(), 200);  // the CANCEL
+            answer(*second, 487, "a");
+            EXPECT_TRUE(until([&] { return log.has("terminated:LocalCancel"); }));
+        }
+        EXPECT_FALSE(next(50));
+    }
+}
+
+TEST_F(ForkTest, FollowsARedirection) {
+    Follower follower;
     alice.dum->setRedirectHandler(&follower);
     answer(*invite, 180, "a");
     answer(*invite, 302, "a");

@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "Peer.h"
 #include "UserAgent.h"
+#include "base/Socket.h"
 #include "sip/dialog/ClientRegistration.h"
+#include "sip/dialog/KeepAliveManager.h"
+#include "sip/dialog/PagerMessage.h"
+#include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"
 
 namespace resip {
@@ -112,6 +117,46 @@ TEST_F(RegistrationTest, AnswersTheFirstChallengeThatItCan) {
         EXPECT_EQ(second->header(h_Authorizations).front().param("nonce"), c.nonce);
         answer(*second, 200, {});
         alice.dum->stopRegistration();
+    }
+}
+
+TEST_F(RegistrationTest, KeepsTheWayOpenToTheServerThatAnsweredLast) {
+    alice.profile->setKeepAliveTimeForDatagram(1);
+    alice.dum->setKeepAliveManager(std::make_unique<KeepAliveManager>());
+    const auto first = beginRegistration();
+    ASSERT_TRUE(first);
+    answer(*first, 200, {});
+    ASSERT_TRUE(drive({&alice}, [&] { return registration.isValid(); }));
+    registration->requestRefresh();
+    const auto second = hear();
+    ASSERT_TRUE(second);
+
+    const Tuple other("127.0.0.1", 0, TransportType::UDP);
+    const int socket = createSocketFor(other);
+    ::bind(socket, &other.getSockaddr(), other.length());
+    const auto ok = makeResponse(*second, 200)->toWire();
+    const Tuple& source = second->getSource();
+    ::sendto(socket, ok.data(), ok.size(), 0, &source.getSockaddr(), source.length());
+    char ping[8];
+    EXPECT_TRUE(drive({&alice}, [&] { return ::recv(socket, ping, sizeof ping, 0) == 4; }));
+    closeSocket(socket);
+}
+
+TEST_F(RegistrationTest, ARefusalDoesNotMakeThePasswordWrong) {
+    alice.profile->setDigestCredential("r", "alice", "secret");
+    const Data port(registrar.transport->port());
+    const auto page = alice.dum->makePagerMessage(NameAddr("<sip:127.0.0.1:" + port + ">"));
+    for (int i = 0; i < 2; ++i) page->page(std::make_unique<PlainContents>("hello"));
+    for (const char* challenge :
+         {"Digest realm=\"r\", nonce=\"1\"", "Digest realm=\"r\", nonce=\"2\""}) {
+        const auto first = hear();
+        ASSERT_TRUE(first);
+        auto response = makeResponse(*first, 407);
+        response->header(h_ProxyAuthenticates).push_back(Auth(Received{challenge}));
+        registrar.stack.send(std::move(response), &registrar);
+        const auto second = hear(500);
+        ASSERT_TRUE(second) << challenge;
+        answer(*second, 404, {});
     }
 }
 

@@ -109,13 +109,14 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
     return answered;
 }
 
-void ClientAuthManager::noteSuccess(const SipMessage& request) {
+void ClientAuthManager::noteAnswer(const SipMessage& request, int statusCode) {
     const auto state = mStates.find(DialogSetId(request));
     if (state == mStates.end()) return;
     state->second.rounds = 0;
+    const bool isRegistered = request.method() == REGISTER && statusCode < 300;
     for (auto& [key, challenge] : state->second.challenges) {
         challenge.rounds = -1;
-        if (request.method() == REGISTER) mRegisteredRealms.insert(challenge.realm);
+        if (isRegistered) mRegisteredRealms.insert(challenge.realm);
     }
 }
 

@@ -21,8 +21,9 @@ public:
     virtual bool handle(UserProfile& profile, SipMessage& request, const SipMessage& response);
     /// Before a request is sent: credentials for the challenges that its dialog set has answered.
     void addCredentials(SipMessage& request);
-    /// The server took the credentials of `request`.
-    void noteSuccess(const SipMessage& request);
+    /// The server took the credentials of `request`, whatever it thinks of the rest: `statusCode`
+    /// is a final one and no challenge.
+    void noteAnswer(const SipMessage& request, int statusCode);
     /// Forgets the nonces of one dialog set.
     void clearState(const DialogSetId& id) { mStates.erase(id); }
 

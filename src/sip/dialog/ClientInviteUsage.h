@@ -61,6 +61,7 @@ public:
         return mState == State::Preparing && &message == mInvite.get();
     }
     void onResponse(const SipMessage& response) override;
+    bool mayRepeatRequest() const override { return !mCancelled; }
     void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override;
     void onRedirected(const SipMessage& response) override;
     void onTimer(int timer) override;

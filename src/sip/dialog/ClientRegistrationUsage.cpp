@@ -283,9 +283,11 @@ void ClientRegistrationUsage::onTimer(int timer) {
 
 void ClientRegistrationUsage::keepFlow(const SipMessage& response) {
     UserProfile& profile = *dialogSet().profile();
-    if (response.getSource().flowKey() == mFlow.flowKey()) return;
+    // A datagram socket is one flow for all servers; the way to each is kept open by itself.
+    const Tuple& source = response.getSource();
+    if (source == mFlow && source.flowKey() == mFlow.flowKey()) return;
     dropFlow();
-    mFlow = response.getSource();
+    mFlow = source;
     const bool outbound = profile.getClientOutboundEnabled() && profile.getRegId() > 0;
     if (outbound) profile.setClientOutboundFlowTuple(mFlow);
     if (!core().keepAlive) return;

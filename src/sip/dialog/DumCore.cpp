@@ -244,14 +244,15 @@ void DumCore::onResponse(SipMessage& response) {
     const Outstanding outstanding = entry->second;
     const int code = response.header(h_StatusLine).statusCode();
     const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
-    if ((code == 401 || code == 407) && answerChallenge(outstanding, response)) return;
-    if (auth && code >= 200 && code < 300) auth->noteSuccess(*outstanding.request);
-    if (isFirst) outstanding.owner->dialogSet().noteResponseTime(response, false);
-    if (code >= 300 && code < 400 && isFirst && followRedirection(outstanding, response)) return;
-    if (code >= 300 && mRedirections.contains(outstanding.owner->dialogSet().id()) &&
-        followRedirection(outstanding, response)) {
-        return;
+    const bool isChallenge = code == 401 || code == 407;
+    const bool mayRepeat = outstanding.owner->mayRepeatRequest();
+    if (isChallenge && mayRepeat && answerChallenge(outstanding, response)) return;
+    if (auth && code >= 200 && !isChallenge && response.isFromWire()) {
+        auth->noteAnswer(*outstanding.request, code);
     }
+    if (isFirst) outstanding.owner->dialogSet().noteResponseTime(response, false);
+    if (isFirst && mayRepeat && code >= 300 && followRedirection(outstanding, response)) return;
+    if (isFirst && code >= 200) mRedirections.erase(outstanding.owner->dialogSet().id());
     // Features judge answers, and one of a publication that is still coming is none.
     if (code >= 200 || response.method() != PUBLISH) {
         for (const auto& feature : incomingFeatures) feature->process(&response);

@@ -1,6 +1,7 @@
 #include "KeepAliveManager.h"
 
 #include "DialogUsageManager.h"
+#include "base/Clock.h"
 #include "sip/transaction/SipStack.h"
 
 namespace resip {
@@ -48,7 +49,7 @@ void KeepAliveManager::schedule(const Tuple& target, const Flow& flow, std::uint
 void KeepAliveManager::add(const Tuple& target, int seconds, bool expectPong) {
     if (seconds <= 0 || !mDum) return;
     const auto [entry, isNew] =
-        mFlows.try_emplace(keyOf(target), Flow{seconds, expectPong, 0, ++mSerial, false});
+        mFlows.try_emplace(keyOf(target), Flow{seconds, expectPong, 0, ++mSerial, 0});
     ++entry->second.users;
     if (isNew) schedule(target, entry->second, seconds * 1000ull, false);
 }
@@ -60,7 +61,7 @@ void KeepAliveManager::remove(const Tuple& target) {
 
 void KeepAliveManager::receivedPong(const Tuple& flow) {
     const auto entry = mFlows.find(keyOf(flow));
-    if (entry != mFlows.end()) entry->second.pongIsDue = false;
+    if (entry != mFlows.end()) entry->second.unansweredSinceMs = 0;
 }
 
 void KeepAliveManager::ping(const Tuple& target, unsigned serial) {
@@ -68,14 +69,18 @@ void KeepAliveManager::ping(const Tuple& target, unsigned serial) {
     if (entry == mFlows.end() || entry->second.serial != serial) return;
     Flow& flow = entry->second;
     mDum->stack().sendRaw(target, "\r\n\r\n");
-    flow.pongIsDue = flow.expectPong;
-    if (flow.expectPong) schedule(target, flow, kPongMs, true);
+    if (flow.expectPong && !flow.unansweredSinceMs) {
+        flow.unansweredSinceMs = Clock::monoMs();
+        schedule(target, flow, kPongMs, true);
+    }
     schedule(target, flow, flow.seconds * 1000ull, false);
 }
 
 void KeepAliveManager::checkPong(const Tuple& target, unsigned serial) {
     const auto entry = mFlows.find(keyOf(target));
-    if (entry == mFlows.end() || entry->second.serial != serial || !entry->second.pongIsDue) return;
+    if (entry == mFlows.end() || entry->second.serial != serial) return;
+    const std::uint64_t since = entry->second.unansweredSinceMs;
+    if (!since || Clock::monoMs() < since + kPongMs) return;  // that one was answered
     mFlows.erase(entry);
     mDum->post(std::make_unique<ConnectionTerminated>(target));
 }

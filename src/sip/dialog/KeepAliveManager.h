@@ -29,7 +29,7 @@ private:
         bool expectPong;
         int users;
         unsigned serial;  ///< a wait that was begun for an earlier use counts no more
-        bool pongIsDue;
+        std::uint64_t unansweredSinceMs;  ///< the oldest ping without a pong; 0: none
     };
     void ping(const Tuple& target, unsigned serial);
     void checkPong(const Tuple& target, unsigned serial);

@@ -29,6 +29,8 @@ public:
     virtual void onResponse(const SipMessage& response) = 0;
     /// Whether `message` is a request that this usage gave out for editing.
     virtual bool isMaking(const SipMessage&) const { return false; }
+    /// Whether its request may go out again, with credentials or to another target.
+    virtual bool mayRepeatRequest() const { return true; }
     /// A request of this usage went out again, with credentials or to another target, under another
     /// number and branch.
     virtual void onRequestRepeated(const std::shared_ptr<SipMessage>&) {}
