@@ -144,17 +144,21 @@ TEST(TcpTransport, AnswersWhatIsUnusual) {
 TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
     Peer client, server;
     client.stack.addTransport(TransportType::TCP, 0, IpVersion::V4, Peer::local());
-    const auto carrierOfLargeRequest = [&] {
-        auto request = client.request(MESSAGE, server);
+    const auto carrierOfLargeRequest = [&](MethodTypes method) {
+        auto request = client.request(method, server);
         request->setContents(std::make_unique<PlainContents>(std::string(1300, 'x')));
         client.stack.send(std::move(request), &client);
         const auto received = await(server, client);
         return received ? received->getReceivedType() : TransportType::UNKNOWN;
     };
-    EXPECT_EQ(carrierOfLargeRequest(), TransportType::UDP);
+    for (const auto method : {MESSAGE, ACK}) {
+        EXPECT_EQ(carrierOfLargeRequest(method), TransportType::UDP);
+    }
     server.stack.addTransport(TransportType::TCP, server.transport->port(), IpVersion::V4,
                               Peer::local());
-    EXPECT_EQ(carrierOfLargeRequest(), TransportType::TCP);
+    for (const auto method : {MESSAGE, ACK}) {
+        EXPECT_EQ(carrierOfLargeRequest(method), TransportType::TCP);
+    }
 }
 
 }  // namespace

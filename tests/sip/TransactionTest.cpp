@@ -105,10 +105,15 @@ TEST_F(TransactionTest, EveryTwoHundredReachesTheUser) {
         server.stack.send(std::make_unique<SipMessage>(*ok), &server);
         EXPECT_EQ(status(await(client, server)), 200);
     }
-    client.stack.send(client.request(ACK, server), &client);
-    const auto ack = await(server, client);
-    ASSERT_TRUE(ack);
-    EXPECT_EQ(ack->method(), ACK);
+    // Old clients send the ACK under the branch of the INVITE.
+    for (const Data& branch : {Data("z9hG4bKnew"), received->getTransactionId()}) {
+        auto request = client.request(ACK, server);
+        request->header(h_Vias).front().setBranch(branch);
+        client.stack.send(std::move(request), &client);
+        const auto ack = await(server, client);
+        ASSERT_TRUE(ack) << branch;
+        EXPECT_EQ(ack->method(), ACK);
+    }
 }
 
 TEST_F(TransactionTest, SilenceAndDeadEndsBecomeResponses) {

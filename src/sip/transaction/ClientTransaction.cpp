@@ -413,6 +413,11 @@ void InviteClientTransaction::acknowledge(const SipMessage& response) {
     mController.selector().transmit(ack, destination, {});
 }
 
+void AckTransaction::onSent() {
+    if (!mayBecomeDatagram()) return end();
+    startTimer(TransactionTimer::F, Timer::TF);
+}
+
 // ---- Everything else
 
 void NonInviteClientTransaction::onSent() {

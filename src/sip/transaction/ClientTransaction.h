@@ -59,6 +59,8 @@ protected:
     const std::deque<Tuple>& untriedTargets() const { return mTargets->untriedTuples(); }
     bool transmitTo(const Tuple& target);
     bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
+    /// It went over TCP for its size, and goes as a datagram if the server takes no stream.
+    bool mayBecomeDatagram() const noexcept { return mDatagramTarget.has_value(); }
 
     /// It has its answer, and stays for a while to absorb what comes again.
     void forgetRequest();
@@ -140,10 +142,10 @@ class AckTransaction final : public ClientTransaction {
 public:
     AckTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request)
         : ClientTransaction(controller, std::move(request), nullptr) {}
-    void onTimer(TransactionTimer) override {}
+    void onTimer(TransactionTimer) override { end(); }
 
 private:
-    void onSent() override { end(); }
+    void onSent() override;
     void dispatch(std::unique_ptr<SipMessage>) override {}
     bool isTrying() const override { return true; }
     void fail(std::unique_ptr<SipMessage>) override { end(); }

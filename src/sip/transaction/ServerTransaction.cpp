@@ -99,6 +99,9 @@ void InviteServerTransaction::onRequestAgain(const SipMessage& request) {
         if (mState == State::Proceeding || mState == State::Completed) sendAgain();
     } else if (mState == State::Completed) {
         enter(State::Confirmed);
+    } else if (mState == State::Accepted) {
+        // For a 2xx the ACK is the user's. Old clients, and careless ones, keep the branch.
+        handUp(std::make_unique<SipMessage>(request), user());
     }
 }
 

@@ -10,7 +10,7 @@ class ServerTransaction : public TransactionState {
 public:
     /// Once, when the controller has taken it in.
     virtual void start() = 0;
-    /// A copy of the request, or, for an INVITE, the ACK of a refusal.
+    /// A copy of the request, or, for an INVITE, an ACK with its branch.
     virtual void onRequestAgain(const SipMessage& request) = 0;
     /// The user's response. What is kept of it are the bytes that went out.
     virtual void onResponse(SipMessage& response) = 0;

@@ -46,7 +46,8 @@ Connection::Connection(int socket, const Tuple& peer, Side side, std::unique_ptr
       mChannel(std::move(channel)),
       mOwner(owner),
       mState(side == Side::Client ? State::Connecting : State::Handshaking),
-      mDeadlineMs(Clock::monoMs() + kLongestConnectMs) {
+      mDeadlineMs(Clock::monoMs() + kLongestConnectMs),
+      mLastReadMs(Clock::monoMs()) {
     prepare(socket);
 }
 
@@ -197,7 +198,8 @@ void Connection::read() {
         std::size_t size = buffer.size();
         const auto result = mChannel->read(buffer.data(), size);
         if (result != Channel::Result::Done) {
-            if (result == Channel::Result::WantWrite) mWaitsFor = result;
+            // What is still to be written waits for its own reason.
+            if (result == Channel::Result::WantWrite || mQueue.empty()) mWaitsFor = result;
             failed(result);
             return;
         }

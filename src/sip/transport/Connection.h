@@ -60,6 +60,7 @@ public:
     /// Where the peer takes requests, when they may go over a connection that it made.
     const std::optional<Tuple>& alias() const noexcept { return mAlias; }
     void setAlias(const Tuple& alias) { mAlias = alias; }
+    /// Or when it was made.
     std::uint64_t lastReadMs() const noexcept { return mLastReadMs; }
 
     struct Outgoing {
@@ -90,7 +91,7 @@ private:
     bool mHasMoreToRead = false;
     Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read
     std::uint64_t mDeadlineMs = 0;
-    std::uint64_t mLastReadMs = 0;
+    std::uint64_t mLastReadMs;
 
     StreamFramer mFramer;
     std::deque<Outgoing> mQueue;
