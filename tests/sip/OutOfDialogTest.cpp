@@ -2,6 +2,7 @@
 
 #include "Peer.h"
 #include "UserAgent.h"
+#include "sip/dialog/PagerMessage.h"
 
 namespace resip {
 namespace {
@@ -40,6 +41,38 @@ TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
         ASSERT_EQ(status(response), c.code) << c.header << ": " << c.value;
         EXPECT_NE(response->toWire().find(c.told), std::string::npos) << c.told;
     }
+}
+
+/// RFC 3261 9.2: it ends an INVITE and nothing else.
+TEST(OutOfDialog, ACancelOfAMessageChangesNothing) {
+    struct Inbox : ServerPagerMessageHandler {
+        void onMessageArrived(ServerPagerMessageHandle handle, const SipMessage& m) override {
+            message = handle;
+            methods.push_back(m.method());
+        }
+        ServerPagerMessageHandle message;
+        std::vector<MethodTypes> methods;
+    } inbox;
+    UserAgent alice;
+    alice.profile->addSupportedMethod(MESSAGE);
+    alice.dum->setServerPagerMessageHandler(&inbox);
+    Peer bob;
+    const auto next = [&] {
+        std::unique_ptr<SipMessage> response;
+        drive(
+            {&alice}, [&] { return (response = await(bob, bob, 10)) != nullptr; }, 500);
+        return response ? std::pair(response->method(), status(response)) : std::pair(UNKNOWN, 0);
+    };
+    auto message = bob.request(MESSAGE, alice.transport->tuple());
+    auto cancel = bob.request(CANCEL, alice.transport->tuple());
+    cancel->header(h_Vias).front().setBranch(message->getTransactionId());
+    bob.stack.send(std::move(message), &bob);
+    ASSERT_TRUE(drive({&alice}, [&] { return inbox.message.isValid(); }));
+    bob.stack.send(std::move(cancel), &bob);
+    EXPECT_EQ(next(), std::pair(CANCEL, 200));
+    EXPECT_EQ(inbox.methods, std::vector{MESSAGE});
+    inbox.message->send(inbox.message->accept());
+    EXPECT_EQ(next(), std::pair(MESSAGE, 200));
 }
 
 }  // namespace

@@ -353,7 +353,7 @@ void DumCore::onCancel(const SipMessage& request) {
     Usage* const owner = entry->second;
     std::shared_ptr<SipMessage> response = makeResponse(request, 200);
     stack().send(std::make_unique<SipMessage>(*response), &mDum);
-    owner->onRequest(request);
+    owner->onCancel(request);
 }
 
 void DumCore::onRequestInDialog(const SipMessage& request) {

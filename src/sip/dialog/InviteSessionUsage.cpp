@@ -374,8 +374,6 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
             return onUpdate(request);
         case ACK:
             return onAck(request);
-        case CANCEL:
-            return onCancel(request);
         case BYE:
             return onBye(request);
         case INFO:
@@ -423,7 +421,9 @@ void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
 /// Of a re-INVITE: the call goes on.
 template <typename Interface>
 void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
-    if (mOffers.waiting() && mOffers.waiting()->getTransactionId() == request.getTransactionId()) {
+    const auto& offering = mOffers.waiting();
+    if (offering && offering->method() == INVITE &&
+        offering->getTransactionId() == request.getTransactionId()) {
         dropOffering(487);
     }
 }

@@ -58,6 +58,7 @@ public:
     // ---- Usage
     bool claims(const SipMessage& request) const override;
     void onRequest(const SipMessage& request) override;
+    void onCancel(const SipMessage& request) override;
     void onResponse(const SipMessage& response) override;
     void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override;
     void onAnswerTooLate(const Data& transactionId) override;
@@ -122,7 +123,6 @@ private:
     void onReinvite(const SipMessage& request);
     void onUpdate(const SipMessage& request);
     void onAck(const SipMessage& request);
-    void onCancel(const SipMessage& request);
     void onBye(const SipMessage& request);
     void onOfferResponse(const SipMessage& response);
     void onOfferAccepted(const SipMessage& response, bool isRefresh);

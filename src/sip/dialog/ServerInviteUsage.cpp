@@ -29,8 +29,6 @@ ServerInviteUsage::ServerInviteUsage(DialogSet& set, const SipMessage& invite)
 
 void ServerInviteUsage::onRequest(const SipMessage& request) {
     switch (request.method()) {
-        case CANCEL:
-            return onCancel(request);
         case PRACK:
             return onPrack(request);
         case INVITE:
@@ -191,7 +189,9 @@ void ServerInviteUsage::endEarly(const Data& reason) {
 }
 
 void ServerInviteUsage::onCancel(const SipMessage& cancel) {
-    if (!mInvite) return Base::onRequest(cancel);
+    if (!mInvite || mInvite->getTransactionId() != cancel.getTransactionId()) {
+        return Base::onCancel(cancel);
+    }
     sendFinal(mDialog.makeResponse(*mInvite, 487));
     terminate(Base::TerminatedReason::RemoteCancel, &cancel);
 }

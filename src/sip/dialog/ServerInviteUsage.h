@@ -19,6 +19,7 @@ public:
 
     // ---- Usage
     void onRequest(const SipMessage& request) override;
+    void onCancel(const SipMessage& cancel) override;
     void onAnswerTooLate(const Data& transactionId) override;
     void onTimer(int timer) override;
 
@@ -29,7 +30,6 @@ private:
     void endEarly(const Data& reason) override;
     void refuseCall(const std::function<void(SipMessage&)>& edit, int code) override;
     void begin(const SipMessage& invite);
-    void onCancel(const SipMessage& cancel);
     void onPrack(const SipMessage& prack);
     std::shared_ptr<SipMessage> makeAnswer(int code, bool withSdp);
     void sendReliably(const std::shared_ptr<SipMessage>& response);

@@ -39,6 +39,8 @@ public:
     /// Whether an incoming request of its dialog is for this usage, and the request itself.
     virtual bool claims(const SipMessage&) const { return false; }
     virtual void onRequest(const SipMessage&) {}
+    /// Of a request that this usage has not answered. It changes nothing but for an INVITE.
+    virtual void onCancel(const SipMessage&) {}
     /// A request that this usage has not answered can no longer be answered.
     virtual void onAnswerTooLate(const Data& /*transactionId*/) {}
     /// `timer` as given to `startTimer`.
