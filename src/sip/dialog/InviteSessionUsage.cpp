@@ -519,8 +519,16 @@ void InviteSessionUsage<Interface>::onOfferAccepted(const SipMessage& response, 
     if (response.method() == INVITE) acknowledge(response, nullptr);
     learnFrom(response);
     startSessionTimer(response, true);
-    if (isRefresh) return;
-    if (const SdpContents* answer = sdpOf(response)) return takeAnswer(response, *answer);
+    const SdpContents* const answer = sdpOf(response);
+    if (isRefresh) {
+        // The application has offered nothing, but the peer's media may have moved all the same.
+        if (!answer || response.method() != INVITE || mOffers.isRepeated(response)) return;
+        mOffers.accept(*answer);
+        return tell([&](InviteSessionHandler& handler) {
+            handler.onRemoteSdpChanged(session(), response, *answer);
+        });
+    }
+    if (answer) return takeAnswer(response, *answer);
     tell([&](InviteSessionHandler& handler) { handler.onOfferRejected(session(), &response); });
 }
 

@@ -34,8 +34,8 @@ OfferAnswer::MessagePtr OfferAnswer::giveUp() {
     return std::exchange(mWaiting, nullptr);
 }
 
-bool OfferAnswer::isRepeated(const SipMessage& request) const {
-    const SdpContents* sdp = SdpContents::find(request.getContents());
+bool OfferAnswer::isRepeated(const SipMessage& message) const {
+    const SdpContents* sdp = SdpContents::find(message.getContents());
     if (!sdp || !mRemote || mRemote->session().media().empty()) return false;
     const auto& now = sdp->session().origin;
     const auto& before = mRemote->session().origin;

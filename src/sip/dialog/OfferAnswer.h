@@ -44,7 +44,7 @@ public:
     MessagePtr giveUp();
 
     /// The same description as before: only the session timer is meant.
-    bool isRepeated(const SipMessage& request) const;
+    bool isRepeated(const SipMessage& message) const;
 
 private:
     enum class State { Settled, Offered, Received, Wanted };
