@@ -52,17 +52,26 @@ TEST(StreamFramer, CutsAStreamWhereverItIsSplit) {
 TEST(TcpTransport, OneConnectionCarriesAllRequestsAndTheirAnswers) {
     Peer client({}, TransportType::TCP), server({}, TransportType::TCP);
     std::set<std::uint64_t> flows;
+    Tuple flow;
     for (int i = 0; i < 3; ++i) {
         client.stack.send(client.request(OPTIONS, server), &client);
         const auto request = await(server, client);
         ASSERT_TRUE(request);
         flows.insert(request->getSource().flowKey());
         server.stack.send(makeResponse(*request, 200), &server);
-        EXPECT_EQ(status(await(client, server)), 200);
+        const auto response = await(client, server);
+        ASSERT_EQ(status(response), 200);
+        flow = response->getSource();
     }
     EXPECT_EQ(flows.size(), 1u);
+    client.stack.closeConnection(flow);  // as when no keep-alive is answered
     client.stack.send(client.request(OPTIONS, server), &client);
-    ASSERT_TRUE(await(server, client));
+    const auto request = await(server, client);
+    ASSERT_TRUE(request);
+    EXPECT_FALSE(flows.contains(request->getSource().flowKey()));
+    EXPECT_FALSE(client.next());
+    EXPECT_EQ(std::exchange(client.terminations, 0), 1);
+
     client.stack.closeConnections(client.transport);
     EXPECT_EQ(status(await(client, server)), 430);
     EXPECT_EQ(client.terminations, 0);

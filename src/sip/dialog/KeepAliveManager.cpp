@@ -82,7 +82,8 @@ void KeepAliveManager::checkPong(const Tuple& target, unsigned serial) {
     const std::uint64_t since = entry->second.unansweredSinceMs;
     if (!since || Clock::monoMs() < since + kPongMs) return;  // that one was answered
     mFlows.erase(entry);
-    mDum->post(std::make_unique<ConnectionTerminated>(target));
+    // Else whatever is sent next would take the same dead way.
+    mDum->stack().closeConnection(target);
 }
 
 }  // namespace resip

@@ -100,6 +100,12 @@ void SipStack::closeConnections(Transport* transport) {
     transport->closeConnections();
 }
 
+void SipStack::closeConnection(const Tuple& flow) {
+    for (const auto& transport : mImpl->controller.selector().transports()) {
+        transport->closeConnection(flow.flowKey());
+    }
+}
+
 void SipStack::bindToAddress(Transport* transport, const Data& address) {
     transport->bindToAddress(address);
 }

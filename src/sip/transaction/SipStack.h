@@ -49,6 +49,8 @@ public:
     Transport* addTransport(TransportType type, int port, IpVersion version,
                             const TransportOptions& options = {});
     void closeConnections(Transport* transport);
+    /// Closes a connection over which nothing comes back. Users hear of it as of any other end.
+    void closeConnection(const Tuple& flow);
     /// Sends from this local address alone; "" lifts that. UDP needs a reset for it.
     void bindToAddress(Transport* transport, const Data& address);
     /// One that is not in use still receives.

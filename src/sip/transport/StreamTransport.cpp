@@ -185,6 +185,13 @@ void StreamTransport::closeConnections() {
     for (const auto& connection : mConnections) connection->end(TransportFailure::FlowGone);
 }
 
+void StreamTransport::closeConnection(std::uint64_t flowKey) {
+    for (const auto& connection : mConnections) {
+        if (connection->peer().flowKey() != flowKey) continue;
+        return connection->end(TransportFailure::ConnectionUnknown);
+    }
+}
+
 // ---- What the connections tell
 
 void StreamTransport::onFrame(Connection& connection, StreamFramer::Frame frame) {

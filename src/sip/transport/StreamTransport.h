@@ -21,6 +21,7 @@ public:
     std::uint32_t getTimeTillNextProcessMS() const override;
     void reset() override;
     void closeConnections() override;
+    void closeConnection(std::uint64_t flowKey) override;
 
 protected:
     virtual std::unique_ptr<Channel> makeChannel(int socket, const Tuple& peer,

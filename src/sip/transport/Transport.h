@@ -109,6 +109,8 @@ public:
     virtual void reset() = 0;
     /// What waits for an answer on one fails with FlowGone.
     virtual void closeConnections() {}
+    /// Closes the one of that flow as if the peer had.
+    virtual void closeConnection(std::uint64_t /*flowKey*/) {}
 
 protected:
     Transport(const Tuple& tuple, const TransportOptions& options, Listener& listener,
