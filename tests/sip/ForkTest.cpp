@@ -244,6 +244,31 @@ TEST_F(ForkTest, GivesUpANewOfferThatNobodyAnswers) {
     EXPECT_TRUE(log.call->isConnected());
 }
 
+TEST_F(ForkTest, HearsAnAnswerWhateverIsBrokenInIt) {
+    const struct {
+        int code;
+        const char* header;
+        const char* heard;
+    } cases[] = {
+        {407, "Proxy-Authenticate: Digest realm=\"a\tb\", nonce=\"1\"",
+         "failure407 terminated:Rejected"},
+        {200, "Record-Route: <sip:>", "new200 answer200 connected200"},
+    };
+    alice.profile->setDigestCredential("r", "alice", "secret");
+    for (const auto& test : cases) {
+        if (!log.heard.empty()) call();
+        log.heard.clear();
+        const auto response = makeResponse(*invite, test.code);
+        const SdpContents body = sdp(5000);
+        response->setContents(&body);
+        response->header(h_Contacts).push_back(address());
+        std::string text = response->toWire();
+        text.insert(text.find("Call-ID"), std::string(test.header) + "\r\n");
+        proxy.stack.sendRaw(invite->getSource(), text);
+        EXPECT_TRUE(until([&] { return log.heard == test.heard; })) << log.heard;
+    }
+}
+
 TEST_F(ForkTest, ACancelledCallIsNotMadeAgain) {
     alice.profile->setDigestCredential("r", "alice", "secret");
     const DialogSetId ours(invite->header(h_CallID).value(), invite->header(h_From).param("tag"));

@@ -6,6 +6,7 @@
 
 #include "base/Log.h"
 #include "base/Random.h"
+#include "sip/message/Characters.h"
 #include "sip/message/SipMessage.h"
 
 namespace resip {
@@ -47,6 +48,17 @@ bool qopFits(const Data& qop) {
     return false;
 }
 
+/// The answer repeats these, and a header has no place for control characters.
+bool canBeRepeated(const Auth& challenge) {
+    for (const char* name : {"realm", "nonce", "opaque"}) {
+        const Data value = challenge.param(name);
+        if (std::any_of(value.begin(), value.end(), [](char c) { return kControls.contains(c); })) {
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
@@ -75,7 +87,7 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
             const Data realm = auth.param("realm");
             const Data algorithm = auth.param("algorithm");
             if (!auth.scheme().equalsNoCase("Digest") || !isSupported(algorithm) ||
-                !qopFits(auth.param("qop"))) {
+                !qopFits(auth.param("qop")) || !canBeRepeated(auth)) {
                 continue;
             }
             const auto* credential = credentialFor(profile, realm, isRegister, isProxy);

@@ -12,7 +12,7 @@ namespace resip {
 
 Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
     : mSet(set), mId(message), mApp(std::move(app)) {
-    if (message.exists(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
+    if (message.isWellFormed(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
     if (message.isRequest()) {
         // Theirs: our tag is the one that every answer will carry.
         mId = DialogId(set.id().callId, set.id().localTag, message.header(h_From).param("tag"));
