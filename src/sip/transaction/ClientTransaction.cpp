@@ -1,5 +1,7 @@
 #include "ClientTransaction.h"
 
+#include <cerrno>
+
 #include "DnsResultDataMessage.h"
 #include "TransactionController.h"
 #include "base/Clock.h"
@@ -127,10 +129,14 @@ bool ClientTransaction::send() {
 
 /// RFC 3261 18.1.1: a large request tries TCP first, unless its URI asks for UDP.
 bool ClientTransaction::isForTcp() const {
-    return mTarget.getType() == TransportType::UDP && mTargets &&
-           mController.selector().has(TransportType::TCP, mTarget.ipVersion()) &&
-           !nextHop(*mRequest).hasParam("transport") &&
-           mRequest->toWire().size() > kLargestUdpRequest;
+    const bool isLarge = mTarget.getType() == TransportType::UDP && mTargets &&
+                         mController.selector().has(TransportType::TCP, mTarget.ipVersion()) &&
+                         !nextHop(*mRequest).hasParam("transport") &&
+                         mRequest->toWire().size() > kLargestUdpRequest;
+    if (!isLarge) return false;
+    Tuple stream = mTarget;
+    stream.setType(TransportType::TCP);
+    return mController.marks().markOf(stream) != TupleMarkManager::Mark::Grey;
 }
 
 bool ClientTransaction::sendOverTcp() {
@@ -171,7 +177,11 @@ void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
     }
     noteFailure(reason, detail);
     if (mDatagramTarget) {
-        // The server takes no stream: the large request goes as a datagram after all.
+        // The server takes no stream: the large request goes as a datagram after all. Where it does
+        // not even refuse one, the next request shall not wait for that again.
+        if (detail == ETIMEDOUT) {
+            mController.marks().mark(mTarget, TupleMarkManager::Mark::Grey, kBlackMs);
+        }
         mTarget = *std::exchange(mDatagramTarget, std::nullopt);
         if (transmit()) return;
     }
