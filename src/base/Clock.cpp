@@ -1,27 +1,28 @@
 #include "Clock.h"
 
-#include <chrono>
+#include <ctime>
 
 namespace resip::Clock {
 namespace {
 
-template <typename Source>
-std::uint64_t microsOf() {
-    const auto now = Source::now().time_since_epoch();
-    return static_cast<std::uint64_t>(
-        std::chrono::duration_cast<std::chrono::microseconds>(now).count());
+std::uint64_t microsOf(clockid_t clock) {
+    timespec now;
+    ::clock_gettime(clock, &now);
+    return static_cast<std::uint64_t>(now.tv_sec) * 1'000'000 +
+           static_cast<std::uint64_t>(now.tv_nsec) / 1000;
 }
 
 }  // namespace
 
 std::uint64_t wallMicros() {
-    return microsOf<std::chrono::system_clock>() + kUnixEpochMs * 1000;
+    return microsOf(CLOCK_REALTIME) + kUnixEpochMs * 1000;
 }
 std::uint64_t wallMs() {
     return wallMicros() / 1000;
 }
 std::uint64_t monoMicros() {
-    return microsOf<std::chrono::steady_clock>();
+    // It goes on while the machine sleeps, and so do registrations at their servers.
+    return microsOf(CLOCK_BOOTTIME);
 }
 std::uint64_t monoMs() {
     return monoMicros() / 1000;

@@ -5,7 +5,8 @@
 namespace resip {
 
 /// Wall time is for stamps alone and counts from 1601-01-01 UTC. Waits, expiries and retries use
-/// the monotonic clock, which no change of the system's time moves.
+/// the monotonic clock, which no change of the system's time moves, nor does it stop while the
+/// machine sleeps.
 namespace Clock {
 
 inline constexpr std::uint64_t kUnixEpochMs = 11'644'473'600'000;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "DumCore.h"
+#include "base/Clock.h"
 
 namespace resip {
 namespace {
@@ -16,17 +17,17 @@ constexpr std::uint64_t kLongestWaitMs = 60'000;
 /// The end of a wait, or of a part of it.
 class Usage::Wait final : public DumCommand {
 public:
-    Wait(Usage& usage, int timer, std::uint64_t restMs)
+    Wait(Usage& usage, int timer, std::uint64_t dueMs)
         : mUsage(usage),
           mTimers(usage.mTimers),
           mTimer(timer),
           mSerial((*usage.mTimers)[timer]),
-          mRestMs(restMs) {}
+          mDueMs(dueMs) {}
 
     void executeCommand() override {
         const auto timers = mTimers.lock();
         if (!timers || (*timers)[mTimer] != mSerial || mUsage.isFinished()) return;
-        mRestMs ? mUsage.wait(mTimer, mRestMs) : mUsage.onTimer(mTimer);
+        Clock::monoMs() < mDueMs ? mUsage.wait(mTimer, mDueMs) : mUsage.onTimer(mTimer);
     }
     std::ostream& encodeBrief(std::ostream& out) const override { return out << "Wait " << mTimer; }
 
@@ -35,7 +36,7 @@ private:
     const std::weak_ptr<Timers> mTimers;
     const int mTimer;
     const unsigned mSerial;
-    const std::uint64_t mRestMs;
+    const std::uint64_t mDueMs;
 };
 
 Usage::Usage(DialogSet& set) : mSet(set), mTimers(std::make_shared<std::map<int, unsigned>>()) {}
@@ -58,13 +59,13 @@ void Usage::sendResponse(const std::shared_ptr<SipMessage>& response) {
 
 void Usage::startTimer(int timer, std::uint64_t ms) {
     ++(*mTimers)[timer];
-    wait(timer, ms);
+    wait(timer, Clock::monoMs() + ms);
 }
 
-void Usage::wait(int timer, std::uint64_t ms) {
-    const std::uint64_t step = std::min(ms, kLongestWaitMs);
-    core().postLater(std::make_unique<Wait>(*this, timer, ms - step),
-                     static_cast<std::uint32_t>(step));
+void Usage::wait(int timer, std::uint64_t dueMs) {
+    const std::uint64_t now = Clock::monoMs();
+    const std::uint64_t step = std::min(std::max(dueMs, now) - now, kLongestWaitMs);
+    core().postLater(std::make_unique<Wait>(*this, timer, dueMs), static_cast<std::uint32_t>(step));
 }
 
 void Usage::stopTimer(int timer) {

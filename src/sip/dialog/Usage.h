@@ -87,7 +87,7 @@ private:
         Data begun;
     };
 
-    void wait(int timer, std::uint64_t ms);
+    void wait(int timer, std::uint64_t dueMs);
 
     DialogSet& mSet;
     const std::shared_ptr<Timers> mTimers;
