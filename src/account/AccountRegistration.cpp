@@ -273,6 +273,7 @@ bool AccountRegistration::registerWithoutOutbound(const SipMessage& response) {
 void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& response) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onFailure mHandle=" << mAccount.handle() << " handling: " << response);
+    mRegistration = {};  // it ends with this call, whatever was still to come
     if (mAccount.isEnabled() && registerWithoutOutbound(response)) return;
     if (handle5xx(response)) return;
     mAccount.stack()->unfreezeDns();
@@ -478,6 +479,8 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
     auto contact = mHasCorrected ? std::nullopt : binding.correction();
     if (!contact) return false;
     mHasCorrected = true;
+    // For a new registration, should the replacement fail.
+    mAccount.stack()->profile()->setOverrideHostAndPort(contact->uri());
     mAccount.stack()->sip().addAlias(contact->uri().host(), contact->uri().port());
     replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;

@@ -307,6 +307,19 @@ TEST(Registration, CanBeRefreshedWhileItsBindingIsReplaced) {
               "sip:alice@192.0.2.9");
 }
 
+/// The registrar fails just while the account replaces a binding that a NAT has made wrong.
+TEST(Registration, ComesBackWhenItsBindingCannotBeReplaced) {
+    ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
+    registrar.answer(resip::REGISTER, 503);
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 503u);
+    registrar.answer(resip::REGISTER, 200);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
+              "sip:alice@192.0.2.9");
+}
+
 TEST(Registration, ComesBackAfterSilence) {
     ScriptedRegistrar registrar({.code = 0});
     TestAccount account;
