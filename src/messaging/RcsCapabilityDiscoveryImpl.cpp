@@ -131,7 +131,8 @@ void RcsCapabilityDiscoveryImpl::sendWaiting() {
     }
 }
 
-void RcsCapabilityDiscoveryImpl::send(const orv::string& address, const Contact& contact) {
+void RcsCapabilityDiscoveryImpl::send(const orv::string& address, Contact& contact) {
+    contact.ageMs = mSettings.refreshInterval;  // from now on it has its time to answer
     const auto request = mDum->makeOutOfDialogRequest(contact.target, resip::OPTIONS);
     announceTo(*request);
     mQueries[request->header(resip::h_CallID).value()] = address;

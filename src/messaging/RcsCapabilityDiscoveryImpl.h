@@ -67,7 +67,7 @@ private:
     bool isAsked(const orv::string& address) const;
     void forgetQuery(const orv::string& address);
     void sendWaiting();
-    void send(const orv::string& address, const Contact& contact);
+    void send(const orv::string& address, Contact& contact);
     void announceTo(resip::SipMessage& message) const;
     void report(const orv::string& address, int code, RcsCapabilityStatus status);
 

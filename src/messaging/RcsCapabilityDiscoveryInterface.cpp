@@ -77,12 +77,14 @@ void RcsCapabilityDiscoveryInterface::setHandlerImpl(SipAccountHandle account,
         mKnown.erase(account);
     };
     auto* const impl = mAccounts->getAccountImpl(account);
-    if (!impl) return refuse("Invalid account handle for RcsCapabilityDiscovery::setHandler");
-    if (auto& former = mHandlers[account]; former != handler) {
+    // The former one goes in any case, since the caller may delete it.
+    RcsCapabilityDiscoveryHandler* const next = impl ? handler : nullptr;
+    if (auto& former = mHandlers[account]; former != next) {
         if (former) removeAppHandler(former, account);
-        former = handler;
-        if (handler) addAppHandler(handler, account);
+        former = next;
+        if (next) addAppHandler(next, account);
     }
+    if (!impl) return refuse("Invalid account handle for RcsCapabilityDiscovery::setHandler");
     if (mEngines.contains(account)) return;
     if (impl->isEnabled()) {
         return refuse("RcsCapabilityDiscovery::setHandler came after the account was enabled: " +

@@ -61,17 +61,21 @@ int SipInstantMessageInterface::setHandler(SipAccountHandle account,
 
 void SipInstantMessageInterface::setHandlerImpl(SipAccountHandle account,
                                                 SipInstantMessageHandler* handler) {
-    auto* const impl = mAccounts->getAccountImpl(account);
-    if (!impl) return fireError("Invalid account handle for SipInstantMessage::setHandler");
+    // First of all, since the caller may delete it, whatever has become of the account.
     if (const auto former = mHandlers.find(account); former != mHandlers.end()) {
         removeAppHandler(former->second, account);
         mHandlers.erase(former);
     }
-    if (!mEngines.contains(account) && handler && impl->isEnabled()) {
-        return fireError("SipInstantMessage::setHandler came after the account was enabled: " +
-                         std::to_string(account));
+    auto* const impl = mAccounts->getAccountImpl(account);
+    if (!impl) return fireError("Invalid account handle for SipInstantMessage::setHandler");
+    if (!mEngines.contains(account)) {
+        if (impl->isEnabled()) {  // and takes no features
+            if (!handler) return;
+            return fireError("SipInstantMessage::setHandler came after the account was enabled: " +
+                             std::to_string(account));
+        }
+        mEngines[account] = new SipInstantMessageImpl(this, impl);
     }
-    if (!mEngines.contains(account)) mEngines[account] = new SipInstantMessageImpl(this, impl);
     if (!handler) return;
     mHandlers[account] = handler;
     addAppHandler(handler, account);

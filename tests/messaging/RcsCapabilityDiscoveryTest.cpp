@@ -2,6 +2,8 @@
 #include <orvane/RcsCapabilityDiscoveryManager.h>
 
 #include "TestPhone.h"
+#include "sip/Peer.h"
+#include "sip/message/Responses.h"
 
 namespace Orvane {
 namespace RcsCapabilityDiscovery {
@@ -75,6 +77,34 @@ TEST_F(RcsCapabilityDiscoveryTest, ContactsTellEachOther) {
     EXPECT_EQ(bob->discovery->getAllContactCapabilityStatus(another, all), 0);
     ASSERT_EQ(all.size(), 1u);
     EXPECT_EQ(all[0].targetAddress, alice->uri);
+}
+
+/// A contact whose turn came late gets as much time as any other.
+TEST_F(RcsCapabilityDiscoveryTest, WaitsForContactsThatAreSlow) {
+    Using<Person> alice("alice", std::vector<unsigned int>{3});
+    resip::Peer bob;
+    RcsCapabilityStatus known;
+    known.targetAddress = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
+    known.lastUpdated = std::time(nullptr) - 60;
+    orv::vector<RcsCapabilityStatus> contacts;
+    contacts.push_back(known);
+    alice->discovery->addContactsWithStatus(alice->account, contacts);
+    RcsCapabilityDiscoverySettings settings;
+    settings.overrideDefaults = 1;
+    settings.refreshInterval = 5000;
+    alice->discovery->updateSettings(alice->account, settings);
+
+    std::unique_ptr<resip::SipMessage> query;
+    const auto turn = [&] {
+        resip::FdSet fds;
+        bob.stack.buildFdSet(fds);
+        fds.wait(0);
+        bob.stack.process(fds);
+    };
+    ASSERT_TRUE(alice->until([&] { return query || (query = bob.next()); }, 3000, turn));
+    alice->until([] { return false; }, 1200, turn);
+    bob.stack.send(resip::makeResponse(*query, 200), &bob);
+    EXPECT_EQ(alice->hear(*alice), "200:");
 }
 
 }  // namespace

@@ -192,6 +192,33 @@ TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     EXPECT_TRUE(alice->until("failed1:488 "));
 }
 
+/// Somebody who cleans up before there is anything to clean up.
+TEST_F(SipInstantMessageTest, TakesAHandlerAfterOneWasRemovedInVain) {
+    class Late final : public TestPhone, public SipInstantMessageHandler {
+    public:
+        Late() : TestPhone("bob") { enable(); }
+        std::string heard;
+
+    private:
+        int onIncomingInstantMessage(SipAccountHandle,
+                                     const SipIncomingInstantMessageEvent& event) override {
+            heard = event.content;
+            return 0;
+        }
+    };
+    Using<Person> alice("alice");
+    Using<Late> bob;
+    auto* const messages = SipInstantMessageManager::getInterface(bob->phone);
+    messages->setHandler(bob->account, nullptr);
+    bob->accounts->disable(bob->account, false);
+    ASSERT_TRUE(bob->until([&] { return !bob->isEnabled; }));
+    messages->setHandler(bob->account, &*bob);
+    bob->enable();
+    alice->messages->sendMessage(alice->account, bob->uri, "hi", 2,
+                                 SipInstantMessageManager::MimeType_TextPlain, "");
+    EXPECT_TRUE(bob->until([&] { return bob->heard == "hi"; }));
+}
+
 TEST_F(SipInstantMessageTest, ThroughAProxyThatAsksWhoIsThere) {
     if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
     resip::Kamailio proxy(R"(
