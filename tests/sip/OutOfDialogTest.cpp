@@ -3,6 +3,8 @@
 #include "Peer.h"
 #include "UserAgent.h"
 #include "sip/dialog/PagerMessage.h"
+#include "sip/message/PlainContents.h"
+#include "sip/message/Responses.h"
 
 namespace resip {
 namespace {
@@ -73,6 +75,27 @@ TEST(OutOfDialog, ACancelOfAMessageChangesNothing) {
     EXPECT_EQ(inbox.methods, std::vector{MESSAGE});
     inbox.message->send(inbox.message->accept());
     EXPECT_EQ(next(), std::pair(MESSAGE, 200));
+}
+
+/// RFC 5626: an account registers over another connection when the one before is gone.
+TEST(OutOfDialog, LaterMessagesTakeTheFlowOfTheirTime) {
+    UserAgent alice;
+    Peer servers[2];
+    ClientPagerMessageHandle page;
+    for (Peer& server : servers) {
+        Tuple flow = server.transport->tuple();
+        flow.setFlowKey(newFlowKey());
+        alice.profile->setClientOutboundFlowTuple(flow);
+        if (!page.isValid()) page = alice.dum->makePagerMessage(NameAddr("<sip:bob@example.com>"));
+        page->page(std::make_unique<PlainContents>("hello"));
+        std::unique_ptr<SipMessage> message;
+        drive(
+            {&alice}, [&] { return (message = await(server, server, 10)) != nullptr; }, 500);
+        ASSERT_TRUE(message);
+        server.stack.send(makeResponse(*message, 200), &server);
+        drive(
+            {&alice}, [] { return false; }, 50);
+    }
 }
 
 }  // namespace

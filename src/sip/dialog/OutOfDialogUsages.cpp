@@ -140,6 +140,7 @@ void ClientPagerUsage::sendNext() {
         next->header(h_CSeq) = CSeq(next->header(h_CSeq).sequence() + 1, MESSAGE);
         mRequest = std::move(next);
     }
+    useCurrentFlow(*mRequest, *dialogSet().profile());
     mRequest->setContents(mWaiting.front().get());
     sendRequest(mRequest);
 }
