@@ -69,6 +69,7 @@ void RcsCapabilityDiscoveryImpl::onDumBeingDestroyed() {
     mDum.reset();
     mQueries.clear();  // their contacts are still due
     mWaiting.clear();
+    for (auto& [address, contact] : mContacts) contact.isWaiting = false;
 }
 
 // ---- Contacts
@@ -115,8 +116,8 @@ void RcsCapabilityDiscoveryImpl::queryContact(const orv::string& address, bool f
     const auto contact = mContacts.find(address);
     if (!mDum || contact == mContacts.end()) return;
     if (contact->second.ageMs < (force ? kFreshMs : mSettings.refreshInterval)) return;
-    const bool waits = std::find(mWaiting.begin(), mWaiting.end(), address) != mWaiting.end();
-    if (waits || isAsked(address)) return;
+    if (contact->second.isWaiting || isAsked(address)) return;
+    contact->second.isWaiting = true;
     mWaiting.push_back(address);
     sendWaiting();
 }
@@ -132,6 +133,7 @@ void RcsCapabilityDiscoveryImpl::sendWaiting() {
 }
 
 void RcsCapabilityDiscoveryImpl::send(const orv::string& address, Contact& contact) {
+    contact.isWaiting = false;
     contact.ageMs = mSettings.refreshInterval;  // from now on it has its time to answer
     const auto request = mDum->makeOutOfDialogRequest(contact.target, resip::OPTIONS);
     announceTo(*request);
@@ -142,6 +144,9 @@ void RcsCapabilityDiscoveryImpl::send(const orv::string& address, Contact& conta
 void RcsCapabilityDiscoveryImpl::forgetQuery(const orv::string& address) {
     std::erase_if(mQueries, [&](const auto& query) { return query.second == address; });
     std::erase(mWaiting, address);
+    if (const auto contact = mContacts.find(address); contact != mContacts.end()) {
+        contact->second.isWaiting = false;
+    }
     sendWaiting();
 }
 

@@ -40,7 +40,8 @@ public:
 private:
     struct Contact {
         resip::NameAddr target;
-        std::int64_t ageMs;  ///< of what is known
+        std::int64_t ageMs;      ///< of what is known
+        bool isWaiting = false;  ///< to be asked
     };
 
     ~RcsCapabilityDiscoveryImpl() override;
