@@ -270,6 +270,7 @@ void SipAccountImpl::setDecorator() {
 
 void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
     mStack->findNat64([=, this] {
+        if (!isEnabled()) return;  // it has ended meanwhile
         setDecorator();
         if (getSettings().useRegistrar) {
             mRegistration->begin(isForNetworkChange ? expiryAfterNetworkChanges() : 0);

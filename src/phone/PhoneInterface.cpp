@@ -256,8 +256,11 @@ SslCipherOptions PhoneInterface::sslCipherOptions() const {
 }
 
 void PhoneInterface::setAddressTransformer(AddressTransformer* transformer) {
-    if (transformer == mAddressTransformer.get()) return;
-    mAddressTransformer.reset(transformer ? transformer : new DefaultAddressTransformer);
+    // On the worker, whose modules use the former one.
+    getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        if (transformer == mAddressTransformer.get()) return;
+        mAddressTransformer.reset(transformer ? transformer : new DefaultAddressTransformer);
+    }));
 }
 
 AddressTransformer* PhoneInterface::getAddressTransformer() {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <orvane/IpHelpers.h>
 
 #include "ScriptedRegistrar.h"
 #include "TestAccount.h"
@@ -155,6 +156,32 @@ TEST_F(SipAccountImplTest, WaitsForAFeatureBeforeItGoes) {
     ASSERT_TRUE(account.await([this] { return account.isGone(); }));
     EXPECT_TRUE(feature.isReleased);
     account.onWorker([this] { feature.hold.reset(); });  // with nobody to disable
+}
+
+/// It ends while it waits for a silent name server, and a call keeps its stack alive.
+TEST_F(SipAccountImplTest, DoesNotRegisterOnceItEnds) {
+    if (!IpHelpers::isAvailableIpAddress("::1")) GTEST_SKIP() << "needs IPv6";
+    const resip::Tuple silent("127.0.0.1", resip::freePort(), resip::TransportType::UDP);
+    const int nameServer = resip::createSocketFor(silent);
+    ASSERT_EQ(::bind(nameServer, &silent.getSockaddr(), silent.length()), 0);
+    resip::DnsStub::setDefaultNameServers({silent});
+    resip::resetDns64PrefixCache();
+    settings.sourceAddress = "";
+    settings.ipVersion = IpVersion_Auto;
+    settings.useRegistrar = false;
+    enable(settings);
+    account.onWorker([this] {
+        feature.dum->send(feature.dum->makeInviteSession(
+            resip::NameAddr("<sip:bob@127.0.0.1:" + std::to_string(resip::freePort()) + ">"),
+            nullptr));
+        account->disable(false);
+    });
+    account.await([] { return false; }, 2500);
+    EXPECT_EQ(account.statuses(),
+              (Statuses{Status::Status_Registering, Status::Status_Unregistering,
+                        Status::Status_Unregistered}));
+    resip::DnsStub::setDefaultNameServers({});
+    resip::closeSocket(nameServer);
 }
 
 TEST_F(SipAccountImplTest, RecoversFromAPortThatWasTaken) {

@@ -1,5 +1,6 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
+#include <orvane/AddressTransformer.h>
 #include <unistd.h>
 
 #include <future>
@@ -228,6 +229,33 @@ struct SlowModule : PhoneModule {
     void Release() override { delete this; }
     static inline std::atomic<int> made{0};
 };
+
+TEST_F(PhoneTest, AnAddressTransformerIsReplacedWhenItIsOutOfUse) {
+    struct Slow final : AddressTransformer {
+        Slow(std::promise<void>& entered, bool& isInUse) : entered(entered), isInUse(isInUse) {}
+        ~Slow() override { EXPECT_FALSE(isInUse); }
+        int transform(const orv::string&, AddressTransformContext, orv::string&) override {
+            isInUse = true;
+            entered.set_value();
+            std::this_thread::sleep_for(50ms);
+            isInUse = false;
+            return 0;
+        }
+        std::promise<void>& entered;
+        bool& isInUse;
+    };
+    std::promise<void> entered;
+    bool isInUse = false;
+    Phone* const phone = Phone::create();
+    phone->setAddressTransformer(new Slow(entered, isInUse));
+    PhoneInterface::from(phone)->getSdkReactor()->post(resip::makeStaticReadCallback([phone] {
+        orv::string result;
+        phone->getAddressTransformer()->transform("bob", {}, result);
+    }));
+    entered.get_future().wait();
+    phone->setAddressTransformer(nullptr);
+    Phone::release(phone);
+}
 
 TEST_F(PhoneTest, AModuleIsMadeOnceAndNeverWhileThePhoneEnds) {
     auto* phone = static_cast<PhoneInterface*>(Phone::create());
