@@ -167,7 +167,8 @@ void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
         fire("SipInstantMessageHandler::onSetIsComposingMessageFailure",
              &SipInstantMessageHandler::onSetIsComposingMessageFailure,
              SetIsComposingMessageFailureEvent());
-        mPeers.erase(response.header(resip::h_To).uri().text());
+        // No more of our typing; the peer may type on.
+        if (auto* const info = peer(response.header(resip::h_To), false)) onMessageSent(info);
         return;
     }
     SipOutgoingInstantMessageEvent event;

@@ -192,6 +192,32 @@ TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
     EXPECT_TRUE(alice->until("failed1:488 "));
 }
 
+/// His phone types, but takes no word of anybody else's typing.
+TEST_F(SipInstantMessageTest, SomebodyWhoRefusesToSeeOthersTypeStopsTypingToo) {
+    Using<Person> alice("alice");
+    resip::Peer bob;
+    const std::string uri = "sip:bob@127.0.0.1:" + std::to_string(bob.transport->port());
+    auto typing = bob.request(resip::MESSAGE,
+                              resip::Tuple("127.0.0.1", alice->port, resip::TransportType::UDP));
+    typing->header(resip::h_From).setUri(resip::Uri(uri));
+    typing->setContents(
+        std::make_unique<resip::GenericContents>("<a><state>active</state><refresh>1</refresh></a>",
+                                                 resip::Mime("application", "im-iscomposing+xml")));
+    bob.stack.send(std::move(typing), &bob);
+    EXPECT_TRUE(alice->until("typing2 ", &bob));
+    alice->messages->setIsComposingMessage(
+        alice->account, uri, SipInstantMessageManager::MimeType_TextPlain, nullptr, 60, 10);
+    std::unique_ptr<resip::SipMessage> request;
+    for (int i = 0; i < 500 && !(request && request->isRequest()); ++i) {
+        alice->until("-", &bob, 10);
+        request = bob.next();
+    }
+    ASSERT_TRUE(request);
+    bob.stack.send(resip::makeResponse(*request, 415), &bob);
+    EXPECT_TRUE(alice->until("untold ", &bob));
+    EXPECT_TRUE(alice->until("typing1 ", &bob)) << alice->heard;
+}
+
 /// Somebody who cleans up before there is anything to clean up.
 TEST_F(SipInstantMessageTest, TakesAHandlerAfterOneWasRemovedInVain) {
     class Late final : public TestPhone, public SipInstantMessageHandler {
