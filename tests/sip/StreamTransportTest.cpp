@@ -170,5 +170,18 @@ TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
     }
 }
 
+TEST(TcpTransport, AnAnswerFollowsItsRequestToAnotherConnection) {
+    TransportOptions unreachable = Peer::local();
+    unreachable.listen = false;
+    Peer client({}, TransportType::TCP, unreachable), server({}, TransportType::TCP);
+    client.stack.send(client.request(INVITE, server), &client);
+    const auto request = await(server, client);
+    ASSERT_TRUE(request);
+    server.stack.closeConnection(request->getSource());
+    EXPECT_FALSE(await(server, client, 50));  // the copy is no other request
+    server.stack.send(makeResponse(*request, 486), &server);
+    EXPECT_EQ(status(await(client, server)), 486);
+}
+
 }  // namespace
 }  // namespace resip

@@ -59,6 +59,11 @@ void ServerTransaction::sendAgain() {
     if (hasSent()) mController.selector().retransmit(mTarget, mBytes, mKey);
 }
 
+void ServerTransaction::follow(const SipMessage& copy) {
+    const Tuple& source = copy.getSource();
+    if (isReliable() && source.addressText() == mTarget.addressText()) mTarget = source;
+}
+
 void ServerTransaction::forgetSent() {
     // Over a stream they may still have to take another connection.
     if (!isReliable()) mBytes = {};
@@ -96,6 +101,7 @@ void InviteServerTransaction::start() {
 
 void InviteServerTransaction::onRequestAgain(const SipMessage& request) {
     if (request.method() != ACK) {
+        follow(request);
         if (mState == State::Proceeding || mState == State::Completed) sendAgain();
     } else if (mState == State::Completed) {
         enter(State::Confirmed);
@@ -185,7 +191,8 @@ void NonInviteServerTransaction::start() {
     startTimer(TransactionTimer::Unanswered, kUnansweredMs);
 }
 
-void NonInviteServerTransaction::onRequestAgain(const SipMessage&) {
+void NonInviteServerTransaction::onRequestAgain(const SipMessage& request) {
+    follow(request);
     if (mState != State::Trying) sendAgain();
 }
 

@@ -29,6 +29,8 @@ protected:
 
     void send(SipMessage& response);
     void sendAgain();
+    /// The copy of a request may come over another connection, when the first one is gone.
+    void follow(const SipMessage& copy);
     /// The user repeats its responses itself.
     void forgetSent();
     void startTimer(TransactionTimer timer, std::uint64_t ms);
