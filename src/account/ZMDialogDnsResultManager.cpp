@@ -55,9 +55,9 @@ void ZMDialogDnsResultManager::startAnew() {
 
 /// Until shortly before the registration after this one would expire.
 void ZMDialogDnsResultManager::waitToAsk() {
-    enter(State::OnAnother);
     const auto& registration = mAccount.registration()->handle();
-    if (!registration.isValid()) return;
+    if (!registration.isValid()) return enter(State::Decided);  // it has failed since
+    enter(State::OnAnother);
     const std::uint64_t seconds =
         std::uint64_t{registration->secondsToExpiry()} + registration->requestedExpires();
     const std::uint64_t wait = seconds > kBeforeExpirySeconds ? seconds - kBeforeExpirySeconds : 1;

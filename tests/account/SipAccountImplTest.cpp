@@ -328,6 +328,7 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     resip::DnsStub::setDefaultNameServers({dns.address()});
     settings.outboundProxy = "pair.test";
     settings.registrationIntervalSeconds = 6;
+    settings.maximumRegistrationIntervalSeconds = 1;
     settings.overrideMsecsTimerF = 500;
     settings.enableDNSResetOnRegistrationRefresh = settings.enableAuthResetUponDNSReset = true;
     enable(settings);
@@ -336,6 +337,12 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     // The next look-up leaves out the best one, since it was silent.
     account.onWorker([this] { account->requestRegistrationRefresh(0); });
     account.awaitStatus(Status::Status_Registered, 2);
+    // The other one fails, too, at the time when the best one is asked.
+    registrar.answer(resip::REGISTER, 500);
+    account.onWorker([this] { account->requestRegistrationRefresh(0); });
+    account.await([] { return false; }, 4500);
+    registrar.answer(resip::REGISTER, 200);
+    account.awaitStatus(Status::Status_Registered, 3);
     ScriptedRegistrar best({.port = bestPort});
     EXPECT_TRUE(account.await([&] { return !best.requests().empty(); }, 20'000));
     EXPECT_FALSE(best.requests(resip::OPTIONS).empty());

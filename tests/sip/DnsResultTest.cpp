@@ -160,6 +160,14 @@ TEST_F(DnsResultTest, RemembersWhichServersWork) {
     EXPECT_EQ(result->greyListed().size(), 1u);
     EXPECT_EQ(result->alternatives(), 3u);  // b.test, and the record of c.test
 
+    int minutes = 5;
+    const auto servers = {"192.0.2.1", "192.0.2.2", "192.0.2.3", "192.0.2.4"};
+    for (const char* server : servers) mark(server, Grey, --minutes * 60'000);
+    EXPECT_EQ(all("sip:pair.test"),
+              "UDP 192.0.2.4:5060 UDP 192.0.2.3:5060 UDP 192.0.2.2:5060 UDP 192.0.2.1:5060 "
+              "Finished");
+    for (const char* server : servers) mark(server, None);
+
     mark("192.0.2.1", Black);
     EXPECT_EQ(all("sip:pair.test"), "UDP 192.0.2.2:5060" + second + " Finished");
     EXPECT_EQ(all("sip:192.0.2.1"), "Finished");

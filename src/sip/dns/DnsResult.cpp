@@ -291,6 +291,9 @@ void DnsResult::settle() {
         return lookupNextServers();
     }
     if (mUntried.empty()) {
+        // Every server has failed. Always the same one first would keep us from one that is back.
+        std::ranges::stable_sort(mGrey, {},
+                                 [this](const Tuple& server) { return mMarks.endOfMark(server); });
         mUntried.assign(mGrey.begin(), mGrey.end());
         mGrey.clear();
     }

@@ -24,6 +24,11 @@ TupleMarkManager::Mark TupleMarkManager::markOf(const Tuple& tuple) const {
     return holds ? entry->second.mark : Mark::None;
 }
 
+std::uint64_t TupleMarkManager::endOfMark(const Tuple& tuple) const {
+    const auto entry = mMarks.find(tuple);
+    return entry == mMarks.end() ? 0 : entry->second.untilMs;
+}
+
 void TupleMarkManager::followCache(std::uint64_t generation) {
     if (std::exchange(mGeneration, generation) != generation) clear();
 }

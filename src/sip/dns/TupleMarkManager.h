@@ -15,6 +15,8 @@ public:
 
     void mark(const Tuple& tuple, Mark mark, std::uint64_t forMs);
     Mark markOf(const Tuple& tuple) const;
+    /// On the monotonic clock; 0 when it has none.
+    std::uint64_t endOfMark(const Tuple& tuple) const;
     void clear() { mMarks.clear(); }
     /// Marks go with the DNS cache: clears them when this is another generation than before.
     void followCache(std::uint64_t generation);
