@@ -68,6 +68,14 @@ void addKnown(orv::vector<RcsCapability>& list, const std::string& featureTag) {
     addOnce(list, capability(static_cast<unsigned>(known - kFeatureTags.begin()) + 1));
 }
 
+bool fitsContact(const resip::Data& featureTag) try {
+    resip::NameAddr contact;
+    addCapabilityTags(";" + featureTag, contact);
+    return true;
+} catch (const resip::ParseException&) {
+    return false;
+}
+
 }  // namespace
 
 int RcsCapability::getById(unsigned int id, RcsCapability& out) {
@@ -105,7 +113,8 @@ resip::Data encodeCapabilityTags(const orv::vector<RcsCapability>& capabilities)
     std::map<resip::Data, resip::Data> tags;
     for (const RcsCapability& capability : capabilities) {
         resip::Data name, value, rest;
-        if (!splitFeatureTag(capability.featureTag.c_str(), &name, &value, &rest)) {
+        const resip::Data featureTag = capability.featureTag.c_str();
+        if (!splitFeatureTag(featureTag, &name, &value, &rest) || !fitsContact(featureTag)) {
             std::cerr << "Invalid capability tag '" << capability.featureTag.c_str() << "'\n";
             continue;
         }
@@ -122,6 +131,13 @@ resip::Data encodeCapabilityTags(const orv::vector<RcsCapability>& capabilities)
         if (!value.empty()) text += "=\"" + value + "\"";
     }
     return text;
+}
+
+void addCapabilityTags(const resip::Data& encoded, resip::NameAddr& contact) {
+    const resip::NameAddr tags("<sip:tags>" + encoded);
+    for (const auto& tag : tags.params()) {
+        tag.isFlag ? contact.setFlag(tag.name) : contact.setParam(tag.name, tag.value);
+    }
 }
 
 orv::vector<RcsCapability> decodeCapabilityTags(

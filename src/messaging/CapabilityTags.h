@@ -19,8 +19,11 @@ inline constexpr unsigned int kRcsIpVideoCall = 15;
 bool splitFeatureTag(const resip::Data& featureTag, resip::Data* name = nullptr,
                      resip::Data* value = nullptr, resip::Data* rest = nullptr);
 
-/// `;name="values";name...`, to stand behind a Contact. "" for no capabilities.
+/// `;name="values";name...`, to stand behind a Contact. "" for no capabilities. Leaves out those
+/// that no Contact could carry.
 resip::Data encodeCapabilityTags(const orv::vector<RcsCapability>& capabilities);
+/// Puts them there.
+void addCapabilityTags(const resip::Data& encoded, resip::NameAddr& contact);
 
 /// What the parameters of Contact or Accept-Contact values announce, each capability once.
 orv::vector<RcsCapability> decodeCapabilityTags(

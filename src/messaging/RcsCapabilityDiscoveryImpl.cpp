@@ -152,11 +152,8 @@ void RcsCapabilityDiscoveryImpl::forgetQuery(const orv::string& address) {
 
 /// Our own capabilities, as parameters of the Contact.
 void RcsCapabilityDiscoveryImpl::announceTo(resip::SipMessage& message) const {
-    const resip::NameAddr tags("<sip:tags>" + encodeCapabilityTags(mMyCapabilities).toString());
-    resip::NameAddr& contact = message.header(resip::h_Contacts).front();
-    for (const auto& tag : tags.params()) {
-        tag.isFlag ? contact.setFlag(tag.name) : contact.setParam(tag.name, tag.value);
-    }
+    addCapabilityTags(encodeCapabilityTags(mMyCapabilities),
+                      message.header(resip::h_Contacts).front());
 }
 
 bool RcsCapabilityDiscoveryImpl::onAnswer(const resip::SipMessage& response) {

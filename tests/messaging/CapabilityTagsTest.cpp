@@ -51,7 +51,9 @@ TEST(CapabilityTagsTest, ComeBackFromAContactAsTheyWent) {
 
 TEST(CapabilityTagsTest, OnesOfTheApplicationsOwn) {
     orv::vector<RcsCapability> own;
-    own.push_back({"+acme.lights=on", 100});  // breaks the form
+    for (const char* broken : {"+acme.lights=on", "a,b", "\"", "a=\"\r\nX: y\""}) {
+        own.push_back({broken, 100});
+    }
     own.push_back({"+acme.doors=\"2\"", 101});
     EXPECT_EQ(encodeCapabilityTags(own), ";+acme.doors=\"2\"");
     RcsCapability untouched{"x", 7};
