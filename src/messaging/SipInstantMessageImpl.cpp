@@ -211,7 +211,10 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "No handler set");
         return pager->send(pager->reject(488));
     }
-    std::erase_if(mIncoming, [](const auto& entry) { return !entry.second.isValid(); });
+    // Those that nobody answered end in their order.
+    while (!mIncoming.empty() && !mIncoming.begin()->second.isValid()) {
+        mIncoming.erase(mIncoming.begin());
+    }
 
     SipIncomingInstantMessageEvent event;
     event.account = mAccount->handle();
