@@ -319,8 +319,9 @@ void SipAccountInterface::setAdornmentHandlerImpl(SipAccountHandle handle,
     } else if (mAdornmentHandlers.try_emplace(handle, handler).second) {
         account->setAdornment([=, this](SipAccountAdornmentEvent& event) {
             mAdorned = &event;
+            // However the call ends.
+            const std::shared_ptr<void> end(nullptr, [this](void*) { mAdorned = nullptr; });
             handler->onAdornMessage(handle, event);
-            mAdorned = nullptr;
         });
     }
 }

@@ -210,6 +210,8 @@ TEST_F(SipAccountApi, LetsTheFirstHandlerAddHeaders) {
     app.accounts->setAdornmentHandler(account, &second);
     app.accounts->enable(account);
     EXPECT_TRUE(app.await("512 Registered"));
+    PhoneInterface::from(app.phone)->getSdkReactor()->execute(resip::makeStaticReadCallback(
+        [&] { EXPECT_NE(app.accounts->adornMessage(account, 1, {}), 0) << "too late"; }));
     app.accounts->setAdornmentHandler(account, nullptr);
     app.accounts->setAdornmentHandler(account, &second);
     app.accounts->disable(account, false);
