@@ -127,11 +127,17 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
     if (!mDum) return fireError("Cannot send IM. Account is disabled.");
     resip::NameAddr address;
     if (!readTarget(target, address)) return;
-    if (!messageType.empty()) address.setParam("messagetype", messageType.view());
-    const auto pager = mDum->makePagerMessage(address);
+    resip::ClientPagerMessageHandle pager;
+    try {
+        if (!messageType.empty()) address.setParam("messagetype", messageType.view());
+        pager = mDum->makePagerMessage(address);
+        pager->page(
+            std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
+    } catch (const resip::ParseException& error) {
+        if (pager.isValid()) pager->end();
+        return fireError("Invalid type of outgoing message: " + error.message().toString());
+    }
     mOutgoing[pager] = message;
-    pager->page(
-        std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
     if (auto* const typing = peer(address, false)) onMessageSent(typing);
 }
 

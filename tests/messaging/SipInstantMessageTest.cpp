@@ -166,10 +166,19 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
     bob.stack.send(std::move(refusal), &bob);
     EXPECT_TRUE(alice->until("failed2:415:text/html ", &bob));
 
+    for (const auto& [mimeType, messageType] :
+         std::initializer_list<std::pair<const char*, const char*>>{{"text/plain", "a\r\nb"},
+                                                                    {"text/plain\r\nb", ""}}) {
+        alice->heard.clear();
+        alice->messages->sendMessage(alice->account, toBob, "hello", 5, orv::string(mimeType),
+                                     messageType);
+        EXPECT_TRUE(alice->until("error:", &bob, 1000)) << mimeType;
+    }
+
     send();
     ASSERT_TRUE(received());
     alice->accounts->disable(alice->account, false);
-    EXPECT_TRUE(alice->until("failed3:503 ", &bob)) << alice->heard;
+    EXPECT_TRUE(alice->until("failed5:503 ", &bob)) << alice->heard;
 }
 
 TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
