@@ -66,7 +66,7 @@ void ServerTransaction::follow(const SipMessage& copy) {
 
 void ServerTransaction::forgetSent() {
     // Over a stream they may still have to take another connection.
-    if (!isReliable()) mBytes = {};
+    if (!isReliable()) std::string().swap(mBytes);  // an assignment would keep the memory
 }
 
 void ServerTransaction::onSendFailed(TransportFailure reason, int) {
