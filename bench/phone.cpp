@@ -7,7 +7,7 @@
 #include <fstream>
 #include <new>
 
-#include "phone/EventSource2.h"
+#include "phone/events/EventSource2.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "sip/dns/DnsReply.h"
+#include "dns/DnsReply.h"
 
 using namespace resip;
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "sip/SipHelpers.h"
+#include "sip/message/SipHelpers.h"
 
 using namespace resip;
 

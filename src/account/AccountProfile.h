@@ -2,8 +2,8 @@
 
 #include <orvane/SipAccountSettings.h>
 
+#include "dns/DnsStub.h"
 #include "sip/dialog/Profile.h"
-#include "sip/dns/DnsStub.h"
 
 namespace Orvane {
 namespace SipAccount {

@@ -13,10 +13,10 @@
 #include "ZMInviteHandlerSelector.h"
 #include "ZMOptionsPingManager.h"
 #include "ZMPagerMessageHandler.h"
+#include "dns/DnsStub.h"
 #include "net/StunClient.h"
 #include "reactor/ReactorEventHandler.h"
 #include "sip/dialog/DialogUsageManager.h"
-#include "sip/dns/DnsStub.h"
 #include "sip/transaction/SipStack.h"
 
 namespace Orvane {

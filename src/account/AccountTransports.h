@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "sip/dns/DnsResult.h"
+#include "sip/transaction/DnsResult.h"
 #include "sip/transaction/SipStack.h"
 
 namespace Orvane {

@@ -3,8 +3,8 @@
 #include <functional>
 #include <memory>
 
-#include "sip/dns/DnsStub.h"
-#include "sip/dns/IpSynth.h"
+#include "dns/DnsStub.h"
+#include "dns/IpSynth.h"
 
 namespace Orvane {
 namespace SipAccount {

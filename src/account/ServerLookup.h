@@ -3,8 +3,8 @@
 #include <functional>
 #include <memory>
 
-#include "sip/dns/DnsResult.h"
-#include "sip/dns/TupleMarkManager.h"
+#include "sip/transaction/DnsResult.h"
+#include "sip/transaction/TupleMarkManager.h"
 
 namespace Orvane {
 namespace SipAccount {

@@ -1,7 +1,7 @@
 #include <orvane/SipAccountEventManager.h>
 
 #include "SipAccountInterface.h"
-#include "phone/EventQueueModule.h"
+#include "phone/events/EventQueueModule.h"
 
 namespace Orvane {
 namespace SipAccount {

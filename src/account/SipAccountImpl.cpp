@@ -6,7 +6,7 @@
 #include "SettingsChange.h"
 #include "SipAccountImplDisabler.h"
 #include "ZMMessageDecorator.h"
-#include "sip/SipHelpers.h"
+#include "sip/message/SipHelpers.h"
 
 namespace Orvane {
 namespace SipAccount {

@@ -5,7 +5,7 @@
 #include "ProvisioningDocument.h"
 #include "SipAccountImpl.h"
 #include "base/Timer.h"
-#include "sip/dns/IpSynth.h"
+#include "dns/IpSynth.h"
 
 namespace Orvane {
 namespace SipAccount {

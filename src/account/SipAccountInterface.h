@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "SipAccountOwner.h"
-#include "phone/NetworkChangeManagerInterface.h"
 #include "phone/PhoneInterface.h"
+#include "phone/network/NetworkChangeManagerInterface.h"
 
 namespace Orvane {
 namespace SipAccount {

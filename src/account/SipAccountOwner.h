@@ -3,7 +3,7 @@
 #include <orvane/SipAccountHandler.h>
 
 #include "SipAccountHandlerInternal.h"
-#include "phone/EventSource2.h"
+#include "phone/events/EventSource2.h"
 
 namespace Orvane {
 namespace SipAccount {

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "sip/dns/Nat64Prefix.h"
+#include "dns/Nat64Prefix.h"
 #include "sip/transport/MessageDecorator.h"
 
 namespace Orvane {

@@ -6,7 +6,7 @@
 #include "CapabilityTags.h"
 #include "RcsCapabilityDiscoveryInterface.h"
 #include "account/SipAccountImpl.h"
-#include "sip/SipHelpers.h"
+#include "sip/message/SipHelpers.h"
 
 namespace Orvane {
 namespace RcsCapabilityDiscovery {

@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "account/SipAccountInterface.h"
-#include "phone/EventSource2.h"
 #include "phone/PhoneInterface.h"
+#include "phone/events/EventSource2.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {

@@ -8,8 +8,8 @@
 #include "account/SipAccountImpl.h"
 #include "base/Log.h"
 #include "chat/CpmHelper.h"
-#include "sip/SipHelpers.h"
 #include "sip/message/GenericContents.h"
+#include "sip/message/SipHelpers.h"
 
 namespace Orvane {
 namespace SipInstantMessage {

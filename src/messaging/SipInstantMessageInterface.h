@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "account/SipAccountInterface.h"
-#include "phone/EventSource2.h"
 #include "phone/PhoneInterface.h"
+#include "phone/events/EventSource2.h"
 
 namespace Orvane {
 namespace SipInstantMessage {

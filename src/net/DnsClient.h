@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "base/SelectInterruptor.h"
-#include "sip/dns/DnsStub.h"
+#include "dns/DnsStub.h"
 
 namespace Orvane::Utils {
 

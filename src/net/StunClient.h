@@ -4,7 +4,7 @@
 #include <map>
 #include <memory>
 
-#include "sip/dns/DnsStub.h"
+#include "dns/DnsStub.h"
 
 namespace Orvane {
 

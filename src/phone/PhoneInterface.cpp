@@ -8,10 +8,10 @@
 #include "BuildInfo.h"
 #include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
-#include "NetworkChangeManagerInterface.h"
-#include "PhoneLogging.h"
-#include "ProcessLog.h"
 #include "SdkPool.h"
+#include "phone/logs/PhoneLogging.h"
+#include "phone/logs/ProcessLog.h"
+#include "phone/network/NetworkChangeManagerInterface.h"
 #include "platform/DeviceUuid.h"
 #include "reactor/BackgroundManager.h"
 

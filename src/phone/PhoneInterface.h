@@ -6,11 +6,11 @@
 #include <future>
 #include <optional>
 
-#include "EventPump.h"
-#include "EventSource2.h"
 #include "ModuleRegistry.h"
 #include "PhoneModule.h"
 #include "base/Mutex.h"
+#include "phone/events/EventPump.h"
+#include "phone/events/EventSource2.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {

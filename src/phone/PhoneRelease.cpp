@@ -7,7 +7,7 @@
 #include "AsioHolder.h"
 #include "LibxmlSharedUsage.h"
 #include "PhoneInterface.h"
-#include "PhoneLogging.h"
+#include "phone/logs/PhoneLogging.h"
 #include "reactor/BackgroundManager.h"
 
 namespace Orvane {

@@ -5,7 +5,7 @@
 #include <future>
 #include <semaphore>
 
-#include "phone/EventQueueModule.h"
+#include "phone/events/EventQueueModule.h"
 
 namespace Orvane {
 namespace {

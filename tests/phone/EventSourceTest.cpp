@@ -1,8 +1,8 @@
-#include "phone/EventSource.h"
+#include "phone/events/EventSource.h"
 
 #include <gtest/gtest.h>
 
-#include "phone/EventSource2.h"
+#include "phone/events/EventSource2.h"
 
 namespace Orvane {
 namespace {

@@ -12,8 +12,8 @@
 #include <deque>
 #include <sstream>
 
-#include "phone/NetworkChangeManagerInterface.h"
 #include "phone/PhoneInterface.h"
+#include "phone/network/NetworkChangeManagerInterface.h"
 
 namespace Orvane {
 namespace {

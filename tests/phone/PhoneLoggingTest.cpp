@@ -1,4 +1,4 @@
-#include "phone/PhoneLogging.h"
+#include "phone/logs/PhoneLogging.h"
 
 #include <gtest/gtest.h>
 

@@ -9,7 +9,7 @@
 
 #include "Program.h"
 #include "base/Socket.h"
-#include "sip/dns/DnsStub.h"
+#include "dns/DnsStub.h"
 
 namespace resip {
 

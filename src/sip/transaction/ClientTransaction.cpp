@@ -4,10 +4,10 @@
 
 #include "DnsResultDataMessage.h"
 #include "TransactionController.h"
+#include "TupleMarkManager.h"
 #include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Timer.h"
-#include "sip/dns/TupleMarkManager.h"
 #include "sip/message/Responses.h"
 #include "sip/transport/MessageDecorator.h"
 

@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "DnsResult.h"
 #include "TransactionState.h"
-#include "sip/dns/DnsResult.h"
 
 namespace resip {
 

@@ -3,7 +3,7 @@
 #include <deque>
 #include <vector>
 
-#include "sip/dns/DnsResult.h"
+#include "DnsResult.h"
 #include "sip/message/Message.h"
 #include "sip/message/MethodTypes.h"
 

@@ -7,7 +7,7 @@
 #include "ClientTransaction.h"
 #include "ServerTransaction.h"
 #include "TimerQueue.h"
-#include "sip/dns/TupleMarkManager.h"
+#include "TupleMarkManager.h"
 #include "sip/transport/TransportSelector.h"
 
 namespace resip {

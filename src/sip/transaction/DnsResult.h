@@ -6,9 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "DnsStub.h"
-#include "IpSynth.h"
 #include "base/Tuple.h"
+#include "dns/DnsStub.h"
+#include "dns/IpSynth.h"
 
 namespace resip {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "ProcessLog.h"
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
+#include "phone/logs/ProcessLog.h"
 
 namespace Orvane {
 namespace {

@@ -1,8 +1,8 @@
 #include "SipHelpers.h"
 
-#include "message/DialogId.h"
-#include "message/MultipartContents.h"
-#include "message/SipMessage.h"
+#include "DialogId.h"
+#include "MultipartContents.h"
+#include "SipMessage.h"
 
 namespace Orvane {
 namespace {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "Peer.h"
-#include "UserAgent.h"
+#include "sip/Peer.h"
+#include "sip/UserAgent.h"
 #include "sip/dialog/PagerMessage.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"

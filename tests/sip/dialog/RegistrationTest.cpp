@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
-#include "Peer.h"
-#include "UserAgent.h"
 #include "base/Socket.h"
+#include "sip/Peer.h"
+#include "sip/UserAgent.h"
 #include "sip/dialog/ClientRegistration.h"
 #include "sip/dialog/KeepAliveManager.h"
 #include "sip/dialog/PagerMessage.h"

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "Kamailio.h"
-#include "UserAgent.h"
+#include "sip/Kamailio.h"
+#include "sip/UserAgent.h"
 #include "sip/message/PlainContents.h"
 
 namespace resip {

@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "EventSource.h"
-#include "PhoneInterface.h"
+#include "phone/PhoneInterface.h"
+#include "phone/events/EventSource.h"
 
 namespace Orvane {
 namespace {

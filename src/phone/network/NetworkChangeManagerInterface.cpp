@@ -1,6 +1,6 @@
 #include "NetworkChangeManagerInterface.h"
 
-#include "PhoneInterface.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 

@@ -4,10 +4,10 @@
 
 #include <set>
 
-#include "CallLog.h"
-#include "Peer.h"
-#include "UserAgent.h"
 #include "base/Timer.h"
+#include "sip/CallLog.h"
+#include "sip/Peer.h"
+#include "sip/UserAgent.h"
 #include "sip/message/Responses.h"
 
 namespace resip {

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "CallLog.h"
-#include "Sipp.h"
-#include "UserAgent.h"
+#include "sip/CallLog.h"
+#include "sip/Sipp.h"
+#include "sip/UserAgent.h"
 
 namespace resip {
 namespace {

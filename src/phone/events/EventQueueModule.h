@@ -4,8 +4,8 @@
 #include <map>
 
 #include "EventQueue.h"
-#include "PhoneInterface.h"
 #include "base/Clock.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 

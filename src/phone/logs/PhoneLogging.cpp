@@ -5,11 +5,11 @@
 #include "CallbackLog.h"
 #include "FileLog.h"
 #include "MediaStackLog.h"
-#include "PhoneInterface.h"
 #include "base/LogSubsystem.h"
 #include "base/Result.h"
 #include "base/Utils.h"
 #include "base/trace/DebugRecordings.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 namespace {

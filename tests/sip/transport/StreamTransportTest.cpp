@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "Peer.h"
-#include "RawServer.h"
+#include "sip/Peer.h"
+#include "sip/RawServer.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"
 #include "sip/transport/StreamFramer.h"

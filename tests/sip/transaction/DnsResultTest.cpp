@@ -1,9 +1,9 @@
-#include "sip/dns/DnsResult.h"
+#include "sip/transaction/DnsResult.h"
 
-#include "Dnsmasq.h"
 #include "base/DataStream.h"
-#include "sip/dns/TupleMarkManager.h"
+#include "sip/Dnsmasq.h"
 #include "sip/message/Uri.h"
+#include "sip/transaction/TupleMarkManager.h"
 
 namespace resip {
 namespace {

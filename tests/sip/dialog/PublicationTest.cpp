@@ -2,7 +2,7 @@
 
 #include <deque>
 
-#include "UserAgent.h"
+#include "sip/UserAgent.h"
 #include "sip/message/PlainContents.h"
 
 namespace resip {

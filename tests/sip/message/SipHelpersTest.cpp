@@ -1,4 +1,4 @@
-#include "sip/SipHelpers.h"
+#include "sip/message/SipHelpers.h"
 
 #include "sip/message/MultipartContents.h"
 #include "sip/message/PlainContents.h"

@@ -5,9 +5,9 @@
 #include <atomic>
 #include <map>
 
-#include "EventSource2.h"
 #include "NetworkChangeManagerImpl.h"
-#include "PhoneModule.h"
+#include "phone/PhoneModule.h"
+#include "phone/events/EventSource2.h"
 
 namespace Orvane {
 

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "CallLog.h"
-#include "Kamailio.h"
 #include "TestAuthority.h"
-#include "UserAgent.h"
 #include "base/Timer.h"
 #include "security/XWinSecurity.h"
+#include "sip/CallLog.h"
+#include "sip/Kamailio.h"
+#include "sip/UserAgent.h"
 
 namespace resip {
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "Dnsmasq.h"
-#include "Peer.h"
 #include "base/Timer.h"
+#include "sip/Dnsmasq.h"
+#include "sip/Peer.h"
 #include "sip/message/Responses.h"
 #include "sip/transaction/TransactionState.h"
 

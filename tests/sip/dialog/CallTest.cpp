@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "CallLog.h"
-#include "SubscriptionLog.h"
-#include "UserAgent.h"
 #include "base/Timer.h"
+#include "sip/CallLog.h"
+#include "sip/SubscriptionLog.h"
+#include "sip/UserAgent.h"
 
 namespace resip {
 namespace {

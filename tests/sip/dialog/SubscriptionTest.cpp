@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "Peer.h"
-#include "SubscriptionLog.h"
-#include "UserAgent.h"
 #include "base/Timer.h"
+#include "sip/Peer.h"
+#include "sip/SubscriptionLog.h"
+#include "sip/UserAgent.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"
 

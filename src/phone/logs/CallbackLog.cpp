@@ -2,7 +2,7 @@
 
 #include <orvane/PhoneLogger.h>
 
-#include "BuildInfo.h"
+#include "phone/BuildInfo.h"
 #include "reactor/Reactor.h"
 
 namespace Orvane {

@@ -1,8 +1,8 @@
-#include "sip/dns/DnsStub.h"
+#include "dns/DnsStub.h"
 
-#include "Dnsmasq.h"
 #include "base/Clock.h"
 #include "base/DataStream.h"
+#include "sip/Dnsmasq.h"
 
 namespace resip {
 namespace {

@@ -1,7 +1,7 @@
 #include <orvane/NetworkChangeEventManager.h>
 
-#include "EventQueueModule.h"
 #include "NetworkChangeManagerInterface.h"
+#include "phone/events/EventQueueModule.h"
 
 namespace Orvane {
 namespace {

@@ -1,6 +1,6 @@
-#include "sip/dns/IpSynth.h"
+#include "dns/IpSynth.h"
 
-#include "Dnsmasq.h"
+#include "sip/Dnsmasq.h"
 
 namespace resip {
 namespace {

@@ -3,11 +3,11 @@
 
 #include <filesystem>
 
-#include "Peer.h"
-#include "RawServer.h"
 #include "TestAuthority.h"
 #include "orvane/SslCipherOptions.h"
 #include "security/XWinSecurity.h"
+#include "sip/Peer.h"
+#include "sip/RawServer.h"
 #include "sip/message/Responses.h"
 
 namespace resip {
