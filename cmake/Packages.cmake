@@ -8,10 +8,18 @@ find_package(nlohmann_json REQUIRED)
 find_package(spdlog REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
+pkg_check_modules(PULSE REQUIRED IMPORTED_TARGET libpulse)
+set_property(TARGET PkgConfig::PULSE PROPERTY INTERFACE_COMPILE_OPTIONS "")  # -D_REENTRANT
+pkg_check_modules(OPUS REQUIRED IMPORTED_TARGET opus)
+pkg_check_modules(SPANDSP REQUIRED IMPORTED_TARGET spandsp)
+pkg_check_modules(SPEEXDSP REQUIRED IMPORTED_TARGET speexdsp)
 
 add_library(boost INTERFACE)
 target_link_libraries(boost INTERFACE Boost::boost)
 target_compile_definitions(boost INTERFACE BOOST_ASIO_NO_DEPRECATED BOOST_ERROR_CODE_HEADER_ONLY)
+
+add_library(voice INTERFACE)  # what the voice engine stands on
+target_link_libraries(voice INTERFACE PkgConfig::OPUS PkgConfig::SPANDSP PkgConfig::SPEEXDSP)
 
 if(ORVANE_TESTS)
     find_package(GTest REQUIRED)

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+
+#include "CodecInst.h"
+#include "Forward.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// What a channel sends, and which payload types it understands.
+class VoECodec {
+public:
+    static VoECodec* GetInterface(VoiceEngine* engine);
+
+    /// Every codec there is, with the table's own payload types. Any thread, without an engine.
+    static std::span<const CodecInst> codecs();
+
+    virtual int NumOfCodecs() { return -1; }
+    virtual int GetCodec(int /*index*/, CodecInst&) { return -1; }
+
+    /// While the channel sends, the codec begins with the next packet.
+    virtual int SetSendCodec(int /*channel*/, const CodecInst&) { return -1; }
+    virtual int GetSendCodec(int /*channel*/, CodecInst&) { return -1; }
+
+    /// That of the packet decoded last; -1 before.
+    virtual int GetRecCodec(int /*channel*/, CodecInst&) { return -1; }
+
+    /// Binds a payload type; type -1 unbinds the codec. A type that another codec holds moves to
+    /// the new one. Type 13 is comfort noise without being bound (RFC 3551).
+    virtual int SetRecPayloadType(int /*channel*/, const CodecInst&) { return -1; }
+
+    /// Fills in the type bound to this name, rate and number of channels; -1 when there is none.
+    virtual int GetRecPayloadType(int /*channel*/, CodecInst&) { return -1; }
+
+    /// Sends nothing in silence, for codecs of 8 kHz. Mode 3 hears the least as speech. Without
+    /// `comfortNoise` the silence is not described to the peer.
+    virtual int SetVADStatus(int /*channel*/, bool /*on*/, int /*mode*/ = 0,
+                             bool /*disableDTX*/ = false, bool /*comfortNoise*/ = true) {
+        return -1;
+    }
+
+    /// 0 also for codecs that have none.
+    virtual int SetCodecFECStatus(int /*channel*/, bool /*on*/) { return -1; }
+
+protected:
+    ~VoECodec() = default;
+};
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,105 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Forward.h"
+
+namespace webrtc {
+inline namespace engine {
+
+class VoEFileEventObserver {
+public:
+    virtual ~VoEFileEventObserver() = default;
+
+    /// A file came to its end, be it played here or as microphone. Not after a stop.
+    virtual void OnLocallyPlayingFileFinished(int channel) = 0;
+};
+
+class VoEFileRecorderObserver {
+public:
+    virtual ~VoEFileRecorderObserver() = default;
+
+    /// Nothing more can be written; the file is closed in order.
+    virtual void OnRecorderFileEnded(int recorder) = 0;
+};
+
+/// Sound from the application, read ahead on a thread of its own.
+class InStream {
+public:
+    virtual ~InStream() = default;
+
+    /// Bytes read, 0 at the end.
+    virtual int Read(void* buffer, int length) = 0;
+    virtual int Rewind() { return -1; }
+};
+
+/// Sound for the application, on the playout thread: copy and return.
+class OutStream {
+public:
+    virtual ~OutStream() = default;
+
+    /// False loses the block.
+    virtual bool Write(const void* data, int length) = 0;
+    virtual int Rewind() { return -1; }
+};
+
+/// Files and streams that are played, sent and recorded. WAV files have 8 or 16 bits or G.711, one
+/// or two channels, 8 to 48 kHz. File names are UTF-8.
+class VoEFile {
+public:
+    static VoEFile* GetInterface(VoiceEngine* engine);
+
+    /// In place of the channel's microphone or mixed with it, which is back at the end.
+    virtual int StartPlayingFileAsMicrophone(int /*channel*/, const std::string& /*wav*/,
+                                             bool /*loop*/, bool /*mixWithMicrophone*/,
+                                             float /*scaling*/ = 1) {
+        return -1;
+    }
+
+    /// The stream gives 16 bits, 16 kHz, one channel.
+    virtual int StartPlayingFileAsMicrophone(int /*channel*/, InStream&, bool /*mixWithMicrophone*/,
+                                             float /*scaling*/ = 1) {
+        return -1;
+    }
+    virtual int StopPlayingFileAsMicrophone(int /*channel*/) { return -1; }
+
+    /// `stopMs` 0 plays to the end.
+    virtual int StartPlayingFileLocally(int /*channel*/, const std::string& /*wav*/, bool /*loop*/,
+                                        float /*scaling*/ = 1, int /*startMs*/ = 0,
+                                        int /*stopMs*/ = 0) {
+        return -1;
+    }
+    virtual int StopPlayingFileLocally(int /*channel*/) { return -1; }
+
+    /// 1, 0, or -1 without the channel.
+    virtual int IsPlayingFileLocally(int /*channel*/) { return -1; }
+
+    virtual int RegisterFileEventObserver(int /*channel*/, VoEFileEventObserver&) { return -1; }
+    virtual int DeRegisterFileEventObserver(int /*channel*/) { return -1; }
+
+    /// The decoded sound of one channel, 16 bits, at 8000, 16000, 32000 or 48000 Hz, every 10 ms.
+    virtual int StartRecordingPlayout(int /*channel*/, OutStream&, int /*rate*/) { return -1; }
+    virtual int StopRecordingPlayout(int /*channel*/) { return -1; }
+
+    /// A recorder writes both sides of its channels: into one file, or into two with `separate`.
+    /// Ids are the caller's.
+    virtual int CreateFileRecorder(int /*id*/, const std::string& /*file*/,
+                                   VoEFileRecorderObserver&, bool /*separate*/) {
+        return -1;
+    }
+    virtual int DestroyFileRecorder(int /*id*/) { return -1; }
+    virtual int AddChannelToFileRecorder(int /*id*/, int /*channel*/) { return -1; }
+    virtual int RemoveChannelFromFileRecorder(int /*id*/, int /*channel*/) { return -1; }
+    virtual int StartFileRecorder(int /*id*/) { return -1; }
+    virtual int StopFileRecorder(int /*id*/) { return -1; }
+
+    /// Also after `DestroyFileRecorder`. Any thread.
+    virtual std::vector<std::string> GetFileRecorderFileNames(int /*id*/) { return {}; }
+
+protected:
+    ~VoEFile() = default;
+};
+
+}  // namespace engine
+}  // namespace webrtc

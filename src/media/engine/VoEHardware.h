@@ -1,0 +1,93 @@
+#pragma once
+
+#include <string>
+
+#include "Forward.h"
+
+namespace webrtc {
+inline namespace engine {
+
+enum class AudioLayer { PlatformDefault = 0, LinuxAlsa = 3, LinuxPulse = 4, File = 6, Dummy = 8 };
+
+class SystemAudioServiceErrorCallback {
+public:
+    virtual ~SystemAudioServiceErrorCallback() = default;
+
+    /// 1: the sound server has gone. Calls go on in silence until it is back.
+    virtual void OnSystemAudioServiceError(int level) = 0;
+};
+
+/// Microphones and speakers. A device's index is its place in the list; -1 stands for the default
+/// communication device and -2 for the default device. Both follow the system's choice.
+class VoEHardware {
+public:
+    static VoEHardware* GetInterface(VoiceEngine* engine);
+
+    /// Before `VoEBase::Init`.
+    virtual int SetAudioDeviceLayer(AudioLayer) { return -1; }
+
+    /// Before `VoEBase::Init`; kept only.
+    virtual int SetAudioUsage(int /*usage*/) { return -1; }
+
+    /// For the layer `File`: a WAV that is the microphone, over and over, and one that takes what
+    /// is played. Without names there is silence.
+    virtual int SetAudioDeviceFile(const std::string& /*input*/, const std::string& /*output*/) {
+        return -1;
+    }
+
+    /// Null ends it.
+    virtual int SetErrorCallback(SystemAudioServiceErrorCallback*) { return -1; }
+
+    virtual int GetNumOfRecordingDevices(int& /*count*/) { return -1; }
+    virtual int GetNumOfPlayoutDevices(int& /*count*/) { return -1; }
+
+    /// `guid` is the system's own name of the device.
+    virtual int GetRecordingDeviceName(int /*index*/, std::string& /*name*/,
+                                       std::string& /*guid*/) {
+        return -1;
+    }
+    virtual int GetPlayoutDeviceName(int /*index*/, std::string& /*name*/, std::string& /*guid*/) {
+        return -1;
+    }
+
+    /// Its serial number, else its place on the bus, else "<Device not available>".
+    virtual int GetRecordingDeviceHid(int /*index*/, std::string& /*hid*/) { return -1; }
+    virtual int GetPlayoutDeviceHid(int /*index*/, std::string& /*hid*/) { return -1; }
+
+    virtual int IsDefaultRecordingDevice(int /*index*/, bool& /*is*/) { return -1; }
+    virtual int IsDefaultCommunicationRecordingDevice(int /*index*/, bool& /*is*/) { return -1; }
+    virtual int IsDefaultPlayoutDevice(int /*index*/, bool& /*is*/) { return -1; }
+    virtual int IsDefaultCommunicationPlayoutDevice(int /*index*/, bool& /*is*/) { return -1; }
+
+    /// -1 or -2 while it follows the system's default.
+    virtual int GetRecordingDeviceIndex(int& /*index*/) { return -1; }
+    virtual int GetPlayoutDeviceIndex(int& /*index*/) { return -1; }
+
+    /// Also during a call; 0 even if the device may not start.
+    virtual int SetRecordingDevice(int /*index*/) { return -1; }
+    virtual int SetPlayoutDevice(int /*index*/) { return -1; }
+
+    /// False: this engine plays silence. Other programs sound on.
+    virtual int SetLoudspeakerStatus(bool /*on*/) { return -1; }
+    virtual int GetLoudspeakerStatus(bool& /*on*/) { return -1; }
+
+    /// False: the microphone gives silence.
+    virtual int SetMicStatus(bool /*on*/) { return -1; }
+    virtual int GetMicStatus(bool& /*on*/) { return -1; }
+
+    virtual int SetMicSoftwareVolume(bool /*on*/, float /*factor*/) { return -1; }
+
+    /// 10 ms of sound in the device instead of 20, from its next opening.
+    virtual int SetLowLatencyPlayout(bool /*on*/) { return -1; }
+    virtual int GetLowLatencyPlayout(bool& /*on*/) { return -1; }
+
+    /// Kept only.
+    virtual int SetLowLatencyAudioTrack(bool /*on*/) { return -1; }
+    virtual int GetLowLatencyAudioTrack(bool& /*on*/) { return -1; }
+
+protected:
+    ~VoEHardware() = default;
+};
+
+}  // namespace engine
+}  // namespace webrtc

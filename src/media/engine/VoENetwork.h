@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstddef>
+
+#include "Forward.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Where packets leave and enter.
+class VoENetwork {
+public:
+    static VoENetwork* GetInterface(VoiceEngine* engine);
+
+    virtual int RegisterExternalTransport(int /*channel*/, Transport&) { return -1; }
+    virtual int DeRegisterExternalTransport(int /*channel*/) { return -1; }
+
+    /// Any thread, for one channel one at a time. -1 for what is malformed, and while the channel
+    /// does not receive.
+    virtual int ReceivedRTPPacket(int /*channel*/, const void* /*data*/, std::size_t /*length*/) {
+        return -1;
+    }
+    virtual int ReceivedRTCPPacket(int /*channel*/, const void* /*data*/, std::size_t /*length*/) {
+        return -1;
+    }
+
+protected:
+    ~VoENetwork() = default;
+};
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "../CallStatistics.h"
+#include "../ModuleThread.h"
+#include "RtpPacket.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// The RTP streams of one channel with their RTCP, for voice and video alike.
+class ModuleRtpRtcpImpl final : public ModuleThread::Module {
+public:
+    /// The channel.
+    class Client {
+    public:
+        virtual bool sendRtp(std::span<const std::uint8_t> packet) = 0;
+        virtual bool sendRtcp(std::span<const std::uint8_t> packet) = 0;
+        virtual void onReportBlocks(const std::vector<ReportBlock>&) {}
+        virtual void onVoipMetric(const RTCPVoIPMetric&) {}
+        virtual void onApplicationData(std::uint8_t /*subType*/, std::uint32_t /*name*/,
+                                       std::span<const std::uint8_t> /*data*/) {}
+
+    protected:
+        ~Client() = default;
+    };
+
+    /// `id` stands in the trace.
+    ModuleRtpRtcpImpl(Client& client, int id);
+    ~ModuleRtpRtcpImpl();
+
+    /// The type of voice or video packets and what their timestamps count.
+    void setSendPayload(std::uint8_t type, int timestampRate);
+
+    /// Makes sender reports and keepalives go out, or only receiver reports.
+    void setSending(bool on);
+    void setReceiving(bool on);
+
+    /// Sends one packet with the next number; adds the stream's random offset to the timestamp.
+    /// While a telephone event is on, the voice gives way to it. One thread at a time.
+    bool send(std::uint8_t type, bool marker, std::uint32_t timestamp,
+              std::span<const std::uint8_t> payload, std::int64_t captureMs = -1);
+
+    /// Begins at once; `process` sends the packets that follow.
+    bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
+
+    /// What arrival times are measured by.
+    void setReceivePayload(std::uint8_t type, int timestampRate);
+
+    /// A view for the jitter buffer; null for what is malformed.
+    std::optional<RtpPacket> received(std::span<const std::uint8_t> packet);
+    bool receivedRtcp(std::span<const std::uint8_t> packet);
+
+    /// Every 10 ms, on the module thread.
+    void process() override;
+
+    int SetRTPKeepaliveStatus(bool on, int unknownPayloadType, int deltaTransmitTimeMS);
+    int RTPKeepaliveStatus(bool* on, int* unknownPayloadType, int* deltaTransmitTimeMS);
+    int SendRTPKeepaliveNow(int packetDelay);
+    bool RTPKeepalive();
+
+    /// Drives the encoder in place of its codec's own rate; bits per second. Any thread.
+    void setForcedBitrateEnabled(bool on);
+    bool isForcedBitrateEnabled() const;
+    void setForcedBitrate(int bitsPerSecond);
+    int forcedBitrate() const;
+
+    void setCname(const std::string& name);
+    void setRtcpEnabled(bool on);
+    void setVoipMetric(const RTCPVoIPMetric& metric);
+    void setStatisticsSummaryEnabled(bool on);
+
+    // The figures behind VoERTP_RTCP. Any thread.
+    std::uint32_t localSsrc() const;
+    std::optional<std::uint32_t> remoteSsrc() const;
+    CallStatistics statistics() const;
+    void jitter(unsigned& averageMs, unsigned& maxMs) const;
+    std::vector<ReportBlock> reportBlocks() const;
+    std::optional<RTCPVoIPMetric> remoteVoipMetric() const;
+    std::optional<StatisticsSummary> remoteStatisticsSummary() const;
+    std::int64_t lastRtpMs() const;   ///< 0: none came
+    std::int64_t lastRtcpMs() const;  ///< 0: none came
+
+private:
+    struct Impl;
+    std::unique_ptr<Impl> mImpl;
+};
+
+}  // namespace engine
+}  // namespace webrtc
