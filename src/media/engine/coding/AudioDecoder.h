@@ -44,5 +44,8 @@ public:
     virtual int conceal(std::span<std::int16_t> /*out*/) { return 0; }
 };
 
+/// By the codec's number in `CodecTable`; null for what cannot be decoded.
+std::unique_ptr<AudioDecoder> CreateAudioDecoder(int identifier);
+
 }  // namespace engine
 }  // namespace webrtc

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+struct SpeexResamplerState_;
+
+namespace webrtc {
+inline namespace engine {
+
+/// Changes the rate of a stream of sound. Costs nothing where the rates are alike.
+class Resampler {
+public:
+    Resampler(int from, int to, int channels = 1);
+
+    /// Takes all of `in`, which `out` must have room for; returns how many samples it wrote. 10 ms
+    /// give 10 ms wherever both are whole samples. Samples of several channels are interleaved.
+    std::size_t process(std::span<const std::int16_t> in, std::span<std::int16_t> out);
+
+    int from() const { return mFrom; }
+    int to() const { return mTo; }
+
+private:
+    struct Destroy {
+        void operator()(SpeexResamplerState_* state) const;
+    };
+    const int mFrom, mTo;
+    const std::size_t mChannels;
+    std::unique_ptr<SpeexResamplerState_, Destroy> mState;
+};
+
+}  // namespace engine
+}  // namespace webrtc
