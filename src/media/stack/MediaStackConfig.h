@@ -1,0 +1,21 @@
+#pragma once
+
+#include "media/engine/VoEHardware.h"
+
+namespace webrtc_recon {
+
+/// The settings of a phone's media stack. Streams read them when they start.
+struct MediaStackConfig {
+    webrtc::AudioLayer audioLayer = webrtc::AudioLayer::PlatformDefault;
+    int numAudioEncoderThreads = 0;  ///< 0: the microphone's thread encodes for all channels
+    bool audioOutputDisabled = false;
+
+    int rtpKeepAliveIntervalSec = 5;  ///< -1: none
+    int mediaDscp = 46;               ///< of audio and video
+    bool rtcpXrStatsSummaryEnabled = true;
+
+    bool vqmonEnabled = true;
+    int vqmonInterval = 0;  ///< between interval reports, in units of 10 ms; 0: none
+};
+
+}  // namespace webrtc_recon
