@@ -1,6 +1,7 @@
 #include "Xml.h"
 
 #include <libxml/parser.h>
+#include <libxml/parserInternals.h>
 #include <libxml/tree.h>
 
 namespace Orvane {
@@ -22,7 +23,62 @@ xmlNode* firstElement(xmlNode* node, std::string_view name) {
     return node;
 }
 
+/// The text in characters that XML can carry.
+std::string carriable(std::string_view text) {
+    std::string result;
+    result.reserve(text.size());
+    while (!text.empty()) {
+        int length = static_cast<int>(std::min<std::size_t>(text.size(), 4));
+        const int character =
+            xmlGetUTF8Char(reinterpret_cast<const unsigned char*>(text.data()), &length);
+        if (character > 0 && IS_CHAR(static_cast<unsigned>(character))) {
+            result.append(text.substr(0, static_cast<std::size_t>(length)));
+            text.remove_prefix(static_cast<std::size_t>(length));
+        } else {
+            result += "\uFFFD";
+            text.remove_prefix(character > 0 ? static_cast<std::size_t>(length) : 1);
+        }
+    }
+    return result;
+}
+
 }  // namespace
+
+std::string escapeXml(std::string_view text) {
+    std::string result;
+    for (const char character : carriable(text)) {
+        switch (character) {
+            case '&':
+                result += "&amp;";
+                break;
+            case '<':
+                result += "&lt;";
+                break;
+            case '>':
+                result += "&gt;";
+                break;
+            case '"':
+                result += "&quot;";
+                break;
+            case '\'':
+                result += "&apos;";
+                break;
+            // Written as they are, an attribute would be read with spaces in their place.
+            case '\r':
+                result += "&#13;";
+                break;
+            case '\n':
+                result += "&#10;";
+                break;
+            case '\t':
+                result += "&#9;";
+                break;
+            default:
+                result += character;
+        }
+    }
+    return result;
+}
 
 std::string_view XmlElement::name() const {
     return mNode ? plain(mNode->name) : "";
@@ -43,6 +99,10 @@ std::string XmlElement::attribute(std::string_view name) const {
     return text;
 }
 
+bool XmlElement::hasAttribute(std::string_view name) const {
+    return mNode && xmlHasProp(mNode, xml(std::string(name)));
+}
+
 XmlElement XmlElement::child(std::string_view name) const {
     return XmlElement(mNode ? firstElement(mNode->children, name) : nullptr);
 }
@@ -51,12 +111,17 @@ XmlElement XmlElement::next(std::string_view name) const {
     return XmlElement(mNode ? firstElement(mNode->next, name) : nullptr);
 }
 
+XmlElement XmlElement::parent() const {
+    xmlNode* const above = mNode ? mNode->parent : nullptr;
+    return XmlElement(above && above->type == XML_ELEMENT_NODE ? above : nullptr);
+}
+
 void XmlElement::setAttribute(std::string_view name, std::string_view value) {
-    xmlNewProp(mNode, xml(std::string(name)), xml(std::string(value)));
+    xmlSetProp(mNode, xml(std::string(name)), xml(carriable(value)));
 }
 
 XmlElement XmlElement::add(std::string_view name, std::string_view text) {
-    const std::string content(text);
+    const std::string content = carriable(text);
     return XmlElement(xmlNewTextChild(mNode, nullptr, xml(std::string(name)),
                                       content.empty() ? nullptr : xml(content)));
 }

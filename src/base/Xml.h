@@ -16,24 +16,33 @@ public:
     XmlElement() = default;
     explicit operator bool() const { return mNode; }
 
-    std::string_view name() const;  ///< without its prefix
-    std::string text() const;       ///< the first text in it
-    std::string attribute(std::string_view name) const;
+    std::string_view name() const;                       ///< without its prefix
+    std::string text() const;                            ///< the first text in it
+    std::string attribute(std::string_view name) const;  ///< "" also when it is absent
+    bool hasAttribute(std::string_view name) const;
 
     /// The first child element, or the first of that name.
     XmlElement child(std::string_view name = {}) const;
     /// The next element beside this one, or the next of that name.
     XmlElement next(std::string_view name = {}) const;
+    /// The element around this one; none for the root.
+    XmlElement parent() const;
 
+    /// What XML cannot carry (control characters, broken UTF-8) is written as U+FFFD.
     void setAttribute(std::string_view name, std::string_view value);
     XmlElement add(std::string_view name, std::string_view text = {});
 
-private:
-    friend class XmlDocument;
+    /// For those who work with libxml2 itself, in a document of their own.
     explicit XmlElement(_xmlNode* node) : mNode(node) {}
+    _xmlNode* node() const { return mNode; }
 
+private:
     _xmlNode* mNode = nullptr;
 };
+
+/// The text as it may stand between tags or in an attribute, for writers who put XML together by
+/// hand.
+std::string escapeXml(std::string_view text);
 
 /// A small XML document, read or to be written. It loads nothing from elsewhere and replaces no
 /// entities. Any thread, one at a time.

@@ -15,7 +15,12 @@ constexpr std::chrono::seconds kPatience{5};
 
 class AsioHolderImpl final : public AsioHolder {
 public:
-    ~AsioHolderImpl() override { stop(); }
+    ~AsioHolderImpl() override {
+        stop();
+        // The context waits for a name that is being looked up, and a silent name server takes its
+        // time: nobody shall wait with it.
+        std::thread([run = std::move(mRun)]() mutable { run.reset(); }).detach();
+    }
 
     void start() override {
         std::promise<void> ended;
@@ -71,7 +76,7 @@ private:
         }
     }
 
-    const std::shared_ptr<Run> mRun = std::make_shared<Run>();
+    std::shared_ptr<Run> mRun = std::make_shared<Run>();
     std::thread mThread;
     std::future<void> mEnded;
 };

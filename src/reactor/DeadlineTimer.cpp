@@ -1,56 +1,58 @@
 #include "DeadlineTimer.h"
 
-#include <cstdio>
-
 #include "base/Clock.h"
 
 namespace resip {
 
-DeadlineTimer::DeadlineTimer(Reactor* reactor) : mReactor(reactor) {}
-
 DeadlineTimer::~DeadlineTimer() {
-    // On the reactor's own thread even when it is stopping: the last turn may still walk the map.
-    if (mReactor->isCurrentThread() || mReactor->isRunning()) {
-        mReactor->safeUnregisterEventHandler(this);
+    if (mReactor->isCurrentThread()) {
+        disarm();
+    } else {
+        mReactor->execute(makeReadCallback(&DeadlineTimer::disarm, this));
     }
 }
 
 void DeadlineTimer::async_wait(DeadlineTimerHandler* handler, unsigned short timerId,
                                void* userData) {
-    mExpiryMs = Clock::monoMs() + mDurationMs;
-    mHandler = handler;
-    mTimerId = timerId;
-    mUserData = userData;
+    const auto due = Clock::monoMs() + mDurationMs;
+    const Alarm alarm{handler, timerId, userData};
     if (mReactor->isCurrentThread()) {
-        mReactor->registerEventHandler(this);
+        arm(due, alarm);
     } else {
-        mReactor->post(makeReadCallback(&Reactor::registerEventHandler, mReactor, this));
+        mReactor->post(makeReadCallback(&DeadlineTimer::arm, this, due, alarm));
     }
 }
 
 void DeadlineTimer::cancel() {
-    mDurationMs = 0;
-    mHandler = nullptr;
-    mReactor->safeUnregisterEventHandler(this);
+    if (mReactor->isCurrentThread()) {
+        disarm();
+    } else {
+        mReactor->post(makeReadCallback(&DeadlineTimer::disarm, this));
+    }
 }
 
-void DeadlineTimer::process(FdSet&) {
-    if (!mHandler || Clock::monoMs() < mExpiryMs) return;
-    // Before the call: the handler may arm the timer again, or delete it.
-    mReactor->unregisterEventHandler(this);
-    mHandler->onTimer(mTimerId, mUserData);
+void DeadlineTimer::arm(std::uint64_t dueMs, Alarm alarm) {
+    disarm();
+    mAlarm = alarm;
+    auto& queue = mReactor->mTimers;
+    if (mNode) {
+        mNode.key() = dueMs;
+        mPlace = queue.insert(std::move(mNode));
+    } else {
+        mPlace = queue.emplace(dueMs, Reactor::Due{nullptr, this});
+    }
+    mArmed = true;
 }
 
-std::uint32_t DeadlineTimer::timeTillNext() {
-    if (!mHandler) return kNoLimit;
-    const auto now = Clock::monoMs();
-    return now < mExpiryMs ? static_cast<std::uint32_t>(mExpiryMs - now) : 0;
+void DeadlineTimer::disarm() {
+    if (!std::exchange(mArmed, false)) return;
+    mNode = mReactor->mTimers.extract(mPlace);
 }
 
-const char* DeadlineTimer::name() const {
-    if (!mHandler) return "DeadlineTimer(stopped)";
-    std::snprintf(mName, sizeof mName, "DeadlineTimer%u", mTimerId);
-    return mName;
+void DeadlineTimer::fire() {
+    disarm();
+    const Alarm alarm = mAlarm;  // the handler may delete this timer
+    alarm.handler->onTimer(alarm.timerId, alarm.userData);
 }
 
 }  // namespace resip

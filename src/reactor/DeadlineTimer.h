@@ -13,33 +13,42 @@ protected:
     ~DeadlineTimerHandler() = default;
 };
 
-/// A one-shot timer of one reactor. While it is armed only that reactor's thread touches it; an
-/// owner on another thread gets rid of it with Reactor::safeDeleteEventHandler.
-class DeadlineTimer final : public ReactorEventHandler {
+/// A one-shot timer of one reactor. Armed, it costs the reactor's turns nothing until it is due.
+///
+/// Its home is the reactor's thread. Calls from another thread take effect there, in their order,
+/// and the destructor waits for that.
+class DeadlineTimer final {
 public:
-    explicit DeadlineTimer(Reactor* reactor);
-    ~DeadlineTimer() override;
+    explicit DeadlineTimer(Reactor* reactor) : mReactor(reactor) {}
+    ~DeadlineTimer();
+    DeadlineTimer(const DeadlineTimer&) = delete;
+    DeadlineTimer& operator=(const DeadlineTimer&) = delete;
 
     /// The delay that the next `async_wait` arms.
     void expires_from_now(std::uint32_t ms) { mDurationMs = ms; }
     /// Calls `handler` once when the delay has passed. Replaces what was armed before; the handler
-    /// may arm the timer again from inside the call.
+    /// may arm the timer again from inside the call, or delete it.
     void async_wait(DeadlineTimerHandler* handler, unsigned short timerId, void* userData);
     void cancel();
 
-    void process(FdSet& fds) override;
-    void buildFdSet(FdSet&) override {}
-    std::uint32_t timeTillNext() override;
-    const char* name() const override;
-
 private:
+    friend class Reactor;
+    struct Alarm {
+        DeadlineTimerHandler* handler;
+        unsigned short timerId;
+        void* userData;
+    };
+
+    void arm(std::uint64_t dueMs, Alarm alarm);
+    void disarm();
+    void fire();
+
     Reactor* const mReactor;
     std::uint32_t mDurationMs = 0;
-    std::uint64_t mExpiryMs = 0;
-    DeadlineTimerHandler* mHandler = nullptr;  ///< null: not armed
-    unsigned short mTimerId = 0;
-    void* mUserData = nullptr;
-    mutable char mName[24];
+    Alarm mAlarm{};
+    Reactor::TimerQueue::iterator mPlace{};  ///< counts while armed
+    Reactor::TimerQueue::node_type mNode;  ///< kept while not armed: arming again allocates nothing
+    bool mArmed = false;
 };
 
 }  // namespace resip

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <system_error>
 
+#include "DeadlineTimer.h"
 #include "base/Clock.h"
 #include "base/Log.h"
 
@@ -124,7 +125,7 @@ bool Reactor::post(ReadCallbackBase* callback) {
 
 bool Reactor::execute(ReadCallbackBase* callback) {
     std::unique_ptr<ReadCallbackBase> owned(callback);
-    if (isCurrentThread()) {
+    if (isCurrentThread() || mState == State::Constructed) {
         (*owned)();
         return true;
     }
@@ -137,11 +138,11 @@ void Reactor::postMS(ReadCallbackBase* callback, int ms) {
     const std::uint64_t due = Clock::monoMs() + static_cast<std::uint64_t>(std::max(ms, 0));
     std::unique_ptr<ReadCallbackBase> owned(callback);
     if (isCurrentThread()) {
-        mDelayed.emplace(due, std::move(owned));
+        mTimers.emplace(due, Due{std::move(owned)});
         return;
     }
     post(makeStaticReadCallback([this, due, owned = std::move(owned)]() mutable {
-        mDelayed.emplace(due, std::move(owned));
+        mTimers.emplace(due, Due{std::move(owned)});
     }));
 }
 
@@ -162,21 +163,6 @@ void Reactor::registerEventHandler(ReactorEventHandler* handler) {
 void Reactor::unregisterEventHandler(ReactorEventHandler* handler) {
     // The loop may be walking the map: the entry stays until the next turn.
     if (const auto entry = mHandlers.find(handler); entry != mHandlers.end()) entry->second = false;
-}
-
-void Reactor::safeUnregisterEventHandler(ReactorEventHandler* handler) {
-    if (isCurrentThread()) {
-        unregisterEventHandler(handler);
-    } else {
-        post(makeReadCallback(&Reactor::unregisterEventHandler, this, handler));
-    }
-}
-
-void Reactor::safeDeleteEventHandler(ReactorEventHandler* handler) {
-    if (!handler) return;
-    safeUnregisterEventHandler(handler);
-    std::unique_ptr<ReactorEventHandler> owned(handler);
-    if (!isCurrentThread()) post(makeStaticReadCallback([owned = std::move(owned)] {}));
 }
 
 void Reactor::setSelectTimeoutHandler(ReactorSelectTimeoutHandler* handler,
@@ -201,8 +187,9 @@ void Reactor::turn() {
     const int result = mFds.wait(static_cast<int>(prepareWait()));
     reportWait(result);
     mInterruptor->process(mFds);
+    serveSockets();
     serveHandlers();
-    runDelayed();
+    runTimers();
     processCallbacks(Drain::OneTurn);
     // A closed socket makes every wait fail, until somebody takes its handler out.
     if (result < 0) std::this_thread::yield();
@@ -211,6 +198,7 @@ void Reactor::turn() {
 std::uint32_t Reactor::prepareWait() {
     mFds.clear();
     mInterruptor->buildFdSet(mFds);
+    mFds.setRead(mSockets.descriptor());
     std::uint32_t wait = kLongestWaitMs;
     for (auto entry = mHandlers.begin(); entry != mHandlers.end();) {
         if (!entry->second) {
@@ -221,9 +209,9 @@ std::uint32_t Reactor::prepareWait() {
         wait = std::min(wait, entry->first->timeTillNext());
         ++entry;
     }
-    if (!mDelayed.empty()) {
+    if (!mTimers.empty()) {
         const auto now = Clock::monoMs();
-        const auto due = mDelayed.begin()->first;
+        const auto due = mTimers.begin()->first;
         wait = due > now ? static_cast<std::uint32_t>(std::min<std::uint64_t>(wait, due - now)) : 0;
     }
     if (!mayWait()) return 0;
@@ -264,10 +252,38 @@ void Reactor::serveHandlers() {
     }
 }
 
-void Reactor::runDelayed() {
+void Reactor::serveSockets() {
+    if (!mFds.canRead(mSockets.descriptor())) return;
+    for (const int fd : mSockets.takeReady()) {
+        // A socket may take out others.
+        if (ReactorSocket* const socket = mSockets.find(fd)) {
+            guarded(mName, [&] { socket->onReadable(); });
+        }
+    }
+}
+
+void Reactor::runTimers() {
     const auto now = Clock::monoMs();
-    while (!mDelayed.empty() && mDelayed.begin()->first <= now) {
-        runOne(std::move(mDelayed.extract(mDelayed.begin()).mapped()));
+    // As many as there were: one that is armed again meanwhile waits for the next turn.
+    for (auto left = mTimers.size(); left > 0 && !mTimers.empty(); --left) {
+        const auto next = mTimers.begin();
+        if (next->first > now) return;
+        if (DeadlineTimer* const timer = next->second.timer) {
+            guarded(mName, [&] { timer->fire(); });
+        } else {
+            runOne(std::move(mTimers.extract(next).mapped().callback));
+        }
+    }
+}
+
+void Reactor::clearTimers() {
+    while (!mTimers.empty()) {
+        const auto next = mTimers.begin();
+        if (DeadlineTimer* const timer = next->second.timer) {
+            timer->disarm();
+        } else {
+            mTimers.erase(next);
+        }
     }
 }
 
@@ -342,7 +358,7 @@ void Reactor::close() {
         }
     }
     finishFlushing(false);
-    mDelayed.clear();
+    clearTimers();
 }
 
 bool Reactor::closeIfIdle() {

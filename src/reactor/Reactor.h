@@ -11,11 +11,14 @@
 #include "CallbackList.h"
 #include "ReactorEventHandler.h"
 #include "ReadCallback.h"
+#include "SocketSet.h"
 #include "base/Data.h"
 #include "base/SelectInterruptor.h"
 #include "base/ThreadIf.h"
 
 namespace resip {
+
+class DeadlineTimer;
 
 /// A thread on which work runs that must not race: posted callbacks in posting order, sockets and
 /// timers of the registered handlers in between.
@@ -44,7 +47,8 @@ public:
 
     /// Never waits. False when the reactor has ended: the callback is deleted without running.
     bool post(ReadCallbackBase* callback);
-    /// Runs the callback on the reactor's thread and waits for it; at once when called there.
+    /// Runs the callback on the reactor's thread and waits for it; at once when called there, or
+    /// before the thread has been started.
     /// What the callback throws comes out here. False when the reactor ended first.
     bool execute(ReadCallbackBase* callback);
     /// Runs the callback after `ms` milliseconds, or never when the reactor ends before.
@@ -52,21 +56,30 @@ public:
     /// Returns when everything posted before has run, with all that it posted in turn.
     void flush();
 
-    // ---- Handlers. Not owned, unless handed over for deletion.
+    // ---- Handlers, asked at every turn. Not owned. Reactor's thread only.
 
-    /// Reactor's thread only.
     void registerEventHandler(ReactorEventHandler* handler);
     void unregisterEventHandler(ReactorEventHandler* handler);
-    /// Any thread. From another thread the handler stays in use, and must live, until a callback
-    /// posted after this call has run.
-    void safeUnregisterEventHandler(ReactorEventHandler* handler);
-    /// Any thread: unregisters the handler and deletes it on the reactor's thread.
-    void safeDeleteEventHandler(ReactorEventHandler* handler);
+
+    // ---- Sockets that only want to be read. Reactor's thread only.
+
+    /// Calls `socket` whenever there is something to read. False when the system refuses (errno).
+    bool watch(int fd, ReactorSocket* socket) { return mSockets.add(fd, socket); }
+    /// Before the descriptor is closed. No call comes afterwards.
+    void unwatch(int fd) { mSockets.remove(fd); }
 
     /// Reactor's thread only. Called before every wait of at least `thresholdMs`.
     void setSelectTimeoutHandler(ReactorSelectTimeoutHandler* handler, std::uint32_t thresholdMs);
 
 private:
+    friend class DeadlineTimer;
+    /// What has a time: a posted callback or an armed timer.
+    struct Due {
+        std::unique_ptr<ReadCallbackBase> callback;
+        DeadlineTimer* timer = nullptr;
+    };
+    using TimerQueue = std::multimap<std::uint64_t, Due>;
+
     enum class State { Constructed, Running, Stopping };
     class FlushMark;
     enum class Drain { OneTurn, Everything };
@@ -77,7 +90,9 @@ private:
     bool mayWait();
     void reportWait(int result);
     void serveHandlers();
-    void runDelayed();
+    void serveSockets();
+    void runTimers();
+    void clearTimers();
     void processCallbacks(Drain how);
     bool takeBatch();
     void runOne(std::unique_ptr<ReadCallbackBase> callback);
@@ -102,7 +117,8 @@ private:
     CallbackList mDeferred;  ///< callbacks that end their target
     std::vector<ReactorWaiter*> mFlushing;
     int mRunning = 0;  ///< callbacks under way, one inside the other
-    std::multimap<std::uint64_t, std::unique_ptr<ReadCallbackBase>> mDelayed;  ///< by due time
+    TimerQueue mTimers;
+    SocketSet mSockets;
     std::map<ReactorEventHandler*, bool> mHandlers;  ///< false: leaves at the next turn
     FdSet mFds;
     bool mWaitFailed = false;

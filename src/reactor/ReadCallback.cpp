@@ -6,7 +6,7 @@
 namespace resip {
 
 void logDiscarded(const std::type_info& callback) {
-    LOG_AT(Crit, Subsystem::RESIP, "silently discard " << readableTypeName(callback));
+    LOG_AT(Debug, Subsystem::RESIP, "silently discard " << readableTypeName(callback));
 }
 
 }  // namespace resip

@@ -87,9 +87,25 @@ void setDhParameters(SSL_CTX* context, const Data& parameters) {
     throw std::runtime_error(problem);
 }
 
+/// The suites up to TLS 1.2; the later ones have a list of their own.
+std::string cipherList(SSL_CTX* context) {
+    std::string names;
+    const auto* const ciphers = SSL_CTX_get_ciphers(context);
+    for (int i = 0; i < sk_SSL_CIPHER_num(ciphers); ++i) {
+        const SSL_CIPHER* const cipher = sk_SSL_CIPHER_value(ciphers, i);
+        if (std::string_view(SSL_CIPHER_get_version(cipher)) == "TLSv1.3") continue;
+        names.append(names.empty() ? "" : ":").append(SSL_CIPHER_get_name(cipher));
+    }
+    return names;
+}
+
+/// A text that names no suite leaves the list that was there.
 void setCiphers(SSL_CTX* context, const Data& ciphers) {
+    if (ciphers.empty()) return;
     LOG_AT(Debug, Subsystem::RESIP, "Enabling ciphers: " << ciphers);
+    const std::string before = cipherList(context);
     if (SSL_CTX_set_cipher_list(context, ciphers.c_str())) return;
+    SSL_CTX_set_cipher_list(context, before.c_str());
     LOG_AT(Err, Subsystem::RESIP, "SSL_CTX_set_cipher_list failed for cipher string " << ciphers);
     logOpenSslErrors();
 }

@@ -3,6 +3,8 @@
 #include <orvane/AddressTransformer.h>
 #include <unistd.h>
 
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
 #include <future>
 
 #include "phone/AsioHolder.h"
@@ -279,6 +281,24 @@ TEST_F(PhoneTest, AModuleIsMadeOnceAndNeverWhileThePhoneEnds) {
     Phone::release(phone);
     EXPECT_EQ(late.module, nullptr);
     EXPECT_EQ(SlowModule::made, 1);
+}
+
+TEST(AsioHolderTest, EndsWithoutWaitingForANameThatIsBeingLookedUp) {
+    struct Slow {  // stands in for the look-up, which the context waits for
+        explicit Slow(std::promise<void>& over) : over(over) {}
+        ~Slow() {
+            std::this_thread::sleep_for(1500ms);
+            over.set_value();
+        }
+        std::promise<void>& over;
+    };
+    std::promise<void> over;
+    auto holder = AsioHolder::create();
+    boost::asio::post(holder->ioContext(), [slow = std::make_unique<Slow>(over)] {});
+    const auto start = std::chrono::steady_clock::now();
+    holder.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    over.get_future().wait();
 }
 
 }  // namespace

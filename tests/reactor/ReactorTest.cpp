@@ -179,7 +179,6 @@ TEST_F(ReactorTest, TimersFireOnceInTimeAndCanBeArmedAgainFromTheirHandler) {
     execute([&] {
         timer->expires_from_now(50);
         timer->async_wait(&alarm, 7, &done);
-        EXPECT_STREQ(timer->name(), "DeadlineTimer7");
     });
     ASSERT_EQ(done.get_future().wait_for(10s), std::future_status::ready);
     EXPECT_GE(at[0], start + 50);
@@ -191,7 +190,7 @@ TEST_F(ReactorTest, TimersFireOnceInTimeAndCanBeArmedAgainFromTheirHandler) {
         timer->async_wait(&alarm, 7, nullptr);
         timer->cancel();
     });
-    reactor->safeDeleteEventHandler(timer);
+    delete timer;
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(at.size(), 3u);
 }
@@ -242,6 +241,68 @@ TEST_F(ReactorTest, ServesSocketsWhileCallbacksKeepComingAndOthersAreBroken) {
     });
     reactor->flush();  // a last callback may have been posted before `stop` was seen
     for (int fd : {fds[0], fds[1], high}) ::close(fd);
+}
+
+/// Reads datagrams, and may end itself and others while it does.
+struct Receiver : ReactorSocket {
+    explicit Receiver(std::function<void(char)> then) : then(std::move(then)) {
+        EXPECT_EQ(::socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, fds), 0);
+    }
+    ~Receiver() {
+        for (int fd : fds) ::close(fd);
+    }
+    void send(char byte) { EXPECT_EQ(::write(fds[1], &byte, 1), 1); }
+    void onReadable() override {
+        char byte;
+        for (int i = 0; i < 16 && ::read(fds[0], &byte, 1) == 1; ++i) then(byte);
+    }
+    std::function<void(char)> then;
+    int fds[2];
+};
+
+TEST_F(ReactorTest, SocketsAndTimersMayEndInsideTheirOwnCalls) {
+    constexpr int kSockets = 50, kRounds = 40;
+    std::vector<std::unique_ptr<Receiver>> sockets(kSockets);
+    std::vector<std::unique_ptr<DeadlineTimer>> timers(kSockets);
+    int heard = 0, rung = 0;
+    Alarm alarm;
+    alarm.then = [&](unsigned short id, void*) {
+        ++rung;
+        timers[id].reset();
+    };
+    const auto end = [&](std::size_t i) {
+        if (!sockets[i]) return;
+        reactor->unwatch(sockets[i]->fds[0]);
+        sockets[i].reset();
+    };
+    std::atomic<bool> stop{false};
+    std::thread poster([&] {
+        while (!stop) reactor->execute(new ReadCallbackNoOp);
+    });
+    for (int round = 0; round < kRounds; ++round) {
+        execute([&] {
+            for (std::size_t i = 0; i < kSockets; ++i) {
+                // Each ends its neighbour, which has something to read too, and itself.
+                sockets[i] = std::make_unique<Receiver>([&, i](char) {
+                    ++heard;
+                    end((i + 1) % kSockets);
+                    post([&, i] { end(i); });
+                });
+                ASSERT_TRUE(reactor->watch(sockets[i]->fds[0], sockets[i].get()));
+                sockets[i]->send('x');
+                timers[i] = std::make_unique<DeadlineTimer>(reactor);
+                timers[i]->async_wait(&alarm, static_cast<unsigned short>(i), nullptr);
+            }
+        });
+        const auto isOver = [](const auto& all) {
+            return std::none_of(all.begin(), all.end(), [](const auto& one) { return !!one; });
+        };
+        for (bool over = false; !over;) execute([&] { over = isOver(sockets) && isOver(timers); });
+    }
+    stop = true;
+    poster.join();
+    EXPECT_EQ(rung, kSockets * kRounds);
+    EXPECT_GE(heard, kSockets * kRounds / 2);
 }
 
 TEST_F(ReactorTest, ThrottledInvokerRunsAtMostOncePerInterval) {
