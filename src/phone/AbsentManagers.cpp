@@ -5,7 +5,6 @@
         return nullptr;                            \
     }
 
-#include <orvane/AudioExt.h>
 #include <orvane/AudioTransManager.h>
 #include <orvane/AuthProvider.h>
 #include <orvane/AuthServer.h>

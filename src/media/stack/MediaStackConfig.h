@@ -12,6 +12,9 @@ struct MediaStackConfig {
 
     int rtpKeepAliveIntervalSec = 5;  ///< -1: none
     int mediaDscp = 46;               ///< of audio and video
+    /// With the first alone, audio packets are not marked.
+    bool audioQosFastlane = false;
+    bool audioQosFastlaneMarking = false;
     bool rtcpXrStatsSummaryEnabled = true;
 
     bool vqmonEnabled = true;
