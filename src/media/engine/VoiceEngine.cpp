@@ -1,81 +1,85 @@
 #include "VoiceEngine.h"
 
+#include "EngineCore.h"
 #include "VoEAudioProcessing.h"
-#include "VoEBase.h"
-#include "VoECodec.h"
 #include "VoEConference.h"
 #include "VoEDtmf.h"
 #include "VoEFile.h"
-#include "VoEHardware.h"
 #include "VoENetEqStats.h"
-#include "VoENetwork.h"
 #include "VoERTP_RTCP.h"
 #include "VoEVolumeControl.h"
+#include "face/VoEBaseImpl.h"
+#include "face/VoECodecImpl.h"
+#include "face/VoEHardwareImpl.h"
+#include "face/VoENetworkImpl.h"
 
 namespace webrtc {
 inline namespace engine {
 namespace {
 
-struct VoiceEngineImpl final : VoiceEngine,
-                               VoEBase,
-                               VoECodec,
-                               VoENetwork,
-                               VoERTP_RTCP,
-                               VoENetEqStats,
-                               VoEDtmf,
-                               VoEFile,
-                               VoEConference,
-                               VoEVolumeControl,
-                               VoEAudioProcessing,
-                               VoEHardware {};
-
 template <class Face>
-Face* face(VoiceEngine* engine) {
-    return static_cast<VoiceEngineImpl*>(engine);
+struct Silent final : Face {};
+
+struct VoiceEngineImpl final : VoiceEngine {
+    explicit VoiceEngineImpl(const Config& config) : core(config) {}
+
+    EngineCore core;
+    VoEBaseImpl base{core};
+    VoECodecImpl codec{core};
+    VoENetworkImpl network{core};
+    VoEHardwareImpl hardware{core};
+    Silent<VoERTP_RTCP> rtpRtcp;
+    Silent<VoENetEqStats> netEqStats;
+    Silent<VoEDtmf> dtmf;
+    Silent<VoEFile> file;
+    Silent<VoEConference> conference;
+    Silent<VoEVolumeControl> volumeControl;
+    Silent<VoEAudioProcessing> audioProcessing;
+};
+
+template <class Impl>
+Impl* faceOf(VoiceEngine* engine, Impl VoiceEngineImpl::*face) {
+    return engine ? &(static_cast<VoiceEngineImpl*>(engine)->*face) : nullptr;
 }
 
 }  // namespace
 
-std::unique_ptr<VoiceEngine> VoiceEngine::Create(const Config&) {
-    return std::make_unique<VoiceEngineImpl>();
+std::unique_ptr<VoiceEngine> VoiceEngine::Create(const Config& config) {
+    return std::make_unique<VoiceEngineImpl>(config);
 }
 
-VoEBase* VoEBase::GetInterface(VoiceEngine* e) {
-    return face<VoEBase>(e);
+VoEBase* VoEBase::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::base);
 }
-VoECodec* VoECodec::GetInterface(VoiceEngine* e) {
-    return face<VoECodec>(e);
+VoECodec* VoECodec::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::codec);
 }
-VoENetwork* VoENetwork::GetInterface(VoiceEngine* e) {
-    return face<VoENetwork>(e);
+VoENetwork* VoENetwork::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::network);
 }
-VoERTP_RTCP* VoERTP_RTCP::GetInterface(VoiceEngine* e) {
-    return face<VoERTP_RTCP>(e);
+VoERTP_RTCP* VoERTP_RTCP::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::rtpRtcp);
 }
-VoENetEqStats* VoENetEqStats::GetInterface(VoiceEngine* e) {
-    return face<VoENetEqStats>(e);
+VoENetEqStats* VoENetEqStats::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::netEqStats);
 }
-VoEDtmf* VoEDtmf::GetInterface(VoiceEngine* e) {
-    return face<VoEDtmf>(e);
+VoEDtmf* VoEDtmf::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::dtmf);
 }
-VoEFile* VoEFile::GetInterface(VoiceEngine* e) {
-    return face<VoEFile>(e);
+VoEFile* VoEFile::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::file);
 }
-VoEConference* VoEConference::GetInterface(VoiceEngine* e) {
-    return face<VoEConference>(e);
+VoEConference* VoEConference::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::conference);
 }
-VoEVolumeControl* VoEVolumeControl::GetInterface(VoiceEngine* e) {
-    return face<VoEVolumeControl>(e);
+VoEVolumeControl* VoEVolumeControl::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::volumeControl);
 }
-VoEAudioProcessing* VoEAudioProcessing::GetInterface(VoiceEngine* e) {
-    return face<VoEAudioProcessing>(e);
+VoEAudioProcessing* VoEAudioProcessing::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::audioProcessing);
 }
-VoEHardware* VoEHardware::GetInterface(VoiceEngine* e) {
-    return face<VoEHardware>(e);
-}
-
-std::span<const CodecInst> VoECodec::codecs() {
-    return {};
+VoEHardware* VoEHardware::GetInterface(VoiceEngine* engine) {
+    return faceOf(engine, &VoiceEngineImpl::hardware);
 }
 
 }  // namespace engine

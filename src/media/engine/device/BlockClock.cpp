@@ -11,11 +11,15 @@ void BlockClock::start(const std::string& threadName, std::function<void()> bloc
     stop();
     mStop = false;
     mThread = std::thread([this, threadName, block = std::move(block)] {
+        using namespace std::chrono_literals;
         resip::nameThisThread(threadName.c_str());
         auto next = std::chrono::steady_clock::now();
         while (!mStop) {
             block();
-            next += std::chrono::milliseconds(10);
+            next += 10ms;
+            // A process that has slept for long does not make up for it.
+            const auto now = std::chrono::steady_clock::now();
+            if (now - next > 500ms) next = now;
             std::this_thread::sleep_until(next);
         }
     });

@@ -1,0 +1,128 @@
+#include "Channel.h"
+
+#include <strings.h>
+
+#include "EngineClock.h"
+#include "Transport.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+bool isSameCodec(const CodecInst& a, const CodecInst& b) {
+    return ::strcasecmp(a.plname, b.plname) == 0 && a.plfreq == b.plfreq &&
+           a.channels == b.channels;
+}
+
+}  // namespace
+
+void Channel::setTransport(Transport* transport) {
+    const std::scoped_lock lock(mSendingRtp, mSendingRtcp);
+    mTransport = transport;
+}
+
+bool Channel::sendRtp(std::span<const std::uint8_t> packet) {
+    const std::lock_guard lock(mSendingRtp);
+    return mTransport && mTransport->SendPacket(mId, packet.data(), packet.size()) > 0;
+}
+
+bool Channel::sendRtcp(std::span<const std::uint8_t> packet) {
+    const std::lock_guard lock(mSendingRtcp);
+    return mTransport && mTransport->SendRTCPPacket(mId, packet.data(), packet.size()) > 0;
+}
+
+void Channel::startSend() {
+    mRtp.setSending(true);
+    mSendPath.start();
+}
+
+void Channel::stopSend() {
+    mSendPath.stop();
+    mRtp.setSending(false);
+    mTone.StopTone();
+}
+
+bool Channel::bind(const CodecInst& codec) {
+    const int identifier = CodecTable::decoderIdentifier(codec);
+    if (identifier < 0 || codec.pltype > 127) return false;
+    const CodecInst* before = bound(codec);
+    if (before && before->pltype == codec.pltype) return true;
+    if (before) {
+        const auto type = static_cast<std::uint8_t>(before->pltype);
+        mJitter.unbind(type);
+        mReceiveCodecs.erase(type);
+    }
+    if (codec.pltype < 0) return true;
+
+    auto decoder = CreateAudioDecoder(identifier);
+    if (!decoder) return false;
+    const auto type = static_cast<std::uint8_t>(codec.pltype);
+    mRtp.setReceivePayload(type, decoder->timestampRate());
+    mJitter.bind(type, std::move(decoder));
+    mReceiveCodecs.insert_or_assign(type, codec);
+    return true;
+}
+
+const CodecInst* Channel::bound(const CodecInst& codec) const {
+    for (const auto& [type, candidate] : mReceiveCodecs) {
+        if (isSameCodec(candidate, codec)) return &candidate;
+    }
+    return nullptr;
+}
+
+const CodecInst* Channel::lastDecoded() const {
+    const int type = mJitter.lastPayloadType();
+    const auto codec = mReceiveCodecs.find(static_cast<std::uint8_t>(type));
+    return type < 0 || codec == mReceiveCodecs.end() ? nullptr : &codec->second;
+}
+
+void Channel::startReceive() {
+    const std::lock_guard lock(mReceivingPacket);
+    mReceiving = true;
+    mRtp.setReceiving(true);
+}
+
+void Channel::stopReceive() {
+    const std::lock_guard lock(mReceivingPacket);
+    mReceiving = false;
+    mRtp.setReceiving(false);
+    mJitter.clear();
+}
+
+bool Channel::received(std::span<const std::uint8_t> packet) {
+    const std::lock_guard lock(mReceivingPacket);
+    if (!mReceiving) return false;
+    const auto view = mRtp.received(packet);
+    if (view) mJitter.insert(*view, EngineClock::ms());
+    return view.has_value();
+}
+
+bool Channel::receivedRtcp(std::span<const std::uint8_t> packet) {
+    const std::lock_guard lock(mReceivingPacket);
+    return mReceiving && mRtp.receivedRtcp(packet);
+}
+
+void Channel::replaceMicrophone(MutableBlockView block) {
+    if (mSendPath.isMute()) std::fill(block.begin(), block.end(), std::int16_t{0});
+}
+
+void Channel::pull(MutableBlockView block) {
+    mJitter.pull(block);
+    if (mPlayoutOnHold) std::fill(block.begin(), block.end(), std::int16_t{0});
+}
+
+void Channel::scaleForSpeaker(MutableBlockView block) {
+    scale(block, mVolume);
+    mOutputLevel.measure(block);
+}
+
+void Channel::process() {
+    mRtp.process();
+}
+
+void Channel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
+    for (const auto& block : blocks) mSendPath.setProjectedLoss(block.fractionLost / 256.0);
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,114 @@
+#include "Conference.h"
+
+#include "BlockRing.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// What one channel has received for the others.
+struct Conference::Member {
+    explicit Member(int g) : group(g) {}
+
+    /// The next block: silence when there is none, never the same twice.
+    void take() {
+        constexpr std::size_t kAtFirst = 2;  // so that a thread may be late
+        constexpr std::size_t kMost = 4;
+        const Block before = block;
+        if (!playing && waiting.size() < kAtFirst) {
+            block.fill(0);
+            return;
+        }
+        if (const Block* next = waiting.front()) {
+            block = *next;
+            if (!playing) {
+                fade(Block{}, block);
+            } else if (waiting.size() > kMost) {
+                Block later = *waiting.front(1);
+                fade(block, later);
+                block = later;
+                waiting.pop();
+            }
+            waiting.pop();
+            playing = true;
+            return;
+        }
+        // Dies away from where it was: backwards, the old block goes on without a step.
+        std::reverse_copy(before.begin(), before.end(), block.begin());
+        Block silence{};
+        fade(block, silence);
+        block = silence;
+        playing = false;
+    }
+
+    /// Makes `to` begin as `from`.
+    static void fade(const Block& from, Block& to) {
+        for (std::size_t i = 0; i < kBlockSize; ++i) {
+            const auto share = static_cast<int>(i);
+            constexpr int kWhole = kBlockSize;
+            to[i] =
+                static_cast<std::int16_t>((from[i] * (kWhole - share) + to[i] * share) / kWhole);
+        }
+    }
+
+    const int group;
+    BlockRing waiting{8};
+    Block block{};
+    bool playing = false;
+    Limiter limiter;
+};
+
+Conference::Conference() = default;
+Conference::~Conference() = default;
+
+void Conference::join(int channel, int group) {
+    leave(channel);
+    Members joining;
+    joining.emplace(channel, std::make_unique<Member>(group));
+    Groups founded;
+    founded.try_emplace(group);
+    const std::scoped_lock lock(mPlayout, mRecord);
+    mMembers.merge(joining);
+    mGroups.merge(founded);
+    ++mGroups.at(group).members;
+}
+
+void Conference::leave(int channel) {
+    const auto member = mMembers.find(channel);
+    if (member == mMembers.end()) return;
+    const auto group = mGroups.find(member->second->group);
+    Members::node_type left;
+    Groups::node_type dissolved;
+    const std::scoped_lock lock(mPlayout, mRecord);
+    left = mMembers.extract(member);
+    if (--group->second.members == 0) dissolved = mGroups.extract(group);
+}
+
+void Conference::received(int channel, BlockView block) {
+    const std::lock_guard lock(mPlayout);
+    const auto member = mMembers.find(channel);
+    if (member != mMembers.end()) member->second->waiting.push(block);
+}
+
+void Conference::nextBlock() {
+    const std::lock_guard lock(mRecord);
+    for (auto& [id, group] : mGroups) group.sum.fill(0);
+    for (auto& [channel, member] : mMembers) {
+        member->take();
+        addTo(mGroups.find(member->group)->second.sum, member->block);
+    }
+}
+
+void Conference::addOthers(int channel, MutableBlockView block) {
+    const std::lock_guard lock(mRecord);
+    const auto found = mMembers.find(channel);
+    if (found == mMembers.end()) return;
+    Member& member = *found->second;
+    const Group& group = mGroups.find(member.group)->second;
+    if (group.members < 2) return;
+    WideBlock sum = group.sum;
+    for (std::size_t i = 0; i < kBlockSize; ++i) sum[i] += block[i] - member.block[i];
+    member.limiter.limit(sum, block);
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <semaphore>
+#include <thread>
+#include <vector>
+
+#include "BlockRing.h"
+#include "SendPath.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Encodes for many channels on threads of its own, so that none of them delays the microphone.
+/// A channel always has the same thread, by its number. Threads run while they have channels.
+class EncoderPool {
+public:
+    /// What a channel has waiting. It holds a third of a second: a thread that is late loses
+    /// nothing.
+    class Queue {
+    public:
+        explicit Queue(SendPath& path) : mPath(path) {}
+
+    private:
+        friend EncoderPool;
+        SendPath& mPath;
+        BlockRing mBlocks{32};
+    };
+
+    explicit EncoderPool(int threads);
+    ~EncoderPool();
+
+    // The owner's thread.
+    Queue& add(int channel, SendPath& path);
+
+    /// Drops what waits; returns when nothing of it is being encoded.
+    void remove(int channel, Queue& queue);
+
+    /// The record thread. Copies the block and wakes the channel's thread.
+    void encode(int channel, Queue& queue, BlockView block);
+
+private:
+    struct Worker {
+        std::mutex encoding;  // held while there is work; the owner only changes the list
+        std::vector<std::unique_ptr<Queue>> queues;
+        std::counting_semaphore<> work{0};
+        std::atomic<bool> stop{false};
+        std::thread thread;
+    };
+    Worker& workerOf(int channel) {
+        return *mWorkers[static_cast<std::size_t>(channel) % mWorkers.size()];
+    }
+    static void run(Worker& worker);
+
+    std::vector<std::unique_ptr<Worker>> mWorkers;
+};
+
+}  // namespace engine
+}  // namespace webrtc

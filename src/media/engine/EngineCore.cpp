@@ -1,0 +1,78 @@
+#include "EngineCore.h"
+
+#include "base/trace/Trace.h"
+
+namespace webrtc {
+inline namespace engine {
+
+EngineCore::EngineCore(const Config& config)
+    : encoders(config.encoderThreads > 0 ? new EncoderPool(config.encoderThreads) : nullptr),
+      transmit(conference, encoders.get()),
+      output(conference),
+      devices(*this) {}
+
+EngineCore::~EngineCore() {
+    while (!mChannels.empty()) deleteChannel(mChannels.begin()->first);
+}
+
+int EngineCore::fail(int error, const char* why) const {
+    mLastError = error;
+    Trace::write(TraceKind::Error, "VoiceEngine", -1, "%s (error code is set to %d)", why, error);
+    return -1;
+}
+
+std::shared_ptr<Channel> EngineCore::findChannel(int id) const {
+    const std::lock_guard lock(mMutex);
+    const auto channel = mChannels.find(id);
+    return channel == mChannels.end() ? nullptr : channel->second;
+}
+
+std::shared_ptr<Channel> EngineCore::channel(int id, const char* operation) const {
+    if (!isInitialised()) {
+        fail(8026, operation);
+        return nullptr;
+    }
+    auto channel = findChannel(id);
+    if (!channel) fail(8002, (std::string(operation) + "() failed to locate channel").c_str());
+    return channel;
+}
+
+int EngineCore::createChannel() {
+    const int id = mNextChannel++;
+    auto channel = std::make_shared<Channel>(id);
+    const std::lock_guard lock(mMutex);
+    mChannels.emplace(id, std::move(channel));
+    return id;
+}
+
+void EngineCore::deleteChannel(int id) {
+    const auto channel = findChannel(id);
+    if (!channel) return;
+    {
+        const std::lock_guard lock(mMutex);
+        mChannels.erase(id);
+    }
+    channel->stopReceive();
+    output.remove(*channel);
+    transmit.remove(*channel);
+    conference.leave(id);
+    channel->setTransport(nullptr);
+    updateModules(*channel);
+}
+
+void EngineCore::updateModules(Channel& channel) {
+    const bool isUsed = channel.hasTransport() || channel.isReceiving() || transmit.has(channel) ||
+                        output.has(channel);
+    if (isUsed && mProcessed.insert(&channel).second) modules.add(channel);
+    if (!isUsed && mProcessed.erase(&channel) != 0) modules.remove(channel);
+}
+
+void EngineCore::recorded(BlockView block, int) {
+    transmit.process(block);
+}
+void EngineCore::playout(MutableBlockView block, int) {
+    output.process(block);
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "Block.h"
+#include "Forward.h"
+#include "coding/CodecTable.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// A channel's way from the microphone to the packets.
+class SendPath {
+public:
+    SendPath(int channel, ModuleRtpRtcpImpl& rtp);
+    ~SendPath();
+
+    // The owner's thread.
+
+    /// Applies `change` to the settings. While blocks come, the new encoder begins with the next
+    /// packet. False when no encoder is like that; the old one stays.
+    template <class Change>
+    bool configure(Change change) {
+        EncoderSettings settings = mSettings;
+        change(settings);
+        return use(settings);
+    }
+    const EncoderSettings& settings() const { return mSettings; }
+
+    /// Between them blocks come. The stream goes on where the time has got to meanwhile.
+    void start();
+    void stop();
+
+    /// False when there is one.
+    bool setObserver(EncodedAudioObserver& observer);
+
+    // Any thread.
+
+    void setMute(bool on) { mMute = on; }
+    bool isMute() const { return mMute; }
+    void setOnHold(bool on) { mOnHold = on; }
+    bool isOnHold() const { return mOnHold; }
+    void setProjectedLoss(double share) { mProjectedLoss = share; }
+
+    /// Encodes and sends the channel's next 10 ms; the record thread or an encoder's.
+    void encode(BlockView block);
+
+private:
+    struct Stage;
+    bool use(const EncoderSettings& settings);
+    void replaceStage();
+    void send(const EncodedInfo& info);
+
+    const int mChannel;
+    ModuleRtpRtcpImpl& mRtp;
+    EncoderSettings mSettings;
+    std::atomic<bool> mMute{false}, mOnHold{false};
+    std::atomic<double> mProjectedLoss{0};
+
+    // Held while a block is encoded and sent; the owner only swaps what it has prepared.
+    std::mutex mEncoding;
+    bool mRunning = false;
+    std::unique_ptr<Stage> mStage;
+    std::unique_ptr<Stage> mOther;  // the next one, or one that has been replaced
+    bool mOtherIsNext = false;
+    EncodedAudioObserver* mObserver = nullptr;
+    std::uint32_t mTimestamp = 0;
+    bool mSilent = true;  // the next packet opens a talkspurt
+    std::int64_t mStoppedMs = 0;
+};
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "Block.h"
+#include "Channel.h"
+#include "Conference.h"
+#include "EncoderPool.h"
+#include "LevelMeter.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Gives each sending channel its own 10 ms: the microphone, or what stands in for it.
+class TransmitMixer {
+public:
+    /// `pool` may be null; then the record thread encodes.
+    TransmitMixer(Conference& conference, EncoderPool* pool)
+        : mConference(conference), mPool(pool) {}
+
+    // The owner's thread.
+    void add(Channel& channel);
+
+    /// Returns when no block is under way to the channel.
+    void remove(Channel& channel);
+    bool has(const Channel& channel) const;
+    bool isEmpty() const { return mSenders.empty(); }
+
+    // Any thread.
+    void setMicrophoneOn(bool on) { mMicrophoneOn = on; }
+    bool isMicrophoneOn() const { return mMicrophoneOn; }
+    void setSoftwareVolume(float factor) { mSoftwareVolume = factor; }
+
+    /// Of the microphone, muted channels or not.
+    unsigned inputLevel() const { return mInputLevel.level(); }
+
+    /// The record thread.
+    void process(BlockView microphone);
+
+private:
+    struct Sender {
+        Channel* channel;
+        EncoderPool::Queue* queue;
+    };
+
+    Conference& mConference;
+    EncoderPool* const mPool;
+    std::mutex mProcessing;  // held for a whole block; the owner only swaps the list
+    std::vector<Sender> mSenders;
+    std::atomic<bool> mMicrophoneOn{true};
+    std::atomic<float> mSoftwareVolume{1};
+    LevelMeter mInputLevel;
+};
+
+}  // namespace engine
+}  // namespace webrtc

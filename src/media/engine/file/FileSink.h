@@ -1,0 +1,42 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "../BlockRing.h"
+#include "../ModuleThread.h"
+#include "../Resampler.h"
+#include "WavWriter.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Writes blocks to a file behind an audio thread, on the file thread.
+class FileSink final : private ModuleThread::Module {
+public:
+    FileSink(std::unique_ptr<WavWriter> writer, ModuleThread& files);
+
+    /// Writes what waits and closes the file.
+    ~FileSink();
+
+    /// An audio thread's.
+    void write(BlockView block);
+
+    /// The file cannot be written, or its disk is 10 s behind. What came before is in it.
+    bool hasFailed() const { return mFailed; }
+
+private:
+    void process() override;
+
+    std::unique_ptr<WavWriter> mWriter;
+    ModuleThread& mFiles;
+    Resampler mResampler;
+    std::vector<std::int16_t> mSound;
+    BlockRing mBlocks;
+    int mSinceHeader = 0;  // blocks
+    std::atomic<bool> mFailed{false};
+};
+
+}  // namespace engine
+}  // namespace webrtc

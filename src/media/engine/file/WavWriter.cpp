@@ -1,0 +1,65 @@
+#include "WavWriter.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+
+namespace webrtc {
+inline namespace engine {
+
+std::unique_ptr<WavWriter> WavWriter::create(const std::string& path, int rate) {
+    std::FILE* const file = std::fopen(path.c_str(), "wbe");
+    if (!file) return nullptr;
+    std::unique_ptr<WavWriter> writer(new WavWriter(file, rate));
+    if (!writer->updateHeader()) return nullptr;
+    return writer;
+}
+
+WavWriter::~WavWriter() {
+    updateHeader();
+    std::fclose(mFile);
+}
+
+bool WavWriter::write(std::span<const std::int16_t> samples) {
+    static_assert(std::endian::native == std::endian::little);
+    const auto bytes = static_cast<std::uint32_t>(samples.size_bytes());
+    constexpr std::uint32_t kLargest = 0xffff'0000;  // the format counts in 32 bits
+    if (bytes > kLargest - mBytes ||
+        std::fwrite(samples.data(), 1, samples.size_bytes(), mFile) != samples.size_bytes()) {
+        return false;
+    }
+    mBytes += bytes;
+    return true;
+}
+
+bool WavWriter::updateHeader() {
+    std::array<std::uint8_t, 44> header{};
+    const auto text = [&](std::size_t at, const char* four) {
+        std::memcpy(header.data() + at, four, 4);
+    };
+    const auto number = [&](std::size_t at, std::uint32_t value, std::size_t count) {
+        for (std::size_t i = 0; i < count; ++i) {
+            header[at + i] = static_cast<std::uint8_t>(value >> (8 * i));
+        }
+    };
+    const auto rate = static_cast<std::uint32_t>(mRate);
+    text(0, "RIFF");
+    number(4, 36 + mBytes, 4);
+    text(8, "WAVE");
+    text(12, "fmt ");
+    number(16, 16, 4);
+    number(20, 1, 2);  // PCM
+    number(22, 1, 2);  // channel
+    number(24, rate, 4);
+    number(28, 2 * rate, 4);
+    number(32, 2, 2);
+    number(34, 16, 2);
+    text(36, "data");
+    number(40, mBytes, 4);
+    return std::fseek(mFile, 0, SEEK_SET) == 0 &&
+           std::fwrite(header.data(), 1, header.size(), mFile) == header.size() &&
+           std::fseek(mFile, 0, SEEK_END) == 0 && std::fflush(mFile) == 0;
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <span>
+#include <string>
+
+namespace webrtc {
+inline namespace engine {
+
+/// Writes a WAV file of 16 bits and one channel. What a process leaves that dies is a file that
+/// plays, up to the last `updateHeader`.
+class WavWriter {
+public:
+    /// Null when the file cannot be made. Replaces one that is there.
+    static std::unique_ptr<WavWriter> create(const std::string& path, int rate);
+    ~WavWriter();
+
+    int sampleRate() const { return mRate; }
+
+    /// False when the disk is full, say; what was written before stays.
+    bool write(std::span<const std::int16_t> samples);
+    bool updateHeader();
+
+private:
+    WavWriter(std::FILE* file, int rate) : mFile(file), mRate(rate) {}
+
+    std::FILE* const mFile;
+    const int mRate;
+    std::uint32_t mBytes = 0;
+};
+
+}  // namespace engine
+}  // namespace webrtc
