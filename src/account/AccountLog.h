@@ -1,8 +1,6 @@
 #pragma once
 
-#include <orvane/SipAccountSettings.h>
-
-#include <iosfwd>
+#include "base/RecordLog.h"
 
 namespace resip {
 class MasterProfile;
@@ -11,14 +9,6 @@ class MasterProfile;
 namespace Orvane {
 namespace SipAccount {
 
-/// `LOG_AT(Info, ..., InLines(settings))` writes one line for each of them, but no secret.
-template <typename Subject>
-struct InLines {
-    explicit InLines(const Subject& subject) : subject(subject) {}
-    const Subject& subject;
-};
-
-std::ostream& operator<<(std::ostream& out, const InLines<SipAccountSettings>& settings);
 std::ostream& operator<<(std::ostream& out, const InLines<resip::MasterProfile>& profile);
 
 }  // namespace SipAccount

@@ -2,8 +2,6 @@
 
 #include <orvane/SipAccountSettings.h>
 
-#include "base/json/ReadMember.h"
-
 namespace Orvane {
 namespace SipAccount {
 
@@ -12,11 +10,4 @@ int decodeProvisioningDocument(const orv::string& document,
                                orv::vector<SipAccountSettings>& accounts);
 
 }  // namespace SipAccount
-
-namespace Json {
-
-template <>
-void Read(const rapidjson::Value& value, SipAccount::SipAccountSettings& settings);
-
-}  // namespace Json
 }  // namespace Orvane

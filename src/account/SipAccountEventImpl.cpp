@@ -1,5 +1,6 @@
 #include <orvane/SipAccountEventManager.h>
 
+#include "AccountRecords.h"
 #include "SipAccountInterface.h"
 #include "phone/events/EventQueueModule.h"
 
@@ -39,23 +40,8 @@ private:
     int onAccountStatusChanged(SipAccountHandle handle,
                                const SipAccountStatusChangedEvent& event) override {
         AccountSnapshot& state = stateOf(handle);
-        state.accountStatus = event.accountStatus;
+        copyFields(event, state);
         state.statusReason = event.reason;
-        state.signalingStatusCode = event.signalingStatusCode;
-        state.failureRetryAfterSecs = event.failureRetryAfterSecs;
-        state.signalingResponseText = event.signalingResponseText;
-        state.accountBindingIpAddress = event.accountBindingIpAddress;
-        state.rinstance = event.rinstance;
-        state.transportType = event.transportType;
-        state.tlsInfo = event.tlsInfo;
-        state.ipVersionInUse = event.ipVersionInUse;
-        state.serverIpAddress = event.serverIpAddress;
-        state.serverPort = event.serverPort;
-        state.localIpAddress = event.localIpAddress;
-        state.localPort = event.localPort;
-        state.localContactBinding = event.localContactBinding;
-        state.responseTimeMs = event.responseTimeMs;
-        state.callId = event.callId;
         publish(state, EventType_StatusChanged);
         return 0;
     }

@@ -2,6 +2,7 @@
 
 #include "AccountLog.h"
 #include "AccountProfile.h"
+#include "AccountRecords.h"
 #include "AppDialogSetFactory.h"
 #include "SettingsChange.h"
 #include "SipAccountImplDisabler.h"

@@ -7,6 +7,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/Record.h"
+
 namespace Orvane::Json {
 
 /// The first member of that name, or null. What is no object has no members.
@@ -23,8 +25,8 @@ void ReadMember(const rapidjson::Value& object, const char* key, T& field,
                 const std::type_identity_t<T>& absent);
 
 /// Takes a value of the field's own kind and range alone: no text for a number, no 5.0 or 5e0 for
-/// an integer. Of a list, an element that does not fit is there with its default. A record
-/// specialises this with one ReadMember per field.
+/// an integer. Of a list, an element that does not fit is there with its default. The keys of a
+/// record are the names of its fields (base/Record.h); one that reads otherwise specialises this.
 template <class T>
 void Read(const rapidjson::Value& value, T& field);
 
@@ -81,10 +83,14 @@ void Read(const rapidjson::Value& value, T& field) {
         if (value.IsString()) field = T(value.GetString(), value.GetStringLength());
     } else if constexpr (ErrorRecord<T>) {
         ReadMember(value, "errorText", field.errorText);
+    } else if constexpr (DescribedRecord<T>) {
+        forEachField(field, [&](const char* name, auto& member, unsigned) {
+            ReadMember(value, name, member);
+        });
     } else if constexpr (requires { typename T::value_type; }) {
         readList(value, field);
     } else {
-        static_assert(!sizeof(T), "include the header that specialises Read for this record");
+        static_assert(!sizeof(T), "include the header that describes this record");
     }
 }
 

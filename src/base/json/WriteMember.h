@@ -8,12 +8,13 @@
 #include <type_traits>
 
 #include "CommandWriter.h"
+#include "base/Record.h"
 
 namespace Orvane::Json {
 
 /// Writes numbers, texts, enumerations as their signed number, and lists of all these. A char array
-/// is a text that ends at its first zero byte or fills it. A record specialises this: an object
-/// with one WriteMember per field.
+/// is a text that ends at its first zero byte or fills it. A record is an object of its fields
+/// (base/Record.h), unless it specialises this.
 template <class T>
 void Write(CommandWriter& writer, const T& value) {
     if constexpr (std::is_same_v<T, bool>) {
@@ -30,6 +31,13 @@ void Write(CommandWriter& writer, const T& value) {
         writer.String(value, strnlen(value, sizeof value));
     } else if constexpr (std::is_same_v<T, orv::string>) {
         writer.String(value.c_str(), value.size());
+    } else if constexpr (DescribedRecord<T>) {
+        writer.StartObject();
+        forEachField(value, [&](const char* name, const auto& member, unsigned) {
+            writer.Key(name);
+            Write(writer, member);
+        });
+        writer.EndObject();
     } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
         const std::string_view text = value;
         writer.String(text.empty() ? "" : text.data(), text.size());
@@ -38,7 +46,7 @@ void Write(CommandWriter& writer, const T& value) {
         for (const auto& element : value) Write(writer, element);
         writer.EndArray();
     } else {
-        static_assert(!sizeof(T), "include the header that specialises Write for this record");
+        static_assert(!sizeof(T), "include the header that describes this record");
     }
 }
 
