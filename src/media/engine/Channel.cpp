@@ -16,6 +16,16 @@ bool isSameCodec(const CodecInst& a, const CodecInst& b) {
 
 }  // namespace
 
+Channel::Channel(int id, DtmfInbandExt& localTone)
+    : mId(id),
+      mLocalTone(localTone),
+      mRtp(*this, id),
+      mObservers(id),
+      mSendPath(id, mRtp, [this] { return isTransportReady(); }),
+      mTone(id) {
+    mJitter.onPayload = [this](const RtpPacket& packet) { mForwarder.forward(packet); };
+}
+
 void Channel::setTransport(Transport* transport) {
     const std::scoped_lock lock(mSendingRtp, mSendingRtcp);
     mTransport = transport;
@@ -24,6 +34,11 @@ void Channel::setTransport(Transport* transport) {
 bool Channel::sendRtp(std::span<const std::uint8_t> packet) {
     const std::lock_guard lock(mSendingRtp);
     return mTransport && mTransport->SendPacket(mId, packet.data(), packet.size()) > 0;
+}
+
+bool Channel::isTransportReady() {
+    const std::lock_guard lock(mSendingRtp);
+    return mTransport && mTransport->isTransportReady();
 }
 
 bool Channel::sendRtcp(std::span<const std::uint8_t> packet) {
@@ -40,6 +55,7 @@ void Channel::stopSend() {
     mSendPath.stop();
     mRtp.setSending(false);
     mTone.StopTone();
+    mDigits.clear();
 }
 
 bool Channel::bind(const CodecInst& codec) {
@@ -102,13 +118,41 @@ bool Channel::receivedRtcp(std::span<const std::uint8_t> packet) {
     return mReceiving && mRtp.receivedRtcp(packet);
 }
 
+void Channel::play(FileSlot& slot, std::unique_ptr<FilePlayer> player) {
+    // While no observer hears of the old file's end. It ends without a lock: its source may be
+    // slow.
+    mObservers.whileQuiet([&] { player = slot.exchange(std::move(player)); });
+}
+
+void Channel::playAsMicrophone(std::unique_ptr<FilePlayer> player, bool mix) {
+    mMixFile = mix;
+    play(mMicrophoneFile, std::move(player));
+}
+
+void Channel::playLocally(std::unique_ptr<FilePlayer> player) {
+    play(mLocalFile, std::move(player));
+}
+
+void Channel::setTap(std::unique_ptr<StreamTap> tap) {
+    const std::lock_guard lock(mTapping);
+    mTap.swap(tap);
+}
+
 void Channel::replaceMicrophone(MutableBlockView block) {
     if (mSendPath.isMute()) std::fill(block.begin(), block.end(), std::int16_t{0});
+    Block file;
+    if (!mMicrophoneFile.next(file)) return;
+    WideBlock sum{};
+    addTo(sum, file);
+    if (mMixFile) addTo(sum, block);
+    mMicrophoneLimiter.limit(sum, block);
 }
 
 void Channel::pull(MutableBlockView block) {
     mJitter.pull(block);
     if (mPlayoutOnHold) std::fill(block.begin(), block.end(), std::int16_t{0});
+    const std::lock_guard lock(mTapping);
+    if (mTap) mTap->write(block);
 }
 
 void Channel::scaleForSpeaker(MutableBlockView block) {
@@ -118,10 +162,35 @@ void Channel::scaleForSpeaker(MutableBlockView block) {
 
 void Channel::process() {
     mRtp.process();
+    sendDigits();
+    mObservers.tellReports(mJitter);
+    for (FileSlot* const slot : {&mMicrophoneFile, &mLocalFile}) {
+        std::unique_ptr<FilePlayer> ended;
+        mObservers.tellFileEnd([&] {
+            ended = slot->takeEnded();
+            return ended != nullptr;
+        });
+    }
+}
+
+void Channel::sendDigits() {
+    if (mSendPath.isOnHold()) return;
+    const auto digit = mDigits.next(EngineClock::ms(), mTone.isActive());
+    if (!digit) return;
+    if (digit->outOfBand) {
+        mRtp.sendTelephoneEvent(mTelephoneEventType, digit->event, digit->ms, digit->attenuationDb);
+    } else {
+        mTone.AddTone(digit->event, digit->ms, digit->attenuationDb);
+    }
+    constexpr int kShorterHere = 80;
+    if (digit->isHeardHere) {
+        mLocalTone.AddTone(digit->event, digit->ms - kShorterHere, digit->attenuationDb);
+    }
 }
 
 void Channel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
     for (const auto& block : blocks) mSendPath.setProjectedLoss(block.fractionLost / 256.0);
+    mObservers.reported(blocks);
 }
 
 }  // namespace engine

@@ -2,15 +2,22 @@
 
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "Block.h"
+#include "ChannelObservers.h"
 #include "CodecInst.h"
 #include "DtmfInbandExt.h"
+#include "DtmfQueue.h"
 #include "Forward.h"
 #include "LevelMeter.h"
+#include "Limiter.h"
 #include "ModuleThread.h"
+#include "PayloadForwarder.h"
 #include "SendPath.h"
+#include "file/FileSlot.h"
+#include "file/StreamTap.h"
 #include "jitter/JitterBuffer.h"
 #include "rtp/ModuleRtpRtcpImpl.h"
 
@@ -23,15 +30,19 @@ inline namespace engine {
 /// the playout thread and given on the record thread, observers are called on the module thread.
 class Channel final : public ModuleRtpRtcpImpl::Client, public ModuleThread::Module {
 public:
-    explicit Channel(int id) : mId(id), mRtp(*this, id), mSendPath(id, mRtp), mTone(id) {}
+    /// Digits that are heard here too sound in `localTone`.
+    Channel(int id, DtmfInbandExt& localTone);
 
     int id() const { return mId; }
     ModuleRtpRtcpImpl& rtp() { return mRtp; }
     SendPath& sendPath() { return mSendPath; }
     JitterBuffer& jitter() { return mJitter; }
+    PayloadForwarder& forwarder() { return mForwarder; }
+    ChannelObservers& observers() { return mObservers; }
 
     /// Sounds to the peer in place of the microphone.
     DtmfInbandExt& tone() { return mTone; }
+    DtmfQueue& digits() { return mDigits; }
 
     // The owner's thread.
 
@@ -56,10 +67,19 @@ public:
     void stopReceive();
     bool isReceiving() const { return mReceiving; }
 
+    /// In place of the microphone or, with `mix`, beside it. Null stops; so below.
+    void playAsMicrophone(std::unique_ptr<FilePlayer> player, bool mix = false);
+    void playLocally(std::unique_ptr<FilePlayer> player);
+    bool isPlayingLocally() const { return mLocalFile.isPlaying(); }
+
+    /// What is received goes there too.
+    void setTap(std::unique_ptr<StreamTap> tap);
+
     // Any thread.
 
     bool received(std::span<const std::uint8_t> packet);
     bool receivedRtcp(std::span<const std::uint8_t> packet);
+    void setTelephoneEventType(std::uint8_t type) { mTelephoneEventType = type; }
 
     /// Nothing is heard, also not in a conference and by recorders; all else goes on.
     void setPlayoutOnHold(bool on) { mPlayoutOnHold = on; }
@@ -69,7 +89,7 @@ public:
     float volume() const { return mVolume; }
     unsigned outputLevel() const { return mOutputLevel.level(); }
 
-    /// The record thread: muted, or a file's.
+    /// The record thread: makes of the microphone what this channel hears of it, and of a file.
     void replaceMicrophone(MutableBlockView block);
 
     // The playout thread.
@@ -80,32 +100,55 @@ public:
     /// Makes of them what is heard at the speaker.
     void scaleForSpeaker(MutableBlockView block);
 
-    /// The module thread: RTCP and observers.
+    /// False when no file plays here.
+    bool nextOfLocalFile(MutableBlockView block) { return mLocalFile.next(block); }
+
+    /// The module thread.
     void process() override;
 
 private:
     bool sendRtp(std::span<const std::uint8_t> packet) override;
     bool sendRtcp(std::span<const std::uint8_t> packet) override;
+    bool isTransportReady();
     void onReportBlocks(const std::vector<ReportBlock>& blocks) override;
+    void onVoipMetric(const RTCPVoIPMetric& metric) override { mObservers.reported(metric); }
+    void onApplicationData(std::uint8_t subType, std::uint32_t name,
+                           std::span<const std::uint8_t> data) override {
+        mObservers.reported(subType, name, data);
+    }
+    void sendDigits();
+    void play(FileSlot& slot, std::unique_ptr<FilePlayer> player);
 
     const int mId;
+    DtmfInbandExt& mLocalTone;
 
     // RTP and RTCP leave side by side; the owner takes both locks to change the transport.
     std::mutex mSendingRtp, mSendingRtcp;
     Transport* mTransport = nullptr;
 
     ModuleRtpRtcpImpl mRtp;
+    ChannelObservers mObservers;
+
     SendPath mSendPath;
     DtmfInbandExt mTone;
+    DtmfQueue mDigits;
+    std::atomic<std::uint8_t> mTelephoneEventType{106};
+    FileSlot mMicrophoneFile;
+    std::atomic<bool> mMixFile{false};
+    Limiter mMicrophoneLimiter;
 
     std::map<std::uint8_t, CodecInst> mReceiveCodecs;  // the owner's
-    JitterBuffer mJitter;
-    std::mutex mReceivingPacket;  // so that none slips in behind a stop
+    std::mutex mReceivingPacket;                       // so that none slips in behind a stop
     bool mReceiving = false;
+    JitterBuffer mJitter;
+    PayloadForwarder mForwarder;
 
     std::atomic<bool> mPlayoutOnHold{false}, mMixed{true};
     std::atomic<float> mVolume{1};
     LevelMeter mOutputLevel;
+    FileSlot mLocalFile;
+    std::mutex mTapping;  // held while the tap takes a block
+    std::unique_ptr<StreamTap> mTap;
 };
 
 }  // namespace engine

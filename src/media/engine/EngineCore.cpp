@@ -39,7 +39,8 @@ std::shared_ptr<Channel> EngineCore::channel(int id, const char* operation) cons
 
 int EngineCore::createChannel() {
     const int id = mNextChannel++;
-    auto channel = std::make_shared<Channel>(id);
+    auto channel = std::make_shared<Channel>(id, output.tone());
+    channel->sendPath().setMute(isMuteAtFirst);
     const std::lock_guard lock(mMutex);
     mChannels.emplace(id, std::move(channel));
     return id;
@@ -56,6 +57,10 @@ void EngineCore::deleteChannel(int id) {
     output.remove(*channel);
     transmit.remove(*channel);
     conference.leave(id);
+    passthrough.remove(*channel);
+    channel->playAsMicrophone(nullptr);
+    channel->playLocally(nullptr);
+    channel->setTap(nullptr);
     channel->setTransport(nullptr);
     updateModules(*channel);
 }

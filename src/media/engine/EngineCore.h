@@ -12,6 +12,7 @@
 #include "EncoderPool.h"
 #include "ModuleThread.h"
 #include "OutputMixer.h"
+#include "PassthroughLinks.h"
 #include "TransmitMixer.h"
 #include "VoEHardware.h"
 #include "VoiceEngine.h"
@@ -50,10 +51,13 @@ public:
     AudioLayer audioLayer = AudioLayer::PlatformDefault;
     std::string inputFile, outputFile;
 
+    bool isMuteAtFirst = false;  ///< the microphone, for later channels
+
     // Those that come later use those before them, and end first.
     ModuleThread modules{"VoiceModules"};
     ModuleThread files{"VoiceFiles"};
     Conference conference;
+    PassthroughLinks passthrough;
     std::unique_ptr<EncoderPool> encoders;
     TransmitMixer transmit;
     OutputMixer output;

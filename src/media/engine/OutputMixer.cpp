@@ -26,10 +26,12 @@ void OutputMixer::process(MutableBlockView speaker) {
         for (Channel* const channel : mChannels) {
             Block block;
             channel->pull(block);
-            if (!channel->isMixed()) continue;
-            mConference.received(channel->id(), block);
-            channel->scaleForSpeaker(block);
-            addTo(sum, block);
+            if (channel->isMixed()) {
+                mConference.received(channel->id(), block);
+                channel->scaleForSpeaker(block);
+                addTo(sum, block);
+            }
+            if (channel->nextOfLocalFile(block)) addTo(sum, block);
         }
     }
     Block tone;

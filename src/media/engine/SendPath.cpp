@@ -40,7 +40,8 @@ struct SendPath::Stage {
     int blocks = 0;  // in the packet that is being filled
 };
 
-SendPath::SendPath(int channel, ModuleRtpRtcpImpl& rtp) : mChannel(channel), mRtp(rtp) {
+SendPath::SendPath(int channel, ModuleRtpRtcpImpl& rtp, std::function<bool()> isReady)
+    : mChannel(channel), mRtp(rtp), mIsReady(std::move(isReady)) {
     configure([](EncoderSettings& settings) { settings.codec = CodecTable::codecs().front(); });
 }
 
@@ -88,10 +89,37 @@ bool SendPath::setObserver(EncodedAudioObserver& observer) {
     return true;
 }
 
+void SendPath::setPassthrough(std::unique_ptr<Passthrough> passthrough) {
+    const std::lock_guard lock(mEncoding);
+    mPassthrough.swap(passthrough);
+    mPassthroughOffset.reset();
+}
+
 void SendPath::encode(BlockView block) {
     const std::lock_guard lock(mEncoding);
     if (!mRunning) return;
     if (mOtherIsNext && mStage->blocks == 0) replaceStage();
+    if (mPassthrough && mPassthrough->hasBegun()) {
+        passOn(*mPassthrough);
+    } else {
+        encodeVoice(block);
+    }
+    mTimestamp += static_cast<std::uint32_t>(mStage->encoder->timestampRate() / 100);
+}
+
+void SendPath::passOn(Passthrough& passthrough) {
+    mSilent = true;  // for the own voice afterwards
+    if (!mIsReady()) return;
+    Passthrough::Payload payload;
+    for (std::size_t i = passthrough.due(); i > 0 && passthrough.take(payload); --i) {
+        if (!mPassthroughOffset) mPassthroughOffset = mTimestamp - payload.timestamp;
+        if (mOnHold) continue;
+        mRtp.send(mStage->payloadType, payload.marker, payload.timestamp + *mPassthroughOffset,
+                  payload.view());
+    }
+}
+
+void SendPath::encodeVoice(BlockView block) {
     Stage& stage = *mStage;
     AudioEncoder& encoder = *stage.encoder;
 
@@ -112,7 +140,6 @@ void SendPath::encode(BlockView block) {
         }
         if (full || info.bytes != 0) stage.blocks = 0;
     }
-    mTimestamp += static_cast<std::uint32_t>(encoder.timestampRate() / 100);
 }
 
 void SendPath::send(const EncodedInfo& info) {

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 
 #include "Block.h"
 #include "Forward.h"
+#include "Passthrough.h"
 #include "coding/CodecTable.h"
 
 namespace webrtc {
@@ -15,7 +17,8 @@ inline namespace engine {
 /// A channel's way from the microphone to the packets.
 class SendPath {
 public:
-    SendPath(int channel, ModuleRtpRtcpImpl& rtp);
+    /// `isReady` tells whether what another channel received can leave.
+    SendPath(int channel, ModuleRtpRtcpImpl& rtp, std::function<bool()> isReady);
     ~SendPath();
 
     // The owner's thread.
@@ -37,6 +40,11 @@ public:
     /// False when there is one.
     bool setObserver(EncodedAudioObserver& observer);
 
+    /// What another channel receives leaves in place of the own voice, once there is some. Null
+    /// ends that.
+    void setPassthrough(std::unique_ptr<Passthrough> passthrough);
+    Passthrough* passthrough() const { return mPassthrough.get(); }
+
     // Any thread.
 
     void setMute(bool on) { mMute = on; }
@@ -52,10 +60,13 @@ private:
     struct Stage;
     bool use(const EncoderSettings& settings);
     void replaceStage();
+    void encodeVoice(BlockView block);
+    void passOn(Passthrough& passthrough);
     void send(const EncodedInfo& info);
 
     const int mChannel;
     ModuleRtpRtcpImpl& mRtp;
+    const std::function<bool()> mIsReady;
     EncoderSettings mSettings;
     std::atomic<bool> mMute{false}, mOnHold{false};
     std::atomic<double> mProjectedLoss{0};
@@ -67,6 +78,8 @@ private:
     std::unique_ptr<Stage> mOther;  // the next one, or one that has been replaced
     bool mOtherIsNext = false;
     EncodedAudioObserver* mObserver = nullptr;
+    std::unique_ptr<Passthrough> mPassthrough;
+    std::optional<std::uint32_t> mPassthroughOffset;  // from its timestamps to ours
     std::uint32_t mTimestamp = 0;
     bool mSilent = true;  // the next packet opens a talkspurt
     std::int64_t mStoppedMs = 0;

@@ -2,16 +2,16 @@
 
 #include "EngineCore.h"
 #include "VoEAudioProcessing.h"
-#include "VoEConference.h"
-#include "VoEDtmf.h"
 #include "VoEFile.h"
-#include "VoENetEqStats.h"
-#include "VoERTP_RTCP.h"
-#include "VoEVolumeControl.h"
 #include "face/VoEBaseImpl.h"
 #include "face/VoECodecImpl.h"
+#include "face/VoEConferenceImpl.h"
+#include "face/VoEDtmfImpl.h"
 #include "face/VoEHardwareImpl.h"
+#include "face/VoENetEqStatsImpl.h"
 #include "face/VoENetworkImpl.h"
+#include "face/VoERTP_RTCPImpl.h"
+#include "face/VoEVolumeControlImpl.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -28,12 +28,12 @@ struct VoiceEngineImpl final : VoiceEngine {
     VoECodecImpl codec{core};
     VoENetworkImpl network{core};
     VoEHardwareImpl hardware{core};
-    Silent<VoERTP_RTCP> rtpRtcp;
-    Silent<VoENetEqStats> netEqStats;
-    Silent<VoEDtmf> dtmf;
+    VoERTP_RTCPImpl rtpRtcp{core};
+    VoENetEqStatsImpl netEqStats{core};
+    VoEDtmfImpl dtmf{core};
     Silent<VoEFile> file;
-    Silent<VoEConference> conference;
-    Silent<VoEVolumeControl> volumeControl;
+    VoEConferenceImpl conference{core};
+    VoEVolumeControlImpl volumeControl{core};
     Silent<VoEAudioProcessing> audioProcessing;
 };
 

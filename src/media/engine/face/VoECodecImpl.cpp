@@ -20,6 +20,7 @@ int VoECodecImpl::SetSendCodec(int id, const CodecInst& codec) {
         return mCore.fail(8005, "SetSendCodec() invalid codec");
     }
     channel->hasSendCodec = true;
+    mCore.passthrough.updateCodecs(*channel);
     return 0;
 }
 
@@ -43,8 +44,9 @@ int VoECodecImpl::GetRecCodec(int id, CodecInst& codec) {
 int VoECodecImpl::SetRecPayloadType(int id, const CodecInst& codec) {
     const auto channel = mCore.channel(id, "SetRecPayloadType");
     if (!channel) return -1;
-    if (channel->bind(codec)) return 0;
-    return mCore.fail(8005, "SetRecPayloadType() invalid codec");
+    if (!channel->bind(codec)) return mCore.fail(8005, "SetRecPayloadType() invalid codec");
+    mCore.passthrough.updateCodecs(*channel);
+    return 0;
 }
 
 int VoECodecImpl::GetRecPayloadType(int id, CodecInst& codec) {
