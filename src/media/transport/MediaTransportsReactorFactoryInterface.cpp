@@ -1,0 +1,78 @@
+#include "MediaTransportsReactorFactoryInterface.h"
+
+#include <thread>
+
+#include "base/LogSubsystem.h"
+#include "reactor/Reactor.h"
+
+namespace Orvane::Media {
+
+MediaTransportsReactorFactory* MediaTransportsReactorFactory::create() {
+    return new MediaTransportsReactorFactoryInterface;
+}
+
+void MediaTransportsReactorFactoryInterface::initialize() {
+    add(std::max(1U, std::thread::hardware_concurrency()));
+}
+
+void MediaTransportsReactorFactoryInterface::initializeSingleReactor() {
+    add(1);
+}
+
+void MediaTransportsReactorFactoryInterface::add(unsigned reactors) {
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "initializing MediaTransportsReactorFactory with " << reactors << " reactors");
+    std::lock_guard lock(mMutex);
+    mWanted += reactors;
+}
+
+void MediaTransportsReactorFactoryInterface::start() {
+    for (; mWanted > 0; --mWanted) {
+        auto* const reactor = new resip::Reactor("MediaTransportsReactor");
+        reactor->addRef();
+        reactor->start();
+        mReactors.push_back({reactor, nullptr});
+    }
+}
+
+resip::Reactor* MediaTransportsReactorFactoryInterface::getReactor() {
+    std::lock_guard lock(mMutex);
+    start();
+    if (mReactors.empty()) return nullptr;
+    return mReactors[mNext++ % mReactors.size()].reactor;
+}
+
+std::shared_ptr<resip::Resolver> MediaTransportsReactorFactoryInterface::getResolver(
+    resip::Reactor* reactor) {
+    std::lock_guard lock(mMutex);
+    for (const Entry& entry : mReactors) {
+        if (entry.reactor == reactor) return entry.resolver;
+    }
+    return nullptr;
+}
+
+void MediaTransportsReactorFactoryInterface::addRef() {
+    std::lock_guard lock(mMutex);
+    ++mUseCount;
+}
+
+void MediaTransportsReactorFactoryInterface::release() {
+    {
+        std::lock_guard lock(mMutex);
+        if (mUseCount == 0 || --mUseCount > 0) return;
+    }
+    destroy();
+}
+
+void MediaTransportsReactorFactoryInterface::destroy() {
+    delete this;
+}
+
+MediaTransportsReactorFactoryInterface::~MediaTransportsReactorFactoryInterface() {
+    for (Entry& entry : mReactors) {
+        entry.resolver.reset();
+        entry.reactor->release();
+    }
+}
+
+}  // namespace Orvane::Media
