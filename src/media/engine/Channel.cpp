@@ -19,7 +19,7 @@ bool isSameCodec(const CodecInst& a, const CodecInst& b) {
 Channel::Channel(int id, DtmfInbandExt& localTone)
     : mId(id),
       mLocalTone(localTone),
-      mRtp(*this, id),
+      mRtp(*this),
       mObservers(id),
       mSendPath(id, mRtp, [this] { return isTransportReady(); }),
       mTone(id) {

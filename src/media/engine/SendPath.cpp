@@ -105,6 +105,7 @@ void SendPath::encode(BlockView block) {
         encodeVoice(block);
     }
     mTimestamp += static_cast<std::uint32_t>(mStage->encoder->timestampRate() / 100);
+    mRtp.setTimestamp(mTimestamp);
 }
 
 void SendPath::passOn(Passthrough& passthrough) {

@@ -4,92 +4,243 @@
 #include <atomic>
 #include <mutex>
 
-#include "../EngineClock.h"
+#include "ReceiveStatistics.h"
+#include "RtcpReceiver.h"
+#include "RtpSender.h"
+#include "StreamFollower.h"
 #include "base/Random.h"
+#include "base/trace/TextLog.h"
+#include "rtcp/SourceDescription.h"
 
 namespace webrtc {
 inline namespace engine {
+namespace {
 
-struct ModuleRtpRtcpImpl::Impl {
-    Client& client;
-    const std::uint32_t ssrc = resip::Random::getCryptoRandom();
-    std::mutex sending;
-    std::uint16_t sequenceNumber = static_cast<std::uint16_t>(resip::Random::getRandom());
-    const std::uint32_t firstTimestamp = resip::Random::getCryptoRandom();
-    std::atomic<std::uint32_t> packetsSent{0}, bytesSent{0}, packetsReceived{0}, bytesReceived{0};
-    std::atomic<std::int64_t> remoteSsrc{-1}, lastRtp{0}, lastRtcp{0};
-    std::atomic<bool> forced{false};
-    std::atomic<int> forcedBitrate{0};
-};
+using rtc::TextLog;
 
-ModuleRtpRtcpImpl::ModuleRtpRtcpImpl(Client& client, int) : mImpl(new Impl{client}) {}
-ModuleRtpRtcpImpl::~ModuleRtpRtcpImpl() = default;
+constexpr int kReportIntervalMs = 5000;
 
-void ModuleRtpRtcpImpl::setSendPayload(std::uint8_t, int) {}
-void ModuleRtpRtcpImpl::setSending(bool) {}
-void ModuleRtpRtcpImpl::setReceiving(bool) {}
-void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t, int) {}
-
-bool ModuleRtpRtcpImpl::send(std::uint8_t type, bool marker, std::uint32_t timestamp,
-                             std::span<const std::uint8_t> payload, std::int64_t) {
-    constexpr std::size_t kHeader = 12;
-    std::array<std::uint8_t, 1500> packet;
-    if (kHeader + payload.size() > packet.size()) return false;
-    const std::lock_guard lock(mImpl->sending);
-    const auto word = [&](std::size_t at, std::uint32_t value) {
-        for (std::size_t i = 0; i < 4; ++i) {
-            packet[at + i] = static_cast<std::uint8_t>(value >> (24 - 8 * i));
-        }
-    };
-    word(0, 0x8000'0000 | std::uint32_t{marker} << 23 | std::uint32_t{type} << 16 |
-                mImpl->sequenceNumber++);
-    word(4, mImpl->firstTimestamp + timestamp);
-    word(8, mImpl->ssrc);
-    std::copy(payload.begin(), payload.end(), packet.begin() + kHeader);
-    ++mImpl->packetsSent;
-    mImpl->bytesSent += static_cast<std::uint32_t>(payload.size());
-    return mImpl->client.sendRtp({packet.data(), kHeader + payload.size()});
+/// RFC 3550 4: seconds since 1900, then their fraction.
+std::uint64_t ntpAt(std::int64_t engineMs) {
+    static const std::int64_t offset = EngineClock::ntpMs() - EngineClock::ms();
+    const auto ms = static_cast<std::uint64_t>(engineMs + offset);
+    return ms / 1000 << 32 | ((ms % 1000 << 32) / 1000);
 }
 
-bool ModuleRtpRtcpImpl::sendTelephoneEvent(std::uint8_t, int, int, int) {
-    return false;
+}  // namespace
+
+struct ModuleRtpRtcpImpl::Impl {
+    Impl(Client& c, Clock now)
+        : client(c),
+          clock(now),
+          sender([&c](std::span<const std::uint8_t> packet) { return c.sendRtp(packet); }),
+          receiver(sender.ssrc()) {}
+
+    std::vector<std::uint8_t> compound(std::int64_t nowMs);
+    void sendReports(std::int64_t nowMs);
+
+    Client& client;
+    const Clock clock;
+    RtpSender sender;
+
+    std::atomic<bool> isSending{false}, isReceiving{false}, isRtcpOn{true};
+    std::atomic<bool> isBitrateForced{false};
+    std::atomic<int> forcedBitrate{0};
+    std::atomic<std::int64_t> lastRtpMs{0}, lastRtcpMs{0};
+    std::atomic<std::uint32_t> packetsReceived{0}, octetsReceived{0};
+    std::int64_t nextReportMs = 0;  // the module thread's; 0: nobody is to hear us
+
+    // Around what follows: packets arrive on any thread, reports leave on the module thread.
+    std::mutex mutex;
+    std::array<int, 128> timestampRates{};
+    StreamFollower follower;
+    std::optional<ReceiveStatistics> source;
+    bool isHeardSinceReport = false;
+    double jitterSum = 0, jitterMax = 0;  // ms
+    std::uint32_t jitterCount = 0;
+    RtcpReceiver receiver;
+
+    std::string cname;
+    std::optional<RTCPVoIPMetric> voipMetric;
+    bool hasSummary = false;
+};
+
+ModuleRtpRtcpImpl::ModuleRtpRtcpImpl(Client& client, Clock clock)
+    : mImpl(new Impl(client, clock)) {}
+ModuleRtpRtcpImpl::~ModuleRtpRtcpImpl() = default;
+
+void ModuleRtpRtcpImpl::setSendPayload(std::uint8_t type, int timestampRate) {
+    mImpl->sender.setPayload(type, timestampRate);
+}
+void ModuleRtpRtcpImpl::setTimestamp(std::uint32_t timestamp) {
+    mImpl->sender.setTimestamp(timestamp, mImpl->clock());
+}
+void ModuleRtpRtcpImpl::setSending(bool on) {
+    mImpl->isSending = on;
+    if (!on) mImpl->sender.stopEvent();
+}
+void ModuleRtpRtcpImpl::setReceiving(bool on) {
+    mImpl->isReceiving = on;
+}
+
+bool ModuleRtpRtcpImpl::send(std::uint8_t type, bool marker, std::uint32_t timestamp,
+                             std::span<const std::uint8_t> payload, std::int64_t /*captureMs*/) {
+    return mImpl->sender.send(type, marker, timestamp, payload, mImpl->clock());
+}
+
+bool ModuleRtpRtcpImpl::sendTelephoneEvent(std::uint8_t type, int event, int ms,
+                                           int attenuationDb) {
+    return mImpl->isSending &&
+           mImpl->sender.startEvent(type, event, ms, attenuationDb, mImpl->clock());
+}
+
+void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t type, int timestampRate) {
+    const std::lock_guard lock(mImpl->mutex);
+    mImpl->timestampRates[type & 127] = timestampRate;
 }
 
 std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_t> bytes) {
     const auto packet = RtpPacket::parse(bytes);
-    if (!packet) return packet;
-    mImpl->remoteSsrc = packet->ssrc;
-    mImpl->lastRtp = EngineClock::ms();
+    if (!packet) return std::nullopt;
+    const std::int64_t nowMs = mImpl->clock();
+    mImpl->lastRtpMs = nowMs;
     ++mImpl->packetsReceived;
-    mImpl->bytesReceived += static_cast<std::uint32_t>(packet->payload.size());
+    mImpl->octetsReceived += static_cast<std::uint32_t>(packet->payload.size());
+
+    const std::lock_guard lock(mImpl->mutex);
+    const auto verdict = mImpl->follower.judge(*packet);
+    if (verdict == StreamFollower::Verdict::Stray) return std::nullopt;
+    if (verdict == StreamFollower::Verdict::Begins) mImpl->source.emplace(packet->ssrc);
+    ReceiveStatistics& source = *mImpl->source;
+    source.add(*packet, packet->payload.empty() ? 0 : mImpl->timestampRates[packet->payloadType],
+               nowMs);
+    mImpl->isHeardSinceReport = true;
+    mImpl->jitterSum += source.jitterMs();
+    mImpl->jitterMax = std::max(mImpl->jitterMax, source.jitterMs());
+    ++mImpl->jitterCount;
     return packet;
 }
 
-bool ModuleRtpRtcpImpl::receivedRtcp(std::span<const std::uint8_t>) {
-    mImpl->lastRtcp = EngineClock::ms();
+bool ModuleRtpRtcpImpl::receivedRtcp(std::span<const std::uint8_t> bytes) {
+    const std::int64_t nowMs = mImpl->clock();
+    std::optional<RtcpReceiver::News> news;
+    {
+        const std::lock_guard lock(mImpl->mutex);
+        news = mImpl->receiver.receive(bytes, ntpAt(nowMs));
+    }
+    if (!news) return false;
+    mImpl->lastRtcpMs = nowMs;
+    Client& client = mImpl->client;
+    if (!news->blocks.empty()) client.onReportBlocks(news->blocks);
+    if (news->voipMetric) client.onVoipMetric(*news->voipMetric);
+    for (const auto& data : news->application) {
+        client.onApplicationData(data.subType, data.name, data.data);
+    }
     return true;
 }
 
-void ModuleRtpRtcpImpl::process() {}
+void ModuleRtpRtcpImpl::process() {
+    const std::int64_t nowMs = mImpl->clock();
+    mImpl->sender.process(nowMs);
+    mImpl->sendReports(nowMs);
+}
 
-int ModuleRtpRtcpImpl::SetRTPKeepaliveStatus(bool, int, int) {
-    return -1;
+void ModuleRtpRtcpImpl::Impl::sendReports(std::int64_t nowMs) {
+    if (!isRtcpOn || !(isSending || isReceiving)) {
+        nextReportMs = 0;
+        return;
+    }
+    if (nextReportMs == 0) nextReportMs = nowMs + kReportIntervalMs / 2;
+    if (nowMs < nextReportMs) return;
+    // RFC 3550 6.3.1: at random, so that many who started together part.
+    nextReportMs = nowMs + kReportIntervalMs / 2 + resip::Random::getRandom() % kReportIntervalMs;
+    client.sendRtcp(compound(nowMs));
 }
-int ModuleRtpRtcpImpl::RTPKeepaliveStatus(bool*, int*, int*) {
-    return -1;
+
+std::vector<std::uint8_t> ModuleRtpRtcpImpl::Impl::compound(std::int64_t nowMs) {
+    const std::uint64_t ntp = ntpAt(nowMs);
+    Report report;
+    report.ssrc = sender.ssrc();
+    if (isSending) report.sender = sender.report(nowMs);
+    if (report.sender) report.sender->ntp = ntp;
+
+    const std::lock_guard lock(mutex);
+    if (source && std::exchange(isHeardSinceReport, false)) {
+        report.blocks.push_back(source->takeReport());
+        receiver.addSenderReport(report.blocks.back(), ntp);
+    }
+    ExtendedReport extended;
+    extended.ssrc = report.ssrc;
+    if (!report.sender) extended.referenceTime = ntp;
+    extended.lastReceiverReports = receiver.takeReferenceTimes(ntp);
+    if (source && hasSummary) {
+        if (const auto summary = source->takeSummary())
+            extended.summary = {source->ssrc(), *summary};
+    }
+    if (voipMetric) extended.voipMetric = {source ? source->ssrc() : 0, *voipMetric};
+    voipMetric.reset();
+
+    std::vector<std::uint8_t> buffer(1500);
+    resip::ByteWriter out(buffer);
+    report.write(out);
+    SourceDescription{report.ssrc, cname}.write(out);
+    if (!extended.isEmpty()) extended.write(out);
+    buffer.resize(out.size());
+    return buffer;
 }
-int ModuleRtpRtcpImpl::SendRTPKeepaliveNow(int) {
-    return -1;
+
+int ModuleRtpRtcpImpl::SetRTPKeepaliveStatus(bool on, int unknownPayloadType,
+                                             int deltaTransmitTimeMS) {
+    const std::string name = "ModuleRtpRtcpImpl::SetRTPKeepaliveStatus(";
+    if (!on) {
+        TextLog::write(TextLog::Severity::Info, name + "disable)");
+        mImpl->sender.setKeepalive({}, mImpl->clock());
+        return 0;
+    }
+    const std::string type = std::to_string(unknownPayloadType);
+    const std::string interval = std::to_string(deltaTransmitTimeMS);
+    TextLog::write(TextLog::Severity::Info,
+                   name + "true, plType:" + type + " deltaTransmitTimeMS:" + interval + ")");
+    if (deltaTransmitTimeMS < 1000 || deltaTransmitTimeMS > 60000) {
+        TextLog::write(TextLog::Severity::Error,
+                       name + ") invalid deltaTransmitTimeSeconds (" + interval + ")");
+        return -1;
+    }
+    if (unknownPayloadType < 0 || unknownPayloadType > 127) {
+        TextLog::write(TextLog::Severity::Error,
+                       name + ") invalid unknownPayloadType (" + type + ")");
+        return -1;
+    }
+    const RtpSender::Keepalive keepalive{true, static_cast<std::uint8_t>(unknownPayloadType),
+                                         deltaTransmitTimeMS};
+    return mImpl->sender.setKeepalive(keepalive, mImpl->clock()) ? 0 : -1;
 }
+
+int ModuleRtpRtcpImpl::RTPKeepaliveStatus(bool* on, int* unknownPayloadType,
+                                          int* deltaTransmitTimeMS) {
+    TextLog::write(TextLog::Severity::Verbose, "ModuleRtpRtcpImpl::RTPKeepaliveStatus()");
+    const auto keepalive = mImpl->sender.keepalive();
+    if (on) *on = keepalive.on;
+    if (unknownPayloadType) *unknownPayloadType = keepalive.payloadType;
+    if (deltaTransmitTimeMS) *deltaTransmitTimeMS = keepalive.intervalMs;
+    return 0;
+}
+
+int ModuleRtpRtcpImpl::SendRTPKeepaliveNow(int /*packetDelay*/) {
+    TextLog::write(TextLog::Severity::Verbose, "ModuleRtpRtcpImpl::SendRTPKeepaliveNow()");
+    return 0;
+}
+
 bool ModuleRtpRtcpImpl::RTPKeepalive() {
-    return false;
+    TextLog::write(TextLog::Severity::Verbose, "ModuleRtpRtcpImpl::RTPKeepalive()");
+    return mImpl->sender.keepalive().on;
 }
 
 void ModuleRtpRtcpImpl::setForcedBitrateEnabled(bool on) {
-    mImpl->forced = on;
+    mImpl->isBitrateForced = on;
 }
 bool ModuleRtpRtcpImpl::isForcedBitrateEnabled() const {
-    return mImpl->forced;
+    return mImpl->isBitrateForced;
 }
 void ModuleRtpRtcpImpl::setForcedBitrate(int bits) {
     mImpl->forcedBitrate = bits;
@@ -98,44 +249,73 @@ int ModuleRtpRtcpImpl::forcedBitrate() const {
     return mImpl->forcedBitrate;
 }
 
-void ModuleRtpRtcpImpl::setCname(const std::string&) {}
-void ModuleRtpRtcpImpl::setRtcpEnabled(bool) {}
-void ModuleRtpRtcpImpl::setVoipMetric(const RTCPVoIPMetric&) {}
-void ModuleRtpRtcpImpl::setStatisticsSummaryEnabled(bool) {}
+void ModuleRtpRtcpImpl::setCname(const std::string& name) {
+    const std::lock_guard lock(mImpl->mutex);
+    mImpl->cname = name;
+}
+void ModuleRtpRtcpImpl::setRtcpEnabled(bool on) {
+    mImpl->isRtcpOn = on;
+}
+void ModuleRtpRtcpImpl::setVoipMetric(const RTCPVoIPMetric& metric) {
+    const std::lock_guard lock(mImpl->mutex);
+    mImpl->voipMetric = metric;
+}
+void ModuleRtpRtcpImpl::setStatisticsSummaryEnabled(bool on) {
+    const std::lock_guard lock(mImpl->mutex);
+    mImpl->hasSummary = on;
+}
 
 std::uint32_t ModuleRtpRtcpImpl::localSsrc() const {
-    return mImpl->ssrc;
+    return mImpl->sender.ssrc();
 }
 std::optional<std::uint32_t> ModuleRtpRtcpImpl::remoteSsrc() const {
-    const std::int64_t ssrc = mImpl->remoteSsrc;
-    if (ssrc < 0) return std::nullopt;
-    return static_cast<std::uint32_t>(ssrc);
+    const std::lock_guard lock(mImpl->mutex);
+    if (!mImpl->source) return std::nullopt;
+    return mImpl->source->ssrc();
 }
+
 CallStatistics ModuleRtpRtcpImpl::statistics() const {
+    const std::lock_guard lock(mImpl->mutex);
     CallStatistics figures;
-    figures.packetsSent = mImpl->packetsSent;
-    figures.bytesSent = mImpl->bytesSent;
+    if (mImpl->source) {
+        figures.fractionLost = mImpl->source->fractionLost();
+        figures.cumulativeLost = mImpl->source->lost();
+        figures.extendedMax = mImpl->source->extendedMax();
+        figures.jitterSamples = static_cast<std::uint32_t>(mImpl->source->jitter());
+    }
+    figures.rttMs = mImpl->receiver.roundTripMs();
+    figures.packetsSent = mImpl->sender.packets();
+    figures.bytesSent = mImpl->sender.octets();
     figures.packetsReceived = mImpl->packetsReceived;
-    figures.bytesReceived = mImpl->bytesReceived;
+    figures.bytesReceived = mImpl->octetsReceived;
     return figures;
 }
+
 void ModuleRtpRtcpImpl::jitter(unsigned& averageMs, unsigned& maxMs) const {
-    averageMs = maxMs = 0;
+    const std::lock_guard lock(mImpl->mutex);
+    averageMs = mImpl->jitterCount == 0
+                    ? 0
+                    : static_cast<unsigned>(mImpl->jitterSum / mImpl->jitterCount + 0.5);
+    maxMs = static_cast<unsigned>(mImpl->jitterMax + 0.5);
 }
+
 std::vector<ReportBlock> ModuleRtpRtcpImpl::reportBlocks() const {
-    return {};
+    const std::lock_guard lock(mImpl->mutex);
+    return mImpl->receiver.reportBlocks();
 }
 std::optional<RTCPVoIPMetric> ModuleRtpRtcpImpl::remoteVoipMetric() const {
-    return {};
+    const std::lock_guard lock(mImpl->mutex);
+    return mImpl->receiver.voipMetric();
 }
 std::optional<StatisticsSummary> ModuleRtpRtcpImpl::remoteStatisticsSummary() const {
-    return {};
+    const std::lock_guard lock(mImpl->mutex);
+    return mImpl->receiver.summary();
 }
 std::int64_t ModuleRtpRtcpImpl::lastRtpMs() const {
-    return mImpl->lastRtp;
+    return mImpl->lastRtpMs;
 }
 std::int64_t ModuleRtpRtcpImpl::lastRtcpMs() const {
-    return mImpl->lastRtcp;
+    return mImpl->lastRtcpMs;
 }
 
 }  // namespace engine

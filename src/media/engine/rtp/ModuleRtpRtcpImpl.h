@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "../CallStatistics.h"
+#include "../EngineClock.h"
 #include "../ModuleThread.h"
 #include "RtpPacket.h"
 
@@ -17,7 +18,10 @@ inline namespace engine {
 /// The RTP streams of one channel with their RTCP, for voice and video alike.
 class ModuleRtpRtcpImpl final : public ModuleThread::Module {
 public:
-    /// The channel.
+    using Clock = std::int64_t (*)();  ///< milliseconds
+
+    /// The channel. Its calls come on the threads that send and
+    /// receive, and on the module thread.
     class Client {
     public:
         virtual bool sendRtp(std::span<const std::uint8_t> packet) = 0;
@@ -31,14 +35,16 @@ public:
         ~Client() = default;
     };
 
-    /// `id` stands in the trace.
-    ModuleRtpRtcpImpl(Client& client, int id);
+    explicit ModuleRtpRtcpImpl(Client& client, Clock clock = EngineClock::ms);
     ~ModuleRtpRtcpImpl();
 
     /// The type of voice or video packets and what their timestamps count.
     void setSendPayload(std::uint8_t type, int timestampRate);
 
-    /// Makes sender reports and keepalives go out, or only receiver reports.
+    /// Where the clock of `send`'s timestamps stands, also while nothing is sent. Every 10 ms.
+    void setTimestamp(std::uint32_t timestamp);
+
+    /// Reports say what we send, too. Keepalive does not depend on it; events end.
     void setSending(bool on);
     void setReceiving(bool on);
 
@@ -47,13 +53,13 @@ public:
     bool send(std::uint8_t type, bool marker, std::uint32_t timestamp,
               std::span<const std::uint8_t> payload, std::int64_t captureMs = -1);
 
-    /// Begins at once; `process` sends the packets that follow.
+    /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
 
     /// What arrival times are measured by.
     void setReceivePayload(std::uint8_t type, int timestampRate);
 
-    /// A view for the jitter buffer; null for what is malformed.
+    /// A view for the jitter buffer; null for what is malformed, or of no stream that is heard.
     std::optional<RtpPacket> received(std::span<const std::uint8_t> packet);
     bool receivedRtcp(std::span<const std::uint8_t> packet);
 
@@ -62,7 +68,7 @@ public:
 
     int SetRTPKeepaliveStatus(bool on, int unknownPayloadType, int deltaTransmitTimeMS);
     int RTPKeepaliveStatus(bool* on, int* unknownPayloadType, int* deltaTransmitTimeMS);
-    int SendRTPKeepaliveNow(int packetDelay);
+    int SendRTPKeepaliveNow(int packetDelay);  ///< the first burst comes by itself
     bool RTPKeepalive();
 
     /// Drives the encoder in place of its codec's own rate; bits per second. Any thread.

@@ -1,0 +1,124 @@
+#include "RtcpReceiver.h"
+
+#include <algorithm>
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr std::uint8_t kBye = 203;
+
+/// What travels of an NTP time: 16 bits of the seconds, 16 of their fraction.
+std::uint32_t middle(std::uint64_t ntp) {
+    return static_cast<std::uint32_t>(ntp >> 16);
+}
+
+/// RFC 3550 6.4.1: the time since a packet of ours, less that which it lay at the peer. Null when
+/// the peer has had none.
+std::optional<std::int64_t> roundTrip(std::uint32_t sent, std::uint32_t delay, std::uint64_t ntp) {
+    if (sent == 0) return std::nullopt;
+    const auto trip = static_cast<std::int32_t>(middle(ntp) - delay - sent);
+    return std::max<std::int64_t>(1, std::int64_t{trip} * 1000 / 0x1'0000);
+}
+
+}  // namespace
+
+std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uint8_t> compound,
+                                                        std::uint64_t ntp) {
+    const auto packets = RtcpPacket::parse(compound);
+    if (!packets) return std::nullopt;
+    News news;
+    for (const auto& packet : *packets) {
+        if (packet.type == Report::kSender || packet.type == Report::kReceiver) {
+            const auto report = Report::read(packet);
+            if (report && read(*report, ntp)) news.blocks = reportBlocks();
+        } else if (packet.type == ExtendedReport::kType) {
+            const auto report = ExtendedReport::read(packet);
+            if (!report) continue;
+            read(*report, ntp);
+            if (report->voipMetric) news.voipMetric = mVoipMetric;
+        } else if (packet.type == ApplicationData::kType) {
+            const auto data = ApplicationData::read(packet);
+            if (data) news.application.push_back(*data);
+        } else if (packet.type == kBye) {
+            resip::ByteReader reader(packet.body);
+            for (int i = 0; i < packet.count && reader.left() >= 4; ++i) {
+                mSources.erase(reader.u32());
+            }
+        }
+    }
+    return news;
+}
+
+RtcpReceiver::Source& RtcpReceiver::source(std::uint32_t ssrc, std::uint64_t ntp) {
+    constexpr std::size_t kMost = 16;
+    if (mSources.size() >= kMost && !mSources.count(ssrc)) {
+        mSources.erase(std::min_element(
+            mSources.begin(), mSources.end(),
+            [](const auto& a, const auto& b) { return a.second.lastHeard < b.second.lastHeard; }));
+    }
+    Source& source = mSources[ssrc];
+    source.lastHeard = ntp;
+    return source;
+}
+
+bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
+    Source& sender = source(report.ssrc, ntp);
+    if (report.sender) sender.senderReport = Arrival{middle(report.sender->ntp), ntp};
+    bool isAboutUs = false;
+    for (const auto& block : report.blocks) {
+        if (block.source != mLocalSsrc) continue;
+        const auto trip = roundTrip(block.lastSenderReport, block.delaySinceSenderReport, ntp);
+        if (trip) mRoundTripMs = *trip;
+        sender.block = ReportBlock{
+            report.ssrc,        block.source,
+            block.fractionLost, static_cast<std::uint32_t>(std::max(block.cumulativeLost, 0)),
+            block.extendedMax,  block.jitter,
+            trip.value_or(0)};
+        isAboutUs = true;
+    }
+    return isAboutUs;
+}
+
+void RtcpReceiver::read(const ExtendedReport& report, std::uint64_t ntp) {
+    if (report.referenceTime) {
+        source(report.ssrc, ntp).referenceTime = Arrival{middle(*report.referenceTime), ntp};
+    }
+    for (const auto& answer : report.lastReceiverReports) {
+        if (answer.ssrc != mLocalSsrc) continue;
+        const auto trip = roundTrip(answer.lastReference, answer.delay, ntp);
+        if (trip) mRoundTripMs = *trip;
+    }
+    if (report.summary) mSummary = report.summary->block;
+    if (report.voipMetric) mVoipMetric = report.voipMetric->block;
+}
+
+void RtcpReceiver::addSenderReport(ReceptionReport& report, std::uint64_t ntp) const {
+    const auto source = mSources.find(report.source);
+    if (source == mSources.end() || !source->second.senderReport) return;
+    report.lastSenderReport = source->second.senderReport->sent;
+    report.delaySinceSenderReport = middle(ntp - source->second.senderReport->received);
+}
+
+std::vector<ExtendedReport::LastReceiverReport> RtcpReceiver::takeReferenceTimes(
+    std::uint64_t ntp) {
+    std::vector<ExtendedReport::LastReceiverReport> answers;
+    for (auto& [ssrc, source] : mSources) {
+        if (!source.referenceTime) continue;
+        answers.push_back(
+            {ssrc, source.referenceTime->sent, middle(ntp - source.referenceTime->received)});
+        source.referenceTime.reset();
+    }
+    return answers;
+}
+
+std::vector<ReportBlock> RtcpReceiver::reportBlocks() const {
+    std::vector<ReportBlock> blocks;
+    for (const auto& [ssrc, source] : mSources) {
+        if (source.block) blocks.push_back(*source.block);
+    }
+    return blocks;
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "../CallStatistics.h"
+#include "rtcp/ApplicationData.h"
+#include "rtcp/ExtendedReport.h"
+#include "rtcp/Report.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// What peers have told by RTCP about themselves and about our stream. Remembers 16 of them.
+class RtcpReceiver {
+public:
+    /// What a compound packet says to others.
+    struct News {
+        std::vector<ReportBlock> blocks;
+        std::optional<RTCPVoIPMetric> voipMetric;
+        std::vector<ApplicationData> application;
+    };
+
+    explicit RtcpReceiver(std::uint32_t localSsrc) : mLocalSsrc(localSsrc) {}
+
+    /// Null for what is no compound packet; then nothing of it counts.
+    std::optional<News> receive(std::span<const std::uint8_t> compound, std::uint64_t ntp);
+
+    /// Completes our report about a source by what makes it know the round trip.
+    void addSenderReport(ReceptionReport& report, std::uint64_t ntp) const;
+
+    /// The same for sources that only receive.
+    std::vector<ExtendedReport::LastReceiverReport> takeReferenceTimes(std::uint64_t ntp);
+
+    std::int64_t roundTripMs() const { return mRoundTripMs; }
+    std::vector<ReportBlock> reportBlocks() const;
+    const std::optional<RTCPVoIPMetric>& voipMetric() const { return mVoipMetric; }
+    const std::optional<StatisticsSummary>& summary() const { return mSummary; }
+
+private:
+    struct Arrival {
+        std::uint32_t sent;      // the middle bits of the peer's NTP time
+        std::uint64_t received;  // by our own
+    };
+    struct Source {
+        std::optional<Arrival> senderReport, referenceTime;
+        std::optional<ReportBlock> block;
+        std::uint64_t lastHeard = 0;
+    };
+
+    Source& source(std::uint32_t ssrc, std::uint64_t ntp);
+    /// True when it speaks of our stream.
+    bool read(const Report& report, std::uint64_t ntp);
+    void read(const ExtendedReport& report, std::uint64_t ntp);
+
+    const std::uint32_t mLocalSsrc;
+    std::map<std::uint32_t, Source> mSources;
+    std::int64_t mRoundTripMs = 0;
+    std::optional<RTCPVoIPMetric> mVoipMetric;
+    std::optional<StatisticsSummary> mSummary;
+};
+
+}  // namespace engine
+}  // namespace webrtc

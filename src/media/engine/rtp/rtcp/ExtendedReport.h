@@ -1,0 +1,43 @@
+#pragma once
+
+#include <optional>
+
+#include "../../CallStatistics.h"
+#include "RtcpPacket.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// What RFC 3611 adds to the reports. Blocks of other kinds are passed over.
+struct ExtendedReport {
+    static constexpr std::uint8_t kType = 207;
+
+    /// Lets a receiver that sends no media learn the round trip: the answer to its reference time.
+    struct LastReceiverReport {
+        std::uint32_t ssrc = 0;
+        std::uint32_t lastReference = 0;  ///< the middle bits of its NTP time
+        std::uint32_t delay = 0;          ///< in 1/65536 s
+    };
+    template <class Block>
+    struct About {
+        std::uint32_t source = 0;
+        Block block;
+    };
+
+    /// Null when a block reaches past the end.
+    static std::optional<ExtendedReport> read(const RtcpPacket& packet);
+    void write(resip::ByteWriter& out) const;
+
+    bool isEmpty() const {
+        return !referenceTime && lastReceiverReports.empty() && !summary && !voipMetric;
+    }
+
+    std::uint32_t ssrc = 0;
+    std::optional<std::uint64_t> referenceTime;  ///< NTP
+    std::vector<LastReceiverReport> lastReceiverReports;
+    std::optional<About<StatisticsSummary>> summary;
+    std::optional<About<RTCPVoIPMetric>> voipMetric;
+};
+
+}  // namespace engine
+}  // namespace webrtc
