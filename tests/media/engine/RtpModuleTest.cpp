@@ -1,0 +1,252 @@
+// RTP and RTCP between two modules whose clock the test moves.
+
+#include <gtest/gtest.h>
+
+#include "media/engine/rtp/ModuleRtpRtcpImpl.h"
+
+namespace webrtc {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+std::int64_t now;
+
+class End final : public ModuleRtpRtcpImpl::Client {
+public:
+    End() { module.setReceivePayload(0, 8000); }
+
+    bool sendRtp(std::span<const std::uint8_t> packet) override {
+        sent.emplace_back(packet.begin(), packet.end());
+        return true;
+    }
+    bool sendRtcp(std::span<const std::uint8_t> packet) override {
+        reports.emplace_back(packet.begin(), packet.end());
+        return true;
+    }
+    void onReportBlocks(const std::vector<ReportBlock>& all) override { blocks = all; }
+    void onVoipMetric(const RTCPVoIPMetric&) override { ++metrics; }
+    void onApplicationData(std::uint8_t subType, std::uint32_t name,
+                           std::span<const std::uint8_t> data) override {
+        application = std::to_string(subType) + static_cast<char>(name >> 24) +
+                      std::string(data.begin(), data.end());
+    }
+
+    /// 20 ms of voice.
+    void speak() {
+        module.send(0, false, timestamp, Bytes(160));
+        module.setTimestamp(timestamp += 160);
+    }
+    std::vector<RtpPacket> packets() const {
+        std::vector<RtpPacket> all;
+        for (const auto& bytes : sent) all.push_back(*RtpPacket::parse(bytes));
+        return all;
+    }
+
+    ModuleRtpRtcpImpl module{*this, [] { return now; }};
+    std::uint32_t timestamp = 0;
+    std::vector<Bytes> sent, reports;
+    std::vector<ReportBlock> blocks;
+    int metrics = 0;
+    std::string application;
+};
+
+class RtpModule : public testing::Test {
+protected:
+    RtpModule() { now = 1'000'000; }
+
+    static void pass(int ms, std::initializer_list<End*> ends) {
+        for (int i = 0; i < ms; i += 10) {
+            now += 10;
+            for (End* end : ends) end->module.process();
+        }
+    }
+};
+
+TEST_F(RtpModule, KeepsASilentStreamAliveWithNumbersOfTheirOwn) {
+    End end;
+    end.module.setSendPayload(0, 8000);
+    EXPECT_EQ(end.module.SetRTPKeepaliveStatus(true, 0, 1000), -1) << "the voice's own type";
+    EXPECT_EQ(end.module.SetRTPKeepaliveStatus(true, 128, 1000), -1);
+    EXPECT_EQ(end.module.SetRTPKeepaliveStatus(true, 20, 999), -1);
+    EXPECT_EQ(end.module.SetRTPKeepaliveStatus(true, 20, 61'000), -1);
+    ASSERT_EQ(end.module.SetRTPKeepaliveStatus(true, 20, 1000), 0);
+
+    pass(100, {&end});
+    EXPECT_EQ(end.sent.size(), 0u);
+    pass(10, {&end});
+    EXPECT_EQ(end.sent.size(), 12u);
+    pass(1000, {&end});
+    EXPECT_EQ(end.sent.size(), 12u);
+    end.speak();
+    pass(1000, {&end});
+    EXPECT_EQ(end.sent.size(), 13u);
+    pass(10, {&end});
+    const auto packets = end.packets();
+    ASSERT_EQ(packets.size(), 16u);
+    for (std::size_t i = 1; i < packets.size(); ++i) {
+        EXPECT_EQ(packets[i].sequenceNumber,
+                  static_cast<std::uint16_t>(packets[0].sequenceNumber + i));
+        EXPECT_EQ(packets[i].payload.empty(), i != 12);
+        EXPECT_EQ(packets[i].payloadType, i == 12 ? 0 : 20);
+    }
+}
+
+TEST_F(RtpModule, ADigitTakesThePlaceOfTheVoice) {
+    End end;
+    end.module.setSendPayload(111, 48000);
+    end.module.setSending(true);
+    end.speak();
+    now += 20;
+    ASSERT_TRUE(end.module.sendTelephoneEvent(101, 5, 100, 10));
+    EXPECT_FALSE(end.module.sendTelephoneEvent(101, 6, 100, 10));
+    for (int i = 0; i < 10; ++i) {
+        pass(20, {&end});
+        end.speak();
+    }
+
+    std::string seen;
+    const auto packets = end.packets();
+    const std::uint32_t begin = packets.at(0).timestamp + 160 + 20 * 48;
+    for (const auto& packet : packets) {
+        if (packet.payloadType == 0) {
+            seen += packet.marker ? "Voice " : "voice ";
+            continue;
+        }
+        ASSERT_EQ(packet.payload.size(), 4u);
+        EXPECT_EQ(packet.timestamp, begin);
+        EXPECT_EQ(packet.payload[0], 5);
+        const int duration = packet.payload[2] << 8 | packet.payload[3];
+        seen += (packet.marker ? "Begin" : "") +
+                std::string(packet.payload[1] & 0x80 ? "End" : "") + std::to_string(duration) + ' ';
+    }
+    EXPECT_EQ(seen, "voice Begin160 320 480 640 800 End800 End800 End800 Voice voice voice voice ");
+}
+
+TEST_F(RtpModule, ReportsLossJitterAndRoundTripBothWays) {
+    End talker, listener;
+    talker.module.setSending(true);
+    talker.module.setReceiving(true);
+    listener.module.setReceiving(true);
+    listener.module.setStatisticsSummaryEnabled(true);
+    talker.module.setCname("talker");
+    listener.module.setVoipMetric({.lossRate = 7, .MOSCQ = 41, .JBabsMax = 500});
+
+    std::size_t talkersReports = 0, listenersReports = 0;
+    const auto deliver = [&](int number) {
+        if (number % 10 != 0) listener.module.received(talker.sent.back());
+        if (number % 50 == 1) listener.module.received(talker.sent.back());  // twice
+        for (; talkersReports < talker.reports.size(); ++talkersReports) {
+            now += 30;  // on its way
+            EXPECT_TRUE(listener.module.receivedRtcp(talker.reports[talkersReports]));
+        }
+        for (; listenersReports < listener.reports.size(); ++listenersReports) {
+            now += 20;
+            EXPECT_TRUE(talker.module.receivedRtcp(listener.reports[listenersReports]));
+        }
+    };
+    for (int number = 1; number <= 1499; ++number) {
+        talker.speak();
+        deliver(number);
+        pass(20, {&talker, &listener});
+    }
+
+    const CallStatistics heard = listener.module.statistics();
+    EXPECT_EQ(heard.cumulativeLost, 149u);
+    EXPECT_NEAR(heard.fractionLost, 25, 2);
+    EXPECT_EQ(heard.extendedMax & 0xffff, talker.packets().back().sequenceNumber);
+    ASSERT_EQ(talker.blocks.size(), 1u);
+    EXPECT_EQ(talker.blocks[0].sender_SSRC, listener.module.localSsrc());
+    EXPECT_NEAR(talker.blocks[0].fractionLost, 25, 2);
+    EXPECT_NEAR(talker.module.statistics().rttMs, 50, 3);
+    EXPECT_NEAR(heard.rttMs, 50, 3) << "known to one who sends nothing, too";
+
+    EXPECT_EQ(talker.metrics, 1);
+    ASSERT_TRUE(talker.module.remoteVoipMetric());
+    EXPECT_EQ(talker.module.remoteVoipMetric()->lossRate, 7);
+    EXPECT_EQ(talker.module.remoteVoipMetric()->MOSCQ, 41);
+    EXPECT_EQ(talker.module.remoteVoipMetric()->JBabsMax, 500);
+    ASSERT_TRUE(talker.module.remoteStatisticsSummary());
+    const StatisticsSummary summary = *talker.module.remoteStatisticsSummary();
+    const int span = static_cast<std::uint16_t>(summary.end_seq - summary.begin_seq);
+    EXPECT_NEAR(static_cast<int>(summary.lost_packets), span / 10, 1);
+    EXPECT_NEAR(static_cast<int>(summary.dup_packets), span / 50, 1);
+    EXPECT_EQ(listener.module.remoteStatisticsSummary(), std::nullopt);
+}
+
+TEST_F(RtpModule, FollowsAStreamThatBeginsAfreshAndNoStray) {
+    const auto packet = [](std::uint8_t ssrc, int number) {
+        return Bytes{0x80,
+                     0,
+                     static_cast<std::uint8_t>(number >> 8),
+                     static_cast<std::uint8_t>(number),
+                     0,
+                     0,
+                     0,
+                     0,
+                     0,
+                     0,
+                     0,
+                     ssrc,
+                     1};
+    };
+    End end;
+    const struct {
+        std::uint8_t ssrc;
+        int number;
+        bool isHeard;
+    } cases[] = {{1, 10, true},     {1, 12, true},      {1, 11, true},  {2, 500, false},
+                 {1, 13, true},     {2, 501, false},    {2, 502, true}, {1, 14, false},
+                 {2, 503, true},    {2, 40'000, false}, {2, 504, true}, {2, 40'001, false},
+                 {2, 40'002, true}, {2, 40'003, true}};
+    for (const auto& c : cases) {
+        const Bytes bytes = packet(c.ssrc, c.number);
+        EXPECT_EQ(end.module.received(bytes).has_value(), c.isHeard) << c.number;
+    }
+    EXPECT_EQ(end.module.remoteSsrc(), 2u);
+    EXPECT_EQ(end.module.statistics().cumulativeLost, 0u);
+}
+
+TEST(RtpPacket, ReadsWithinItsEnd) {
+    const Bytes header{0x80, 0x80, 0, 1, 0, 0, 0, 2, 0, 0, 0, 3};
+    const struct {
+        const char* what;
+        std::uint8_t first;
+        Bytes rest;
+        int payload;  // bytes; -1: no packet
+    } cases[] = {
+        {"payload", 0x80, {1, 2}, 2},
+        {"nothing", 0x80, {}, 0},
+        {"another version", 0x40, {1, 2}, -1},
+        {"two more sources", 0x82, {0, 0, 0, 1, 0, 0, 0, 2, 9}, 1},
+        {"fewer sources than announced", 0x82, {0, 0, 0, 1}, -1},
+        {"extension", 0x90, {0, 0, 0, 1, 1, 2, 3, 4, 9, 9}, 2},
+        {"an extension past the end", 0x90, {0, 0, 0xff, 0xff, 1, 2, 3, 4}, -1},
+        {"padding", 0xa0, {9, 0, 0, 3}, 1},
+        {"more padding than bytes", 0xa0, {9, 0, 0, 5}, -1},
+    };
+    for (const auto& c : cases) {
+        Bytes bytes = header;
+        bytes[0] = c.first;
+        bytes.insert(bytes.end(), c.rest.begin(), c.rest.end());
+        const auto packet = RtpPacket::parse(bytes);
+        EXPECT_EQ(packet ? static_cast<int>(packet->payload.size()) : -1, c.payload) << c.what;
+    }
+    EXPECT_FALSE(RtpPacket::parse(std::span(header).first(11)));
+}
+
+TEST_F(RtpModule, TakesOnlyWholeCompounds) {
+    const Bytes application{0x85, 204, 0, 3, 0, 0, 0, 1, 'N', 'A', 'M', 'E', 'd', 'a', 't', 'a'};
+    End end;
+    Bytes broken = application;
+    broken.push_back(0x80);
+    EXPECT_FALSE(end.module.receivedRtcp(broken));
+    EXPECT_FALSE(end.module.receivedRtcp({}));
+    EXPECT_EQ(end.application, "");
+    EXPECT_EQ(end.module.lastRtcpMs(), 0);
+    EXPECT_TRUE(end.module.receivedRtcp(application));
+    EXPECT_EQ(end.application, "5Ndata");
+    EXPECT_EQ(end.module.lastRtcpMs(), now);
+}
+
+}  // namespace
+}  // namespace webrtc
