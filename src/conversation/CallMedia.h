@@ -1,0 +1,61 @@
+#pragma once
+
+#include <memory>
+
+#include "CallMediaSettings.h"
+
+namespace resip {
+class SdpContents;
+}
+
+namespace recon {
+
+class ConversationProfile;
+class RtpStream;
+struct StreamPlan;
+
+/// Ports, streams and addresses that all places of a call share. It is all that a call sees of the
+/// network and the voice engine. Lives on the worker; its end gives everything back.
+class CallMedia {
+public:
+    /// Called from posted commands alone, never from inside a call to CallMedia.
+    class Listener {
+    public:
+        /// Every open medium knows its addresses.
+        virtual void onReady() = 0;
+        virtual void onFailed(unsigned code) = 0;
+        /// ICE has come to an end. `found`: the next description shall name the path, if it was
+        /// `controlling` that found it.
+        virtual void onPath(bool found, bool controlling) = 0;
+
+    protected:
+        ~Listener() = default;
+    };
+
+    virtual ~CallMedia() = default;
+
+    /// Takes ports and makes the stream, when the medium is not open. False when there is none to
+    /// be had. `onReady` follows.
+    virtual bool open(MediaType type, const CallMediaSettings& settings,
+                      const ConversationProfile& profile) = 0;
+    virtual void close(MediaType type) = 0;
+    /// New ports and streams for all that are open, after the network has changed.
+    virtual void renew(const CallMediaSettings& settings, const ConversationProfile& profile) = 0;
+
+    virtual bool isOpen(MediaType type) const = 0;
+    /// No open medium waits for its addresses.
+    virtual bool isReady() const = 0;
+    /// Nor for the result of ICE.
+    virtual bool isPathKnown() const = 0;
+
+    /// Ports, connection, rtcp, ICE: on every line that is not refused.
+    virtual void writeAddresses(resip::SdpContents& description,
+                                const ConversationProfile& profile) const = 0;
+    /// Starts, pauses, stops and protects the stream. `offered`: the exchange was begun by us.
+    virtual void follow(const StreamPlan& plan, bool offered) = 0;
+
+    /// Null when the medium is not open.
+    virtual std::shared_ptr<RtpStream> stream(MediaType type) const = 0;
+};
+
+}  // namespace recon

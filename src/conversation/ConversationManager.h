@@ -1,0 +1,219 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "ConversationEvents.h"
+#include "ConversationProfile.h"
+#include "sip/dialog/AppDialogSet.h"
+#include "sip/dialog/DumHandlers.h"
+#include "sip/dialog/OutOfDialog.h"
+#include "sip/dialog/Subscription.h"
+#include "sip/message/NameAddr.h"
+
+namespace resip {
+class DialogUsageManager;
+class SdpContents;
+}  // namespace resip
+
+namespace recon {
+
+class CallMediaFactory;
+class Conversation;
+class Participant;
+class RemoteParticipant;
+class RemoteParticipantDialogSet;
+class UserAgent;
+
+/// The calls of one account: places and takes them, and keeps together who talks with whom.
+///
+/// A conversation holds participants: calls, the sound device of this phone, tones and files. A
+/// call is on hold while its conversation lacks the sound device. Whoever derives from this class
+/// hears what happens.
+///
+/// Lives on the worker, from the time that handlers can be added to the dialog layer until that is
+/// about to go (`onAccountShutdown`). Unknown handles do nothing.
+class ConversationManager : public ConversationEvents,
+                            public resip::InviteSessionHandler,
+                            public resip::DialogSetHandler,
+                            public resip::OutOfDialogHandler,
+                            public resip::ClientSubscriptionHandler,
+                            public resip::ServerSubscriptionHandler {
+public:
+    using ConversationEvents::TerminatedReason;
+
+    /// Signs up with the dialog layer for everything that has to do with calls. `media` null: the
+    /// phone's own.
+    explicit ConversationManager(UserAgent& userAgent,
+                                 std::unique_ptr<CallMediaFactory> media = nullptr);
+    ~ConversationManager() override;
+    ConversationManager(const ConversationManager&) = delete;
+    ConversationManager& operator=(const ConversationManager&) = delete;
+
+    // ---- Handles: any thread
+
+    static ConversationHandle getNewConversationHandle();
+    static ParticipantHandle getNewParticipantHandle();
+    static ConversationProfileHandle getNewConversationProfileHandle();
+
+    // ---- Profiles. The first one is the default for outgoing calls, until another is said to be.
+
+    ConversationProfileHandle addConversationProfile(std::shared_ptr<ConversationProfile> profile,
+                                                     bool defaultOutgoing = false);
+    /// 0 when there is no such profile.
+    ConversationProfileHandle cloneConversationProfile(ConversationProfileHandle base);
+    void removeConversationProfile(ConversationProfileHandle profile);
+    /// These give null when there is none.
+    std::shared_ptr<ConversationProfile> getConversationProfile(ConversationProfileHandle) const;
+    std::shared_ptr<ConversationProfile> getDefaultOutgoingConversationProfile() const;
+    std::shared_ptr<ConversationProfile> getIncomingConversationProfile(
+        const resip::SipMessage& request) const;
+
+    /// What the account's AppDialogSetFactory gives out for a first request, once nobody else wants
+    /// it: a call for an INVITE.
+    std::unique_ptr<resip::AppDialogSet> createAppDialogSet(const resip::SipMessage& request);
+
+    // ---- Conversations
+
+    /// 0: the default profile.
+    virtual ConversationHandle createConversation(ConversationProfileHandle profile = 0);
+    /// Ends every call that is in no other conversation.
+    virtual void destroyConversation(ConversationHandle conversation);
+    /// All of `source` move to `destination`.
+    virtual void joinConversation(ConversationHandle source, ConversationHandle destination);
+    virtual void addParticipant(ConversationHandle conversation, ParticipantHandle participant);
+    virtual void removeParticipant(ConversationHandle conversation, ParticipantHandle participant);
+    /// Without a moment in which it is in neither.
+    virtual void moveParticipant(ParticipantHandle participant, ConversationHandle source,
+                                 ConversationHandle destination);
+
+    // ---- Participants
+
+    /// Calls `target`. `participant` comes from `getNewParticipantHandle`, so that the caller knows
+    /// it before the first event. What cannot begin ends with `onParticipantTerminated` and
+    /// `onParticipantDestroyed`.
+    virtual void createRemoteParticipant(ParticipantHandle participant,
+                                         ConversationHandle conversation,
+                                         const resip::NameAddr& target,
+                                         const CallMediaSettings& settings,
+                                         const OutgoingCallOptions& options = {});
+    /// The sound device. It belongs to no conversation at first.
+    virtual ParticipantHandle createLocalParticipant();
+    /// Plays "tone:5;duration=300" or "file:ring.wav;repeat" to the calls of the conversation.
+    virtual ParticipantHandle createMediaResourceParticipant(ConversationHandle conversation,
+                                                             const resip::Uri& media);
+    /// Ends the call, with `reason` as the text of its Reason header.
+    virtual void destroyParticipant(ParticipantHandle participant, const resip::Data& reason = {});
+
+    // ---- Calls
+
+    /// 180; with early media, the answer comes with it.
+    virtual void alertParticipant(ParticipantHandle participant, bool earlyMedia = false);
+    /// Takes the call, the peer's new media, or the call that a transfer asks for.
+    virtual void answerParticipant(ParticipantHandle participant,
+                                   const CallMediaSettings& settings);
+    virtual void rejectParticipant(ParticipantHandle participant, unsigned statusCode);
+    /// Sends the peer to somebody else: 302 before an answer, REFER after it.
+    virtual void redirectParticipant(ParticipantHandle participant,
+                                     const resip::NameAddr& destination,
+                                     const resip::Data& reason = {});
+    /// Connects the peers of two calls. The second may be another account's.
+    virtual void redirectToParticipant(ParticipantHandle participant, ParticipantHandle destination,
+                                       ConversationManager* destinationManager = nullptr);
+
+    /// Wants other media from now on. Without `sendOffer` the peer hears of it with the next offer
+    /// that something else causes.
+    virtual void updateMedia(ParticipantHandle participant, const CallMediaSettings& settings,
+                             bool sendOffer);
+    /// The network has changed: new ports, and a new offer with them.
+    virtual void updateMediaConnection(ParticipantHandle participant);
+    /// The address that the call's media use from the next `updateMediaConnection` on.
+    virtual void updateLocalInterfaceOverride(ParticipantHandle participant,
+                                              const resip::Data& address);
+
+    /// See `onLocalSdpOffer`, `onLocalSdpAnswer`.
+    virtual void provideAppSpecifiedOffer(ParticipantHandle participant,
+                                          const resip::SdpContents& offer);
+    virtual void provideAppSpecifiedAnswer(ParticipantHandle participant,
+                                           const resip::SdpContents& answer);
+
+    /// Null when the call has no such medium.
+    std::shared_ptr<RtpStream> getRtpStream(ParticipantHandle participant, MediaType type) const;
+    /// Invalid before there is a dialog, and after its end.
+    resip::InviteSessionHandle getInviteSession(ParticipantHandle participant) const;
+
+    /// Ends everything.
+    virtual void shutdown();
+
+    // ---- The dialog layer's events. Who overrides one calls this one too.
+
+    void onNewSession(resip::ClientInviteSessionHandle, OfferAnswerType,
+                      const SipMessage&) override;
+    void onNewSession(resip::ServerInviteSessionHandle, OfferAnswerType,
+                      const SipMessage&) override;
+    void onFailure(resip::ClientInviteSessionHandle, const SipMessage&) override;
+    void onEarlyMedia(resip::ClientInviteSessionHandle, const SipMessage&,
+                      const resip::SdpContents&) override;
+    void onProvisional(resip::ClientInviteSessionHandle, const SipMessage&) override;
+    void onConnected(resip::ClientInviteSessionHandle, const SipMessage&) override;
+    void onConnected(resip::InviteSessionHandle, const SipMessage&) override;
+    void onStaleCallTimeout(resip::ClientInviteSessionHandle) override;
+    void onTerminated(resip::InviteSessionHandle, TerminatedReason, const SipMessage*) override;
+    void onForkDestroyed(resip::ClientInviteSessionHandle) override;
+    void onRedirected(resip::ClientInviteSessionHandle, const SipMessage&) override;
+    void onAnswer(resip::InviteSessionHandle, const SipMessage&,
+                  const resip::SdpContents&) override;
+    void onOffer(resip::InviteSessionHandle, const SipMessage&, const resip::SdpContents&) override;
+    void onRemoteSdpChanged(resip::InviteSessionHandle, const SipMessage&,
+                            const resip::SdpContents&) override;
+    void onOfferRequired(resip::InviteSessionHandle, const SipMessage&) override;
+    void onOfferRejected(resip::InviteSessionHandle, const SipMessage*) override;
+    void onInfo(resip::InviteSessionHandle, const SipMessage&) override;
+    void onInfoFailure(resip::InviteSessionHandle, const SipMessage&) override;
+    void onMessage(resip::InviteSessionHandle, const SipMessage&) override;
+    void onRefer(resip::InviteSessionHandle, resip::ServerSubscriptionHandle,
+                 const SipMessage&) override;
+    void onReferNoSub(resip::InviteSessionHandle, const SipMessage&) override;
+    void onReferRejected(resip::InviteSessionHandle, const SipMessage&) override;
+    void onReferAccepted(resip::InviteSessionHandle, resip::ClientSubscriptionHandle,
+                         const SipMessage&) override;
+
+    void onTrying(resip::AppDialogSetHandle, const SipMessage&) override {}
+    void onNonDialogCreatingProvisional(resip::AppDialogSetHandle, const SipMessage&) override;
+    /// From whoever follows redirects for the account.
+    void onRedirectReceived(resip::AppDialogSetHandle, const SipMessage& response);
+
+    bool onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage&) override { return false; }
+    bool onFailure(resip::ClientOutOfDialogReqHandle, const SipMessage&) override { return false; }
+    bool onReceivedRequest(resip::ServerOutOfDialogReqHandle, const SipMessage&) override;
+
+    void onNewSubscription(resip::ClientSubscriptionHandle, const SipMessage&) override {}
+    void onUpdateActive(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    void onUpdatePending(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    void onUpdateExtension(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    int onRequestRetry(resip::ClientSubscriptionHandle, int, const SipMessage&) override {
+        return -1;
+    }
+    void onTerminated(resip::ClientSubscriptionHandle, const SipMessage*) override;
+
+    void onNewSubscription(resip::ServerSubscriptionHandle, const SipMessage&) override {}
+    void onNewSubscriptionFromRefer(resip::ServerSubscriptionHandle, const SipMessage&) override;
+    void onTerminated(resip::ServerSubscriptionHandle) override {}
+
+private:
+    friend class Conversation;
+    friend class Participant;
+    friend class RemoteParticipant;
+    friend class RemoteParticipantDialogSet;
+
+    UserAgent& mUserAgent;
+    resip::DialogUsageManager& mDum;
+    std::unique_ptr<CallMediaFactory> mMedia;
+
+    std::map<ConversationProfileHandle, std::shared_ptr<ConversationProfile>> mProfiles;
+    ConversationProfileHandle mDefaultOutgoingProfile = 0;
+    std::map<ConversationHandle, std::unique_ptr<Conversation>> mConversations;
+    std::map<ParticipantHandle, Participant*> mParticipants;
+};
+
+}  // namespace recon

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <iosfwd>
+#include <vector>
+
+#include "CallMediaSettings.h"
+#include "media/codecs/CodecFactory.h"
+#include "media/stack/RtpOptions.h"
+#include "media/transport/IceCandidate.h"
+
+namespace recon {
+
+/// What the stream of one medium has to do, after descriptions went out or came in.
+struct StreamPlan {
+    enum class Way { Stopped, Paused, Running };
+
+    MediaType type = MediaType::Audio;
+
+    /// What both sides have agreed on, seen from ours; None: no such medium, and what it held is
+    /// given back, unless other places may still want it.
+    MediaDirection direction = MediaDirection::None;
+    MediaDirection remoteDirection = MediaDirection::None;  ///< as the peer says it
+
+    Way send = Way::Stopped;
+    Way receive = Way::Stopped;
+
+    // ---- Where to. Port 0: the peer has said nothing yet.
+
+    resip::Data address;
+    unsigned rtpPort = 0;
+    unsigned rtcpPort = 0;
+
+    // ---- In which form
+
+    SdpCodecs sendLocal;   ///< ours, and at the same place...
+    SdpCodecs sendRemote;  ///< ...the peer's for it
+    SdpCodecs receiveLocal;
+    RtpSendOptions sendOptions;
+    RtpNegotiatedOptions negotiated;
+
+    // ---- Protected by what
+
+    SecureMediaMode secureMode = SecureMediaMode::None;
+    /// The medium must be protected, and the peer does not do it: end the call.
+    bool protectionMissing = false;
+    flowmanager::SrtpKey localKey, remoteKey;  ///< SDES
+    std::vector<flowmanager::SrtpCryptoSuite> offeredSuites;
+    resip::Data fingerprint;  ///< DTLS: of the peer's certificate
+    bool isDtlsClient = false;
+
+    // ---- By which path
+
+    bool ice = false;                   ///< both sides speak it; without a peer yet: we do
+    bool peerIsLite = false;            ///< the peer leaves all checks to us
+    resip::Data iceUfrag, icePassword;  ///< the peer's
+    std::vector<reTurn::IceCandidate> candidates;
+    std::vector<reTurn::IceCandidate> remoteCandidates;  ///< the pair that the peer has chosen
+};
+
+/// One line without keys: "audio sendrecv PCMU 127.0.0.1:5000 srtp".
+std::ostream& operator<<(std::ostream& out, const StreamPlan& plan);
+
+}  // namespace recon
