@@ -1,7 +1,7 @@
 #pragma once
 
-#include <functional>
 #include <memory>
+#include <vector>
 
 #include "media/engine/VoEHardware.h"
 
@@ -11,6 +11,15 @@ class Reactor;
 
 namespace webrtc_recon {
 
+/// Hears, on the worker, that the platform's sound service has gone.
+class SoundServiceObserver {
+public:
+    virtual void onSystemAudioServiceError(int level) = 0;
+
+protected:
+    ~SoundServiceObserver() = default;
+};
+
 /// A voice engine with its interfaces. Made, used and ended on one worker thread.
 class EngineInterfaces {
 public:
@@ -18,17 +27,31 @@ public:
         webrtc::AudioLayer layer = webrtc::AudioLayer::PlatformDefault;
         int encoderThreads = 0;
         int usage = -1;  ///< what the sound is for, as the platform knows it; -1: not given
+        // For the layer `File`
+        std::string inputFile;
+        std::string outputFile;
     };
 
-    /// The engine that the phones of this worker share: the one that runs, whatever its options, or
-    /// a new one. Null when it does not start. The last stack that lets go ends it.
+    /// The engine that the phones of this worker share: the one that runs, or a new one. Null when
+    /// it does not start, and when `layer` needs other devices than the running one has. The last
+    /// stack that lets go ends it.
     static std::shared_ptr<EngineInterfaces> shared(resip::Reactor& worker, const Options& options);
-    /// An engine for local sounds or for a level meter.
+    /// An engine for local sounds or for a level meter. Null when it does not start.
     static std::unique_ptr<EngineInterfaces> own(resip::Reactor& worker, const Options& options);
+
+    /// Whether `shared` would give an engine with the devices of this layer, once `mine` is gone.
+    static bool isFree(webrtc::AudioLayer layer, const std::shared_ptr<EngineInterfaces>& mine);
 
     ~EngineInterfaces();
     EngineInterfaces(const EngineInterfaces&) = delete;
     EngineInterfaces& operator=(const EngineInterfaces&) = delete;
+
+    /// Not owned; each leaves before it ends.
+    void addObserver(SoundServiceObserver* observer);
+    void removeObserver(SoundServiceObserver* observer);
+
+    /// A number for a conference or a recorder that no other phone of the engine uses.
+    int newNumber() { return ++mLastNumber; }
 
     // They live as long as this.
     webrtc::VoEAudioProcessing* audioProcessing = nullptr;
@@ -43,13 +66,19 @@ public:
     webrtc::VoERTP_RTCP* rtpRtcp = nullptr;
     webrtc::VoEVolumeControl* volume = nullptr;
 
-    const Options& options() const { return mOptions; }
+    /// Set by the first phone that hears anything; the others leave what it may have changed since.
+    bool cleansMicrophone = false;
 
 private:
-    EngineInterfaces(resip::Reactor& worker, const Options& options);
+    class ErrorCallback;
 
-    const Options mOptions;
+    explicit EngineInterfaces(std::unique_ptr<webrtc::VoiceEngine> engine);
+    bool start(resip::Reactor& worker, const Options& options);
+
+    std::unique_ptr<ErrorCallback> mErrorCallback;  ///< outlives the engine
     std::unique_ptr<webrtc::VoiceEngine> mEngine;
+    webrtc::AudioLayer mLayer = webrtc::AudioLayer::PlatformDefault;
+    int mLastNumber = 0;
 };
 
 }  // namespace webrtc_recon

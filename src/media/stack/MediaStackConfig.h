@@ -18,7 +18,7 @@ struct MediaStackConfig {
     bool rtcpXrStatsSummaryEnabled = true;
 
     bool vqmonEnabled = true;
-    int vqmonInterval = 0;  ///< between interval reports, in units of 10 ms; 0: none
+    int vqmonInterval = 0;  ///< seconds between two reports about a call; 10 at least
 };
 
 }  // namespace webrtc_recon

@@ -20,8 +20,7 @@ public:
     virtual void addRtpStream(std::shared_ptr<RtpStream> stream, int contribution) = 0;
     virtual void removeRtpStream(std::shared_ptr<RtpStream> stream) = 0;
 
-    /// Whoever wants the phone's calls to hear the microphone and be heard. When the last one lets
-    /// go, they pause, until somebody takes it again.
+    /// As long as somebody has acquired it, the sound device stays open between two calls.
     virtual void acquireLocalDevice() = 0;
     virtual void releaseLocalDevice() = 0;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 #include "RtpStream.h"
@@ -24,6 +25,7 @@ public:
     /// The stream's channel in the engine, for figures that the engine answers; below 0 when it has
     /// none (any more).
     virtual int channel() const = 0;
+    virtual int mixId() const = 0;
     virtual resip::Data callId() const = 0;
 
     /// 1000: sending could not start. The text may be empty.

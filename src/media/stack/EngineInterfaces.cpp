@@ -1,0 +1,116 @@
+#include "EngineInterfaces.h"
+
+#include <algorithm>
+
+#include "media/engine/VoEAudioProcessing.h"
+#include "media/engine/VoEBase.h"
+#include "media/engine/VoECodec.h"
+#include "media/engine/VoEConference.h"
+#include "media/engine/VoEDtmf.h"
+#include "media/engine/VoEFile.h"
+#include "media/engine/VoENetEqStats.h"
+#include "media/engine/VoENetwork.h"
+#include "media/engine/VoERTP_RTCP.h"
+#include "media/engine/VoEVolumeControl.h"
+#include "media/engine/VoiceEngine.h"
+#include "reactor/Reactor.h"
+
+namespace webrtc_recon {
+namespace {
+
+thread_local std::weak_ptr<EngineInterfaces> tShared;
+
+/// The silent and the file device stand for themselves, all other layers for the sound server.
+bool useSameDevices(webrtc::AudioLayer a, webrtc::AudioLayer b) {
+    const auto standsAlone = [](webrtc::AudioLayer layer) {
+        return layer == webrtc::AudioLayer::Dummy || layer == webrtc::AudioLayer::File;
+    };
+    return a == b || (!standsAlone(a) && !standsAlone(b));
+}
+
+}  // namespace
+
+/// Called on a thread of the engine; its observers are called on the worker.
+class EngineInterfaces::ErrorCallback final : public webrtc::SystemAudioServiceErrorCallback {
+public:
+    using Observers = std::vector<SoundServiceObserver*>;
+
+    explicit ErrorCallback(resip::Reactor& worker) : mWorker(worker) {}
+
+    void OnSystemAudioServiceError(int level) override {
+        mWorker.post(resip::makeStaticReadCallback([level, weak = std::weak_ptr(observers)] {
+            const auto observers = weak.lock();
+            if (!observers) return;
+            for (SoundServiceObserver* observer : Observers(*observers)) {
+                const bool isStillThere =
+                    std::find(observers->begin(), observers->end(), observer) != observers->end();
+                if (isStillThere) observer->onSystemAudioServiceError(level);
+            }
+        }));
+    }
+
+    const std::shared_ptr<Observers> observers = std::make_shared<Observers>();
+
+private:
+    resip::Reactor& mWorker;
+};
+
+std::shared_ptr<EngineInterfaces> EngineInterfaces::shared(resip::Reactor& worker,
+                                                           const Options& options) {
+    if (auto running = tShared.lock()) return isFree(options.layer, nullptr) ? running : nullptr;
+    std::shared_ptr<EngineInterfaces> created = own(worker, options);
+    tShared = created;
+    return created;
+}
+
+std::unique_ptr<EngineInterfaces> EngineInterfaces::own(resip::Reactor& worker,
+                                                        const Options& options) {
+    auto engine = webrtc::VoiceEngine::Create({.encoderThreads = options.encoderThreads});
+    if (!engine) return nullptr;
+    std::unique_ptr<EngineInterfaces> created(new EngineInterfaces(std::move(engine)));
+    return created->start(worker, options) ? std::move(created) : nullptr;
+}
+
+bool EngineInterfaces::isFree(webrtc::AudioLayer layer,
+                              const std::shared_ptr<EngineInterfaces>& mine) {
+    const auto running = tShared.lock();
+    if (!running || layer == webrtc::AudioLayer::PlatformDefault) return true;
+    const bool isMineAlone = running == mine && running.use_count() == 2;
+    return isMineAlone || useSameDevices(layer, running->mLayer);
+}
+
+EngineInterfaces::EngineInterfaces(std::unique_ptr<webrtc::VoiceEngine> engine)
+    : audioProcessing(webrtc::VoEAudioProcessing::GetInterface(engine.get())),
+      base(webrtc::VoEBase::GetInterface(engine.get())),
+      codec(webrtc::VoECodec::GetInterface(engine.get())),
+      conference(webrtc::VoEConference::GetInterface(engine.get())),
+      dtmf(webrtc::VoEDtmf::GetInterface(engine.get())),
+      file(webrtc::VoEFile::GetInterface(engine.get())),
+      hardware(webrtc::VoEHardware::GetInterface(engine.get())),
+      netEqStats(webrtc::VoENetEqStats::GetInterface(engine.get())),
+      network(webrtc::VoENetwork::GetInterface(engine.get())),
+      rtpRtcp(webrtc::VoERTP_RTCP::GetInterface(engine.get())),
+      volume(webrtc::VoEVolumeControl::GetInterface(engine.get())),
+      mEngine(std::move(engine)) {}
+
+EngineInterfaces::~EngineInterfaces() = default;
+
+bool EngineInterfaces::start(resip::Reactor& worker, const Options& options) {
+    mLayer = options.layer;
+    mErrorCallback = std::make_unique<ErrorCallback>(worker);
+    hardware->SetAudioDeviceLayer(options.layer);
+    hardware->SetAudioUsage(options.usage);
+    hardware->SetAudioDeviceFile(options.inputFile, options.outputFile);
+    hardware->SetErrorCallback(mErrorCallback.get());
+    return base->Init() == 0;
+}
+
+void EngineInterfaces::addObserver(SoundServiceObserver* observer) {
+    mErrorCallback->observers->push_back(observer);
+}
+
+void EngineInterfaces::removeObserver(SoundServiceObserver* observer) {
+    std::erase(*mErrorCallback->observers, observer);
+}
+
+}  // namespace webrtc_recon

@@ -1,0 +1,97 @@
+#include "MixerImpl.h"
+
+#include <algorithm>
+
+#include "EngineInterfaces.h"
+#include "MediaStackImpl.h"
+#include "RtpStreamImpl.h"
+#include "base/Log.h"
+#include "media/engine/VoEBase.h"
+#include "media/engine/VoEConference.h"
+
+namespace webrtc_recon {
+
+const std::vector<std::shared_ptr<recon::RtpStream>>& MixerImpl::rtpStreams(int mediaType) const {
+    static const std::vector<std::shared_ptr<recon::RtpStream>> none;
+    return mediaType == 0 ? mAudio : none;
+}
+
+void MixerImpl::addRtpStream(std::shared_ptr<recon::RtpStream> stream, int contribution) {
+    if (!stream || stream->mediaType() != 0) return;
+    const auto [member, isNew] = mMembers.try_emplace(stream.get());
+    member->second.contribution = contribution;
+    if (isNew) {
+        mAudio.push_back(stream);
+        for (auto* observer : std::vector(mObservers)) observer->onRtpStreamAdded(stream);
+    }
+    updateConferences();
+}
+
+void MixerImpl::removeRtpStream(std::shared_ptr<recon::RtpStream> stream) {
+    const auto member = mMembers.find(stream.get());
+    if (member == mMembers.end()) return;
+    member->second.contribution = 0;
+    updateConferences();
+    mMembers.erase(member);
+    std::erase(mAudio, stream);
+    for (auto* observer : std::vector(mObservers)) observer->onRtpStreamRemoved(stream);
+}
+
+void MixerImpl::updateConferences() {
+    EngineInterfaces* const engine = mStack.engine();
+    if (!engine) return;
+
+    std::map<int, std::vector<const RtpStreamImpl*>> byMixId;
+    for (const auto& stream : mAudio) {
+        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream.get());
+        if (audio && audio->isSending() && !audio->isPaused() &&
+            mMembers[audio].contribution != 0 && !mStack.config().audioOutputDisabled) {
+            byMixId[audio->mixId()].push_back(audio);
+        }
+    }
+    std::map<const recon::RtpStream*, int> groups;
+    for (const auto& [mixId, streams] : byMixId) {
+        if (streams.size() < 2) continue;
+        for (const auto* stream : streams) groups[stream] = groupNumber(mixId);
+    }
+
+    for (const auto& stream : mAudio) {
+        Member& member = mMembers[stream.get()];
+        const int group = groups[stream.get()];
+        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream.get());
+        if (!audio || member.group == group) continue;
+        engine->conference->AddToConference(audio->channel(), group != 0,
+                                            group != 0 ? group : member.group);
+        member.group = group;
+    }
+}
+
+int MixerImpl::groupNumber(int mixId) {
+    int& number = mGroupNumbers[mixId];
+    if (number == 0) number = mStack.engine()->newNumber();
+    return number;
+}
+
+void MixerImpl::acquireLocalDevice() {
+    ++mDeviceUsers;
+}
+
+void MixerImpl::releaseLocalDevice() {
+    if (mDeviceUsers == 0) {
+        LOG_AT(Warning, resip::Subsystem::RESIP, "Local device released without being acquired");
+        return;
+    }
+    if (--mDeviceUsers > 0 || !mStack.engine()) return;
+    // Closes what the last stream has left open, unless another one uses it.
+    webrtc::VoEBase& base = *mStack.engine()->base;
+    base.DeleteChannel(base.CreateChannel(), false);
+}
+
+void MixerImpl::addObserver(recon::MixerObserver* observer) {
+    mObservers.push_back(observer);
+}
+void MixerImpl::removeObserver(recon::MixerObserver* observer) {
+    std::erase(mObservers, observer);
+}
+
+}  // namespace webrtc_recon

@@ -1,0 +1,108 @@
+#include "MoHSequenceCtl.h"
+
+#include <algorithm>
+
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "media/engine/VoEDtmf.h"
+#include "media/engine/VoEFile.h"
+
+namespace webrtc_recon {
+namespace {
+
+constexpr int kAttenuationDb = 10;
+
+/// Cuts the text up to the next `separator` off, and that too.
+std::string_view takeUpTo(std::string_view& text, std::string_view separator) {
+    const auto end = text.find(separator);
+    const std::string_view word = text.substr(0, end);
+    text.remove_prefix(end == text.npos ? text.size() : end + separator.size());
+    return word;
+}
+
+int number(std::string_view text) {
+    return std::max(0, resip::Data(text).toInt());
+}
+
+}  // namespace
+
+std::vector<MoHSequenceCtl::Element> MoHSequenceCtl::parse(std::string_view sequence) {
+    std::vector<Element> elements;
+    while (!sequence.empty()) {
+        const std::string_view word = takeUpTo(sequence, ";");
+        std::string_view value = word;
+        const std::string_view keyword = takeUpTo(value, "=");
+        Element element;
+        if (keyword == "anno") {
+            element.kind = Element::Kind::Announcement;
+            element.file = takeUpTo(value, ",length=");
+            element.ms = number(value);
+        } else if (keyword == "tone") {
+            element.kind = Element::Kind::Tone;
+            element.tone1 = number(takeUpTo(value, ","));
+            element.tone2 = number(takeUpTo(value, ","));
+            element.ms = number(value);
+        } else if (keyword == "silence") {
+            element.ms = number(value);
+        } else {
+            if (!word.empty()) {
+                LOG_AT(Info, resip::Subsystem::RESIP, "SetSequence: unknown token " << word);
+            }
+            continue;
+        }
+        elements.push_back(std::move(element));
+    }
+    return elements;
+}
+
+MoHSequenceCtl::MoHSequenceCtl(webrtc::VoEDtmf& dtmf, webrtc::VoEFile& file, int channel,
+                               resip::Reactor& worker)
+    : mDtmf(dtmf), mFile(file), mChannel(channel), mTimer(&worker) {}
+
+MoHSequenceCtl::~MoHSequenceCtl() {
+    stopCurrent();
+}
+
+void MoHSequenceCtl::start(std::vector<Element> elements, bool repeat) {
+    mElements = std::move(elements);
+    mRepeat = repeat && std::any_of(mElements.begin(), mElements.end(),
+                                    [](const Element& element) { return element.ms > 0; });
+    mDueMs = resip::Clock::monoMs();
+    playNext();
+}
+
+void MoHSequenceCtl::onTimer(unsigned short, void*) {
+    stopCurrent();
+    playNext();
+}
+
+void MoHSequenceCtl::playNext() {
+    if (mNext == mElements.size() && mRepeat) mNext = 0;
+    if (mNext == mElements.size()) return;
+
+    mCurrent = &mElements[mNext++];
+    switch (mCurrent->kind) {
+        case Element::Kind::Announcement:
+            mFile.StartPlayingFileAsMicrophone(mChannel, mCurrent->file.toString(), false, false);
+            break;
+        case Element::Kind::Tone:
+        case Element::Kind::Silence:
+            mDtmf.SendDtmfTone(mChannel, mCurrent->tone1, mCurrent->tone2, kAttenuationDb);
+            break;
+    }
+    const std::uint64_t now = resip::Clock::monoMs();
+    mDueMs += static_cast<std::uint64_t>(mCurrent->ms);
+    mTimer.expires_from_now(static_cast<std::uint32_t>(mDueMs > now ? mDueMs - now : 0));
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+void MoHSequenceCtl::stopCurrent() {
+    if (!mCurrent) return;
+    if (std::exchange(mCurrent, nullptr)->kind == Element::Kind::Announcement) {
+        mFile.StopPlayingFileAsMicrophone(mChannel);
+    } else {
+        mDtmf.StopSendingDtmfTone(mChannel);
+    }
+}
+
+}  // namespace webrtc_recon

@@ -1,0 +1,64 @@
+#include "ReFlowTransport.h"
+
+#include "base/Log.h"
+#include "media/engine/VoENetwork.h"
+
+namespace webrtc_recon {
+namespace {
+
+std::span<const std::uint8_t> bytes(const void* data, std::size_t length) {
+    return {static_cast<const std::uint8_t*>(data), length};
+}
+
+}  // namespace
+
+ReFlowTransport::ReFlowTransport(webrtc::VoENetwork& network, int channel,
+                                 const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp,
+                                 std::shared_ptr<Received> received)
+    : mNetwork(network),
+      mChannel(channel),
+      mRtp(rtp.sender()),
+      mRtcp(rtcp ? rtcp->sender() : nullptr),
+      mReceived(std::move(received)) {}
+
+int ReFlowTransport::SendPacket(int, const void* data, std::size_t length) {
+    mRtp->send(bytes(data, length), false);
+    return static_cast<int>(length);
+}
+
+int ReFlowTransport::SendRTCPPacket(int, const void* data, std::size_t length) {
+    const auto& sender = mRtcpMux ? mRtp : mRtcp;
+    if (!sender) return 0;
+    sender->send(bytes(data, length), true);
+    return static_cast<int>(length);
+}
+
+void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& source,
+                                       std::span<const std::uint8_t> packet, bool isRtcp) {
+    ++(isRtcp ? mReceived->rtcp : mReceived->rtp);
+    const int result = isRtcp ? mNetwork.ReceivedRTCPPacket(mChannel, packet.data(), packet.size())
+                              : mNetwork.ReceivedRTPPacket(mChannel, packet.data(), packet.size());
+
+    if (std::exchange(isRtcp ? mHadRtcp : mHadRtp, true)) return;
+    LOG_AT(Info, resip::Subsystem::RESIP,
+           "Received a media packet [network_res=" << result << "] " << (isRtcp ? "RTCP" : "RTP")
+                                                   << " audio");
+    if (!isRtcp) {
+        const std::lock_guard lock(mRemoteMutex);
+        mRemote = source;
+    }
+}
+
+void ReFlowTransport::onReceiveFailure(flowmanager::Flow&, const reTurn::asio_error_code& error) {
+    LOG_AT(Warning, resip::Subsystem::RESIP,
+           "ReFlowTransport::onReceiveFailure(..): channel: "
+               << mChannel << ", failure: " << error.value
+               << ": sock_err_code: " << error.socketError);
+}
+
+resip::Tuple ReFlowTransport::getRemoteTuple() const {
+    const std::lock_guard lock(mRemoteMutex);
+    return mRemote;
+}
+
+}  // namespace webrtc_recon

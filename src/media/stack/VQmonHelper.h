@@ -1,0 +1,69 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "QualityReport.h"
+#include "VoiceQuality.h"
+
+namespace webrtc_recon {
+
+class EngineInterfaces;
+
+/// Watches over the sound that one channel receives, tells the peer (RFC 3611) and writes reports
+/// for a collector. Phone's worker.
+///
+/// A call begins with its first packet and ends with `vqmonCallEnd`; then another may begin.
+class VQmonHelper {
+public:
+    /// The latest of each kind; empty at first.
+    struct Reports {
+        resip::Data session;
+        resip::Data interval;
+    };
+
+    /// Who is who at this moment.
+    using Describe = std::function<void(QualityReport&)>;
+
+    VQmonHelper(EngineInterfaces& engine, int channel, int intervalSeconds, Describe describe);
+
+    // ---- What the engine reports. `outputs` counts the blocks of 10 ms since the latest loss.
+
+    void onFirstPacketReceived();
+    void onPacketsLost(int outputs, int packets);
+    void onPacketsDiscarded(int outputs, int packets);
+    void onTick(int outputs);
+    void onRtcpXrReceived(const webrtc::RTCPVoIPMetric& metrics);
+
+    void vqmonCallEnd();
+
+    const Reports& reports() const { return mReports; }
+    /// What the peer was told last.
+    const std::optional<webrtc::RTCPVoIPMetric>& told() const { return mTold; }
+
+private:
+    struct Call {
+        VoiceQuality quality;
+        resip::Data codec;
+        int payloadType, rate, packetMs;
+        std::time_t start;
+    };
+    int packets(int outputs) const { return outputs * 10 / mCall->packetMs; }
+    webrtc::RTCPVoIPMetric measure() const;
+    resip::Data report(QualityReport::Kind kind, std::time_t since) const;
+
+    EngineInterfaces& mEngine;
+    const int mChannel;
+    const int mIntervalSeconds;
+    const Describe mDescribe;
+
+    std::optional<Call> mCall;
+    std::time_t mIntervalStart = 0;
+    std::uint64_t mLastReportMs = 0;
+    std::optional<webrtc::RTCPVoIPMetric> mRemote;
+    bool mRemoteIsNew = false;  ///< since the last interval report
+    std::optional<webrtc::RTCPVoIPMetric> mTold;
+    Reports mReports;
+};
+
+}  // namespace webrtc_recon

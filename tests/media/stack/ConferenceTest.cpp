@@ -1,0 +1,84 @@
+// Who hears whom: phones that share a worker, and with it an engine and its sound devices.
+
+#include <chrono>
+
+#include "Pitch.h"
+#include "TestStack.h"
+#include "media/engine/TestPhone.h"
+
+namespace webrtc_recon {
+namespace {
+
+using webrtc::TestPhone;
+
+/// Somebody at the other end of a stream, with a voice of his own.
+struct Friend {
+    Friend(TestStack& phone, double hertz)
+        : hertz(hertz), end(hertz), stream(phone.createStream()) {
+        end.talkTo(stream.flow->port, TestPhone::codec("PCMU"));
+        phone.start(stream, end.port, {"PCMU"});
+    }
+
+    /// How much of what he hears between two moments is a tone.
+    double hears(double tone, int fromMs, int toMs) {
+        if (heard.empty()) heard = end.hangUp();
+        const auto from = static_cast<std::size_t>(fromMs) * 48;
+        const auto to = static_cast<std::size_t>(toMs) * 48;
+        if (heard.size() < to) return -1;
+        return resip::pitch(std::span(heard).subspan(from, to - from), 48'000, tone);
+    }
+
+    const double hertz;
+    TestPhone end;
+    TestStack::Stream stream;
+    std::vector<std::int16_t> heard;
+};
+
+void wait(int ms) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+}
+
+constexpr double kMicrophone = 1300;
+constexpr double kThere = 0.2;  // one of at most three voices
+constexpr double kAbsent = 0.01;
+
+TEST(Conference, TwoPhonesOfOneWorker) {
+    TestWorker worker;
+    TestStack alice(worker, kMicrophone), bob(worker, 0);
+    ASSERT_EQ(alice.stack->engine(), bob.stack->engine());
+    Friend a1(alice, 500), a2(alice, 700), b1(bob, 900), b2(bob, 1100);
+    wait(1000);
+
+    // Muting one phone leaves the other's microphone open.
+    worker.run([&] { alice.stack->setMicMute(true); });
+    wait(1000);
+    worker.run([&] { a2.stream.stream->pauseRtpSend(); });
+    wait(1000);
+    alice.end();
+    wait(1000);
+    bob.end();
+
+    EXPECT_GT(a1.hears(a2.hertz, 400, 900), kThere);
+    EXPECT_GT(a1.hears(kMicrophone, 400, 900), kThere);
+    EXPECT_GT(b1.hears(b2.hertz, 400, 900), kThere);
+    EXPECT_GT(b1.hears(kMicrophone, 400, 900), kThere);
+    for (Friend* one : {&a1, &a2}) {
+        for (Friend* other : {&b1, &b2}) {
+            EXPECT_LT(one->hears(other->hertz, 400, 900), kAbsent);
+            EXPECT_LT(other->hears(one->hertz, 400, 900), kAbsent);
+        }
+    }
+
+    EXPECT_GT(a1.hears(a2.hertz, 1400, 1900), 0.9);
+    EXPECT_LT(a1.hears(kMicrophone, 1400, 1900), kAbsent);
+    EXPECT_GT(b1.hears(kMicrophone, 1400, 1900), kThere);
+
+    EXPECT_LT(a1.hears(a2.hertz, 2400, 2900), kAbsent);
+    EXPECT_GT(b1.hears(b2.hertz, 2400, 2900), kThere);
+
+    EXPECT_GT(b2.hears(b1.hertz, 3400, 3900), kThere);
+    EXPECT_GT(b2.hears(kMicrophone, 3400, 3900), kThere);
+}
+
+}  // namespace
+}  // namespace webrtc_recon
