@@ -1,0 +1,374 @@
+#include "AudioImpl.h"
+
+#include "MediaManagerInterface.h"
+#include "SoundResource.h"
+#include "media/engine/VoEBase.h"
+#include "media/engine/VoEVolumeControl.h"
+#include "media/stack/MediaStackImpl.h"
+#include "media/stack/MixerImpl.h"
+#include "media/stack/RtpStreamImpl.h"
+#include "platform/SoundServer.h"
+
+namespace Orvane {
+namespace Media {
+namespace {
+
+// Devices that are in no list, and their places in the engine.
+constexpr unsigned int kNoDevice = 0;
+constexpr unsigned int kDefaultDevice = 1;
+constexpr unsigned int kDefaultCommDevice = 2;
+constexpr unsigned int kOtherDefault = 3;
+constexpr int kDefaultCommIndex = -1;
+
+std::optional<int> predefinedIndex(unsigned int id) {
+    if (id == kDefaultDevice) return -2;
+    if (id == kDefaultCommDevice) return kDefaultCommIndex;
+    if (id == kOtherDefault) return -3;
+    return std::nullopt;
+}
+
+std::optional<int> find(const DeviceNameTable::Devices& devices, unsigned int id) {
+    for (std::size_t i = 0; i < devices.size(); ++i) {
+        if (devices[i].id == id) return static_cast<int>(i);
+    }
+    return std::nullopt;
+}
+
+/// Between the 0 to 100 of applications and the 0 to 255 of the engine.
+unsigned fromPercent(unsigned level) {
+    return static_cast<unsigned>(static_cast<float>(std::min(level, 100u)) / 100 * 255);
+}
+unsigned toPercent(unsigned volume) {
+    return static_cast<unsigned>(static_cast<float>(volume) / 255 * 100);
+}
+
+void logRefusal(const char* what) {
+    LOG_AT(Warning, LogSubsystem::MEDIA, "The sound device refuses " << what);
+}
+
+}  // namespace
+
+unsigned int audioId(std::string_view text) {
+    unsigned int hash = 0;
+    for (const char c : text)
+        hash = hash * 65599 + static_cast<unsigned>(static_cast<signed char>(c));
+    return hash;
+}
+
+AudioImpl::AudioImpl(MediaManagerInterface& media, AudioEvents& events)
+    : mMedia(media), mEvents(events) {
+    mMedia.addUser(this);
+    mMedia.getMediaStack()->setSoundServiceObserver(this);
+    mMedia.getMediaStack()->mixer().addObserver(this);
+    if (mMedia.getMediaStack()->isInitialized()) onMediaStackStarted();
+}
+
+AudioImpl::~AudioImpl() {
+    onMediaStackStopping();
+    mMedia.getMediaStack()->mixer().removeObserver(this);
+    mMedia.getMediaStack()->setSoundServiceObserver(nullptr);
+    mMedia.removeUser(this);
+}
+
+webrtc_recon::EngineInterfaces* AudioImpl::engine() const {
+    return mMedia.getMediaStack()->engine();
+}
+
+void AudioImpl::onMediaStackStarted() {
+    applyCaptureDevice();
+    applyRenderDevice();
+    applyVolumes();
+    watchDevices();
+}
+
+void AudioImpl::watchDevices() {
+    const auto layer = mMedia.getMediaStack()->config().audioLayer;
+    if (layer == webrtc::AudioLayer::Dummy || layer == webrtc::AudioLayer::File) return;
+    mWatch = std::make_shared<Watch>(Watch{SoundServer::shared()});
+    // Called on the connection's thread.
+    auto* const worker = mMedia.phone()->getSdkReactor();
+    mWatch->id = mWatch->server->watch([=, this, weak = std::weak_ptr(mWatch)](SoundEvent event) {
+        if (event == SoundEvent::Lost) return;
+        worker->post(resip::makeStaticReadCallback([=, this] {
+            if (!weak.expired()) reportDevices();
+        }));
+    });
+}
+
+void AudioImpl::onMediaStackStopping() {
+    while (!mSounds.empty()) endSound(mSounds.begin()->first, true);
+    mMeter.reset();
+    if (const auto watch = std::exchange(mWatch, nullptr)) watch->server->unwatch(watch->id);
+}
+
+// ---- Devices
+
+std::optional<AudioImpl::Lists> AudioImpl::enumerate() const {
+    if (!engine()) return std::nullopt;
+    webrtc::VoEHardware& hardware = *engine()->hardware;
+    int renderCount = 0, captureCount = 0;
+    if (hardware.GetNumOfPlayoutDevices(renderCount) != 0 ||
+        hardware.GetNumOfRecordingDevices(captureCount) != 0) {
+        return std::nullopt;
+    }
+    const auto describe = [](AudioDeviceType type, const std::string& name,
+                             const std::string& guid) {
+        AudioDeviceInfo device;
+        device.friendlyName = name;
+        device.deviceType = type;
+        device.id = audioId(guid.empty() ? name : guid);
+        device.inadvisable = DeviceNameTable::isInadvisable(name);
+        return device;
+    };
+    Lists lists;
+    std::string name, guid, hid;
+    for (int i = 0; i < renderCount; ++i) {
+        if (hardware.GetPlayoutDeviceName(i, name, guid) != 0) continue;
+        AudioDeviceInfo device = describe(MediaDeviceType_Render, name, guid);
+        hardware.IsDefaultPlayoutDevice(i, device.defaultSystemDevice);
+        hardware.IsDefaultCommunicationPlayoutDevice(i, device.defaultSystemCommDevice);
+        if (hardware.GetPlayoutDeviceHid(i, hid) == 0) device.hid = hid;
+        lists.render.push_back(std::move(device));
+    }
+    for (int i = 0; i < captureCount; ++i) {
+        if (hardware.GetRecordingDeviceName(i, name, guid) != 0) continue;
+        AudioDeviceInfo device = describe(MediaDeviceType_Capture, name, guid);
+        hardware.IsDefaultRecordingDevice(i, device.defaultSystemDevice);
+        hardware.IsDefaultCommunicationRecordingDevice(i, device.defaultSystemCommDevice);
+        if (hardware.GetRecordingDeviceHid(i, hid) == 0) device.hid = hid;
+        lists.capture.push_back(std::move(device));
+    }
+    DeviceNameTable::normaliseList(lists.render);
+    DeviceNameTable::normaliseList(lists.capture);
+    return lists;
+}
+
+std::optional<AudioDeviceListUpdatedEvent> AudioImpl::deviceList() {
+    const auto lists = enumerate();
+    if (!lists) return std::nullopt;
+    DeviceNameTable::Devices published = lists->render;
+    published.insert(published.end(), lists->capture.begin(), lists->capture.end());
+    DeviceNameTable::applyExclusionsAndRoles(published);
+
+    // The first device of a kind comes during a call: the call begins to use it.
+    if (mMedia.getMediaStack()->numActiveRtpStreams() > 0) {
+        if (mCaptureDevices == 0 && !lists->capture.empty()) engine()->base->RestartRecording();
+        if (mRenderDevices == 0 && !lists->render.empty()) engine()->base->RestartPlayout();
+    }
+    mCaptureDevices = lists->capture.size();
+    mRenderDevices = lists->render.size();
+
+    AudioDeviceListUpdatedEvent event;
+    for (const auto& device : published) event.deviceInfo.push_back(device);
+    return event;
+}
+
+void AudioImpl::reportDevices() {
+    if (const auto devices = deviceList()) mEvents.fireAudioDeviceListUpdated(*devices);
+}
+
+std::optional<int> AudioImpl::captureDeviceIndex(unsigned int id) const {
+    if (const auto index = predefinedIndex(id)) return index;
+    const auto lists = enumerate();
+    return lists ? find(lists->capture, id) : std::nullopt;
+}
+
+std::optional<int> AudioImpl::renderDeviceIndex(unsigned int id) const {
+    if (const auto index = predefinedIndex(id)) return index;
+    const auto lists = enumerate();
+    return lists ? find(lists->render, id) : std::nullopt;
+}
+
+void AudioImpl::setCaptureDevice(unsigned int id) {
+    if (id == kNoDevice) return;
+    mCaptureDevice = id;
+    applyCaptureDevice();
+}
+
+void AudioImpl::setRenderDevice(unsigned int id, AudioDeviceRole role) {
+    mRoleDevices[role] = id;
+    if (id != kNoDevice && role != AudioDeviceRole_Ringing) {
+        mRenderDevice = id;
+        applyRenderDevice();
+    }
+    for (const auto& [handle, sound] : mSounds) {
+        if (sound.role == role && sound.player) sound.player->moveTo(soundDeviceIndex(role));
+    }
+}
+
+void AudioImpl::applyCaptureDevice() {
+    if (!engine() || !mCaptureDevice) return;
+    const auto index = captureDeviceIndex(*mCaptureDevice);
+    if (!index || engine()->hardware->SetRecordingDevice(*index) != 0) logRefusal("to record");
+}
+
+void AudioImpl::applyRenderDevice() {
+    if (!engine() || !mRenderDevice) return;
+    const auto index = renderDeviceIndex(*mRenderDevice);
+    if (!index || engine()->hardware->SetPlayoutDevice(*index) != 0) logRefusal("to play");
+}
+
+// ---- Sounds
+
+int AudioImpl::soundDeviceIndex(AudioDeviceRole role) const {
+    const auto device = mRoleDevices.find(role);
+    const auto index =
+        device == mRoleDevices.end() ? std::nullopt : renderDeviceIndex(device->second);
+    if (!index) {
+        LOG_AT(Warning, LogSubsystem::MEDIA,
+               "Couldn't find associated device for role " << role
+                                                           << ". Using system default comm device");
+    }
+    return index.value_or(kDefaultCommIndex);
+}
+
+webrtc_recon::EngineInterfaces::Options AudioImpl::ownEngine(int usage) const {
+    return {.layer = mMedia.getMediaStack()->config().audioLayer, .usage = usage};
+}
+
+void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
+                          const resip::Data& resource, bool repeat) {
+    Sound& sound = mSounds[handle];
+    sound.role = role;
+    const auto device = mRoleDevices.find(role);
+    if (device != mRoleDevices.end() && device->second == kNoDevice) {
+        if (!repeat) endSound(handle, true);
+        return;
+    }
+    const orv::string file = soundFile(resource);
+    if (getSoundSourceType(resource) != SoundSourceType::Tone &&
+        !mMedia.phone()->hasPermission(Permission_ReadFiles, file)) {
+        LOG_AT(Info, LogSubsystem::MEDIA, "playSound - cannot read file due to missing permission");
+        mMedia.phone()->requestPermissions(0, {Permission_ReadFiles});
+        return endSound(handle, false);
+    }
+    sound.player = std::make_shared<PlaySoundHelper>(*mMedia.phone()->getSdkReactor(),
+                                                     [this, handle] { endSound(handle, true); });
+    if (!sound.player->start(ownEngine(usage), this, resource, soundDeviceIndex(role), repeat)) {
+        endSound(handle, false);
+    }
+}
+
+void AudioImpl::endSound(unsigned int handle, bool complete) {
+    if (mSounds.erase(handle)) mEvents.fireSoundEnded(handle, complete);
+}
+
+// ---- Volumes
+
+std::optional<AudioDeviceVolumeEvent> AudioImpl::deviceVolume() const {
+    if (!engine()) return std::nullopt;
+    AudioDeviceVolumeEvent event;
+    event.micMuted = mMedia.getMediaStack()->streamSettings().micMuted;
+    bool speakerSounds = true;
+    engine()->hardware->GetLoudspeakerStatus(speakerSounds);
+    event.speakerMuted = !speakerSounds;
+    event.speakerVolumeLevel = event.micVolumeLevel = 50;  // when the device does not tell
+    unsigned volume = 0;
+    if (engine()->volume->GetSpeakerVolume(volume) == 0) {
+        event.speakerVolumeLevel = toPercent(volume);
+    }
+    if (engine()->volume->GetMicVolume(volume) == 0) event.micVolumeLevel = toPercent(volume);
+    return event;
+}
+
+void AudioImpl::setSpeakerMute(bool muted) {
+    mSpeakerMuted = muted;
+    applyVolumes();
+}
+
+void AudioImpl::setMicSoftwareVolume(bool enabled, unsigned int level) {
+    constexpr float kLoudest = 1.4F;
+    mMicVolume = {enabled, static_cast<float>(std::min(level, 100u)) * kLoudest / 100};
+    applyVolumes();
+}
+
+void AudioImpl::setLowLatencyPlayout(bool enabled) {
+    if (std::exchange(mLowLatency, enabled) == enabled || !engine()) return;
+    engine()->hardware->SetLowLatencyPlayout(enabled);
+    engine()->base->RestartPlayout();
+}
+
+void AudioImpl::applyVolumes() {
+    if (!engine()) return;
+    webrtc::VoEHardware& hardware = *engine()->hardware;
+    if (mSpeakerMuted && hardware.SetLoudspeakerStatus(!*mSpeakerMuted) != 0) {
+        logRefusal("to be muted");
+    }
+    if (mMicVolume && hardware.SetMicSoftwareVolume(mMicVolume->on, mMicVolume->factor) != 0) {
+        logRefusal("a software volume");
+    }
+    if (mLowLatency) hardware.SetLowLatencyPlayout(true);
+}
+
+void AudioImpl::setMicVolume(unsigned int level) {
+    if (!engine() || engine()->volume->SetMicVolume(fromPercent(level)) != 0)
+        logRefusal("a volume");
+}
+
+void AudioImpl::setSpeakerVolume(unsigned int level) {
+    if (!engine() || engine()->volume->SetSpeakerVolume(fromPercent(level)) != 0) {
+        logRefusal("a volume");
+    }
+}
+
+// ---- Levels
+
+bool AudioImpl::hasMeter() {
+    constexpr int kMeterUsage = 2;
+    if (!mMeter) {
+        mMeter = LevelMeter::create(*mMedia.phone()->getSdkReactor(), ownEngine(kMeterUsage), this,
+                                    *this);
+    }
+    return mMeter != nullptr;
+}
+
+void AudioImpl::startMonitoringCaptureDeviceLevels(unsigned int id) {
+    const auto index = captureDeviceIndex(id);
+    if (!index || !hasMeter() || !mMeter->startCapture(*index)) {
+        LOG_AT(Err, LogSubsystem::MEDIA, "No levels of the capture device " << id);
+    }
+}
+
+void AudioImpl::startMonitoringRenderDeviceLevels(unsigned int id, const resip::Data& resource) {
+    const auto index = renderDeviceIndex(id);
+    if (!index || !hasMeter() || !mMeter->startRender(*index, soundFile(resource).toString())) {
+        LOG_AT(Err, LogSubsystem::MEDIA, "No levels of the render device " << id);
+    }
+}
+
+void AudioImpl::stopMonitoringCaptureDeviceLevels() {
+    if (!mMeter) return;
+    mMeter->stopCapture();
+    if (mMeter->isIdle()) mMeter.reset();
+}
+
+void AudioImpl::stopMonitoringRenderDeviceLevels() {
+    if (!mMeter) return;
+    mMeter->stopRender();
+    if (mMeter->isIdle()) mMeter.reset();
+}
+
+void AudioImpl::onAudioLevels(int, unsigned inputLevel, unsigned outputLevel) {
+    mEvents.fireAudioDeviceLevelChange({inputLevel, outputLevel});
+}
+
+// ---- What the media report
+
+void AudioImpl::onSystemAudioServiceError(int level) {
+    mEvents.fireSystemAudioServiceError({level});
+}
+
+void AudioImpl::onRtpStreamAdded(std::shared_ptr<recon::RtpStream> stream) {
+    if (const auto* audio = dynamic_cast<webrtc_recon::RtpStreamImpl*>(stream.get())) {
+        mEvents.fireAudioStreamStarted({audio->channel()});
+    }
+}
+
+void AudioImpl::onRtpStreamRemoved(std::shared_ptr<recon::RtpStream> stream) {
+    if (const auto* audio = dynamic_cast<webrtc_recon::RtpStreamImpl*>(stream.get())) {
+        mEvents.fireAudioStreamStopped({audio->channel()});
+    }
+}
+
+}  // namespace Media
+}  // namespace Orvane

@@ -1,0 +1,78 @@
+#include "PlaySoundHelper.h"
+
+#include "SoundResource.h"
+#include "base/LogSubsystem.h"
+#include "media/engine/VoEBase.h"
+#include "media/engine/VoEDtmf.h"
+
+namespace Orvane {
+namespace Media {
+
+namespace {
+
+bool fail(const char* why) {
+    LOG_AT(Err, LogSubsystem::MEDIA, "playSound - " << why);
+    return false;
+}
+
+}  // namespace
+
+PlaySoundHelper::PlaySoundHelper(resip::Reactor& worker, std::function<void()> onEnd)
+    : mWorker(worker), mOnEnd(std::move(onEnd)), mToneTimer(&worker) {}
+
+PlaySoundHelper::~PlaySoundHelper() = default;  // the engine ends its channel
+
+bool PlaySoundHelper::start(const webrtc_recon::EngineInterfaces::Options& options,
+                            webrtc_recon::SoundServiceObserver* observer,
+                            const resip::Data& resource, int device, bool repeat) {
+    LOG_AT(Info, LogSubsystem::MEDIA, "playSound - " << resource);
+    if (resource.empty()) return fail("resourceUri empty");
+    mEngine = webrtc_recon::EngineInterfaces::own(mWorker, options);
+    if (!mEngine) return fail("could not start an engine");
+    mEngine->addObserver(observer);
+    if (mEngine->hardware->SetPlayoutDevice(device) != 0 && device >= 0) {
+        return fail("unable to SetPlayoutDevice(..)");
+    }
+    mChannel = mEngine->base->CreateChannel();
+    if (mChannel < 0) return fail("could not CreateChannel");
+    if (mEngine->base->StartPlayout(mChannel) != 0) return fail("could not StartPlayout");
+
+    if (getSoundSourceType(resource) == SoundSourceType::Tone) return playTone(resource, repeat);
+    mEngine->file->RegisterFileEventObserver(mChannel, *this);
+    const std::string file = soundFile(resource).toString();
+    return mEngine->file->StartPlayingFileLocally(mChannel, file, repeat) == 0 ||
+           fail("could not StartPlayingFileLocally");
+}
+
+bool PlaySoundHelper::playTone(const resip::Data& resource, bool repeat) {
+    const auto tone = parseToneUri(resource);
+    if (!tone) return fail("invalid tone URI");
+    if (repeat) {
+        return mEngine->dtmf->StartPlayingDtmfTone(tone->event, tone->attenuationDb) == 0 ||
+               fail("could not StartPlayingDtmfTone");
+    }
+    if (mEngine->dtmf->PlayDtmfTone(tone->event, tone->ms, tone->attenuationDb) != 0) {
+        return fail("could not PlayDtmfTone");
+    }
+    mToneTimer.expires_from_now(static_cast<std::uint32_t>(tone->ms));
+    mToneTimer.async_wait(this, 0, nullptr);
+    return true;
+}
+
+void PlaySoundHelper::moveTo(int device) {
+    mEngine->hardware->SetPlayoutDevice(device);
+}
+
+void PlaySoundHelper::onTimer(unsigned short, void*) {
+    const auto onEnd = mOnEnd;  // which may delete this
+    onEnd();
+}
+
+void PlaySoundHelper::OnLocallyPlayingFileFinished(int) {
+    mWorker.post(resip::makeStaticReadCallback([weak = weak_from_this()] {
+        if (const auto self = weak.lock()) self->mOnEnd();
+    }));
+}
+
+}  // namespace Media
+}  // namespace Orvane
