@@ -62,7 +62,8 @@ public:
                                        ParticipantHandle originalParticipant) = 0;
     /// 3xx. The next target, if there is one, is called by itself.
     virtual void onParticipantRedirected(ParticipantHandle, const SipMessage& response) = 0;
-    /// The next target has answered the call that was redirected.
+    /// The next target has answered the call that was redirected. It may go on under the same
+    /// handle.
     virtual void onNewRedirectedSession(ParticipantHandle participant, ParticipantHandle redirected,
                                         const SipMessage& response) = 0;
     virtual void onParticipantAlerting(ParticipantHandle, const SipMessage& response) = 0;
@@ -75,7 +76,8 @@ public:
     // ---- All calls
 
     virtual void onParticipantConnected(ParticipantHandle, const SipMessage& message) = 0;
-    /// Once for each participant that was a call, before `onParticipantDestroyed`.
+    /// The call is over. Once, before `onParticipantDestroyed`. Not for a place that rang until
+    /// another one took the call: that is only destroyed.
     virtual void onParticipantTerminated(ParticipantHandle, unsigned statusCode, TerminatedReason,
                                          const SipMessage* message) = 0;
     /// The last word, for every kind of participant.

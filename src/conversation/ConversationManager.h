@@ -1,7 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "ConversationEvents.h"
 #include "ConversationProfile.h"
@@ -188,9 +190,18 @@ public:
     bool onReceivedRequest(resip::ServerOutOfDialogReqHandle, const SipMessage&) override;
 
     void onNewSubscription(resip::ClientSubscriptionHandle, const SipMessage&) override {}
-    void onUpdateActive(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
-    void onUpdatePending(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
-    void onUpdateExtension(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    void onUpdateActive(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
+                        bool) override {
+        onReferNotify(progress, notify);
+    }
+    void onUpdatePending(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
+                         bool) override {
+        onReferNotify(progress, notify);
+    }
+    void onUpdateExtension(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
+                           bool) override {
+        onReferNotify(progress, notify);
+    }
     int onRequestRetry(resip::ClientSubscriptionHandle, int, const SipMessage&) override {
         return -1;
     }
@@ -200,20 +211,66 @@ public:
     void onNewSubscriptionFromRefer(resip::ServerSubscriptionHandle, const SipMessage&) override;
     void onTerminated(resip::ServerSubscriptionHandle) override {}
 
+    // ---- For conversations, participants and dialog sets
+
+    UserAgent& userAgent() const noexcept { return mUserAgent; }
+    resip::DialogUsageManager& dum() const noexcept { return mDum; }
+    CallMediaFactory& media() const noexcept { return *mMedia; }
+    /// These give null when there is none, the last also for a participant that is no call.
+    Conversation* getConversation(ConversationHandle conversation) const;
+    Participant* getParticipant(ParticipantHandle participant) const;
+    RemoteParticipant* getRemoteParticipant(ParticipantHandle participant) const;
+
+    /// Works from the dialog layer's queue, unless the manager has gone by then.
+    void post(std::function<void()> work, std::uint32_t delayMs = 0);
+
+    /// Makes the offer and the INVITE, unless the application writes the offer.
+    void invite(RemoteParticipantDialogSet& call);
+    /// The dialog layer has the call from now on; when it refuses, the call is gone.
+    void sendInvite(RemoteParticipantDialogSet& call, const resip::SdpContents& offer);
+
+    /// A conversation with the same members, but for those that stay behind, and one more.
+    ConversationHandle relateConversation(const Conversation& original, Participant& participant,
+                                          const std::function<bool(const Participant&)>& comes);
+    // These have ended. They live until this turn is over.
+    void release(Conversation& conversation);
+    void release(Participant& player);
+    void release(RemoteParticipantDialogSet& unsent);
+
+    void addCall(RemoteParticipantDialogSet& call) { mCalls.insert(&call); }
+    void removeCall(RemoteParticipantDialogSet& call) { mCalls.erase(&call); }
+
 private:
-    friend class Conversation;
-    friend class Participant;
-    friend class RemoteParticipant;
-    friend class RemoteParticipantDialogSet;
+    friend class Participant;  // files itself
+
+    void answerOptions(resip::ServerOutOfDialogReq& request, const SipMessage& message);
+    void onReferNotify(resip::ClientSubscriptionHandle progress, const SipMessage& notify);
+    RemoteParticipant* findTarget(const SipMessage& refer) const;
+    /// The peer of a call, or its server, wants us to call somebody else. `progress` invalid: and
+    /// not to hear of it.
+    void onReferral(RemoteParticipant& leg, resip::ServerSubscriptionHandle progress,
+                    const SipMessage& refer);
+    /// A leg that waits for the application's decision.
+    RemoteParticipant& takeReferral(const SipMessage& refer,
+                                    resip::ServerSubscriptionHandle progress);
+    /// Moves the call at once.
+    void followReferral(RemoteParticipant& leg, const SipMessage& refer);
+    void bury(std::shared_ptr<void> ended);
 
     UserAgent& mUserAgent;
     resip::DialogUsageManager& mDum;
     std::unique_ptr<CallMediaFactory> mMedia;
+    const std::shared_ptr<bool> mIsAlive = std::make_shared<bool>(true);
 
     std::map<ConversationProfileHandle, std::shared_ptr<ConversationProfile>> mProfiles;
     ConversationProfileHandle mDefaultOutgoingProfile = 0;
+
+    std::set<RemoteParticipantDialogSet*> mCalls;
+    std::vector<std::unique_ptr<RemoteParticipantDialogSet>> mUnsent;  ///< without an INVITE yet
     std::map<ConversationHandle, std::unique_ptr<Conversation>> mConversations;
-    std::map<ParticipantHandle, Participant*> mParticipants;
+    std::map<ParticipantHandle, Participant*> mParticipants;             ///< all kinds
+    std::map<ParticipantHandle, std::unique_ptr<Participant>> mPlayers;  ///< all but calls
+    std::vector<std::shared_ptr<void>> mEnded;                           ///< until the turn is over
 };
 
 }  // namespace recon

@@ -5,6 +5,7 @@
 
 #include "CallMediaSettings.h"
 #include "media/codecs/CodecFactory.h"
+#include "media/sdp/SdpCodec.h"
 #include "media/stack/RtpOptions.h"
 #include "media/transport/IceCandidate.h"
 

@@ -1,0 +1,432 @@
+#include "ConversationManager.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "CallMediaFactory.h"
+#include "Conversation.h"
+#include "LocalParticipant.h"
+#include "MediaResourceParticipant.h"
+#include "RemoteParticipant.h"
+#include "RemoteParticipantDialogSet.h"
+#include "UserAgent.h"
+#include "UserAgentLog.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/message/SdpContents.h"
+#include "sip/transaction/SipStack.h"
+
+namespace recon {
+namespace {
+
+/// Work for the dialog layer's queue.
+class PostedWork final : public resip::DumCommand {
+public:
+    PostedWork(std::weak_ptr<bool> owner, std::function<void()> work)
+        : mOwner(std::move(owner)), mWork(std::move(work)) {}
+    void executeCommand() override {
+        if (!mOwner.expired()) mWork();
+    }
+    std::ostream& encodeBrief(std::ostream& out) const override { return out << "call work"; }
+
+private:
+    const std::weak_ptr<bool> mOwner;
+    const std::function<void()> mWork;
+};
+
+std::uint32_t next(std::atomic<std::uint32_t>& counter) {
+    return counter.fetch_add(1, std::memory_order_relaxed);
+}
+
+}  // namespace
+
+ConversationHandle ConversationManager::getNewConversationHandle() {
+    static std::atomic<std::uint32_t> counter{1};
+    return next(counter);
+}
+
+ParticipantHandle ConversationManager::getNewParticipantHandle() {
+    static std::atomic<std::uint32_t> counter{1};
+    return next(counter);
+}
+
+ConversationProfileHandle ConversationManager::getNewConversationProfileHandle() {
+    static std::atomic<std::uint32_t> counter{1};
+    return next(counter);
+}
+
+ConversationManager::ConversationManager(UserAgent& userAgent,
+                                         std::unique_ptr<CallMediaFactory> media)
+    : mUserAgent(userAgent), mDum(*userAgent.getDialogUsageManager()), mMedia(std::move(media)) {
+    mDum.setInviteSessionHandler(this);
+    mDum.setDialogSetHandler(this);
+    mDum.addOutOfDialogHandler(resip::OPTIONS, this);
+    mDum.addOutOfDialogHandler(resip::REFER, this);
+    mDum.addClientSubscriptionHandler("refer", this);
+    mDum.addServerSubscriptionHandler("refer", this);
+}
+
+ConversationManager::~ConversationManager() {
+    mDum.setInviteSessionHandler(nullptr);
+    mDum.setDialogSetHandler(nullptr);
+    mDum.removeOutOfDialogHandler(resip::OPTIONS, this);
+    mDum.removeOutOfDialogHandler(resip::REFER, this);
+    mDum.addClientSubscriptionHandler("refer", nullptr);
+    mDum.addServerSubscriptionHandler("refer", nullptr);
+    for (RemoteParticipantDialogSet* call : mCalls) call->abandon();
+    mEnded.clear();
+    for (const auto& [handle, player] : mPlayers) player->abandon();
+}
+
+void ConversationManager::post(std::function<void()> work, std::uint32_t delayMs) {
+    auto command = std::make_unique<PostedWork>(mIsAlive, std::move(work));
+    if (delayMs == 0) return mDum.post(std::move(command));
+    mDum.stack().postMS(std::move(command), delayMs, &mDum);
+}
+
+// ---- Profiles
+
+ConversationProfileHandle ConversationManager::addConversationProfile(
+    std::shared_ptr<ConversationProfile> profile, bool defaultOutgoing) {
+    const auto handle = getNewConversationProfileHandle();
+    profile->handle = handle;
+    if (!mDefaultOutgoingProfile) mMedia->prepareKeys(*profile);
+    if (defaultOutgoing || !mDefaultOutgoingProfile) mDefaultOutgoingProfile = handle;
+    mProfiles[handle] = std::move(profile);
+    return handle;
+}
+
+ConversationProfileHandle ConversationManager::cloneConversationProfile(
+    ConversationProfileHandle base) {
+    const auto original = getConversationProfile(base);
+    return original ? addConversationProfile(std::make_shared<ConversationProfile>(*original)) : 0;
+}
+
+void ConversationManager::removeConversationProfile(ConversationProfileHandle profile) {
+    mProfiles.erase(profile);
+    if (profile != mDefaultOutgoingProfile) return;
+    mDefaultOutgoingProfile = mProfiles.empty() ? 0 : mProfiles.begin()->first;
+}
+
+std::shared_ptr<ConversationProfile> ConversationManager::getConversationProfile(
+    ConversationProfileHandle profile) const {
+    const auto entry = mProfiles.find(profile);
+    return entry == mProfiles.end() ? nullptr : entry->second;
+}
+
+std::shared_ptr<ConversationProfile> ConversationManager::getDefaultOutgoingConversationProfile()
+    const {
+    return getConversationProfile(mDefaultOutgoingProfile);
+}
+
+std::shared_ptr<ConversationProfile> ConversationManager::getIncomingConversationProfile(
+    const resip::SipMessage& request) const {
+    const resip::Data called = request.header(resip::h_To).uri().getAorLower();
+    for (const auto& [handle, profile] : mProfiles) {
+        if (profile->getDefaultFrom().uri().getAorLower().equalsNoCase(called)) {
+            return profile;
+        }
+    }
+    return getDefaultOutgoingConversationProfile();
+}
+
+// ---- Conversations
+
+Conversation* ConversationManager::getConversation(ConversationHandle conversation) const {
+    const auto entry = mConversations.find(conversation);
+    return entry == mConversations.end() ? nullptr : entry->second.get();
+}
+
+ConversationHandle ConversationManager::createConversation(ConversationProfileHandle profile) {
+    const auto handle = getNewConversationHandle();
+    auto base = getConversationProfile(profile);
+    if (!base) base = getDefaultOutgoingConversationProfile();
+    if (!base) {
+        LOG_AT(Warning, kUserAgentLog, "no conversation without a profile");
+        return handle;
+    }
+    mConversations[handle] =
+        std::make_unique<Conversation>(*this, handle, std::make_shared<ConversationProfile>(*base));
+    return handle;
+}
+
+void ConversationManager::destroyConversation(ConversationHandle conversation) {
+    if (Conversation* const found = getConversation(conversation)) found->destroy({});
+}
+
+void ConversationManager::joinConversation(ConversationHandle source,
+                                           ConversationHandle destination) {
+    Conversation* const from = getConversation(source);
+    Conversation* const to = getConversation(destination);
+    if (!from || !to || from == to) return;
+    const std::vector<Participant*> members = from->members();
+    for (Participant* member : members) to->add(*member);
+    from->destroy({});
+}
+
+void ConversationManager::addParticipant(ConversationHandle conversation,
+                                         ParticipantHandle participant) {
+    Conversation* const to = getConversation(conversation);
+    Participant* const found = getParticipant(participant);
+    if (to && found) to->add(*found);
+}
+
+void ConversationManager::removeParticipant(ConversationHandle conversation,
+                                            ParticipantHandle participant) {
+    Conversation* const from = getConversation(conversation);
+    Participant* const found = getParticipant(participant);
+    if (from && found) from->remove(*found);
+}
+
+void ConversationManager::moveParticipant(ParticipantHandle participant, ConversationHandle source,
+                                          ConversationHandle destination) {
+    Conversation* const from = getConversation(source);
+    Conversation* const to = getConversation(destination);
+    Participant* const found = getParticipant(participant);
+    if (!from || !to || !found || from == to) return;
+    to->add(*found);
+    from->remove(*found);
+}
+
+ConversationHandle ConversationManager::relateConversation(
+    const Conversation& original, Participant& participant,
+    const std::function<bool(const Participant&)>& comes) {
+    const auto handle = getNewConversationHandle();
+    auto related = std::make_unique<Conversation>(*this, handle, original.profile());
+    Conversation& conversation = *related;
+    mConversations[handle] = std::move(related);
+    for (Participant* member : original.members()) {
+        if (comes(*member)) conversation.add(*member);
+    }
+    conversation.add(participant);
+    return handle;
+}
+
+// ---- Participants
+
+Participant* ConversationManager::getParticipant(ParticipantHandle participant) const {
+    const auto entry = mParticipants.find(participant);
+    return entry == mParticipants.end() ? nullptr : entry->second;
+}
+
+RemoteParticipant* ConversationManager::getRemoteParticipant(ParticipantHandle participant) const {
+    return dynamic_cast<RemoteParticipant*>(getParticipant(participant));
+}
+
+ParticipantHandle ConversationManager::createLocalParticipant() {
+    const auto handle = getNewParticipantHandle();
+    mPlayers[handle] = std::make_unique<LocalParticipant>(*this, handle);
+    return handle;
+}
+
+ParticipantHandle ConversationManager::createMediaResourceParticipant(
+    ConversationHandle conversation, const resip::Uri& media) {
+    const auto handle = getNewParticipantHandle();
+    Conversation* const where = getConversation(conversation);
+    if (!where) {
+        onParticipantDestroyed(handle);
+        return handle;
+    }
+    auto player = std::make_unique<MediaResourceParticipant>(*this, handle, media);
+    MediaResourceParticipant& added = *player;
+    mPlayers[handle] = std::move(player);
+    where->add(added);
+    added.startPlay();
+    return handle;
+}
+
+void ConversationManager::destroyParticipant(ParticipantHandle participant,
+                                             const resip::Data& reason) {
+    if (Participant* const found = getParticipant(participant)) found->destroy(reason);
+}
+
+void ConversationManager::shutdown() {
+    std::vector<ConversationHandle> conversations;
+    for (const auto& [handle, conversation] : mConversations) conversations.push_back(handle);
+    for (const auto handle : conversations) destroyConversation(handle);
+    std::vector<ParticipantHandle> participants;
+    for (const auto& [handle, participant] : mParticipants) participants.push_back(handle);
+    for (const auto handle : participants) destroyParticipant(handle);
+}
+
+void ConversationManager::bury(std::shared_ptr<void> ended) {
+    if (mEnded.empty()) post([this] { mEnded.clear(); });
+    mEnded.push_back(std::move(ended));
+}
+
+void ConversationManager::release(Conversation& conversation) {
+    const auto entry = mConversations.find(conversation.handle());
+    if (entry == mConversations.end()) return;
+    bury(std::shared_ptr<Conversation>(std::move(entry->second)));
+    mConversations.erase(entry);
+    onConversationDestroyed(conversation.handle());
+}
+
+void ConversationManager::release(Participant& player) {
+    const auto entry = mPlayers.find(player.handle());
+    if (entry == mPlayers.end()) return;
+    bury(std::shared_ptr<Participant>(std::move(entry->second)));
+    mPlayers.erase(entry);
+    player.end();
+}
+
+void ConversationManager::release(RemoteParticipantDialogSet& call) {
+    const auto entry = std::find_if(mUnsent.begin(), mUnsent.end(),
+                                    [&](const auto& unsent) { return unsent.get() == &call; });
+    if (entry == mUnsent.end()) return;
+    bury(std::shared_ptr<RemoteParticipantDialogSet>(std::move(*entry)));
+    mUnsent.erase(entry);
+}
+
+// ---- Calls that go out
+
+void ConversationManager::createRemoteParticipant(ParticipantHandle participant,
+                                                  ConversationHandle conversation,
+                                                  const resip::NameAddr& target,
+                                                  const CallMediaSettings& settings,
+                                                  const OutgoingCallOptions& options) {
+    Conversation* const where = getConversation(conversation);
+    if (!where) {
+        LOG_AT(Warning, kUserAgentLog, "no call without a conversation: " << conversation);
+        onParticipantTerminated(participant, 0, TerminatedReason::Error, nullptr);
+        return onParticipantDestroyed(participant);
+    }
+    auto call = std::make_unique<RemoteParticipantDialogSet>(*this, participant, where->profile(),
+                                                             Invitation{target, options});
+    where->add(*call->firstLeg());
+    call->firstLeg()->media().setSettings(settings);
+    mUnsent.push_back(std::move(call));
+    invite(*mUnsent.back());
+}
+
+void ConversationManager::invite(RemoteParticipantDialogSet& call) {
+    if (const auto offer = call.firstLeg()->media().makeInvitation()) sendInvite(call, *offer);
+}
+
+void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
+                                     const resip::SdpContents& offer) {
+    const auto entry = std::find_if(mUnsent.begin(), mUnsent.end(),
+                                    [&](const auto& unsent) { return unsent.get() == &call; });
+    if (entry == mUnsent.end()) return;
+    const Invitation invitation = call.invitation();
+    const auto profile = call.profile();
+    std::shared_ptr<resip::UserProfile> identity = profile;
+    if (invitation.options.anonymous) identity = profile->anonymousProfile();
+    entry->release();  // from now on the dialog layer's, also when it throws
+    mUnsent.erase(entry);
+    std::shared_ptr<resip::SipMessage> invite;
+    try {
+        if (!invitation.refer) {
+            invite = mDum.makeInviteSession(invitation.target, identity, &offer, &call);
+        } else if (invitation.progress.isValid()) {
+            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, invitation.progress, &offer,
+                                                     &call);
+        } else {
+            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, identity, &offer, &call);
+        }
+    } catch (const resip::BaseException& e) {
+        // The call has been deleted, and its leg has told the application.
+        LOG_AT(Warning, kUserAgentLog, "no call can be made: " << e);
+        return;
+    }
+    try {
+        invitation.addHeaders(*invite, *profile);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, "the call cannot be made like this: " << e);
+        return call.firstLeg()->destroy({});
+    }
+    call.onInviteMade(std::move(invite));
+}
+
+// ---- What the application wants of a call
+
+namespace {
+
+template <typename Wish>
+void forLeg(RemoteParticipant* leg, const char* what, Wish wish) {
+    if (!leg) {
+        LOG_AT(Debug, kUserAgentLog, what << ": there is no such call");
+        return;
+    }
+    try {
+        wish(*leg);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, what << ": " << e);
+    }
+}
+
+}  // namespace
+
+void ConversationManager::alertParticipant(ParticipantHandle participant, bool earlyMedia) {
+    forLeg(getRemoteParticipant(participant), "alert", [&](auto& leg) { leg.alert(earlyMedia); });
+}
+
+void ConversationManager::answerParticipant(ParticipantHandle participant,
+                                            const CallMediaSettings& settings) {
+    forLeg(getRemoteParticipant(participant), "answer", [&](auto& leg) { leg.accept(settings); });
+}
+
+void ConversationManager::rejectParticipant(ParticipantHandle participant, unsigned statusCode) {
+    forLeg(getRemoteParticipant(participant), "reject", [&](auto& leg) { leg.reject(statusCode); });
+}
+
+void ConversationManager::redirectParticipant(ParticipantHandle participant,
+                                              const resip::NameAddr& destination,
+                                              const resip::Data& reason) {
+    forLeg(getRemoteParticipant(participant), "redirect", [&](auto& leg) {
+        leg.transfer().begin({destination, {}, reason});
+    });
+}
+
+void ConversationManager::redirectToParticipant(ParticipantHandle participant,
+                                                ParticipantHandle destination,
+                                                ConversationManager* destinationManager) {
+    const ConversationManager& other = destinationManager ? *destinationManager : *this;
+    RemoteParticipant* const target = other.getRemoteParticipant(destination);
+    forLeg(getRemoteParticipant(participant), "redirect to participant", [&](auto& leg) {
+        leg.transfer().begin(
+            {{}, target ? target->inviteSession() : resip::InviteSessionHandle(), {}});
+    });
+}
+
+void ConversationManager::updateMedia(ParticipantHandle participant,
+                                      const CallMediaSettings& settings, bool sendOffer) {
+    forLeg(getRemoteParticipant(participant), "update media",
+           [&](auto& leg) { leg.updateMedia(settings, sendOffer); });
+}
+
+void ConversationManager::updateMediaConnection(ParticipantHandle participant) {
+    forLeg(getRemoteParticipant(participant), "update media connection",
+           [&](auto& leg) { leg.updateMediaConnection(); });
+}
+
+void ConversationManager::updateLocalInterfaceOverride(ParticipantHandle participant,
+                                                       const resip::Data& address) {
+    forLeg(getRemoteParticipant(participant), "update local interface",
+           [&](auto& leg) { leg.set().overrideLocalInterface(address); });
+}
+
+void ConversationManager::provideAppSpecifiedOffer(ParticipantHandle participant,
+                                                   const resip::SdpContents& offer) {
+    forLeg(getRemoteParticipant(participant), "provide offer",
+           [&](auto& leg) { leg.media().useOffer(offer); });
+}
+
+void ConversationManager::provideAppSpecifiedAnswer(ParticipantHandle participant,
+                                                    const resip::SdpContents& answer) {
+    forLeg(getRemoteParticipant(participant), "provide answer",
+           [&](auto& leg) { leg.media().useAnswer(answer); });
+}
+
+std::shared_ptr<RtpStream> ConversationManager::getRtpStream(ParticipantHandle participant,
+                                                             MediaType type) const {
+    const RemoteParticipant* const leg = getRemoteParticipant(participant);
+    return leg ? leg->set().media().stream(type) : nullptr;
+}
+
+resip::InviteSessionHandle ConversationManager::getInviteSession(
+    ParticipantHandle participant) const {
+    const RemoteParticipant* const leg = getRemoteParticipant(participant);
+    return leg ? leg->inviteSession() : resip::InviteSessionHandle();
+}
+
+}  // namespace recon

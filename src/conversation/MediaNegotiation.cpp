@@ -1,0 +1,361 @@
+#include "MediaNegotiation.h"
+
+#include <algorithm>
+
+#include "CallMediaFactory.h"
+#include "ConversationManager.h"
+#include "RemoteParticipant.h"
+#include "RemoteParticipantDialogSet.h"
+#include "SdpRules.h"
+#include "UserAgent.h"
+#include "UserAgentLog.h"
+#include "media/stack/RtpStream.h"
+#include "sip/dialog/DialogUsage.h"
+
+namespace recon {
+namespace {
+
+/// A relay takes no part in the handshake of DTLS.
+bool goesByRelay(const ConversationProfile& profile) {
+    return profile.natTraversalMode == ConversationProfile::NatTraversalTurnUdp ||
+           profile.natTraversalMode == ConversationProfile::NatTraversalTurnTcp ||
+           profile.natTraversalMode == ConversationProfile::NatTraversalTurnTls;
+}
+
+bool hasFingerprint(const resip::SdpContents& description) {
+    const auto media = description.session().media();
+    return std::any_of(media.begin(), media.end(),
+                       [](const auto& medium) { return medium.exists("fingerprint"); });
+}
+
+}  // namespace
+
+void MediaNegotiation::setSettings(const CallMediaSettings& settings) {
+    const CallMediaSettings before = std::exchange(mSettings, settings);
+    if (mSettings.secureAudioDefaultCryptoSuites.empty()) {
+        mSettings.secureAudioDefaultCryptoSuites = before.secureAudioDefaultCryptoSuites;
+    }
+    if (mSettings.secureVideoDefaultCryptoSuites.empty()) {
+        mSettings.secureVideoDefaultCryptoSuites = before.secureVideoDefaultCryptoSuites;
+    }
+}
+
+MediaTerms MediaNegotiation::terms() const {
+    RemoteParticipantDialogSet& set = mLeg.set();
+    MediaTerms terms;
+    terms.audio = {mSettings.audioDirection, mLeg.isHeld(), mSettings.secureAudioMode,
+                   mSettings.secureAudioRequired,
+                   set.keys(MediaType::Audio, mSettings.secureAudioDefaultCryptoSuites)};
+    terms.video = {mSettings.videoDirection, mLeg.isHeld(), mSettings.secureVideoMode,
+                   mSettings.secureVideoRequired,
+                   set.keys(MediaType::Video, mSettings.secureVideoDefaultCryptoSuites)};
+    const bool byRelay = goesByRelay(*set.profile());
+    bool needsDtls = mPeerOffer && hasFingerprint(*mPeerOffer);
+    for (const MediaType type : kMediaTypes) {
+        if (terms[type].secureMode != SecureMediaMode::Dtls) continue;
+        if (byRelay) terms[type].secureMode = SecureMediaMode::None;
+        needsDtls = true;
+    }
+    if (needsDtls && !byRelay) terms.fingerprint = mLeg.manager().media().getFingerprint();
+    return terms;
+}
+
+void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
+    if (terms[type].direction == MediaDirection::None) return;
+    RemoteParticipantDialogSet& set = mLeg.set();
+    const bool isNew = !set.media().isOpen(type);
+    if (!set.media().open(type, mSettings, *set.profile())) {
+        LOG_AT(Warning, kUserAgentLog,
+               "participant " << mLeg.handle() << " gets no " << toString(type));
+        terms[type].direction = MediaDirection::None;
+    } else if (isNew) {
+        mLeg.manager().post([leg = mLeg.AppDialog::getHandle(), type] {
+            if (!leg.isValid()) return;
+            const auto& call = static_cast<const RemoteParticipant&>(*leg);
+            const auto stream = call.set().media().stream(type);
+            if (stream && call.handle()) {
+                call.manager().onParticipantMediaStreamCreated(call.handle(), stream);
+            }
+        });
+    }
+}
+
+// ---- Our offers
+
+resip::SdpContents MediaNegotiation::makeOffer() {
+    MediaTerms possible = terms();
+    mProposed.settings = mSettings;
+    mProposed.terms = possible;
+    for (const MediaType type : kMediaTypes) openMedium(type, possible);
+    mState = State::OfferWaits;
+    return recon::makeOffer(possible, *mLeg.set().profile(),
+                            *mLeg.manager().userAgent().getCodecFactory(),
+                            mProposed.description.get());
+}
+
+std::optional<resip::SdpContents> MediaNegotiation::makeInvitation() {
+    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+        mState = State::AppOffers;
+        return std::nullopt;
+    }
+    auto offer = makeOffer();
+    mProposed.description = std::make_shared<resip::SdpContents>(offer);
+    return offer;
+}
+
+const MediaProposal& MediaNegotiation::sendInvitation() {
+    writeAddresses();
+    mState = State::Offered;
+    listen();
+    return mProposed;
+}
+
+void MediaNegotiation::share(const MediaProposal& proposal) {
+    mSettings = proposal.settings;
+    mProposed = proposal;
+    mState = State::Offered;
+}
+
+void MediaNegotiation::offer(With with) {
+    mWith = with;
+    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+        mState = State::AppOffers;
+        return;
+    }
+    mProposed.description = std::make_shared<resip::SdpContents>(makeOffer());
+    sendOffer();
+}
+
+void MediaNegotiation::useOffer(const resip::SdpContents& offer) {
+    if (mState != State::AppOffers) throw resip::DialogUsage::Exception("no offer is wanted");
+    mProposed = {std::make_shared<resip::SdpContents>(offer), mSettings, terms()};
+    mState = State::OfferWaits;
+    if (mLeg.set().state() == RemoteParticipantDialogSet::State::New) {
+        mLeg.manager().sendInvite(mLeg.set(), offer);
+    } else {
+        sendOffer();
+    }
+}
+
+void MediaNegotiation::sendOffer() {
+    if (mState != State::OfferWaits || !mLeg.set().media().isReady()) return;
+    writeAddresses();
+    mState = State::Offered;
+    listen();
+    try {
+        resip::ServerInviteSession* const call = mLeg.unanswered();
+        mLeg.inviteSession()->provideOffer(*mProposed.description);
+        if (call && mWith == With::Acceptance) call->accept(200);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog,
+               "participant " << mLeg.handle() << " takes no offer now: " << e);
+        onRefused(nullptr);
+    }
+}
+
+void MediaNegotiation::settle() {
+    const MediaTerms wanted = terms();
+    if (mAgreed != wanted && mKeptBack != wanted) offer(With::Nothing);
+}
+
+void MediaNegotiation::renew() {
+    mAgreed.reset();
+    mKeptBack.reset();
+    mProposed.terms.reset();
+    mLeg.settleSoon();
+}
+
+void MediaNegotiation::keepBack() {
+    mKeptBack = terms();
+}
+
+// ---- The peer's offers
+
+bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
+    const bool isRepeated =
+        mRemote && mRemote->session().origin.version == offer.session().origin.version;
+    mPeerOffer = std::make_shared<resip::SdpContents>(offer);
+    mState = State::Asked;  // an offer of ours that has not left yet is made again later
+    return !isRepeated;
+}
+
+std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
+    RemoteParticipantDialogSet& set = mLeg.set();
+    CodecFactory& codecs = *mLeg.manager().userAgent().getCodecFactory();
+    MediaTerms possible = terms();
+    mProposed.settings = mSettings;
+    mProposed.terms = possible;
+    for (;;) {
+        auto answer = recon::makeAnswer(*mPeerOffer, possible, *set.profile(), codecs,
+                                        mProposed.description.get());
+        if (!answer) return std::nullopt;
+        bool isPossible = true;
+        for (const auto& medium : std::as_const(*answer).session().media()) {
+            if (medium.port == 0) continue;
+            const MediaType type =
+                resip::equalsNoCase(medium.name, "video") ? MediaType::Video : MediaType::Audio;
+            openMedium(type, possible);
+            isPossible = isPossible && possible[type].direction != MediaDirection::None;
+        }
+        if (isPossible) return answer;
+    }
+}
+
+void MediaNegotiation::answer(With with) {
+    mWith = with;
+    if (mLeg.manager().onLocalSdpAnswer(mLeg.handle(), *mPeerOffer, mSettings)) {
+        mState = State::AppAnswers;
+        return;
+    }
+    if (auto answer = makeAnswer()) return take(std::move(*answer));
+    const resip::Warning warning(305, "devnull", "SDP: Incompatible media format: no common codec");
+    mLeg.inviteSession()->reject(488, &warning);
+    drop();
+}
+
+void MediaNegotiation::useAnswer(const resip::SdpContents& answer) {
+    if (mState != State::AppAnswers) throw resip::DialogUsage::Exception("no answer is wanted");
+    mProposed.settings = mSettings;
+    mProposed.terms = terms();
+    take(answer);
+}
+
+void MediaNegotiation::take(resip::SdpContents answer) {
+    const auto media = std::as_const(*mPeerOffer).session().media();
+    mNeedsPath = std::any_of(media.begin(), media.end(), [](const auto& medium) {
+        return medium.port != 0 && medium.existsOwn("remote-candidates");
+    });
+    mProposed.description = std::make_shared<resip::SdpContents>(std::move(answer));
+    mLocal = mProposed.description;
+    mRemote = std::exchange(mPeerOffer, nullptr);
+    mWeOffered = false;
+    mState = State::AnswerWaits;
+    if (follow(nullptr)) sendAnswer();
+}
+
+void MediaNegotiation::sendAnswer() {
+    const CallMedia& media = mLeg.set().media();
+    if (mState != State::AnswerWaits || !media.isReady()) return;
+    if (mNeedsPath && !media.isPathKnown()) return;
+    writeAddresses();
+    mLocal = mProposed.description;
+    mState = State::Idle;
+    mAgreed = mProposed.terms;
+    resip::ServerInviteSession* const call = mLeg.unanswered();
+    mLeg.inviteSession()->provideAnswer(*mLocal);
+    if (call && mWith == With::Ringing) call->provisional(180, true);
+    if (call && mWith == With::Acceptance) call->accept(200);
+    mLeg.settleSoon();
+}
+
+bool MediaNegotiation::acceptLater() {
+    if (mState != State::AnswerWaits && mState != State::AppAnswers) return false;
+    mWith = With::Acceptance;
+    return true;
+}
+
+void MediaNegotiation::drop() {
+    mPeerOffer.reset();
+    mState = State::Idle;
+    mLeg.settleSoon();
+}
+
+// ---- The peer's answers
+
+void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
+                                const resip::SipMessage& message) {
+    mLocal = mProposed.description;
+    mRemote = std::make_shared<resip::SdpContents>(answer);
+    mWeOffered = true;
+    mState = State::Idle;
+    mAgreed = mProposed.terms;
+    if (follow(&message)) mLeg.settleSoon();
+}
+
+void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
+                                     const resip::SipMessage& message) {
+    mLocal = mProposed.description;
+    mRemote = std::make_shared<resip::SdpContents>(answer);
+    mWeOffered = true;
+    follow(&message);
+}
+
+void MediaNegotiation::onRefused(const resip::SipMessage* message) {
+    mState = State::Idle;
+    mKeptBack = mProposed.terms;
+    if (follow(message)) mLeg.settleSoon();
+}
+
+void MediaNegotiation::onMoved(const resip::SdpContents& description,
+                               const resip::SipMessage& message) {
+    mRemote = std::make_shared<resip::SdpContents>(description);
+    follow(&message);
+}
+
+// ---- Streams
+
+void MediaNegotiation::onMediaReady() {
+    sendOffer();
+    sendAnswer();
+}
+
+void MediaNegotiation::writeAddresses() {
+    auto written = std::make_shared<resip::SdpContents>(*mProposed.description);
+    mLeg.set().media().writeAddresses(*written, *mLeg.set().profile());
+    mProposed.description = std::move(written);
+}
+
+void MediaNegotiation::silence() {
+    for (const MediaType type : kMediaTypes) {
+        if (const auto stream = mLeg.set().media().stream(type)) stream->pauseRtpSend();
+    }
+}
+
+void MediaNegotiation::listen() {
+    for (const StreamPlan& plan : planStreams(*mProposed.description, nullptr, terms(),
+                                              *mLeg.manager().userAgent().getCodecFactory())) {
+        if (plan.direction != MediaDirection::None) mLeg.set().media().follow(plan, true);
+    }
+}
+
+bool MediaNegotiation::follow(const resip::SipMessage* message) {
+    if (!mLocal || !mRemote) return true;
+    std::vector<StreamPlan> plans;
+    try {
+        plans = planStreams(*mLocal, mRemote.get(), terms(),
+                            *mLeg.manager().userAgent().getCodecFactory());
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog,
+               "participant " << mLeg.handle() << " answers nonsense: " << e);
+        mLeg.destroy("malformed session description");
+        return false;
+    }
+    for (const StreamPlan& plan : plans) {
+        if (!plan.protectionMissing) continue;
+        mLeg.destroy("secure media required");
+        return false;
+    }
+    const auto session = mLeg.inviteSession();
+    const bool othersMayWant = session.isValid() && session->isEarly();
+    for (const StreamPlan& plan : plans) {
+        LOG_AT(Info, kUserAgentLog, "participant " << mLeg.handle() << ": " << plan);
+        const bool isRefused = plan.direction == MediaDirection::None;
+        if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
+    }
+    report(plans, message);
+    return true;
+}
+
+void MediaNegotiation::report(const std::vector<StreamPlan>& plans,
+                              const resip::SipMessage* message) {
+    if (!mLeg.handle()) return;
+    NegotiatedMedium media[std::size(kMediaTypes)];
+    for (const StreamPlan& plan : plans) {
+        media[static_cast<std::size_t>(plan.type)] = {plan.direction, plan.remoteDirection,
+                                                      plan.secureMode, plan.localKey.suite,
+                                                      plan.offeredSuites};
+    }
+    mLeg.manager().onParticipantMediaChanged(mLeg.handle(), media[0], media[1], message);
+}
+
+}  // namespace recon

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <optional>
+
+#include "ConversationEvents.h"
+#include "MediaProposal.h"
+#include "StreamPlan.h"
+#include "sip/message/SdpContents.h"
+
+namespace recon {
+
+class RemoteParticipant;
+
+/// What one leg and its peer agree on about media. One offer is on its way at a time, from either
+/// side, and the streams follow.
+///
+/// Hold, other directions, encryption and addresses are all the same here: terms that we want. When
+/// the peer was told others last, an offer goes out as soon as the leg is free.
+class MediaNegotiation {
+public:
+    enum class State {
+        Idle,
+        AppOffers,    ///< the application writes our offer
+        OfferWaits,   ///< for the addresses of our media
+        Offered,      ///< the peer's answer is missing
+        Asked,        ///< nobody has decided about the peer's offer
+        AppAnswers,   ///< the application writes our answer
+        AnswerWaits,  ///< for the addresses, or for a path by ICE
+    };
+    /// What leaves together with our description.
+    enum class With { Nothing, Ringing, Acceptance };
+
+    explicit MediaNegotiation(RemoteParticipant& leg) : mLeg(leg) {}
+
+    State state() const noexcept { return mState; }
+    const CallMediaSettings& settings() const noexcept { return mSettings; }
+    /// For what we offer and answer from now on.
+    void setSettings(const CallMediaSettings& settings);
+
+    // ---- The INVITE of an outgoing call
+
+    /// Nothing when the application writes the offer.
+    std::optional<resip::SdpContents> makeInvitation();
+    /// The addresses are there, and it goes out.
+    const MediaProposal& sendInvitation();
+    /// The INVITE went to another place as well.
+    void share(const MediaProposal& proposal);
+
+    // ---- In a call
+
+    /// Makes an offer when the peer was told other terms last. For a leg that is free.
+    void settle();
+    /// The peer has to hear of us anew.
+    void renew();
+    /// The terms of this moment are not worth an offer of their own.
+    void keepBack();
+    /// The peer wants an offer.
+    void offer(With with);
+    bool wasOffered() const noexcept { return mPeerOffer != nullptr; }
+    /// Answers what the peer has offered, or refuses it with 488.
+    void answer(With with);
+    /// The answer that waits takes the acceptance along. False when there is none.
+    bool acceptLater();
+    /// The peer's offer has been refused.
+    void drop();
+    bool isAgreed() const noexcept { return mState == State::Idle && mRemote; }
+
+    // These throw when the application was not asked for one.
+    void useOffer(const resip::SdpContents& offer);
+    void useAnswer(const resip::SdpContents& answer);
+
+    /// The peer hears nothing any more, whatever was agreed.
+    void silence();
+    /// The addresses are there, or a path.
+    void onMediaReady();
+    /// The streams do what this leg has agreed on, after another leg had them.
+    void takeStreams(const resip::SipMessage* message) { follow(message); }
+
+    // ---- What the peer says
+
+    /// False for a repetition of what it said last.
+    bool onOffer(const resip::SdpContents& offer);
+    void onAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
+    /// What it will probably answer.
+    void onEarlyAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
+    void onRefused(const resip::SipMessage* message);
+    /// Its media have moved, though nobody has offered anything.
+    void onMoved(const resip::SdpContents& description, const resip::SipMessage& message);
+
+private:
+    using Sdp = std::shared_ptr<const resip::SdpContents>;
+
+    MediaTerms terms() const;
+    /// Terms that can be kept: media that do not open are left out.
+    MediaTerms openMedia();
+    void openMedium(MediaType type, MediaTerms& terms);
+    resip::SdpContents makeOffer();
+    std::optional<resip::SdpContents> makeAnswer();
+    void take(resip::SdpContents answer);
+    void sendOffer();
+    void sendAnswer();
+    void writeAddresses();
+    /// Our offer is out: what the peer sends may come before its answer.
+    void listen();
+    /// Brings the streams in line with the two descriptions. False when that ends the call.
+    bool follow(const resip::SipMessage* message);
+    void report(const std::vector<StreamPlan>& plans, const resip::SipMessage* message);
+
+    RemoteParticipant& mLeg;
+    State mState = State::Idle;
+    With mWith = With::Nothing;
+    CallMediaSettings mSettings;
+
+    MediaProposal mProposed;  ///< our latest description; in force once it is agreed
+    Sdp mPeerOffer;           ///< until it is answered or refused
+    bool mNeedsPath = false;  ///< its answer waits for ICE
+
+    Sdp mLocal, mRemote;                  ///< in force
+    bool mWeOffered = false;              ///< they came from an offer of ours
+    std::optional<MediaTerms> mAgreed;    ///< what the peer was told last
+    std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
+};
+
+}  // namespace recon

@@ -1,0 +1,114 @@
+#include "OutgoingTransfer.h"
+
+#include "ConversationManager.h"
+#include "RemoteParticipant.h"
+#include "UserAgentLog.h"
+#include "sip/dialog/InviteSession.h"
+#include "sip/message/SipFragContents.h"
+
+namespace recon {
+
+void OutgoingTransfer::begin(Target target) {
+    const bool isBusy = mIsOpen || mWaiting;
+    const bool namesNobody = !target.session.isValid() && target.address.uri().empty();
+    if (isBusy || namesNobody) return reportFailure(406, {}, nullptr);
+    if (target.session.isValid()) {
+        target.address = resip::NameAddr(target.session->peerAddress().uri());
+    }
+    if (resip::ServerInviteSession* const call = mLeg.unanswered()) {
+        return answerInvite(*call, target);
+    }
+    mWaiting = std::move(target);
+    mLeg.settleSoon();
+}
+
+void OutgoingTransfer::answerInvite(resip::ServerInviteSession& call, const Target& target) {
+    resip::ParserContainer<resip::NameAddr> contacts;
+    contacts.push_back(target.address);
+    try {
+        call.redirect(contacts, 302, target.reason);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, "the call cannot be redirected: " << e);
+        return reportFailure(406, {}, nullptr);
+    }
+    succeed(nullptr);
+}
+
+bool OutgoingTransfer::proceed() {
+    if (!mWaiting) return false;
+    const Target target = *std::exchange(mWaiting, std::nullopt);
+    const auto session = mLeg.inviteSession();
+    mIsOpen = true;
+    try {
+        if (target.session.isValid()) {
+            session->refer(target.address, target.session);
+        } else {
+            session->refer(target.address, true);
+        }
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, "the peer cannot be transferred: " << e);
+        fail(406, {}, nullptr);
+    }
+    return mIsOpen;
+}
+
+// ---- What the peer says
+
+void OutgoingTransfer::onAccepted(const resip::SipMessage& response) {
+    // RFC 4488: it will say no more.
+    const bool isLast =
+        response.isWellFormed(resip::h_ReferSub) && response.header(resip::h_ReferSub) == "false";
+    if (isLast && mIsOpen) succeed(&response);
+}
+
+void OutgoingTransfer::onRejected(const resip::SipMessage& response) {
+    if (!mIsOpen || !response.isResponse()) return;
+    const auto& line = response.header(resip::h_StatusLine);
+    fail(static_cast<unsigned>(line.statusCode()), line.reason(), &response);
+}
+
+void OutgoingTransfer::onNotify(const resip::SipMessage& notify) {
+    const auto* body = dynamic_cast<const resip::SipFragContents*>(notify.getContents());
+    if (!mIsOpen || !body) return;
+    const resip::StatusLine* line = nullptr;
+    try {
+        if (body->message().isResponse()) line = &body->message().header(resip::h_StatusLine);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Info, kUserAgentLog, "the peer reports nonsense: " << e);
+    }
+    if (!line || line->statusCode() <= 0) return;
+    if (line->statusCode() < 200) {
+        mLeg.manager().onParticipantRedirectProgress(mLeg.handle(), notify);
+    } else if (line->statusCode() < 300) {
+        succeed(&notify);
+    } else {
+        fail(static_cast<unsigned>(line->statusCode()), line->reason(), &notify);
+    }
+}
+
+void OutgoingTransfer::onSubscriptionEnded(const resip::SipMessage* message) {
+    if (message && message->isRequest()) onNotify(*message);
+    if (message && message->isResponse()) onRejected(*message);
+    if (mIsOpen) fail(408, {}, nullptr);
+}
+
+void OutgoingTransfer::succeed(const resip::SipMessage* message) {
+    mIsOpen = false;
+    if (mLeg.handle()) mLeg.manager().onParticipantRedirectSuccess(mLeg.handle(), message);
+    mLeg.settleSoon();
+}
+
+void OutgoingTransfer::fail(unsigned code, const resip::Data& reason,
+                            const resip::SipMessage* message) {
+    mIsOpen = false;
+    reportFailure(code, reason, message);
+    mLeg.settleSoon();
+}
+
+void OutgoingTransfer::reportFailure(unsigned code, const resip::Data& reason,
+                                     const resip::SipMessage* message) {
+    if (!mLeg.handle()) return;
+    mLeg.manager().onParticipantRedirectFailure(mLeg.handle(), code, reason, message);
+}
+
+}  // namespace recon

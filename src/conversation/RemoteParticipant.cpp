@@ -1,0 +1,300 @@
+#include "RemoteParticipant.h"
+
+#include <algorithm>
+
+#include "Conversation.h"
+#include "ConversationManager.h"
+#include "RemoteParticipantDialogSet.h"
+#include "SdpRules.h"
+#include "UserAgent.h"
+#include "UserAgentLog.h"
+#include "media/stack/RtpStream.h"
+#include "sip/dialog/DialogUsageManager.h"
+
+namespace recon {
+
+RemoteParticipant::RemoteParticipant(ConversationManager& manager, RemoteParticipantDialogSet& set,
+                                     ParticipantHandle handle)
+    : Participant(manager, handle),
+      AppDialog(manager.dum()),
+      mSet(set),
+      mMedia(*this),
+      mTransfer(*this) {
+    mSet.addLeg(*this);
+}
+
+RemoteParticipant::~RemoteParticipant() {
+    terminate(0, TerminatedReason::Error, nullptr);
+    leaveConversations();
+    mSet.removeLeg(*this);
+}
+
+resip::ServerInviteSession* RemoteParticipant::unanswered() const {
+    const auto session = inviteSession();
+    if (!session.isValid() || session->isAccepted()) return nullptr;
+    return dynamic_cast<resip::ServerInviteSession*>(session.get());
+}
+
+// ---- What the application wants
+
+void RemoteParticipant::alert(bool earlyMedia) {
+    resip::ServerInviteSession* const call = unanswered();
+    if (!call) return;
+    if (earlyMedia && mMedia.wasOffered()) {
+        mMedia.answer(MediaNegotiation::With::Ringing);
+    } else {
+        call->provisional(180, earlyMedia);
+    }
+}
+
+void RemoteParticipant::accept(const CallMediaSettings& settings) {
+    if (mLife == Life::Waiting) {
+        mLife = Life::Connecting;
+        mMedia.setSettings(settings);
+        if (!conversations().empty()) mSet.useProfile(conversations().back()->profile());
+        return mManager.invite(mSet);
+    }
+    resip::ServerInviteSession* const call = unanswered();
+    const auto with = call ? MediaNegotiation::With::Acceptance : MediaNegotiation::With::Nothing;
+    if (mMedia.wasOffered()) {
+        mMedia.setSettings(settings);
+        mMedia.answer(with);
+    } else if (call && mMedia.acceptLater()) {
+        // The answer that goes out with the ringing has not left yet.
+    } else if (call && mMedia.isAgreed()) {
+        call->accept(200);
+    } else if (call) {
+        mMedia.setSettings(settings);
+        mMedia.offer(with);
+    }
+}
+
+void RemoteParticipant::reject(unsigned code) {
+    if (mLife == Life::Waiting) {
+        mSet.refuseReferral(code);
+        terminate(code, TerminatedReason::Rejected, nullptr);
+        return mManager.release(mSet);
+    }
+    const auto session = inviteSession();
+    if (!session.isValid()) return;
+    if (!unanswered() && !mMedia.wasOffered()) return;
+    LOG_AT(Info, kUserAgentLog, "participant " << handle() << " is refused with " << code);
+    if (code == 415) {
+        session->reject415({resip::Mime("application", "sdp")});
+    } else {
+        session->reject(static_cast<int>(code));
+    }
+    mMedia.drop();
+}
+
+void RemoteParticipant::updateMedia(const CallMediaSettings& settings, bool sendOffer) {
+    mMedia.setSettings(settings);
+    sendOffer ? mMedia.renew() : mMedia.keepBack();
+}
+
+void RemoteParticipant::updateMediaConnection() {
+    mSet.renewMedia(mMedia.settings());
+    mMedia.renew();
+}
+
+void RemoteParticipant::destroy(const resip::Data& reason) {
+    if (mLife == Life::Waiting) return reject(603);
+    if (mLife >= Life::Ending) return;
+    mLife = Life::Ending;
+    mMedia.silence();
+    mSet.hangUp(*this, reason);
+}
+
+// ---- What becomes of it
+
+void RemoteParticipant::settleSoon() {
+    if (mLife != Life::Connected || std::exchange(mWillSettle, true)) return;
+    mManager.post([leg = AppDialog::getHandle()] {
+        if (leg.isValid()) static_cast<RemoteParticipant&>(*leg).settle();
+    });
+}
+
+void RemoteParticipant::settle() {
+    mWillSettle = false;
+    const bool isFree = mLife == Life::Connected && handle() != 0 &&
+                        mMedia.state() == MediaNegotiation::State::Idle && !mTransfer.isOpen();
+    if (isFree && !mTransfer.proceed()) mMedia.settle();
+}
+
+void RemoteParticipant::terminate(unsigned code, TerminatedReason reason,
+                                  const SipMessage* message) {
+    if (std::exchange(mLife, Life::Ended) == Life::Ended || handle() == 0) return;
+    if (mPredecessor.isValid()) {
+        // The peer's server has sent the call to somebody who does not take it.
+        auto& predecessor = static_cast<RemoteParticipant&>(*mPredecessor);
+        moveTo(predecessor);
+        predecessor.media().takeStreams(message);
+        return;
+    }
+    mManager.onParticipantTerminated(handle(), code, reason, message);
+}
+
+void RemoteParticipant::markStale() {
+    if (mLife == Life::Connecting && handle()) mManager.onParticipantUACConnected(handle());
+}
+
+// ---- The dialog layer's events
+
+void RemoteParticipant::onNewSession(const SipMessage& response) {
+    if (!handle()) return;
+    if (const ParticipantHandle redirected = mSet.takeRedirected()) {
+        mManager.onNewRedirectedSession(handle(), redirected, response);
+    } else {
+        mManager.onNewOutgoingSession(handle(), response);
+    }
+}
+
+void RemoteParticipant::onProvisional(const SipMessage& response) {
+    if (!mSet.hasLost(*this) && handle()) {
+        mManager.onParticipantAlerting(handle(), response);
+    }
+}
+
+void RemoteParticipant::onEarlyMedia(const SipMessage& response, const resip::SdpContents& sdp) {
+    if (mSet.hasLost(*this)) return;
+    mMedia.onEarlyAnswer(sdp, response);
+    if (handle()) mManager.onParticipantEarlyMedia(handle(), response);
+}
+
+void RemoteParticipant::onAnswer(const SipMessage& message, const resip::SdpContents& answer) {
+    if (mSet.hasLost(*this)) return;
+    mMedia.onAnswer(answer, message);
+    const auto session = inviteSession();
+    if (session.isValid() && session->isEarly() && handle()) {
+        mManager.onParticipantEarlyMedia(handle(), message);
+    }
+}
+
+void RemoteParticipant::onAccepted(const SipMessage& response) {
+    if (!mSet.choose(*this)) {
+        // Two places have taken the call; the first one has it.
+        mLife = Life::Ended;
+        leaveConversations();
+        inviteSession()->end();
+        return;
+    }
+    mPredecessor = {};
+    connect(response);
+}
+
+void RemoteParticipant::onAcknowledged(const SipMessage& ack) {
+    connect(ack);
+}
+
+void RemoteParticipant::connect(const SipMessage& message) {
+    if (mLife != Life::Connecting) return;
+    mLife = Life::Connected;
+    if (handle()) mManager.onParticipantConnected(handle(), message);
+    settleSoon();
+}
+
+void RemoteParticipant::onTerminated(TerminatedReason reason, const SipMessage* message) {
+    const bool isResponse = message && message->isResponse();
+    const auto code =
+        isResponse ? static_cast<unsigned>(message->header(resip::h_StatusLine).statusCode()) : 0u;
+    LOG_AT(Info, kUserAgentLog,
+           "participant " << handle() << " has ended: reason " << reason << ", code " << code);
+    if (reason == TerminatedReason::LocalCancel) {
+        mSet.onCancelled(code, message);
+    } else {
+        terminate(code, reason, message);
+    }
+}
+
+void RemoteParticipant::onForkDestroyed() {
+    if (mLife == Life::Ended) return;
+    mLife = Life::Ended;
+    mSet.onForkLost(*this);
+}
+
+void RemoteParticipant::onOffer(const SipMessage& message, const resip::SdpContents& offer) {
+    const auto session = inviteSession();
+    if (!session.isValid()) return;
+    const auto offered = readOffer(offer, *mSet.profile(), *mManager.userAgent().getCodecFactory());
+    if (offered.isUnknown) return session->reject(488);
+    const bool changed = mMedia.onOffer(offer);
+    if (unanswered()) return announce(message, &offered);
+    mManager.onParticipantMediaChangeRequested(handle(), offered.settings, changed, message);
+}
+
+void RemoteParticipant::onOfferRequired(const SipMessage& message) {
+    if (unanswered()) return announce(message, nullptr);
+    mMedia.offer(MediaNegotiation::With::Nothing);
+}
+
+bool RemoteParticipant::refuseAnswerMode(const SipMessage& invite, bool& autoAnswer) {
+    const ConversationProfile& profile = *mSet.profile();
+    const auto automatic = profile.allowsAutomaticAnswer(invite);
+    const bool isTrusted =
+        !profile.answerModeChallenge || mManager.userAgent().isFromServer(invite);
+    autoAnswer = automatic.allowed && isTrusted;
+    const char* forbidden = nullptr;
+    if (!autoAnswer) {
+        const auto manual = profile.allowsManualAnswer(invite);
+        if (automatic.required) {
+            forbidden = "automatic answer forbidden";
+        } else if (!manual.allowed && manual.required) {
+            forbidden = "manual answer forbidden";
+        }
+    }
+    if (!forbidden) return false;
+    forgetHandle();
+    const resip::Warning warning(399, "orvane", forbidden);
+    inviteSession()->reject(403, &warning);
+    return true;
+}
+
+void RemoteParticipant::announce(const SipMessage& invite, const OfferedMedia* offered) {
+    IncomingCall call;
+    if (refuseAnswerMode(invite, call.autoAnswer)) return;
+    if (offered) {
+        call.offered = offered->settings;
+        call.codecMismatch = offered->codecMismatch;
+        call.audioMismatch = offered->audioMismatch;
+        call.videoMismatch = offered->videoMismatch;
+    }
+    const auto ownerOf = [&](resip::HeaderTag<resip::CallIdValue> header) -> RemoteParticipant* {
+        if (!invite.isWellFormed(header)) return nullptr;
+        const auto [session, code] = mManager.dum().findSession(invite.header(header));
+        if (!session.isValid()) {
+            LOG_AT(Info, kUserAgentLog, "the INVITE names a call that is not there: " << code);
+            return nullptr;
+        }
+        return dynamic_cast<RemoteParticipant*>(session->getAppDialog().get());
+    };
+    if (const auto* replaced = ownerOf(resip::h_Replaces)) {
+        mManager.onIncomingTransferRequest(handle(), replaced->handle(), invite, call);
+    } else if (const auto* joined = ownerOf(resip::h_Join)) {
+        mManager.onIncomingJoinRequest(handle(), joined->handle(), invite, call);
+    } else {
+        mManager.onIncomingParticipant(handle(), invite, call);
+    }
+}
+
+// ---- Hold
+
+void RemoteParticipant::onJoined(Conversation& conversation) {
+    Participant::onJoined(conversation);
+    onHoldChanged();
+}
+
+void RemoteParticipant::onLeft(Conversation& conversation) {
+    Participant::onLeft(conversation);
+    onHoldChanged();
+}
+
+void RemoteParticipant::onHoldChanged() {
+    const auto& places = conversations();
+    const bool held = std::all_of(places.begin(), places.end(),
+                                  [](const Conversation* place) { return place->shouldHold(); });
+    if (std::exchange(mIsHeld, held) == held) return;
+    if (held && mLife == Life::Connected) mMedia.silence();
+    settleSoon();
+}
+
+}  // namespace recon

@@ -1,0 +1,263 @@
+#include "RemoteParticipantDialogSet.h"
+
+#include <algorithm>
+
+#include "CallMediaFactory.h"
+#include "Conversation.h"
+#include "ConversationManager.h"
+#include "RemoteParticipant.h"
+#include "UserAgentLog.h"
+#include "base/Random.h"
+#include "media/transport/MediaStream.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/dialog/Subscription.h"
+#include "sip/message/Responses.h"
+#include "sip/message/SdpContents.h"
+#include "sip/message/SipFragContents.h"
+
+namespace recon {
+
+RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& manager)
+    : AppDialogSet(manager.dum()),
+      mManager(&manager),
+      mMedia(manager.media().createCallMedia(*this)) {
+    mManager->addCall(*this);
+}
+
+RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& manager,
+                                                       ParticipantHandle participant,
+                                                       std::shared_ptr<ConversationProfile> profile,
+                                                       Invitation invitation)
+    : AppDialogSet(manager.dum()),
+      mManager(&manager),
+      mState(State::New),
+      mInvitation(std::move(invitation)),
+      mProfile(std::move(profile)),
+      mMedia(manager.media().createCallMedia(*this)) {
+    mManager->addCall(*this);
+    mFirstLeg = std::make_unique<RemoteParticipant>(manager, *this, participant);
+}
+
+RemoteParticipantDialogSet::~RemoteParticipantDialogSet() {
+    mFirstLeg.reset();
+    if (mManager) mManager->removeCall(*this);
+}
+
+void RemoteParticipantDialogSet::abandon() {
+    for (RemoteParticipant* leg : mLegs) leg->abandon();
+    mMedia.reset();
+    mManager = nullptr;
+}
+
+// ---- Media
+
+std::vector<flowmanager::SrtpKey> RemoteParticipantDialogSet::keys(
+    MediaType type, const std::vector<flowmanager::SrtpCryptoSuite>& suites) {
+    auto& known = mKeys[static_cast<std::size_t>(type)];
+    std::vector<flowmanager::SrtpKey> wanted;
+    for (const auto suite : suites) {
+        if (suite >= flowmanager::InvalidCryptoSuite) continue;
+        auto key = std::find_if(known.begin(), known.end(),
+                                [&](const auto& entry) { return entry.suite == suite; });
+        if (key == known.end()) {
+            const auto length =
+                flowmanager::MediaStream::getSrtpCryptoPolicy(suite).cipherKeyLength;
+            known.push_back({suite, resip::Random::getCryptoRandom(length)});
+            key = known.end() - 1;
+        }
+        wanted.push_back(*key);
+    }
+    return wanted;
+}
+
+void RemoteParticipantDialogSet::renewMedia(const CallMediaSettings& settings) {
+    for (auto& keys : mKeys) keys.clear();  // no key serves two streams
+    mMedia->renew(settings, *mProfile);
+}
+
+void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& address) {
+    mProfile = std::make_shared<ConversationProfile>(*mProfile);
+    mProfile->localInterfaceOverride = address;
+}
+
+void RemoteParticipantDialogSet::onReady() {
+    if (mState == State::Gated) return sendInvite();
+    for (RemoteParticipant* leg : std::vector(mLegs)) leg->media().onMediaReady();
+}
+
+void RemoteParticipantDialogSet::onFailed(unsigned code) {
+    LOG_AT(Warning, kUserAgentLog, "a call has no media: error " << code);
+    const resip::Data reason = "media stream error: " + std::to_string(code);
+    for (RemoteParticipant* leg : std::vector(mLegs)) leg->destroy(reason);
+}
+
+void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
+    for (RemoteParticipant* leg : std::vector(mLegs)) {
+        if (hasLost(*leg)) continue;
+        controlling ? leg->media().renew() : leg->media().onMediaReady();
+    }
+}
+
+// ---- The INVITE
+
+void RemoteParticipantDialogSet::onInviteMade(std::shared_ptr<resip::SipMessage> invite) {
+    mInvite = std::move(invite);
+    mState = State::Gated;
+    if (mMedia->isReady()) sendInvite();
+}
+
+void RemoteParticipantDialogSet::sendInvite() {
+    mProposal = mFirstLeg->media().sendInvitation();
+    mInvite->setContents(mProposal.description.get());
+    mManager->onReadyToSendInvite(mFirstLeg->handle(), *mInvite);
+    if (mState != State::Gated) return;  // the application has thought better of it
+    mState = State::Calling;
+    mDum.send(std::exchange(mInvite, nullptr));
+}
+
+void RemoteParticipantDialogSet::refuseReferral(unsigned code) {
+    mState = State::Over;
+    const auto progress = std::exchange(mInvitation.progress, {});
+    if (!progress.isValid()) return;
+    resip::SipFragContents outcome;
+    auto& line = outcome.message().header(resip::h_StatusLine);
+    line.setStatusCode(static_cast<int>(code));
+    line.setReason(resip::reasonPhrase(static_cast<int>(code)));
+    progress->end(resip::SubscriptionEnd::NoResource, &outcome);
+}
+
+void RemoteParticipantDialogSet::onRedirectReceived(const resip::SipMessage& response) {
+    if (mState != State::Calling && mState != State::Redirected) return;
+    mState = State::Redirected;
+    mRedirected = mLegs.empty() ? 0 : mLegs.front()->handle();
+    if (mRedirected) mManager->onParticipantRedirected(mRedirected, response);
+}
+
+ParticipantHandle RemoteParticipantDialogSet::takeRedirected() {
+    if (mState != State::Redirected) return 0;
+    mState = State::Calling;
+    return std::exchange(mRedirected, 0);
+}
+
+// ---- Places
+
+std::unique_ptr<resip::AppDialog> RemoteParticipantDialogSet::createAppDialog(
+    const resip::SipMessage& message) {
+    if (!mManager) return AppDialogSet::createAppDialog(message);
+    if (mState == State::Called) {
+        return std::make_unique<RemoteParticipant>(*mManager, *this,
+                                                   ConversationManager::getNewParticipantHandle());
+    }
+    if (!mFirstLeg) return createFork();
+    mHomes.clear();
+    for (const Conversation* home : mFirstLeg->conversations()) {
+        mHomes.push_back(home->handle());
+    }
+    return std::move(mFirstLeg);
+}
+
+std::unique_ptr<RemoteParticipant> RemoteParticipantDialogSet::createFork() {
+    auto leg = std::make_unique<RemoteParticipant>(*mManager, *this,
+                                                   ConversationManager::getNewParticipantHandle());
+    leg->media().share(mProposal);
+    const auto isOther = [&](const Participant* member) {
+        return member != leg.get() && std::find(mLegs.begin(), mLegs.end(), member) != mLegs.end();
+    };
+    for (const ConversationHandle home : mHomes) {
+        Conversation* const conversation = mManager->getConversation(home);
+        if (!conversation) continue;
+        const auto& members = conversation->members();
+        const auto original = std::find_if(members.begin(), members.end(), isOther);
+        if (original == members.end()) {
+            conversation->add(*leg);
+            continue;
+        }
+        const ParticipantHandle known = (*original)->handle();
+        const ConversationHandle related = mManager->relateConversation(
+            *conversation, *leg, [&](const Participant& member) { return !isOther(&member); });
+        mRelated.push_back(related);
+        mManager->onRelatedConversation(related, leg->handle(), home, known);
+    }
+    return leg;
+}
+
+void RemoteParticipantDialogSet::onForkLost(RemoteParticipant& leg) {
+    const bool othersRing = std::any_of(mLegs.begin(), mLegs.end(), [&](const auto* other) {
+        return other != &leg && other->life() == RemoteParticipant::Life::Connecting;
+    });
+    if (othersRing || mState == State::Answered) {
+        leg.leave();
+        return endEmptyConversations();
+    }
+    // Another place may still come, and takes over where this one was.
+    mFirstLeg = std::make_unique<RemoteParticipant>(*mManager, *this, 0);
+    mFirstLeg->media().share(mProposal);
+    leg.moveTo(*mFirstLeg);
+}
+
+bool RemoteParticipantDialogSet::choose(RemoteParticipant& leg) {
+    if (mState == State::Answered) return false;
+    mState = State::Answered;
+    mChosen = &leg;
+    if (mInvitation.options.selectForkAutomatically) {
+        for (RemoteParticipant* other : std::vector(mLegs)) {
+            if (other != &leg) other->markStale();
+        }
+    }
+    endEmptyConversations();
+    return true;
+}
+
+void RemoteParticipantDialogSet::endEmptyConversations() {
+    if (mState != State::Answered) return;  // the next place may need them
+    for (auto* handles : {&mHomes, &mRelated}) {
+        std::erase_if(*handles, [&](ConversationHandle handle) {
+            Conversation* const conversation = mManager->getConversation(handle);
+            if (conversation && conversation->hasCalls()) return false;
+            if (conversation) conversation->destroy({});
+            return true;
+        });
+    }
+}
+
+void RemoteParticipantDialogSet::hangUp(RemoteParticipant& leg, const resip::Data& reason) {
+    switch (mState) {
+        case State::New:
+            mState = State::Over;
+            leg.terminate(0, TerminatedReason::LocalCancel, nullptr);
+            mManager->release(*this);
+            break;
+        case State::Gated:
+            mState = State::Over;
+            mInvite.reset();
+            leg.terminate(0, TerminatedReason::LocalCancel, nullptr);
+            end();  // nothing was sent, and nothing will be
+            break;
+        case State::Answered:
+            if (const auto session = leg.inviteSession(); session.isValid()) session->end(reason);
+            break;
+        default:
+            end(reason);
+    }
+}
+
+void RemoteParticipantDialogSet::onCancelled(unsigned statusCode,
+                                             const resip::SipMessage* message) {
+    for (RemoteParticipant* leg : std::vector(mLegs)) {
+        leg->terminate(statusCode, TerminatedReason::LocalCancel, message);
+    }
+}
+
+// ---- Calls that come in
+
+std::shared_ptr<resip::UserProfile> RemoteParticipantDialogSet::selectUASUserProfile(
+    const resip::SipMessage& request) {
+    if (mManager) {
+        mProfile = mManager->getIncomingConversationProfile(request);
+        if (mProfile) mManager->updateConversationProfile(mProfile);
+    }
+    if (!mProfile) mProfile = std::make_shared<ConversationProfile>(mDum.getMasterProfile());
+    return mProfile;
+}
+
+}  // namespace recon

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "CallMedia.h"
+#include "ConversationProfile.h"
+#include "Invitation.h"
+#include "MediaProposal.h"
+#include "sip/dialog/AppDialogSet.h"
+#include "sip/dialog/InviteSession.h"
+
+namespace recon {
+
+class ConversationManager;
+class RemoteParticipant;
+
+/// One attempt to call, with every place that rings for it; or one call that came in.
+///
+/// The places are its legs. They share the media, of which the set is the owner. The manager owns
+/// the set until there is an INVITE, then the dialog layer does.
+class RemoteParticipantDialogSet final : public resip::AppDialogSet, private CallMedia::Listener {
+public:
+    using TerminatedReason = resip::InviteSessionHandler::TerminatedReason;
+
+    enum class State {
+        Called,  ///< by somebody else
+        New,
+        Gated,  ///< the INVITE waits for the addresses of our media
+        Calling,
+        Redirected,  ///< until the next target answers
+        Answered,
+        Over,
+    };
+
+    /// For a call that comes in.
+    explicit RemoteParticipantDialogSet(ConversationManager& manager);
+    /// For one that goes out: its first leg has this handle.
+    RemoteParticipantDialogSet(ConversationManager& manager, ParticipantHandle participant,
+                               std::shared_ptr<ConversationProfile> profile, Invitation invitation);
+    /// The manager has gone, and the dialog layer goes on alone.
+    void abandon();
+    ~RemoteParticipantDialogSet() override;
+
+    State state() const noexcept { return mState; }
+    const Invitation& invitation() const noexcept { return mInvitation; }
+    const std::shared_ptr<ConversationProfile>& profile() const noexcept { return mProfile; }
+    CallMedia& media() const noexcept { return *mMedia; }
+    /// The leg that was there before any place has answered; null once there are others.
+    RemoteParticipant* firstLeg() const noexcept { return mFirstLeg.get(); }
+    const std::vector<RemoteParticipant*>& legs() const noexcept { return mLegs; }
+
+    /// Our keys for these suites, made when they are first wanted.
+    std::vector<flowmanager::SrtpKey> keys(MediaType type,
+                                           const std::vector<flowmanager::SrtpCryptoSuite>& suites);
+    /// The network has changed.
+    void renewMedia(const CallMediaSettings& settings);
+    void overrideLocalInterface(const resip::Data& address);
+    void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
+
+    /// The INVITE has been made. It goes out when the media know their addresses.
+    void onInviteMade(std::shared_ptr<resip::SipMessage> invite);
+    /// Tells the one who asked for this call that it is not made.
+    void refuseReferral(unsigned code);
+    void onRedirectReceived(const resip::SipMessage& response);
+    /// The leg that a 3xx has ended, for the first news from the next target; else 0.
+    ParticipantHandle takeRedirected();
+
+    // ---- For its legs
+
+    void addLeg(RemoteParticipant& leg) { mLegs.push_back(&leg); }
+    void removeLeg(RemoteParticipant& leg) { std::erase(mLegs, &leg); }
+    /// Another place has answered before this one.
+    bool hasLost(const RemoteParticipant& leg) const {
+        return mState == State::Answered && mChosen != &leg;
+    }
+    /// This place is out of the race, but the call goes on.
+    void onForkLost(RemoteParticipant& leg);
+    /// This place has answered. False when another one was faster.
+    bool choose(RemoteParticipant& leg);
+    /// Ends the call of this leg: for everybody, unless another place has answered.
+    void hangUp(RemoteParticipant& leg, const resip::Data& reason);
+    /// The call was given up before anybody answered: the news are for all legs.
+    void onCancelled(unsigned statusCode, const resip::SipMessage* message);
+
+    // ---- AppDialogSet
+    std::unique_ptr<resip::AppDialog> createAppDialog(const resip::SipMessage& message) override;
+    std::shared_ptr<resip::UserProfile> selectUASUserProfile(
+        const resip::SipMessage& request) override;
+
+private:
+    void onReady() override;
+    void onFailed(unsigned code) override;
+    void onPath(bool found, bool controlling) override;
+
+    void sendInvite();
+    std::unique_ptr<RemoteParticipant> createFork();
+    void endEmptyConversations();
+
+    ConversationManager* mManager;  ///< null once it has gone
+    State mState = State::Called;
+    Invitation mInvitation;
+    std::shared_ptr<ConversationProfile> mProfile;
+    std::unique_ptr<CallMedia> mMedia;
+    std::vector<flowmanager::SrtpKey> mKeys[std::size(kMediaTypes)];
+
+    std::shared_ptr<resip::SipMessage> mInvite;    ///< until it is sent
+    std::unique_ptr<RemoteParticipant> mFirstLeg;  ///< until its place has answered
+    std::vector<RemoteParticipant*> mLegs;         ///< all that live
+    const RemoteParticipant* mChosen = nullptr;    ///< the one that has answered; it may have gone
+    ParticipantHandle mRedirected = 0;             ///< the leg that a 3xx has ended
+    MediaProposal mProposal;                       ///< what all places were offered
+    /// Where the first leg was when the first place answered, and what was made for others.
+    std::vector<ConversationHandle> mHomes, mRelated;
+};
+
+}  // namespace recon
