@@ -27,7 +27,8 @@ public:
     static void unreservePort(unsigned port);
 
 private:
-    unsigned allocateRTPPortFromRange(PortRange range, const resip::Data& localAddress);
+    bool allocateRTPPortFromRange(unsigned& rtp, unsigned& rtcp, PortRange range,
+                                  const resip::Data& localAddress);
 
     /// The RTP ports of the last pairs, oldest first: late packets of an ended stream shall not
     /// reach a new one.

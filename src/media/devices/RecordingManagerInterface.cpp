@@ -1,0 +1,242 @@
+#include "RecordingManagerInterface.h"
+
+#include "MediaManagerInterface.h"
+#include "RecordedCalls.h"
+#include "media/engine/VoEBase.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+
+namespace Orvane {
+namespace Recording {
+namespace {
+
+constexpr int kNotAllowed = static_cast<int>(0x80000001);
+
+// Errors of the engine
+constexpr int kCannotOpen = 10016;
+constexpr int kNoPermission = 10018;
+
+}  // namespace
+
+RecordingManager* RecordingManager::getInterface(Phone* phone) {
+    auto* const media =
+        dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(phone));
+    if (!media) return nullptr;
+    return PhoneInterface::getOrCreateModule<RecordingManagerInterface>(phone, "RecordingManager",
+                                                                        media);
+}
+
+RecordingManagerInterface::RecordingManagerInterface(PhoneInterface* phone,
+                                                     Media::MediaManagerInterface* media)
+    : EventSource2(phone, true, LogSubsystem::MEDIA), mPhone(phone), mMedia(media) {
+    mMedia->addUser(this);
+}
+
+RecordingManagerInterface::~RecordingManagerInterface() {
+    onMediaStackStopping();
+    mMedia->removeUser(this);
+}
+
+template <typename Work>
+int RecordingManagerInterface::post(Work work) {
+    sdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+    return 0;
+}
+
+RecordingManagerInterface::Recorder* RecordingManagerInterface::find(RecorderHandle handle) {
+    const auto entry = mRecorders.find(handle);
+    return entry == mRecorders.end() ? nullptr : &entry->second;
+}
+
+webrtc_recon::EngineInterfaces* RecordingManagerInterface::engine() const {
+    return mMedia->getMediaStack()->engine();
+}
+
+int RecordingManagerInterface::setHandler(RecorderHandle recorder, RecordingHandler* handler) {
+    const auto replace = [=, this] {
+        if (const auto former = mHandlers.extract(recorder)) {
+            removeAppHandler(former.mapped(), recorder);
+        }
+        if (!handler) return;
+        mHandlers[recorder] = handler;
+        addAppHandler(handler, recorder);
+    };
+    if (handler) return post(replace);
+    process(kBlockingModeNonBlocking);
+    sdkReactor()->execute(resip::makeStaticReadCallback(replace));
+    return 0;
+}
+
+// ---- Recorders
+
+RecorderHandle RecordingManagerInterface::createRecorder(const orv::string& fileName,
+                                                         bool separateStreams) {
+    const RecorderHandle handle = mNext++;
+    post([=, this] {
+        Recorder& recorder = mRecorders[handle];
+        recorder.file = fileName.view();
+        recorder.separate = separateStreams;
+        if (engine() && isAllowed() && !open(handle, recorder)) onStartFailed(handle, recorder);
+    });
+    return handle;
+}
+
+bool RecordingManagerInterface::open(RecorderHandle handle, Recorder& recorder) {
+    if (recorder.id >= 0) return true;
+    if (!engine()) return false;
+    const int id = engine()->newNumber();
+    if (engine()->file->CreateFileRecorder(id, recorder.file, *this, recorder.separate) != 0) {
+        return false;
+    }
+    LOG_AT(Debug, LogSubsystem::MEDIA, "Recorder " << handle << " is the engine's " << id);
+    recorder.id = id;
+    recorder.error = RecordingStreamError_None;
+    return true;
+}
+
+int RecordingManagerInterface::startRecorder(RecorderHandle recorder) {
+    const bool allowed = isAllowed();
+    post([=, this] {
+        Recorder* const found = find(recorder);
+        if (found && allowed) return start(recorder, *found);
+        if (found) found->startsWhenAllowed = true;
+    });
+    return allowed ? 0 : kNotAllowed;
+}
+
+void RecordingManagerInterface::start(RecorderHandle handle, Recorder& recorder) {
+    if (!open(handle, recorder) || engine()->file->StartFileRecorder(recorder.id) != 0) {
+        onStartFailed(handle, recorder);
+    }
+}
+
+int RecordingManagerInterface::stopRecorder(RecorderHandle recorder) {
+    return post([=, this] {
+        Recorder* const found = find(recorder);
+        if (!found) return;
+        found->startsWhenAllowed = false;
+        if (found->id >= 0) engine()->file->StopFileRecorder(found->id);
+    });
+}
+
+int RecordingManagerInterface::destroyRecorder(RecorderHandle recorder) {
+    return post([=, this] {
+        auto removed = mRecorders.extract(recorder);
+        if (!removed) return fireFilenames(recorder, {}, true);
+        close(removed.mapped());
+        fireFilenames(recorder, removed.mapped(), true);
+    });
+}
+
+void RecordingManagerInterface::close(Recorder& recorder) {
+    if (recorder.id < 0) return;
+    engine()->file->DestroyFileRecorder(recorder.id);
+    recorder.written = engine()->file->GetFileRecorderFileNames(recorder.id);
+    recorder.id = -1;
+}
+
+void RecordingManagerInterface::onMediaStackStopping() {
+    for (auto& [handle, recorder] : mRecorders) {
+        if (recorder.id < 0) continue;
+        close(recorder);
+        fireStopped(handle, RecordingStopReason_Unknown);
+        fireFilenames(handle, recorder, true);
+    }
+}
+
+int RecordingManagerInterface::addConversationToRecorder(RecorderHandle recorder,
+                                                         unsigned int conversation) {
+    return post([=, this] {
+        auto* const calls = dynamic_cast<RecordedCalls*>(
+            mPhone->getInterfaceByName("SipAVConversationManagerInterface"));
+        Recorder* const found = find(recorder);
+        if (calls && found && open(recorder, *found)) {
+            calls->addConversationToRecorder(found->id, conversation);
+        }
+    });
+}
+
+int RecordingManagerInterface::removeConversationFromRecorder(RecorderHandle recorder,
+                                                              unsigned int conversation) {
+    return post([=, this] {
+        auto* const calls = dynamic_cast<RecordedCalls*>(
+            mPhone->getInterfaceByName("SipAVConversationManagerInterface"));
+        Recorder* const found = find(recorder);
+        if (calls && found && found->id >= 0) {
+            calls->removeConversationFromRecorder(found->id, conversation);
+        }
+    });
+}
+
+// ---- Permissions
+
+bool RecordingManagerInterface::isAllowed() const {
+    if (mPhone->hasPermission(Permission_WriteFiles, "")) return true;
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "Cannot open recording output file due to missing permission.");
+    mPhone->requestPermissions(0, {Permission_WriteFiles});
+    return false;
+}
+
+void RecordingManagerInterface::onPermissionGranted(int, Permission permission) {
+    if (permission != Permission_WriteFiles) return;
+    for (auto& [handle, recorder] : mRecorders) {
+        if (std::exchange(recorder.startsWhenAllowed, false)) start(handle, recorder);
+    }
+}
+
+// ---- Events
+
+// On a thread of the engine.
+void RecordingManagerInterface::OnRecorderFileEnded(int id) {
+    post([=, this] {
+        for (auto& [handle, recorder] : mRecorders) {
+            if (recorder.id != id) continue;
+            fireStopped(handle, RecordingStopReason_NoSpace);
+            return fireFilenames(handle, recorder, true);
+        }
+    });
+}
+
+void RecordingManagerInterface::onStartFailed(RecorderHandle handle, Recorder& recorder) {
+    const int error = engine() ? engine()->base->LastError() : 0;
+    recorder.error = error == kCannotOpen     ? RecordingStreamError_InvalidPath
+                     : error == kNoPermission ? RecordingStreamError_Permissions
+                                              : RecordingStreamError_Unknown;
+    fireStopped(handle,
+                error == kCannotOpen ? RecordingStopReason_BadFile : RecordingStopReason_Unknown);
+}
+
+void RecordingManagerInterface::fireStopped(RecorderHandle handle, RecordingStopReason reason) {
+    fireEvent({}, "RecordingHandler::onRecordingStoppedEx", &RecordingHandler::onRecordingStoppedEx,
+              handle, handle, RecordingStoppedEvent{handle, reason});
+}
+
+int RecordingManagerInterface::requestRecorderFilenames(RecorderHandle recorder) {
+    return post([=, this] {
+        const Recorder* const found = find(recorder);
+        fireFilenames(recorder, found ? *found : Recorder{}, false);
+    });
+}
+
+void RecordingManagerInterface::fireFilenames(RecorderHandle handle, const Recorder& recorder,
+                                              bool completed) {
+    const std::vector<std::string> names =
+        recorder.id >= 0 ? engine()->file->GetFileRecorderFileNames(recorder.id) : recorder.written;
+    RecorderFilenamesEvent event;
+    for (const auto& name : names) {
+        RecorderFilenameInfo info;
+        info.completed = completed;
+        info.includedStreams = names.size() == 1         ? RecordingStreams_Both
+                               : event.files.size() == 0 ? RecordingStreams_Local
+                                                         : RecordingStreams_Remote;
+        info.filename = name;
+        info.error = recorder.error;
+        event.files.push_back(info);
+    }
+    fireEvent({}, "RecordingHandler::onRecorderFilenames", &RecordingHandler::onRecorderFilenames,
+              handle, handle, event);
+}
+
+}  // namespace Recording
+}  // namespace Orvane
