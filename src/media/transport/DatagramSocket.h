@@ -39,6 +39,7 @@ public:
 private:
     DatagramSocket(int descriptor, const resip::GenericIPAddress& local);
     void countSendError(int error);
+    void reportReceiveError(int number, reTurn::asio_error_code& error);
 
     struct Metrics {
         std::atomic<std::uint32_t> sends, sendSuccess, sendWouldBlock, sendFatalWouldBlock,

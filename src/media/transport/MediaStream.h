@@ -20,56 +20,53 @@ public:
     enum NatTraversalMode { NoNatTraversal, StunBindDiscovery, TurnAllocation, Ice };
 
     /// Never used twice in a process. Handlers post this, not the address.
-    std::uint64_t id() const noexcept { return mId; }
-    NatTraversalMode natTraversalMode() const;
+    virtual std::uint64_t id() const = 0;
+    /// Ice turns into StunBindDiscovery when it fails or is disabled.
+    virtual NatTraversalMode natTraversalMode() const = 0;
 
     /// Ends and deletes the stream: what MediaStreamPtr does. Waits: no call to the handler comes
     /// afterwards. Hold no lock that FlowHandler::onReceiveSuccess takes.
-    void shutdown();
+    virtual void shutdown() = 0;
     /// Ends the flows alone; FlowManager::reinitializeMediaStream makes new ones. Waits as well.
-    void resetFlows();
+    virtual void resetFlows() = 0;
 
     /// Null: none.
-    std::shared_ptr<Flow> rtpFlow() const;
-    std::shared_ptr<Flow> rtcpFlow() const;
+    virtual std::shared_ptr<Flow> rtpFlow() const = 0;
+    virtual std::shared_ptr<Flow> rtcpFlow() const = 0;
 
     // ---- ICE
 
-    void setIcePassword(const resip::Data& local);
+    virtual void setIcePassword(const resip::Data& local) = 0;
     /// "remote fragment:local fragment", and the peer's password. Other credentials than before
     /// begin anew; media stay on the old path until the new one is found.
-    void setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
-                                   const resip::Data& remotePassword);
+    virtual void setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
+                                           const resip::Data& remotePassword) = 0;
     /// The peer does not speak ICE.
-    void disableIce();
+    virtual void disableIce() = 0;
 
     /// True: RTCP goes by the RTP flow from now on. False changes nothing.
-    void setRtcpMux(bool mux);
+    virtual void setRtcpMux(bool mux) = 0;
 
     // ---- Keys
 
     /// True: nothing passes in clear, either way. A key or a fingerprint has the same effect.
-    /// False: the peer has not taken the security that was optional.
-    void setSrtpOutboundActive(bool active);
-    void createInboundSRTPSession(SrtpKey key);
-    void createOutboundSRTPSession(SrtpKey key);
-    bool hasInboundSrtpSession() const;
+    /// False: the peer has not taken the security that was optional; keys that were set are
+    /// forgotten.
+    virtual void setSrtpOutboundActive(bool active) = 0;
+    /// The newest key counts. One that does not fit its suite changes nothing.
+    virtual void createInboundSRTPSession(SrtpKey key) = 0;
+    virtual void createOutboundSRTPSession(SrtpKey key) = 0;
+    virtual bool hasInboundSrtpSession() const = 0;
     /// Whether a DTLS association has begun.
-    bool isDtlsEnabled() const;
+    virtual bool isDtlsEnabled() const = 0;
 
     /// The suite of a code in the session description's model; InvalidCryptoSuite for others.
     static SrtpCryptoSuite fromSdpCryptoSuite(int code);
     static int toSdpCryptoSuite(SrtpCryptoSuite suite);
     static SrtpCryptoPolicy getSrtpCryptoPolicy(SrtpCryptoSuite suite);
 
-private:
-    friend class FlowManager;
-    class Impl;
-    explicit MediaStream(std::shared_ptr<Impl> impl);
-    ~MediaStream();
-
-    const std::uint64_t mId;
-    const std::shared_ptr<Impl> mImpl;
+protected:
+    ~MediaStream() = default;
 };
 
 struct ShutDown {

@@ -27,8 +27,7 @@ public:
     static void unreservePort(unsigned port);
 
 private:
-    bool allocateRTPPortFromRange(unsigned& rtp, unsigned& rtcp, PortRange range,
-                                  const resip::Data& localAddress);
+    unsigned allocateRTPPortFromRange(PortRange range, const resip::Data& localAddress);
 
     /// The RTP ports of the last pairs, oldest first: late packets of an ended stream shall not
     /// reach a new one.

@@ -62,8 +62,10 @@ public:
 
     // ---- The server, or outside ICE the peer
 
-    /// onConnectSuccess or onConnectFailure follows. A numeric address waits for no resolver.
+    /// Finds the host's address; onConnectSuccess or onConnectFailure follows.
     virtual void connect(const resip::Data& host, std::uint16_t port) = 0;
+    /// The same for an address, at once and without a report.
+    virtual void setConnectedTuple(const StunTuple& peer) = 0;
     /// Goes to the next address of the host. False when there is none.
     virtual bool useNextServerAddress() = 0;
     virtual StunTuple getConnectedTuple() const = 0;

@@ -1,0 +1,159 @@
+#include "DatagramSocket.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "TransportLog.h"
+#include "base/Socket.h"
+
+namespace flowmanager {
+namespace {
+
+constexpr int kReceiveBuffer = 64 * 1024;
+constexpr int kSendBuffer = 512 * 1024;
+constexpr int kAttempts = 3;
+constexpr int kFullBufferWaitMs = 10;
+constexpr std::uint32_t kErrorsPerLine = 1000;
+
+bool wouldBlock(int error) {
+    return error == EAGAIN || error == EWOULDBLOCK;
+}
+
+std::string text(int error) {
+    return std::generic_category().message(error);
+}
+
+}  // namespace
+
+std::shared_ptr<DatagramSocket> DatagramSocket::bind(const resip::GenericIPAddress& local,
+                                                     reTurn::asio_error_code& error) {
+    const int fd = resip::createSocketFor(resip::Tuple(local, resip::TransportType::UDP));
+    if (fd < 0) {
+        error = {-1, errno};
+        return nullptr;
+    }
+    const int received = resip::setReceiveBuffer(fd, kReceiveBuffer);
+    resip::setSendBuffer(fd, kSendBuffer);
+    sockaddr_storage bound{};
+    socklen_t length = sizeof bound;
+    if (::bind(fd, &local.getSockaddr(), local.length()) != 0 ||
+        getsockname(fd, reinterpret_cast<sockaddr*>(&bound), &length) != 0) {
+        error = {-1, errno};
+        resip::closeSocket(fd);
+        return nullptr;
+    }
+    const resip::GenericIPAddress address(reinterpret_cast<const sockaddr&>(bound));
+    LOG_AT(
+        Info, reTurn::RETURN,
+        "[MEDIATRANSPORTS] fd: " << fd << " recv buffer size for " << address << ": " << received);
+    return std::shared_ptr<DatagramSocket>(new DatagramSocket(fd, address));
+}
+
+DatagramSocket::DatagramSocket(int descriptor, const resip::GenericIPAddress& local)
+    : mDescriptor(descriptor), mLocal(local) {}
+
+DatagramSocket::~DatagramSocket() {
+    resip::closeSocket(mDescriptor);
+    const Metrics& m = mMetrics;
+    LOG_AT(Info, reTurn::RETURN,
+           "[MEDIATRANSPORTS] metrics: fd: "
+               << mDescriptor << " numSends: " << m.sends << ", numSendSuccess: " << m.sendSuccess
+               << ", numSendWouldBlockErrors: " << m.sendWouldBlock
+               << ", numSendFatalWouldBlockErrors: " << m.sendFatalWouldBlock
+               << ", numSendOtherErrors: " << m.sendOtherErrors << ", numRecvs: " << m.receives
+               << ", numRecvSuccess: " << m.receiveSuccess << ", numRecvWouldBlockErrors: "
+               << m.receiveWouldBlock << ", numRecvOtherErrors: " << m.receiveOtherErrors);
+}
+
+bool DatagramSocket::send(std::span<const std::uint8_t> bytes, const resip::GenericIPAddress& to) {
+    const iovec piece{const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+    return send(std::span(&piece, 1), to);
+}
+
+bool DatagramSocket::send(std::span<const iovec> pieces, const resip::GenericIPAddress& to) {
+    msghdr message{};
+    message.msg_name = const_cast<sockaddr*>(&to.getSockaddr());
+    message.msg_namelen = to.length();
+    message.msg_iov = const_cast<iovec*>(pieces.data());
+    message.msg_iovlen = pieces.size();
+    for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+        ++mMetrics.sends;
+        if (sendmsg(mDescriptor, &message, MSG_NOSIGNAL) >= 0) {
+            ++mMetrics.sendSuccess;
+            if (mErrorsInARow.load(std::memory_order_relaxed) != 0) mErrorsInARow = 0;
+            return true;
+        }
+        if (!wouldBlock(errno)) {
+            countSendError(errno);
+            return false;
+        }
+        ++mMetrics.sendWouldBlock;
+        if (attempt == 2) {
+            pollfd ready{mDescriptor, POLLOUT, 0};
+            poll(&ready, 1, kFullBufferWaitMs);
+        }
+    }
+    ++mMetrics.sendFatalWouldBlock;
+    mErrorsInARow = 0;
+    LOG_AT(Warning, reTurn::RETURN, "[MEDIATRANSPORTS] WOULDBLOCK trying to send from " << mLocal);
+    return false;
+}
+
+void DatagramSocket::countSendError(int error) {
+    ++mMetrics.sendOtherErrors;
+    const auto before = mErrorsInARow++;
+    if (before % kErrorsPerLine != 0) return;
+    LOG_AT(Debug, reTurn::RETURN,
+           "[MEDIATRANSPORTS] socket error " << error << ": " << text(error)
+                                             << " trying to send from " << mLocal
+                                             << " continguous transmit error-count: " << before);
+}
+
+std::span<std::uint8_t> DatagramSocket::receive(std::span<std::uint8_t> buffer,
+                                                resip::GenericIPAddress& source,
+                                                reTurn::asio_error_code& error) {
+    sockaddr_storage from{};
+    for (;;) {
+        iovec piece{buffer.data(), buffer.size()};
+        msghdr message{};
+        message.msg_name = &from;
+        message.msg_namelen = sizeof from;
+        message.msg_iov = &piece;
+        message.msg_iovlen = 1;
+        ++mMetrics.receives;
+        const auto size = recvmsg(mDescriptor, &message, 0);
+        if (size < 0) {
+            reportReceiveError(errno, error);
+            return {};
+        }
+        ++mMetrics.receiveSuccess;
+        if (mReceiveFailed) {
+            mReceiveFailed = false;
+            LOG_AT(Info, reTurn::RETURN,
+                   "[MEDIATRANSPORTS] socket errors stopped for " << mLocal << "; recvfrom of "
+                                                                  << size << " bytes");
+        }
+        if (size == 0 || (message.msg_flags & MSG_TRUNC) != 0) continue;
+        source = resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(from));
+        return buffer.first(static_cast<std::size_t>(size));
+    }
+}
+
+void DatagramSocket::reportReceiveError(int number, reTurn::asio_error_code& error) {
+    if (wouldBlock(number)) {
+        ++mMetrics.receiveWouldBlock;
+        return;
+    }
+    ++mMetrics.receiveOtherErrors;
+    error = {-1, number};
+    if (std::exchange(mReceiveFailed, true)) return;
+    LOG_AT(Warning, reTurn::RETURN,
+           "[MEDIATRANSPORTS] socket error for "
+               << mLocal << ": " << text(number)
+               << " suppressing further errors until recvfrom success.");
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,419 @@
+#include "FlowImpl.h"
+
+#include "DatagramSocket.h"
+#include "MediaStreamImpl.h"
+#include "SrtpSession.h"
+#include "TransportLog.h"
+
+namespace flowmanager {
+
+using reTurn::asio_error_code;
+using reTurn::StunTuple;
+using reTurn::TurnAsyncSocket;
+
+namespace {
+
+constexpr unsigned kRtcp = 2;
+
+/// RFC 5761 4: the packet types 192 to 223 are RTCP.
+bool looksLikeRtcp(std::span<const std::uint8_t> packet) {
+    return packet.size() > 1 && packet[1] >= 192 && packet[1] <= 223;
+}
+
+bool isUsable(const StunTuple& peer) {
+    return peer.getPort() != 0 && !peer.getAddress().isAnyAddress();
+}
+
+StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
+    return StunTuple(StunTuple::UDP, address, port);
+}
+
+}  // namespace
+
+FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple& local)
+    : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {}
+
+template <typename Work>
+void FlowImpl::post(Work work) {
+    mReactor->post(resip::makeStaticReadCallback(
+        [self = shared_from_this(), work = std::move(work)]() mutable {
+            if (self->mStream) work();
+        }));
+}
+
+void FlowImpl::enter(State next) {
+    static constexpr const char* kNames[] = {
+        "Unconnected", "ConnectingServer", "Binding", "Allocating", "Ready", "Failed"};
+    const auto old = std::exchange(mState, next);
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::changeFlowState: " << this << ", oldState=" << kNames[static_cast<int>(old)]
+                                     << ", newState=" << kNames[static_cast<int>(next)]
+                                     << ", componentId=" << mComponent);
+}
+
+// ---- Gathering addresses
+
+void FlowImpl::initialize() {
+    mSocket = mStream->sockets().createSocket(*mReactor, mStream->resolver(), *this, mLocal,
+                                              mStream->settings().mediaKind);
+    if (!mSocket) return;
+    if (mSocket->bindError() == asio_error_code{}) {
+        std::lock_guard lock(mAddressMutex);
+        mLocal = mSocket->getLocalTuple();
+    }
+    const auto& settings = mStream->settings();
+    if (settings.mode == MediaStream::NoNatTraversal || settings.user.empty() ||
+        settings.password.empty()) {
+        return;
+    }
+    mSocket->setCredentials(settings.user, settings.password, false);
+    mSocket->setTurnCredentials(settings.user, settings.password, false);
+}
+
+void FlowImpl::activate(std::uint8_t portProperties, std::uint64_t reservationToken) {
+    if (!mSocket) return;
+    mPortProperties = portProperties;
+    mReservationToken = reservationToken;
+    if (const auto error = mSocket->bindError(); error != asio_error_code{}) {
+        return fail("bind", error);
+    }
+    const auto& settings = mStream->settings();
+    if (settings.mode != MediaStream::NoNatTraversal && !settings.serverHost.empty()) {
+        enter(State::ConnectingServer);
+        mSocket->connect(settings.serverHost, settings.serverPort);
+        return;
+    }
+    if (settings.mode != MediaStream::NoNatTraversal) {
+        std::lock_guard lock(mAddressMutex);
+        mReflexive = mLocal;
+    }
+    becomeReady();
+}
+
+void FlowImpl::onConnectSuccess(const StunTuple& server) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onConnectSuccess: " << this << " address=" << server
+                                      << ", componentId=" << mComponent);
+    if (mMuxed) return;
+    if (mState == State::ConnectingServer) {
+        askServer();
+    } else if (std::exchange(mLooksForPeer, false)) {
+        setPath(true);
+    }
+}
+
+void FlowImpl::askServer() {
+    const auto& settings = mStream->settings();
+    const bool allocates = settings.mode == MediaStream::TurnAllocation ||
+                           (settings.mode == MediaStream::Ice && settings.turnInIce);
+    enter(allocates ? State::Allocating : State::Binding);
+    if (allocates) {
+        mSocket->createAllocation(TurnAsyncSocket::kUnspecified, TurnAsyncSocket::kUnspecified,
+                                  mPortProperties, mReservationToken);
+    } else {
+        mSocket->sendBindRequest();
+    }
+}
+
+void FlowImpl::onConnectFailure(const asio_error_code& error) {
+    if (mState != State::ConnectingServer && !std::exchange(mLooksForPeer, false)) return;
+    fail("onConnectFailure", error);
+}
+
+void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, bool,
+                             const resip::Data&) {
+    if (mState != State::Binding) return;
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onBindSuccess: " << this << " reflexive=" << reflexive << ", stunServer=" << from
+                                   << ", componentId=" << mComponent);
+    {
+        std::lock_guard lock(mAddressMutex);
+        mReflexive = reflexive;
+    }
+    becomeReady();
+}
+
+void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool,
+                             const resip::Data&) {
+    if (mState != State::Binding) return;
+    LOG_AT(Warning, FLOWMANAGER,
+           "Flow::onBindFailure: " << this << " error=" << error << ", stunServer=" << from
+                                   << ", componentId=" << mComponent);
+    if (mSocket->useNextServerAddress()) return askServer();
+    becomeReady();  // with the local address alone
+}
+
+void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& relayed,
+                                   unsigned lifetime, unsigned, std::uint64_t reservationToken) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onAllocationSuccess: " << this << " reflexive=" << reflexive
+                                         << ", relay=" << relayed << ", lifetime=" << lifetime
+                                         << ", componentId=" << mComponent);
+    if (mState != State::Allocating) return;
+    {
+        std::lock_guard lock(mAddressMutex);
+        mReflexive = reflexive;
+        mRelay = relayed;
+    }
+    mReservationToken = reservationToken;
+    becomeReady();
+}
+
+void FlowImpl::onAllocationFailure(const asio_error_code& error) {
+    if (mState != State::Allocating) return;
+    if (mStream->settings().mode != MediaStream::Ice) return fail("onAllocationFailure", error);
+    LOG_AT(Warning, FLOWMANAGER,
+           "Flow::onAllocationFailure: " << this << " error=" << error
+                                         << ", componentId=" << mComponent);
+    enter(State::Binding);
+    mSocket->sendBindRequest();
+}
+
+void FlowImpl::onRefreshSuccess(unsigned lifetime) {
+    if (lifetime == 0) publishRoute();
+}
+
+void FlowImpl::onRefreshFailure(const asio_error_code& error) {
+    LOG_AT(
+        Warning, FLOWMANAGER,
+        "Flow::onRefreshFailure: " << this << " error=" << error << ", componentId=" << mComponent);
+    if (mSocket->hasAllocation()) return;
+    const bool carriedMedia = mHasPath && !makeRoute();
+    publishRoute();
+    if (carriedMedia) mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
+}
+
+void FlowImpl::onChannelBindSuccess(std::uint16_t) {
+    publishRoute();
+}
+
+void FlowImpl::onChannelBindFailure(const asio_error_code&) {
+    publishRoute();
+}
+
+void FlowImpl::becomeReady() {
+    enter(State::Ready);
+    const auto pending = std::exchange(mPending, std::nullopt);
+    mStream->onFlowReady(mComponent);
+    if (pending) connectTo(*pending);
+}
+
+void FlowImpl::fail(const char* step, const asio_error_code& error) {
+    LOG_AT(
+        Warning, FLOWMANAGER,
+        "Flow::" << step << ": " << this << " error=" << error << ", componentId=" << mComponent);
+    enter(State::Failed);
+    mStream->onFlowError(mComponent,
+                         static_cast<unsigned>(error.value < 0 ? error.socketError : error.value));
+}
+
+// ---- Addresses
+
+StunTuple FlowImpl::getLocalTuple() const {
+    std::lock_guard lock(mAddressMutex);
+    return mLocal;
+}
+
+StunTuple FlowImpl::getReflexiveTuple() const {
+    std::lock_guard lock(mAddressMutex);
+    return mReflexive;
+}
+
+StunTuple FlowImpl::getRelayTuple() const {
+    std::lock_guard lock(mAddressMutex);
+    return mRelay;
+}
+
+StunTuple FlowImpl::getSessionTuple() const {
+    const auto mode = mStream->settings().mode;
+    if (mode == MediaStream::TurnAllocation) return mRelay;
+    const bool knowsReflexive = mReflexive != StunTuple();
+    return mode != MediaStream::NoNatTraversal && knowsReflexive ? mReflexive : mLocal;
+}
+
+void FlowImpl::releaseAllocation() {
+    if (mSocket && mSocket->hasAllocation()) mSocket->destroyAllocation();
+}
+
+void FlowImpl::setRtcpMuxed() {
+    mMuxed = true;
+    publishRoute();
+    releaseAllocation();
+}
+
+// ---- The way out
+
+void FlowImpl::setActiveDestination(const resip::Data& address, std::uint16_t port,
+                                    std::vector<reTurn::IceCandidate> remote,
+                                    std::vector<reTurn::IceCandidate> remoteCandidatesAttribute,
+                                    bool credentialsChanged) {
+    post([this, destination = Destination{
+                    address, port, std::move(remote), std::move(remoteCandidatesAttribute),
+                    credentialsChanged}]() mutable { connectTo(std::move(destination)); });
+}
+
+void FlowImpl::connectTo(Destination destination) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::setActiveDestinationImpl(): " << this << ' ' << destination.address << ':'
+                                                << destination.port
+                                                << " Candidates: " << destination.remote.size());
+    if (!mSocket || mState == State::Failed) return;
+    if (mState != State::Ready) {
+        mPending = std::move(destination);
+        return;
+    }
+    if (const auto numeric =
+            resip::GenericIPAddress::parse(destination.address, destination.port)) {
+        const StunTuple peer(StunTuple::UDP, *numeric);
+        if (mStream->settings().mode == MediaStream::TurnAllocation) {
+            mSocket->doSetActiveDestination(peer);
+        } else {
+            mSocket->setConnectedTuple(peer);
+        }
+        mLooksForPeer = false;
+        setPath(isUsable(peer));
+    } else {
+        mLooksForPeer = true;
+        mSocket->connect(destination.address, destination.port);
+    }
+}
+
+void FlowImpl::setPath(bool exists) {
+    mHasPath = exists;
+    mStream->publishRoutes();
+}
+
+void FlowImpl::publishRoute() {
+    mSender->publish(makeRoute());
+}
+
+std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {
+    if (!mHasPath || mMuxed) return nullptr;
+    const auto& srtp = mStream->outboundSession();
+    if (!srtp && mStream->isSecure()) return nullptr;
+    auto route = std::make_shared<SendRoute>();
+    if (!mSocket->describeRoute(*route)) return nullptr;
+    route->srtp = srtp;
+    route->copies = mIsPaused ? 0 : mCopies;
+    for (const Further& further : mFurther) {
+        SendRoute other;
+        if (!further.socket->describeRoute(other)) continue;
+        route->further.push_back(
+            {std::move(other.socket), other.to, further.isPaused ? 0 : mCopies});
+    }
+    return route;
+}
+
+void FlowImpl::setDscp(int dscp) {
+    post([this, dscp] {
+        mDscp = dscp;
+        if (mSocket) mSocket->setDscp(dscp);
+    });
+}
+
+void FlowImpl::setRedundancyFactor(unsigned factor) {
+    post([this, factor] {
+        mCopies = std::max(factor, 1U);
+        publishRoute();
+    });
+}
+
+void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::uint16_t port,
+                                               int dscp) {
+    post([this, peer = tupleOf(address, port), dscp] {
+        if (!mSocket || !isUsable(peer)) return;
+        auto any = mLocal.getAddress();
+        any.setPort(0);
+        auto socket = mStream->sockets().createSocket(*mReactor, mStream->resolver(), *this,
+                                                      StunTuple(StunTuple::UDP, any),
+                                                      mStream->settings().mediaKind);
+        if (!socket) return;
+        socket->setConnectedTuple(peer);
+        socket->setDscp(dscp);
+        mFurther.push_back({std::move(socket)});
+        publishRoute();
+    });
+}
+
+void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint16_t port) {
+    post([this, peer = tupleOf(address, port)] {
+        std::erase_if(mFurther, [&](const Further& further) {
+            return further.socket->getConnectedTuple() == peer;
+        });
+        publishRoute();
+    });
+}
+
+void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
+    post([this, peer = tupleOf(address, port)] {
+        if (mSocket && mSocket->getConnectedTuple() == peer) mIsPaused = true;
+        for (Further& further : mFurther) {
+            if (further.socket->getConnectedTuple() == peer) further.isPaused = true;
+        }
+        publishRoute();
+    });
+}
+
+void FlowImpl::setIceRole(bool) {}
+void FlowImpl::setPriority(std::uint32_t) {}
+void FlowImpl::setRemoteSDPFingerprint(const resip::Data&) {}
+void FlowImpl::createDtlsClient(const resip::Data&, std::uint16_t) {}
+void FlowImpl::startDtlsClient() {}
+bool FlowImpl::acceptsRoleOf(const reTurn::IncomingCheck&) {
+    return true;
+}
+void FlowImpl::onIncomingBindRequestProcessed(const reTurn::IncomingCheck&) {}
+
+// ---- What arrives
+
+void FlowImpl::setHandler(std::shared_ptr<FlowHandler> handler) {
+    if (handler) {
+        post([this, handler = std::move(handler)]() mutable { mHandler = std::move(handler); });
+    } else {
+        mReactor->execute(resip::makeStaticReadCallback([this] { mHandler = nullptr; }));
+    }
+}
+
+void FlowImpl::beginReceiving() {
+    post([this] { mIsReceiving = true; });
+}
+
+void FlowImpl::onReceiveSuccess(const resip::Tuple& source, std::span<std::uint8_t> data) {
+    receiveMedia(source, data);
+}
+
+void FlowImpl::receiveMedia(const resip::Tuple& source, std::span<std::uint8_t> data) {
+    if (!mHandler || !mIsReceiving) return;
+    const bool isRtcp = mComponent == kRtcp || (mStream->isRtcpMuxed() && looksLikeRtcp(data));
+    if (const auto& srtp = mStream->inboundSession()) {
+        data = srtp->unprotect(data, isRtcp);
+        if (data.empty()) return;
+    } else if (mStream->isSecure()) {
+        return;
+    }
+    const auto handler = mHandler;
+    handler->onReceiveSuccess(*this, source, data, isRtcp);
+}
+
+void FlowImpl::onReceiveFailure(const asio_error_code& error) {
+    LOG_AT(
+        Warning, FLOWMANAGER,
+        "Flow::onReceiveFailure: " << this << " error=" << error << ", componentId=" << mComponent);
+    if (const auto handler = mHandler) handler->onReceiveFailure(*this, error);
+}
+
+// ---- The end
+
+void FlowImpl::shutdown() {
+    LOG_AT(Info, FLOWMANAGER, "Flow::shutdown(): " << this);
+    mSender->publish(nullptr);
+    mFurther.clear();
+    if (mSocket) {
+        mSocket->disableTurnAsyncHandler();
+        std::exchange(mSocket, nullptr)->close();
+    }
+    mStream = nullptr;
+    if (const auto handler = std::exchange(mHandler, nullptr)) handler->onFlowDestroyed(*this);
+}
+
+}  // namespace flowmanager

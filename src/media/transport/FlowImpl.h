@@ -1,0 +1,148 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "Flow.h"
+#include "RouteSender.h"
+#include "TurnAsyncSocket.h"
+#include "TurnAsyncSocketHandler.h"
+#include "reactor/Reactor.h"
+
+namespace flowmanager {
+
+class MediaStreamImpl;
+
+/// The flow behind a Flow: finds out its addresses, and keeps the route up to date by which its
+/// media leave. All but the public face runs on the reactor.
+class FlowImpl final : public Flow,
+                       public std::enable_shared_from_this<FlowImpl>,
+                       private reTurn::TurnAsyncSocketHandler {
+public:
+    /// `component`: 1 RTP, 2 RTCP.
+    FlowImpl(MediaStreamImpl& stream, unsigned component, const reTurn::StunTuple& local);
+
+    // ---- Any thread
+
+    std::shared_ptr<FlowSender> sender() const override { return mSender; }
+    void setHandler(std::shared_ptr<FlowHandler> handler) override;
+    void beginReceiving() override;
+    void setIceRole(bool controlling) override;
+    void setPriority(std::uint32_t priority) override;
+    void setActiveDestination(const resip::Data& address, std::uint16_t port,
+                              std::vector<reTurn::IceCandidate> remote,
+                              std::vector<reTurn::IceCandidate> remoteCandidatesAttribute,
+                              bool credentialsChanged) override;
+    void setRemoteSDPFingerprint(const resip::Data& fingerprint) override;
+    void createDtlsClient(const resip::Data& address, std::uint16_t port) override;
+    void startDtlsClient() override;
+    void setDscp(int dscp) override;
+    void setRedundancyFactor(unsigned factor) override;
+    void addAdditionalDestinationWithQos(const resip::Data& address, std::uint16_t port,
+                                         int dscp) override;
+    void removeAdditionalDestination(const resip::Data& address, std::uint16_t port) override;
+    void pauseTxMedia(const resip::Data& address, std::uint16_t port) override;
+    reTurn::StunTuple getLocalTuple() const override;
+    reTurn::StunTuple getReflexiveTuple() const override;
+    reTurn::StunTuple getRelayTuple() const override;
+    bool isRtcpMuxed() const override { return mMuxed; }
+
+    // ---- For the stream
+
+    /// Opens the socket.
+    void initialize();
+    /// Gathers addresses. A reservation token stands for the port that another flow's allocation
+    /// has reserved.
+    void activate(std::uint8_t portProperties, std::uint64_t reservationToken = 0);
+    bool isReady() const noexcept { return mState == State::Ready; }
+    bool isActivated() const noexcept { return mState != State::Unconnected; }
+    std::uint64_t reservationToken() const noexcept { return mReservationToken; }
+    /// Where the peer shall send.
+    reTurn::StunTuple getSessionTuple() const;
+    /// RTCP goes by the RTP flow from now on.
+    void setRtcpMuxed();
+    void releaseAllocation();
+    void publishRoute();
+    /// The last call: the flow lets everything go.
+    void shutdown();
+
+private:
+    enum class State {
+        Unconnected,
+        ConnectingServer,  ///< looking for the STUN or TURN server
+        Binding,
+        Allocating,
+        Ready,  ///< the addresses are known
+        Failed,
+    };
+    struct Destination {
+        resip::Data address;
+        std::uint16_t port = 0;
+        std::vector<reTurn::IceCandidate> remote, remoteCandidatesAttribute;
+        bool credentialsChanged = false;
+    };
+    struct Further {
+        std::shared_ptr<reTurn::TurnAsyncSocket> socket;
+        bool isPaused = false;
+    };
+
+    // From the socket.
+    void onConnectSuccess(const reTurn::StunTuple& server) override;
+    void onConnectFailure(const reTurn::asio_error_code& error) override;
+    void onBindSuccess(const reTurn::StunTuple& reflexive, const reTurn::StunTuple& from,
+                       bool viaRelay, const resip::Data& id) override;
+    void onBindFailure(const reTurn::asio_error_code& error, const reTurn::StunTuple& from,
+                       bool viaRelay, const resip::Data& id) override;
+    void onAllocationSuccess(const reTurn::StunTuple& reflexive, const reTurn::StunTuple& relayed,
+                             unsigned lifetime, unsigned bandwidth,
+                             std::uint64_t reservationToken) override;
+    void onAllocationFailure(const reTurn::asio_error_code& error) override;
+    void onRefreshSuccess(unsigned lifetime) override;
+    void onRefreshFailure(const reTurn::asio_error_code& error) override;
+    void onChannelBindSuccess(std::uint16_t channel) override;
+    void onChannelBindFailure(const reTurn::asio_error_code& error) override;
+    bool acceptsRoleOf(const reTurn::IncomingCheck& check) override;
+    void onIncomingBindRequestProcessed(const reTurn::IncomingCheck& check) override;
+    void onReceiveSuccess(const resip::Tuple& source, std::span<std::uint8_t> data) override;
+    void onReceiveFailure(const reTurn::asio_error_code& error) override;
+
+    /// Runs `work` on the reactor, unless the flow has been shut down by then.
+    template <typename Work>
+    void post(Work work);
+    void enter(State next);
+    void askServer();
+    void becomeReady();
+    void fail(const char* step, const reTurn::asio_error_code& error);
+    void connectTo(Destination destination);
+    void lookUpPeer(const Destination& destination);
+    void setPath(bool exists);
+    std::shared_ptr<const SendRoute> makeRoute() const;
+    void receiveMedia(const resip::Tuple& source, std::span<std::uint8_t> data);
+
+    const std::shared_ptr<resip::Reactor> mReactor;
+    const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();
+    const unsigned mComponent;
+    std::atomic<bool> mMuxed{false};
+
+    mutable std::mutex mAddressMutex;  ///< written by the reactor, read by everybody
+    reTurn::StunTuple mLocal, mReflexive, mRelay;
+
+    // Of the reactor alone.
+    MediaStreamImpl* mStream;  ///< null after `shutdown`
+    std::shared_ptr<reTurn::TurnAsyncSocket> mSocket;
+    std::shared_ptr<FlowHandler> mHandler;
+    bool mIsReceiving = false;
+    State mState = State::Unconnected;
+    std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
+    std::uint64_t mReservationToken = 0;
+    std::optional<Destination> mPending;  ///< came while the addresses were not known
+    bool mLooksForPeer = false;           ///< the peer's address is a name
+    bool mHasPath = false;                ///< there is somewhere to send to
+    std::optional<int> mDscp;
+    unsigned mCopies = 1;
+    bool mIsPaused = false;
+    std::vector<Further> mFurther;
+};
+
+}  // namespace flowmanager

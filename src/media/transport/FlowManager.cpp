@@ -1,0 +1,65 @@
+#include "FlowManager.h"
+
+#include "DtlsFactory.h"
+#include "MediaStreamImpl.h"
+#include "ReactorFactory.h"
+#include "SrtpSession.h"
+#include "TransportLog.h"
+
+namespace flowmanager {
+
+using reTurn::StunTuple;
+
+namespace {
+
+/// The port behind the one for RTP; empty without RTCP.
+StunTuple rtcpTuple(bool rtcp, const StunTuple& rtp) {
+    if (!rtcp) return {};
+    auto address = rtp.getAddress();
+    if (address.getPort() != 0) address.setPort(address.getPort() + 1);
+    return StunTuple(rtp.getTransportType(), address);
+}
+
+}  // namespace
+
+class FlowManager::Impl {
+public:
+    explicit Impl(resip::ReactorFactory& reactors) : reactors(reactors) { reactors.addRef(); }
+    ~Impl() { reactors.release(); }
+
+    resip::ReactorFactory& reactors;
+    std::shared_ptr<TurnSocketFactory> sockets = std::make_shared<TurnSocketFactory>();
+};
+
+FlowManager::FlowManager(resip::ReactorFactory& reactors) : mImpl(new Impl(reactors)) {
+    if (!SrtpSession::startLibrary()) {
+        throw FlowManagerException("Unable to initialize SRTP engine");
+    }
+}
+
+FlowManager::~FlowManager() = default;
+
+MediaStreamPtr FlowManager::createMediaStream(
+    MediaStreamHandler& handler, const StunTuple& localRtp, bool rtcp,
+    MediaStream::NatTraversalMode mode, const resip::Data& serverHost, std::uint16_t serverPort,
+    const resip::Data& user, const resip::Data& password, bool turnInIce, unsigned mediaKind) {
+    resip::Reactor* const reactor = mImpl->reactors.getReactor();
+    reactor->addRef();
+    auto stream = MediaStreamImpl::create(
+        std::shared_ptr<resip::Reactor>(reactor, [](resip::Reactor* used) { used->release(); }),
+        mImpl->reactors.getResolver(reactor), nullptr, mImpl->sockets, handler,
+        {mode, serverHost, serverPort, user, password, turnInIce, mediaKind});
+    reinitializeMediaStream(*stream, rtcp, localRtp);
+    return stream;
+}
+
+void FlowManager::reinitializeMediaStream(MediaStream& stream, bool rtcp,
+                                          const StunTuple& localRtp) {
+    static_cast<MediaStreamImpl&>(stream).initialize(localRtp, rtcpTuple(rtcp, localRtp));
+}
+
+void FlowManager::setTurnSocketFactory(std::unique_ptr<TurnSocketFactory> factory) {
+    if (factory) mImpl->sockets = std::move(factory);
+}
+
+}  // namespace flowmanager

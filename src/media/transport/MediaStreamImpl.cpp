@@ -1,0 +1,218 @@
+#include "MediaStreamImpl.h"
+
+#include "SrtpSession.h"
+#include "TransportLog.h"
+
+namespace flowmanager {
+
+using reTurn::asio_error_code;
+using reTurn::StunTuple;
+using reTurn::TurnAsyncSocket;
+
+namespace {
+
+constexpr unsigned kRtp = 1;
+constexpr unsigned kRtcp = 2;
+
+// EVEN-PORT of RFC 8656 18.6.
+constexpr std::uint8_t kEvenPort = 0;
+constexpr std::uint8_t kEvenPortAndNext = 0x80;
+
+std::uint64_t nextId() {
+    static std::atomic<std::uint64_t> last{0};
+    return ++last;
+}
+
+}  // namespace
+
+MediaStreamPtr MediaStreamImpl::create(std::shared_ptr<resip::Reactor> reactor,
+                                       std::shared_ptr<resip::Resolver> resolver,
+                                       std::shared_ptr<dtls::DtlsFactory> dtls,
+                                       std::shared_ptr<TurnSocketFactory> sockets,
+                                       MediaStreamHandler& handler, Settings settings) {
+    const std::shared_ptr<MediaStreamImpl> stream(
+        new MediaStreamImpl(std::move(reactor), std::move(resolver), std::move(dtls),
+                            std::move(sockets), handler, std::move(settings)));
+    stream->mSelf = stream;
+    return MediaStreamPtr(stream.get());
+}
+
+MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
+                                 std::shared_ptr<resip::Resolver> resolver,
+                                 std::shared_ptr<dtls::DtlsFactory> dtls,
+                                 std::shared_ptr<TurnSocketFactory> sockets,
+                                 MediaStreamHandler& handler, Settings settings)
+    : mId(nextId()),
+      mReactor(std::move(reactor)),
+      mResolver(std::move(resolver)),
+      mDtls(std::move(dtls)),
+      mSockets(std::move(sockets)),
+      mMode(settings.mode),
+      mHandler(&handler),
+      mSettings(std::move(settings)) {}
+
+template <typename Work>
+void MediaStreamImpl::post(Work work) {
+    mReactor->post(resip::makeStaticReadCallback(
+        [self = shared_from_this(), work = std::move(work)]() mutable {
+            if (self->mHandler) work();
+        }));
+}
+
+template <typename Work>
+void MediaStreamImpl::forEachFlow(Work work) {
+    for (const auto& flow : {mRtp, mRtcp}) {
+        if (flow) work(*flow);
+    }
+}
+
+// ---- Beginning and end
+
+void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
+    mReactor->execute(resip::makeStaticReadCallback(
+        [&, self = shared_from_this()] { initializeImpl(rtp, rtcp); }));
+}
+
+void MediaStreamImpl::initializeImpl(const StunTuple& rtp, const StunTuple& rtcp) {
+    mRtp = std::make_shared<FlowImpl>(*this, kRtp, rtp);
+    mRtp->initialize();
+    if (rtcp == StunTuple()) return mRtp->activate(kEvenPort);
+    mRtcp = std::make_shared<FlowImpl>(*this, kRtcp, rtcp);
+    mRtcp->initialize();
+    mRtp->activate(kEvenPortAndNext);
+    // A relay for RTCP takes the port that the one for RTP has reserved.
+    if (mSettings.mode != TurnAllocation) mRtcp->activate(TurnAsyncSocket::kNoPortProperties);
+}
+
+void MediaStreamImpl::endFlows() {
+    const auto rtp = std::exchange(mRtp, nullptr);
+    const auto rtcp = std::exchange(mRtcp, nullptr);
+    if (rtp) rtp->shutdown();
+    if (rtcp) rtcp->shutdown();
+    // The call may come out of a handler that one of them has called.
+    mReactor->post(resip::makeStaticReadCallback([self = shared_from_this(), rtp, rtcp] {}));
+}
+
+void MediaStreamImpl::resetFlows() {
+    mReactor->execute(resip::makeStaticReadCallback([this] { endFlows(); }));
+}
+
+void MediaStreamImpl::shutdown() {
+    const auto self = std::exchange(mSelf, nullptr);
+    mReactor->execute(resip::makeStaticReadCallback([this] {
+        mHandler = nullptr;
+        endFlows();
+    }));
+}
+
+// ---- What the flows tell
+
+FlowImpl* MediaStreamImpl::separateRtcp() const {
+    return mRtcpMux ? nullptr : mRtcp.get();
+}
+
+void MediaStreamImpl::onFlowReady(unsigned component) {
+    FlowImpl* const rtcp = separateRtcp();
+    if (component == kRtp && rtcp && mSettings.mode == TurnAllocation && !rtcp->isActivated()) {
+        return rtcp->activate(TurnAsyncSocket::kNoPortProperties, mRtp->reservationToken());
+    }
+    if (!mHandler || !mRtp->isReady() || (rtcp && !rtcp->isReady())) return;
+    mHandler->onMediaStreamReady(*this, tuples());
+}
+
+RtpRtcpTuples MediaStreamImpl::tuples() const {
+    RtpRtcpTuples tuples;
+    tuples.sessionRtp = mRtp->getSessionTuple();
+    tuples.localRtp = mRtp->getLocalTuple();
+    tuples.reflexiveRtp = mRtp->getReflexiveTuple();
+    tuples.relayRtp = mRtp->getRelayTuple();
+    if (const FlowImpl* const rtcp = separateRtcp()) {
+        tuples.sessionRtcp = rtcp->getSessionTuple();
+        tuples.localRtcp = rtcp->getLocalTuple();
+        tuples.reflexiveRtcp = rtcp->getReflexiveTuple();
+        tuples.relayRtcp = rtcp->getRelayTuple();
+    }
+    return tuples;
+}
+
+void MediaStreamImpl::onFlowError(unsigned component, unsigned code) {
+    if (component == kRtcp && mRtcpMux) return;
+    const bool serverIsLost =
+        code == asio_error_code::HostNotFound || code == asio_error_code::ResponseTimeout;
+    if (mSettings.mode == Ice && serverIsLost) {
+        if (!mSettings.serverHost.empty()) gatherWithoutServer();
+    } else if (mHandler) {
+        mHandler->onMediaStreamError(*this, code);
+    }
+}
+
+void MediaStreamImpl::gatherWithoutServer() {
+    mSettings.serverHost.clear();
+    forEachFlow([](FlowImpl& flow) { flow.activate(TurnAsyncSocket::kNoPortProperties); });
+}
+
+void MediaStreamImpl::publishRoutes() {
+    forEachFlow([](FlowImpl& flow) { flow.publishRoute(); });
+}
+
+// ---- Settings
+
+void MediaStreamImpl::setIcePassword(const resip::Data&) {}
+
+void MediaStreamImpl::setIceUsernameAndPassword(const resip::Data&, const resip::Data&) {}
+
+void MediaStreamImpl::disableIce() {
+    post([this] {
+        if (mSettings.mode != Ice) return;
+        mMode = mSettings.mode = StunBindDiscovery;
+        forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
+    });
+}
+
+void MediaStreamImpl::setRtcpMux(bool mux) {
+    post([this, mux] {
+        if (!mux || mRtcpMux) return;
+        mRtcpMux = true;
+        if (mRtcp) mRtcp->setRtcpMuxed();
+        publishRoutes();
+    });
+}
+
+void MediaStreamImpl::requireSecurity() {
+    mSecure = true;
+    publishRoutes();
+}
+
+void MediaStreamImpl::setSrtpOutboundActive(bool active) {
+    post([this, active] {
+        mSecure = active;
+        if (!active) {
+            mInbound = mOutbound = nullptr;
+            mHasInbound = false;
+        }
+        publishRoutes();
+    });
+}
+
+void MediaStreamImpl::createInboundSRTPSession(SrtpKey key) {
+    post([this, key = std::move(key)] {
+        if (mInbound && mInbound->changeSuite(key)) return;
+        if (auto session = SrtpSession::create(SrtpSession::Direction::Inbound, key)) {
+            mInbound = std::move(session);
+            mHasInbound = true;
+        }
+        requireSecurity();
+    });
+}
+
+void MediaStreamImpl::createOutboundSRTPSession(SrtpKey key) {
+    post([this, key = std::move(key)] {
+        if (mOutbound && mOutbound->changeSuite(key)) return;
+        if (auto session = SrtpSession::create(SrtpSession::Direction::Outbound, key)) {
+            mOutbound = std::move(session);
+        }
+        requireSecurity();
+    });
+}
+
+}  // namespace flowmanager

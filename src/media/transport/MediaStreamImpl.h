@@ -1,0 +1,119 @@
+#pragma once
+
+#include <atomic>
+
+#include "FlowImpl.h"
+#include "MediaStream.h"
+#include "TurnSocketFactory.h"
+
+namespace dtls {
+class DtlsFactory;
+}
+
+namespace flowmanager {
+
+/// The stream behind a MediaStreamPtr. Its flows tell it how they get on; it tells the handler what
+/// holds for both.
+class MediaStreamImpl final : public MediaStream,
+                              public std::enable_shared_from_this<MediaStreamImpl> {
+public:
+    /// What the owner has asked for; of the reactor once the stream exists.
+    struct Settings {
+        NatTraversalMode mode = NoNatTraversal;
+        resip::Data serverHost;
+        std::uint16_t serverPort = 0;
+        resip::Data user, password;
+        bool turnInIce = false;
+        unsigned mediaKind = 0;
+    };
+
+    ~MediaStreamImpl() = default;
+    static MediaStreamPtr create(std::shared_ptr<resip::Reactor> reactor,
+                                 std::shared_ptr<resip::Resolver> resolver,
+                                 std::shared_ptr<dtls::DtlsFactory> dtls,
+                                 std::shared_ptr<TurnSocketFactory> sockets,
+                                 MediaStreamHandler& handler, Settings settings);
+    /// Makes the flows, and waits until they exist. An empty `rtcp`: no flow for it.
+    void initialize(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
+
+    // ---- For the owner
+
+    std::uint64_t id() const override { return mId; }
+    NatTraversalMode natTraversalMode() const override { return mMode; }
+    void shutdown() override;
+    void resetFlows() override;
+    std::shared_ptr<Flow> rtpFlow() const override { return mRtp; }
+    std::shared_ptr<Flow> rtcpFlow() const override { return mRtcp; }
+    void setIcePassword(const resip::Data& local) override;
+    void setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
+                                   const resip::Data& remotePassword) override;
+    void disableIce() override;
+    void setRtcpMux(bool mux) override;
+    void setSrtpOutboundActive(bool active) override;
+    void createInboundSRTPSession(SrtpKey key) override;
+    void createOutboundSRTPSession(SrtpKey key) override;
+    bool hasInboundSrtpSession() const override { return mHasInbound; }
+    bool isDtlsEnabled() const override { return mHasDtls; }
+
+    // ---- For its flows, on the reactor
+
+    const Settings& settings() const noexcept { return mSettings; }
+    const std::shared_ptr<resip::Reactor>& reactor() const noexcept { return mReactor; }
+    const std::shared_ptr<resip::Resolver>& resolver() const noexcept { return mResolver; }
+    TurnSocketFactory& sockets() const noexcept { return *mSockets; }
+
+    /// The RTCP flow, unless RTCP goes by the RTP flow or not at all.
+    FlowImpl* separateRtcp() const;
+    bool isRtcpMuxed() const noexcept { return mRtcpMux; }
+
+    /// Nothing may pass in clear.
+    bool isSecure() const noexcept { return mSecure; }
+    void requireSecurity();
+    const std::shared_ptr<SrtpSession>& outboundSession() const noexcept { return mOutbound; }
+    const std::shared_ptr<SrtpSession>& inboundSession() const noexcept { return mInbound; }
+
+    void onFlowReady(unsigned component);
+    void onFlowError(unsigned component, unsigned code);
+    /// A path, a key or a rule has changed that both flows may go by.
+    void publishRoutes();
+
+private:
+    MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
+                    std::shared_ptr<resip::Resolver> resolver,
+                    std::shared_ptr<dtls::DtlsFactory> dtls,
+                    std::shared_ptr<TurnSocketFactory> sockets, MediaStreamHandler& handler,
+                    Settings settings);
+
+    /// Runs `work` on the reactor, unless the stream ends before.
+    template <typename Work>
+    void post(Work work);
+    void initializeImpl(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
+    void endFlows();
+    void gatherWithoutServer();
+    RtpRtcpTuples tuples() const;
+    template <typename Work>
+    void forEachFlow(Work work);
+
+    const std::uint64_t mId;
+    const std::shared_ptr<resip::Reactor> mReactor;
+    const std::shared_ptr<resip::Resolver> mResolver;
+    const std::shared_ptr<dtls::DtlsFactory> mDtls;
+    const std::shared_ptr<TurnSocketFactory> mSockets;
+    std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
+
+    std::shared_ptr<FlowImpl> mRtp, mRtcp;  ///< change only while the owner waits
+
+    // Written by the reactor, read by the owner too.
+    std::atomic<NatTraversalMode> mMode;
+    std::atomic<bool> mHasInbound{false};
+    std::atomic<bool> mHasDtls{false};
+
+    // Of the reactor alone.
+    MediaStreamHandler* mHandler;  ///< null after `shutdown`
+    Settings mSettings;
+    bool mRtcpMux = false;
+    bool mSecure = false;
+    std::shared_ptr<SrtpSession> mInbound, mOutbound;
+};
+
+}  // namespace flowmanager

@@ -1,0 +1,116 @@
+#include "RTPPortAllocator.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <mutex>
+#include <set>
+
+#include "base/LogSubsystem.h"
+#include "base/Random.h"
+#include "base/Socket.h"
+
+namespace recon {
+namespace {
+
+constexpr PortRange kDynamic{49152, 65535};
+constexpr std::size_t kRecentPairs = 10;
+
+/// Shared by all allocators.
+struct Ports {
+    std::mutex mutex;  ///< guards the rest, and every allocator's recent pairs
+    std::set<unsigned> allocated;
+    std::set<unsigned> reserved;
+
+    bool isTaken(unsigned port) const {
+        return allocated.contains(port) || reserved.contains(port);
+    }
+};
+
+Ports& ports() {
+    static Ports instance;
+    return instance;
+}
+
+bool canBind(const resip::Data& address, unsigned port) {
+    const resip::Tuple local(address, static_cast<int>(port), resip::TransportType::UDP);
+    const int fd = resip::createSocketFor(local);
+    if (fd < 0) return true;
+    // Another error, as for an address that is not ours, says nothing about the port.
+    const bool taken = bind(fd, &local.getSockaddr(), local.length()) != 0 &&
+                       (errno == EADDRINUSE || errno == EACCES);
+    resip::closeSocket(fd);
+    return !taken;
+}
+
+bool isPairFree(unsigned rtp, const resip::Data& address) {
+    return !ports().isTaken(rtp) && !ports().isTaken(rtp + 1) && canBind(address, rtp) &&
+           canBind(address, rtp + 1);
+}
+
+}  // namespace
+
+bool RTPPortAllocator::allocateRTPPort(unsigned& rtp, unsigned& rtcp, PortRange range,
+                                       const resip::Data& localAddress) {
+    std::lock_guard lock(ports().mutex);
+    const bool isDefault = range.highest == 0 || range.lowest > range.highest;
+    rtp = allocateRTPPortFromRange(isDefault ? kDynamic : range, localAddress);
+    if (rtp == 0 && !isDefault) {
+        LOG_AT(Warning, Orvane::LogSubsystem::MEDIA,
+               "No match in specified range, trying dynamic range");
+        rtp = allocateRTPPortFromRange(kDynamic, localAddress);
+    }
+    rtcp = rtp == 0 ? 0 : rtp + 1;
+    return rtp != 0;
+}
+
+/// The RTP port, or 0.
+unsigned RTPPortAllocator::allocateRTPPortFromRange(PortRange range,
+                                                    const resip::Data& localAddress) {
+    const unsigned first = std::max(range.lowest + range.lowest % 2, 2U);
+    const unsigned end = std::min(range.highest, 65535U) + 1;  // a pair ends below
+    const unsigned pairs = end > first ? (end - first) / 2 : 0;
+    if (pairs == 0) return 0;
+
+    const auto take = [&](unsigned rtp) {
+        ports().allocated.insert({rtp, rtp + 1});
+        std::erase(mRecent, rtp);
+        mRecent.push_back(rtp);
+        if (mRecent.size() > kRecentPairs) mRecent.pop_front();
+        return rtp;
+    };
+    const unsigned start = resip::Random::getCryptoRandom() % pairs;
+    for (unsigned i = 0; i < pairs; ++i) {
+        const unsigned rtp = first + (start + i) % pairs * 2;
+        if (std::find(mRecent.begin(), mRecent.end(), rtp) != mRecent.end()) continue;
+        if (isPairFree(rtp, localAddress)) return take(rtp);
+    }
+    for (const unsigned rtp : mRecent) {
+        if (rtp >= first && rtp + 1 < end && isPairFree(rtp, localAddress)) return take(rtp);
+    }
+    LOG_AT(
+        Info, Orvane::LogSubsystem::MEDIA,
+        "RTPPortAllocator::allocateRTPPortFromRange(): error allocating RTP/RTCP port from range "
+            << first << " to " << end - 1 << " for targetInterfaceIp: " << localAddress);
+    return 0;
+}
+
+void RTPPortAllocator::freeRTPPortPair(unsigned& rtp) {
+    std::lock_guard lock(ports().mutex);
+    ports().allocated.erase(rtp);
+    ports().allocated.erase(rtp + 1);
+    rtp = 0;
+}
+
+void RTPPortAllocator::reservePort(unsigned port) {
+    std::lock_guard lock(ports().mutex);
+    ports().reserved.insert(port);
+}
+
+void RTPPortAllocator::unreservePort(unsigned port) {
+    std::lock_guard lock(ports().mutex);
+    ports().reserved.erase(port);
+}
+
+}  // namespace recon

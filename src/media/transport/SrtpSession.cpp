@@ -1,0 +1,190 @@
+#include "SrtpSession.h"
+
+#include <srtp2/srtp.h>
+
+#include "MediaStream.h"
+#include "TransportLog.h"
+
+namespace flowmanager {
+namespace {
+
+using Fill = void (*)(srtp_crypto_policy_t*);
+
+struct Policies {
+    Fill rtp, rtcp;
+};
+
+void cm128Tag80(srtp_crypto_policy_t* policy) {
+    srtp_crypto_policy_set_aes_cm_128_hmac_sha1_80(policy);
+}
+
+constexpr Policies kPolicies[] = {
+    {srtp_crypto_policy_set_aes_cm_128_hmac_sha1_32, cm128Tag80},
+    {cm128Tag80, cm128Tag80},
+    {srtp_crypto_policy_set_aes_cm_256_hmac_sha1_32,
+     srtp_crypto_policy_set_aes_cm_256_hmac_sha1_80},
+    {srtp_crypto_policy_set_aes_cm_256_hmac_sha1_80,
+     srtp_crypto_policy_set_aes_cm_256_hmac_sha1_80},
+    {srtp_crypto_policy_set_aes_cm_192_hmac_sha1_32,
+     srtp_crypto_policy_set_aes_cm_192_hmac_sha1_80},
+    {srtp_crypto_policy_set_aes_cm_192_hmac_sha1_80,
+     srtp_crypto_policy_set_aes_cm_192_hmac_sha1_80},
+    {srtp_crypto_policy_set_aes_gcm_128_16_auth, srtp_crypto_policy_set_aes_gcm_128_16_auth},
+    {srtp_crypto_policy_set_aes_gcm_256_16_auth, srtp_crypto_policy_set_aes_gcm_256_16_auth},
+};
+
+bool hasShortTag(SrtpCryptoSuite suite) {
+    return suite == AesCm128Tag32 || suite == AesCm192Tag32 || suite == AesCm256Tag32;
+}
+
+bool fits(const SrtpKey& key) {
+    return key.suite != InvalidCryptoSuite && key.mkiLength <= SRTP_MAX_MKI_LEN &&
+           key.key.size() == MediaStream::getSrtpCryptoPolicy(key.suite).cipherKeyLength;
+}
+
+void onEvent(srtp_event_data_t* data) {
+    const char* const text =
+        data->event == event_ssrc_collision       ? "SRTP SSRC collision"
+        : data->event == event_key_soft_limit     ? "SRTP key usage soft limit reached"
+        : data->event == event_key_hard_limit     ? "SRTP key usage hard limit reached"
+        : data->event == event_packet_index_limit ? "SRTP packet index limit reached"
+                                                  : "SRTP unknown event reported to handler";
+    LOG_AT(Warning, FLOWMANAGER, text);
+}
+
+}  // namespace
+
+/// What libsrtp2 wants to know, with the bytes that it points to.
+struct SrtpSession::Policy {
+    Policy(Direction direction, const SrtpKey& from, bool shortRtcpTags)
+        : key(from.key), mki(from.mkiLength, '\0') {
+        for (std::size_t i = 0; i < std::min<std::size_t>(mki.size(), 4); ++i) {
+            mki[mki.size() - 1 - i] = static_cast<char>(from.mki >> (8 * i));
+        }
+        const Policies& fill = kPolicies[from.suite];
+        fill.rtp(&policy.rtp);
+        (shortRtcpTags ? fill.rtp : fill.rtcp)(&policy.rtcp);
+        policy.ssrc.type = direction == Direction::Inbound ? ssrc_any_inbound : ssrc_any_outbound;
+        policy.window_size = 1024;
+        policy.allow_repeat_tx = 1;  // video answers a NACK with the same packet
+        masterKey.key = reinterpret_cast<unsigned char*>(key.data());
+        masterKey.mki_id = reinterpret_cast<unsigned char*>(mki.data());
+        masterKey.mki_size = from.mkiLength;
+        if (from.mkiLength > 0) {
+            policy.keys = &masterKeys;
+            policy.num_master_keys = 1;
+        } else {
+            policy.key = masterKey.key;
+        }
+    }
+    Policy(const Policy&) = delete;
+
+    std::string key, mki;
+    srtp_master_key_t masterKey{};
+    srtp_master_key_t* masterKeys = &masterKey;
+    srtp_policy_t policy{};
+};
+
+void SrtpSession::Close::operator()(srtp_ctx_t_* context) const {
+    srtp_dealloc(context);
+}
+
+bool SrtpSession::startLibrary() {
+    static const srtp_err_status_t status = [] {
+        const auto result = srtp_init();
+        if (result == srtp_err_status_ok) srtp_install_event_handler(onEvent);
+        return result;
+    }();
+    if (status == srtp_err_status_ok) return true;
+    LOG_AT(Err, FLOWMANAGER, "Unable to initialize SRTP engine, error code=" << status);
+    return false;
+}
+
+std::shared_ptr<SrtpSession> SrtpSession::create(Direction direction, const SrtpKey& key) {
+    if (!fits(key)) {
+        LOG_AT(Err, FLOWMANAGER,
+               "Unable to create SRTP session, invalid keyLen="
+                   << key.key.size()
+                   << " for crypto suite: " << srtpCryptoSuiteToString(key.suite));
+        return nullptr;
+    }
+    std::shared_ptr<SrtpSession> session(new SrtpSession(direction, key));
+    session->mContext = session->open(false);
+    return session->mContext ? session : nullptr;
+}
+
+SrtpSession::~SrtpSession() = default;
+
+SrtpSession::Context SrtpSession::open(bool shortRtcpTags) const {
+    const Policy policy(mDirection, mKey, shortRtcpTags);
+    srtp_t context = nullptr;
+    if (const auto status = srtp_create(&context, &policy.policy)) {
+        LOG_AT(Err, FLOWMANAGER,
+               "Unable to create SRTP session, cipher=" << srtpCryptoSuiteToString(mKey.suite)
+                                                        << " error code=" << status);
+        return nullptr;
+    }
+    return Context(context);
+}
+
+bool SrtpSession::changeSuite(const SrtpKey& key) {
+    std::lock_guard lock(mMutex);
+    if (key.key != mKey.key || !fits(key)) return false;
+    if (key == mKey) return true;
+    const Policy policy(mDirection, key, false);
+    if (srtp_update(mContext.get(), &policy.policy)) return false;
+    mKey = key;
+    mShortTagContext.reset();
+    mShortRtcpTags = false;
+    return true;
+}
+
+std::size_t SrtpSession::protect(std::span<std::uint8_t> buffer, std::size_t length, bool isRtcp) {
+    if (buffer.size() < length + kTrailer) return 0;
+    int size = static_cast<int>(length);
+    std::lock_guard lock(mMutex);
+    const auto status = (isRtcp ? srtp_protect_rtcp_mki : srtp_protect_mki)(
+        mContext.get(), buffer.data(), &size, mKey.mkiLength > 0, 0);
+    return status == srtp_err_status_ok ? static_cast<std::size_t>(size) : 0;
+}
+
+std::span<std::uint8_t> SrtpSession::unprotect(std::span<std::uint8_t> packet, bool isRtcp) {
+    int size = static_cast<int>(packet.size());
+    std::lock_guard lock(mMutex);
+    const int status =
+        isRtcp ? unprotectRtcp(packet.data(), size)
+               : srtp_unprotect_mki(mContext.get(), packet.data(), &size, mKey.mkiLength > 0);
+    if (status != srtp_err_status_ok) return {};
+    return packet.first(static_cast<std::size_t>(size));
+}
+
+int SrtpSession::unprotectRtcp(std::uint8_t* packet, int& length) {
+    const bool mki = mKey.mkiLength > 0;
+    int size = length;
+    int status = mShortRtcpTags ? int{srtp_err_status_auth_fail}
+                                : srtp_unprotect_rtcp_mki(mContext.get(), packet, &size, mki);
+    if (status == srtp_err_status_auth_fail && hasShortTag(mKey.suite)) {
+        // A refused packet is unchanged.
+        if (!mShortTagContext) mShortTagContext = open(true);
+        if (!mShortTagContext) return status;
+        size = length;
+        status = srtp_unprotect_rtcp_mki(mShortTagContext.get(), packet, &size, mki);
+        if (status == srtp_err_status_ok) mShortRtcpTags = true;
+    }
+    length = size;
+    return status;
+}
+
+bool SrtpSession::hasShortRtcpTags() const {
+    std::lock_guard lock(mMutex);
+    return mShortRtcpTags;
+}
+
+void SrtpSession::useShortRtcpTags() {
+    std::lock_guard lock(mMutex);
+    if (mShortRtcpTags || !hasShortTag(mKey.suite)) return;
+    const Policy policy(mDirection, mKey, true);
+    mShortRtcpTags = srtp_update(mContext.get(), &policy.policy) == srtp_err_status_ok;
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <memory>
+
+#include "DatagramSocket.h"
+#include "TurnAsyncSocket.h"
+#include "reactor/Reactor.h"
+
+namespace resip {
+class Resolver;
+}
+
+namespace reTurn {
+
+class TurnAsyncSocketHandler;
+
+/// A TurnAsyncSocket over UDP.
+class TurnAsyncUdpSocket final : public TurnAsyncSocket,
+                                 public std::enable_shared_from_this<TurnAsyncUdpSocket>,
+                                 private resip::ReactorSocket {
+public:
+    /// Reads from its first turn on the reactor on.
+    static std::shared_ptr<TurnAsyncUdpSocket> create(resip::Reactor& reactor,
+                                                      std::shared_ptr<resip::Resolver> resolver,
+                                                      TurnAsyncSocketHandler& handler,
+                                                      const StunTuple& local);
+    ~TurnAsyncUdpSocket() override;
+
+    void disableTurnAsyncHandler() override { mHandler = nullptr; }
+    void close() override;
+    asio_error_code bindError() const override { return mBindError; }
+    StunTuple getLocalTuple() const override { return mLocal; }
+    void setDscp(int dscp) override;
+
+    void setCredentials(const resip::Data& user, const resip::Data& password,
+                        bool shortTerm) override;
+    void setTurnCredentials(const resip::Data& user, const resip::Data& password,
+                            bool shortTerm) override;
+    void setLocalPassword(const resip::Data& password) override;
+    void setLocalUsernameFragment(const resip::Data& fragment) override;
+
+    void connect(const resip::Data& host, std::uint16_t port) override;
+    void setConnectedTuple(const StunTuple& peer) override { mConnected = peer; }
+    bool useNextServerAddress() override;
+    StunTuple getConnectedTuple() const override { return mConnected; }
+
+    void sendBindRequest() override;
+    resip::Data sendConnectivityCheck(const ConnectivityCheck& check) override;
+    void retriggerConnectivityCheck(const resip::Data& id) override;
+    void cancelPendingChecks() override;
+
+    void createAllocation(unsigned lifetime, unsigned bandwidth, std::uint8_t portProperties,
+                          std::uint64_t reservationToken) override;
+    void destroyAllocation() override;
+    bool hasAllocation() const override;
+    void doSetActiveDestination(const StunTuple& peer) override;
+
+    void sendDirect(const StunTuple& peer, std::span<const std::uint8_t> data) override;
+    void sendViaRelay(const StunTuple& peer, std::span<const std::uint8_t> data) override;
+    bool describeRoute(flowmanager::SendRoute& route) const override;
+
+private:
+    TurnAsyncUdpSocket(resip::Reactor& reactor, TurnAsyncSocketHandler& handler,
+                       const StunTuple& local);
+
+    void onReadable() override;
+    void handleReceivedData(const resip::GenericIPAddress& source, std::span<std::uint8_t> data);
+
+    resip::Reactor& mReactor;
+    TurnAsyncSocketHandler* mHandler;
+    StunTuple mLocal;
+    asio_error_code mBindError;
+    std::shared_ptr<flowmanager::DatagramSocket> mSocket;  ///< null once closed, or never bound
+    StunTuple mConnected;
+};
+
+}  // namespace reTurn

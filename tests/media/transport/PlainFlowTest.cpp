@@ -1,0 +1,73 @@
+#include <cerrno>
+
+#include "TestStream.h"
+
+namespace flowmanager {
+namespace {
+
+void waitUntilReady(const std::shared_ptr<FlowSender>& sender) {
+    while (!sender->isReadyToSend()) std::this_thread::yield();
+}
+
+TEST(PlainFlow, CarriesMediaUntilItsEnd) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager, {.rtcp = true}), b(manager), c(manager);
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    ASSERT_TRUE(b.log.waitFor("ready"));
+    EXPECT_EQ(a.tuples.sessionRtp, a.rtpAddress());
+    EXPECT_EQ(a.tuples.sessionRtcp, a.stream->rtcpFlow()->getLocalTuple());
+    EXPECT_EQ(b.tuples.sessionRtcp, reTurn::StunTuple());
+
+    const auto sender = a.stream->rtpFlow()->sender();
+    EXPECT_FALSE(sender->isReadyToSend());
+    a.send("too early");
+    a.sendTo(b.rtpAddress());
+    b.stream->setRtcpMux(true);
+    b.sendTo(a.rtpAddress());
+    waitUntilReady(sender);
+    waitUntilReady(b.stream->rtpFlow()->sender());
+    a.send("one");
+    b.send("two");
+    EXPECT_TRUE(b.log.waitFor("rtp one"));
+    EXPECT_TRUE(a.log.waitFor("rtp two"));
+
+    // RTCP takes the path of RTP once both share it.
+    a.stream->setRtcpMux(true);
+    a.stream->rtpFlow()->sender()->send(std::vector<std::uint8_t>{0x80, 201, 0, 1, 0, 0, 0, 1, 'r'},
+                                        true);
+    EXPECT_TRUE(b.log.waitFor("rtcp r"));
+
+    // Each packet three times, and to somebody else too; then to him alone.
+    const auto port = static_cast<std::uint16_t>(c.rtpAddress().getPort());
+    a.stream->rtpFlow()->setRedundancyFactor(3);
+    a.stream->rtpFlow()->addAdditionalDestinationWithQos("127.0.0.1", port, 46);
+    a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
+    a.send("many");
+    EXPECT_TRUE(b.log.waitFor("rtp many", 3));
+    EXPECT_TRUE(c.log.waitFor("rtp many", 3));
+    a.stream->rtpFlow()->pauseTxMedia("127.0.0.1",
+                                      static_cast<std::uint16_t>(b.rtpAddress().getPort()));
+    a.stream->rtpFlow()->setHandler(nullptr);
+    a.send("paused");
+    EXPECT_TRUE(c.log.waitFor("rtp paused", 3));
+
+    b.log.clear();
+    b.stream->shutdown();
+    b.stream.release();
+    const auto lines = b.log.lines();
+    EXPECT_EQ(lines, std::vector<std::string>{"destroyed"});
+    a.stream = nullptr;
+    sender->send(std::vector<std::uint8_t>(12), false);  // a sender outlives its flow
+}
+
+TEST(PlainFlow, PortThatIsTakenIsAnError) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    const TestStream first(manager);
+    TestStream second(manager, {.port = first.rtpAddress().getPort()});
+    EXPECT_TRUE(second.log.waitFor("error " + std::to_string(EADDRINUSE)));
+}
+
+}  // namespace
+}  // namespace flowmanager

@@ -1,0 +1,150 @@
+#pragma once
+
+#include <orvane/MediaTransportsReactorFactory.h>
+
+#include <condition_variable>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "media/transport/Flow.h"
+#include "media/transport/FlowManager.h"
+#include "media/transport/MediaTransportsReactorFactoryInterface.h"
+
+namespace flowmanager {
+
+/// What has happened, in order, for a test to wait on. Any thread.
+class Log {
+public:
+    void add(std::string line) {
+        std::lock_guard lock(mMutex);
+        mLines.push_back(std::move(line));
+        mChanged.notify_all();
+    }
+    /// Whether that many lines like `line` come within five seconds.
+    bool waitFor(const std::string& line, long count = 1) {
+        std::unique_lock lock(mMutex);
+        return mChanged.wait_for(lock, std::chrono::seconds(5), [&] {
+            return std::count(mLines.begin(), mLines.end(), line) >= count;
+        });
+    }
+    std::vector<std::string> lines() {
+        std::lock_guard lock(mMutex);
+        return mLines;
+    }
+    void clear() {
+        std::lock_guard lock(mMutex);
+        mLines.clear();
+    }
+
+private:
+    std::mutex mMutex;
+    std::condition_variable mChanged;
+    std::vector<std::string> mLines;
+};
+
+/// A pool of reactors for one test.
+struct TestReactors {
+    TestReactors() {
+        pool->initialize();
+        pool->addRef();
+    }
+    ~TestReactors() { pool->release(); }
+
+    Orvane::Media::MediaTransportsReactorFactoryInterface* const pool =
+        static_cast<Orvane::Media::MediaTransportsReactorFactoryInterface*>(
+            Orvane::Media::MediaTransportsReactorFactory::create());
+};
+
+struct TestStreamOptions {
+    MediaStream::NatTraversalMode mode = MediaStream::NoNatTraversal;
+    bool rtcp = false;
+    std::string address = "127.0.0.1";
+    std::string server = {};
+    std::uint16_t serverPort = 0;
+    std::string user = {}, password = {};
+    bool turn = false;
+    unsigned port = 0;
+};
+
+/// One medium of one end, with all that it tells: "ready", "error 437", "ice", "dtls", and each
+/// packet as "rtp ..." or "rtcp ...".
+class TestStream final : public MediaStreamHandler {
+public:
+    explicit TestStream(FlowManager& manager, const TestStreamOptions& options = {})
+        : stream(manager.createMediaStream(
+              *this, reTurn::StunTuple(reTurn::StunTuple::UDP, options.address, options.port),
+              options.rtcp, options.mode, options.server, options.serverPort, options.user,
+              options.password, options.turn, 0)) {
+        for (const auto& flow : {stream->rtpFlow(), stream->rtcpFlow()}) {
+            if (!flow) continue;
+            flow->setHandler(std::make_shared<Receiver>(log));
+            flow->beginReceiving();
+        }
+    }
+
+    reTurn::StunTuple rtpAddress() const { return stream->rtpFlow()->getLocalTuple(); }
+    void sendTo(const reTurn::StunTuple& peer) {
+        stream->rtpFlow()->setActiveDestination(peer.getAddress().addressText(),
+                                                static_cast<std::uint16_t>(peer.getPort()), {}, {},
+                                                false);
+    }
+    /// An RTP packet, or an RTCP one, with this text behind its head of 12 or 8 bytes.
+    void send(const std::string& text, bool isRtcp = false) {
+        std::string packet = isRtcp ? std::string("\x80\xC9\0\1\0\0\0\1", 8)
+                                    : std::string("\x80\0\0\0\0\0\0\0\0\0\0\1", 12);
+        if (!isRtcp) {
+            packet[2] = static_cast<char>(++mSequence >> 8);
+            packet[3] = static_cast<char>(mSequence);
+        }
+        packet += text;
+        const auto flow = isRtcp && stream->rtcpFlow() ? stream->rtcpFlow() : stream->rtpFlow();
+        flow->sender()->send({reinterpret_cast<const std::uint8_t*>(packet.data()), packet.size()},
+                             isRtcp);
+    }
+
+    Log log;
+    RtpRtcpTuples tuples;  ///< once "ready" is there
+    MediaStreamPtr stream;
+
+private:
+    class Receiver final : public FlowHandler {
+    public:
+        explicit Receiver(Log& log) : mLog(log) {}
+        void onReceiveSuccess(Flow&, const resip::Tuple&, std::span<const std::uint8_t> packet,
+                              bool isRtcp) override {
+            const std::size_t head = isRtcp ? 8 : 12;
+            const auto body = packet.subspan(std::min(head, packet.size()));
+            mLog.add((isRtcp ? "rtcp " : "rtp ") + std::string(body.begin(), body.end()));
+        }
+        void onReceiveFailure(Flow&, const reTurn::asio_error_code&) override {}
+        void onFlowDestroyed(Flow&) override { mLog.add("destroyed"); }
+
+    private:
+        Log& mLog;
+    };
+
+    void onMediaStreamReady(MediaStream&, const RtpRtcpTuples& addresses) override {
+        tuples = addresses;
+        log.add("ready");
+    }
+    void onMediaStreamError(MediaStream&, unsigned code) override {
+        log.add("error " + std::to_string(code));
+    }
+    void onIceComplete(MediaStream&, const reTurn::IceCandidate&, const reTurn::IceCandidate&,
+                       const reTurn::IceCandidate&, const reTurn::IceCandidate&, bool) override {
+        log.add("ice");
+    }
+    void onIceFailed(MediaStream&, const reTurn::StunTuple&, const reTurn::StunTuple&,
+                     bool) override {
+        log.add("ice failed");
+    }
+    void onDtlsHandshakeComplete(MediaStream&) override { log.add("dtls"); }
+    void onDtlsFailed(MediaStream&, DtlsFailure why) override {
+        log.add("dtls failed " + std::to_string(static_cast<int>(why)));
+    }
+
+    unsigned mSequence = 0;
+};
+
+}  // namespace flowmanager
