@@ -1,6 +1,6 @@
 #include "Conference.h"
 
-#include "BlockRing.h"
+#include "DriftBuffer.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -9,51 +9,9 @@ inline namespace engine {
 struct Conference::Member {
     explicit Member(int g) : group(g) {}
 
-    /// The next block: silence when there is none, never the same twice.
-    void take() {
-        constexpr std::size_t kAtFirst = 2;  // so that a thread may be late
-        constexpr std::size_t kMost = 4;
-        const Block before = block;
-        if (!playing && waiting.size() < kAtFirst) {
-            block.fill(0);
-            return;
-        }
-        if (const Block* next = waiting.front()) {
-            block = *next;
-            if (!playing) {
-                fade(Block{}, block);
-            } else if (waiting.size() > kMost) {
-                Block later = *waiting.front(1);
-                fade(block, later);
-                block = later;
-                waiting.pop();
-            }
-            waiting.pop();
-            playing = true;
-            return;
-        }
-        // Dies away from where it was: backwards, the old block goes on without a step.
-        std::reverse_copy(before.begin(), before.end(), block.begin());
-        Block silence{};
-        fade(block, silence);
-        block = silence;
-        playing = false;
-    }
-
-    /// Makes `to` begin as `from`.
-    static void fade(const Block& from, Block& to) {
-        for (std::size_t i = 0; i < kBlockSize; ++i) {
-            const auto share = static_cast<int>(i);
-            constexpr int kWhole = kBlockSize;
-            to[i] =
-                static_cast<std::int16_t>((from[i] * (kWhole - share) + to[i] * share) / kWhole);
-        }
-    }
-
     const int group;
-    BlockRing waiting{8};
+    DriftBuffer received;
     Block block{};
-    bool playing = false;
     Limiter limiter;
 };
 
@@ -86,14 +44,14 @@ void Conference::leave(int channel) {
 void Conference::received(int channel, BlockView block) {
     const std::lock_guard lock(mPlayout);
     const auto member = mMembers.find(channel);
-    if (member != mMembers.end()) member->second->waiting.push(block);
+    if (member != mMembers.end()) member->second->received.put(block);
 }
 
 void Conference::nextBlock() {
     const std::lock_guard lock(mRecord);
     for (auto& [id, group] : mGroups) group.sum.fill(0);
     for (auto& [channel, member] : mMembers) {
-        member->take();
+        member->block = member->received.take();
         addTo(mGroups.find(member->group)->second.sum, member->block);
     }
 }

@@ -7,8 +7,8 @@ inline namespace engine {
 
 EngineCore::EngineCore(const Config& config)
     : encoders(config.encoderThreads > 0 ? new EncoderPool(config.encoderThreads) : nullptr),
-      transmit(conference, encoders.get()),
-      output(conference),
+      transmit(conference, recorders, encoders.get()),
+      output(conference, recorders),
       devices(*this) {}
 
 EngineCore::~EngineCore() {
@@ -58,6 +58,7 @@ void EngineCore::deleteChannel(int id) {
     transmit.remove(*channel);
     conference.leave(id);
     passthrough.remove(*channel);
+    recorders.detach(*channel);
     channel->playAsMicrophone(nullptr);
     channel->playLocally(nullptr);
     channel->setTap(nullptr);

@@ -56,6 +56,7 @@ public:
     // Those that come later use those before them, and end first.
     ModuleThread modules{"VoiceModules"};
     ModuleThread files{"VoiceFiles"};
+    Recorders recorders;
     Conference conference;
     PassthroughLinks passthrough;
     std::unique_ptr<EncoderPool> encoders;

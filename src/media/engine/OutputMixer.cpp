@@ -26,6 +26,7 @@ void OutputMixer::process(MutableBlockView speaker) {
         for (Channel* const channel : mChannels) {
             Block block;
             channel->pull(block);
+            mRecorders.received(*channel, block);
             if (channel->isMixed()) {
                 mConference.received(channel->id(), block);
                 channel->scaleForSpeaker(block);
@@ -34,6 +35,7 @@ void OutputMixer::process(MutableBlockView speaker) {
             if (channel->nextOfLocalFile(block)) addTo(sum, block);
         }
     }
+    mRecorders.endOfReceived();
     Block tone;
     if (mTone.Get10msTone(tone)) addTo(sum, tone);
     if (!mSpeakerOn) sum.fill(0);

@@ -9,6 +9,7 @@
 #include "Conference.h"
 #include "DtmfInbandExt.h"
 #include "Limiter.h"
+#include "file/Recorders.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -16,7 +17,8 @@ inline namespace engine {
 /// Asks every playing channel for 10 ms and makes of them what the speaker plays.
 class OutputMixer {
 public:
-    explicit OutputMixer(Conference& conference) : mConference(conference) {}
+    OutputMixer(Conference& conference, Recorders& recorders)
+        : mConference(conference), mRecorders(recorders) {}
 
     // The owner's thread.
     void add(Channel& channel);
@@ -40,6 +42,7 @@ public:
 
 private:
     Conference& mConference;
+    Recorders& mRecorders;
     std::mutex mProcessing;  // held for a whole block; the owner only swaps the list
     std::vector<Channel*> mChannels;
     DtmfInbandExt mTone{-1};

@@ -51,6 +51,8 @@ public:
     bool isMute() const { return mMute; }
     void setOnHold(bool on) { mOnHold = on; }
     bool isOnHold() const { return mOnHold; }
+    /// Whether the peer hears the microphone.
+    bool isHeard() const { return mRunning && !mMute && !mOnHold; }
     void setProjectedLoss(double share) { mProjectedLoss = share; }
 
     /// Encodes and sends the channel's next 10 ms; the record thread or an encoder's.
@@ -73,7 +75,7 @@ private:
 
     // Held while a block is encoded and sent; the owner only swaps what it has prepared.
     std::mutex mEncoding;
-    bool mRunning = false;
+    std::atomic<bool> mRunning{false};
     std::unique_ptr<Stage> mStage;
     std::unique_ptr<Stage> mOther;  // the next one, or one that has been replaced
     bool mOtherIsNext = false;

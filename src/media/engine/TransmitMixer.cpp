@@ -32,6 +32,7 @@ void TransmitMixer::process(BlockView microphone) {
     if (mMicrophoneOn) std::copy(microphone.begin(), microphone.end(), heard.begin());
     scale(heard, mSoftwareVolume);
     mInputLevel.measure(heard);
+    mRecorders.microphone(heard);
 
     const std::lock_guard lock(mProcessing);
     mConference.nextBlock();

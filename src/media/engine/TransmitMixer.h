@@ -10,6 +10,7 @@
 #include "Conference.h"
 #include "EncoderPool.h"
 #include "LevelMeter.h"
+#include "file/Recorders.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -18,8 +19,8 @@ inline namespace engine {
 class TransmitMixer {
 public:
     /// `pool` may be null; then the record thread encodes.
-    TransmitMixer(Conference& conference, EncoderPool* pool)
-        : mConference(conference), mPool(pool) {}
+    TransmitMixer(Conference& conference, Recorders& recorders, EncoderPool* pool)
+        : mConference(conference), mRecorders(recorders), mPool(pool) {}
 
     // The owner's thread.
     void add(Channel& channel);
@@ -47,6 +48,7 @@ private:
     };
 
     Conference& mConference;
+    Recorders& mRecorders;
     EncoderPool* const mPool;
     std::mutex mProcessing;  // held for a whole block; the owner only swaps the list
     std::vector<Sender> mSenders;

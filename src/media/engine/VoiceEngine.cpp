@@ -2,11 +2,11 @@
 
 #include "EngineCore.h"
 #include "VoEAudioProcessing.h"
-#include "VoEFile.h"
 #include "face/VoEBaseImpl.h"
 #include "face/VoECodecImpl.h"
 #include "face/VoEConferenceImpl.h"
 #include "face/VoEDtmfImpl.h"
+#include "face/VoEFileImpl.h"
 #include "face/VoEHardwareImpl.h"
 #include "face/VoENetEqStatsImpl.h"
 #include "face/VoENetworkImpl.h"
@@ -31,7 +31,7 @@ struct VoiceEngineImpl final : VoiceEngine {
     VoERTP_RTCPImpl rtpRtcp{core};
     VoENetEqStatsImpl netEqStats{core};
     VoEDtmfImpl dtmf{core};
-    Silent<VoEFile> file;
+    VoEFileImpl file{core};
     VoEConferenceImpl conference{core};
     VoEVolumeControlImpl volumeControl{core};
     Silent<VoEAudioProcessing> audioProcessing;

@@ -22,13 +22,11 @@ void FileSink::write(BlockView block) {
 }
 
 void FileSink::process() {
-    constexpr int kBlocksPerHeader = 100;
     while (const Block* block = mBlocks.front()) {
         const auto count = mResampler.process(*block, mSound);
         mBlocks.pop();
         if (!mWriter) continue;
-        if (!mWriter->write({mSound.data(), count}) ||
-            (++mSinceHeader % kBlocksPerHeader == 0 && !mWriter->updateHeader())) {
+        if (!mWriter->write({mSound.data(), count})) {
             mWriter.reset();
             mFailed = true;
         }

@@ -34,7 +34,6 @@ private:
     Resampler mResampler;
     std::vector<std::int16_t> mSound;
     BlockRing mBlocks;
-    int mSinceHeader = 0;  // blocks
     std::atomic<bool> mFailed{false};
 };
 

@@ -29,10 +29,12 @@ bool WavWriter::write(std::span<const std::int16_t> samples) {
         return false;
     }
     mBytes += bytes;
-    return true;
+    const std::uint32_t second = 2 * static_cast<std::uint32_t>(mRate);
+    return mBytes < mHeaderBytes + second || updateHeader();
 }
 
 bool WavWriter::updateHeader() {
+    mHeaderBytes = mBytes;
     std::array<std::uint8_t, 44> header{};
     const auto text = [&](std::size_t at, const char* four) {
         std::memcpy(header.data() + at, four, 4);

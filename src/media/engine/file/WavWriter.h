@@ -10,7 +10,7 @@ namespace webrtc {
 inline namespace engine {
 
 /// Writes a WAV file of 16 bits and one channel. What a process leaves that dies is a file that
-/// plays, up to the last `updateHeader`.
+/// plays, but for its last second.
 class WavWriter {
 public:
     /// Null when the file cannot be made. Replaces one that is there.
@@ -21,14 +21,15 @@ public:
 
     /// False when the disk is full, say; what was written before stays.
     bool write(std::span<const std::int16_t> samples);
-    bool updateHeader();
 
 private:
+    bool updateHeader();
     WavWriter(std::FILE* file, int rate) : mFile(file), mRate(rate) {}
 
     std::FILE* const mFile;
     const int mRate;
     std::uint32_t mBytes = 0;
+    std::uint32_t mHeaderBytes = 0;  // that the file knows of
 };
 
 }  // namespace engine
