@@ -1,0 +1,200 @@
+// Files and streams as microphone, here, and as records of a call.
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+#include "Pitch.h"
+#include "TestEngine.h"
+#include "media/engine/VoEFile.h"
+#include "media/engine/VoEVolumeControl.h"
+
+namespace webrtc {
+namespace {
+
+using resip::pitch;
+using namespace std::chrono_literals;
+
+std::string wav(int format, int channels, int rate, int bits, const std::string& sound,
+                const std::string& before = "") {
+    const auto number = [](int value, int bytes) {
+        std::string text;
+        for (int i = 0; i < bytes; ++i) text += static_cast<char>(value >> (8 * i));
+        return text;
+    };
+    const int frame = channels * bits / 8;
+    return "RIFF" + number(0, 4) + "WAVE" + before + "fmt " + number(16, 4) + number(format, 2) +
+           number(channels, 2) + number(rate, 4) + number(rate * frame, 4) + number(frame, 2) +
+           number(bits, 2) + "data" + number(static_cast<int>(sound.size()), 4) + sound;
+}
+
+TEST(WavReader, ReadsWhatItKnowsAndRefusesTheRest) {
+    const TestFolder folder;
+    const std::string file = folder / "file.wav";
+    using Samples = std::vector<std::int16_t>;
+    const std::string list = std::string("LIST\3\0\0\0odd\0", 12);
+    struct Row {
+        const char* what;
+        std::string bytes;
+        Samples samples;
+    };
+    using namespace std::string_literals;
+    for (const Row& row : std::initializer_list<Row>{
+             {"16 bits", wav(1, 1, 8000, 16, "\1\0\xff\x7f"s), {1, 32767}},
+             {"two channels", wav(1, 2, 44100, 16, "\2\0\4\0"s), {3}},
+             {"8 bits", wav(1, 1, 11025, 8, "\x80\x00\xff"s), {0, -32768, 32512}},
+             {"mu-law", wav(7, 1, 8000, 8, "\xff\x80\x00"s), {0, 32124, -32124}},
+             {"A-law", wav(6, 1, 8000, 8, "\xd5\xaa\x2a"s), {8, 32256, -32256}},
+             {"another chunk first", wav(1, 1, 8000, 16, "\5\0"s, list), {5}},
+             {"half a sample too many", wav(1, 1, 8000, 16, "\5\0\5"s), {5}},
+             {"nothing", "", {}},
+             {"no sound", wav(1, 1, 8000, 16, ""), {}},
+             {"24 bits", wav(1, 1, 8000, 24, "\5\0\5"s), {}},
+             {"96 kHz", wav(1, 1, 96000, 16, "\5\0"s), {}},
+             {"no channel", wav(1, 0, 8000, 16, "\5\0"s), {}},
+             {"cut off", wav(1, 1, 8000, 16, "\5\0"s).substr(0, 30), {}},
+         }) {
+        std::ofstream(file, std::ios::binary) << row.bytes;
+        EXPECT_EQ(TestFolder::read(file), row.samples) << row.what;
+    }
+    EXPECT_EQ(WavReader::open(folder.path), nullptr);
+}
+
+struct Ends final : VoEFileEventObserver, VoEFileRecorderObserver {
+    void OnLocallyPlayingFileFinished(int channel) override { files.push_back(channel); }
+    void OnRecorderFileEnded(int recorder) override { recorders.push_back(recorder); }
+    std::vector<int> files, recorders;
+};
+
+TEST(File, PlaysHereAndTellsOfItsEndOnce) {
+    TestEngine engine;
+    auto& files = engine.face<VoEFile>();
+    const int channel = engine.base().CreateChannel();
+    Ends ends;
+    EXPECT_EQ(engine.base().StartPlayout(channel), 0);
+    EXPECT_EQ(files.IsPlayingFileLocally(channel), 0);
+    EXPECT_EQ(files.RegisterFileEventObserver(channel, ends), 0);
+    EXPECT_EQ(files.StartPlayingFileLocally(channel, engine.folder / "none", false), -1);
+    EXPECT_EQ(engine.base().LastError(), 10016);
+
+    const std::string file = engine.folder.tone(600, 22050, 1000);
+    EXPECT_EQ(files.StartPlayingFileLocally(channel, file, false, 1, 500, 900), 0);
+    EXPECT_EQ(files.IsPlayingFileLocally(channel), 1);
+    std::this_thread::sleep_for(600ms);
+    EXPECT_EQ(files.IsPlayingFileLocally(channel), 0);
+    EXPECT_EQ(files.StartPlayingFileLocally(channel, file, true), 0);
+    EXPECT_EQ(files.StopPlayingFileLocally(channel), 0);
+    EXPECT_EQ(files.DeRegisterFileEventObserver(channel), 0);
+    EXPECT_EQ(ends.files, std::vector{channel});
+
+    const auto heard = engine.end();
+    const auto isLoud = [](std::int16_t sample) { return std::abs(sample) > 500; };
+    const auto begin = std::find_if(heard.begin(), heard.end(), isLoud);
+    const auto end = std::find_if(heard.rbegin(), heard.rend(), isLoud).base();
+    EXPECT_NEAR(static_cast<double>(end - begin), 19'200, 1'000);
+    EXPECT_GT(pitch(std::span(begin, end), 48'000, 600), .98);
+}
+
+/// An application that is late with each of its pieces.
+struct SlowStream final : InStream {
+    int Read(void* buffer, int length) override {
+        std::this_thread::sleep_for(15ms);
+        std::memset(buffer, 0, static_cast<std::size_t>(length));
+        ++reads;
+        return length;
+    }
+    std::atomic<int> reads{0};
+};
+
+TEST(File, ASlowApplicationDisturbsNobody) {
+    TestEngine alice(400), bob;
+    TestCall call(alice, bob), other(alice, bob);
+    SlowStream stream;
+    auto& files = alice.face<VoEFile>();
+    EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, stream, true), 0);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(files.StopPlayingFileAsMicrophone(call.channelOfA), 0);
+    const int reads = stream.reads;
+    EXPECT_GT(reads, 10);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(stream.reads, reads);
+    const auto heard = bob.end();
+    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 16'000), 48'000, 400), .98);
+}
+
+TEST(Recorder, WritesBothSides) {
+    TestEngine alice(400), bob(700);
+    TestCall call(alice, bob);
+    auto& files = alice.face<VoEFile>();
+    Ends ends;
+    const std::string both = alice.folder / "both.wav";
+    const std::string apart = alice.folder / "apart.x.wav";
+    EXPECT_EQ(files.CreateFileRecorder(1, both, ends, false), 0);
+    EXPECT_EQ(files.CreateFileRecorder(1, apart, ends, true), -1);
+    EXPECT_EQ(files.CreateFileRecorder(2, apart, ends, true), 0);
+    EXPECT_EQ(files.CreateFileRecorder(3, "/proc/none/file", ends, false), -1);
+    EXPECT_EQ(alice.base().LastError(), 10016);
+    for (const int id : {1, 2}) {
+        EXPECT_EQ(files.AddChannelToFileRecorder(id, call.channelOfA), 0);
+        EXPECT_EQ(files.StartFileRecorder(id), 0);
+    }
+    std::this_thread::sleep_for(500ms);
+    for (const int id : {1, 2}) EXPECT_EQ(files.StopFileRecorder(id), 0);
+    std::this_thread::sleep_for(200ms);
+    for (const int id : {1, 2}) EXPECT_EQ(files.StartFileRecorder(id), 0);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(alice.face<VoEVolumeControl>().SetInputMute(call.channelOfA, true), 0);
+    std::this_thread::sleep_for(500ms);
+    for (const int id : {1, 2}) EXPECT_EQ(files.DestroyFileRecorder(id), 0);
+
+    EXPECT_THAT(files.GetFileRecorderFileNames(1), testing::ElementsAre(both));
+    const auto names = files.GetFileRecorderFileNames(2);
+    EXPECT_THAT(names, testing::ElementsAre(alice.folder / "apart.x_local.wav",
+                                            alice.folder / "apart.x_remote.wav"));
+    struct Row {
+        std::string file;
+        double ours, theirs;
+    };
+    for (const Row& row :
+         std::initializer_list<Row>{{both, .5, .5}, {names[0], 1, 0}, {names[1], 0, 1}}) {
+        const auto sound = TestFolder::read(row.file);
+        EXPECT_NEAR(static_cast<double>(sound.size()), 24'000, 1'000) << row.file;
+        const auto spoken = std::span(sound).subspan(8'800, 6'400);
+        EXPECT_NEAR(pitch(spoken, 16'000, 400), row.ours, .05) << row.file;
+        EXPECT_NEAR(pitch(spoken, 16'000, 700), row.theirs, .05) << row.file;
+        const auto mute = std::span(sound).subspan(17'600, 4'800);
+        EXPECT_NEAR(pitch(mute, 16'000, 400), 0, .05) << row.file;
+    }
+    EXPECT_TRUE(ends.recorders.empty());
+}
+
+TEST(Recorder, EndsOnceWhenTheDiskIsFull) {
+    Wire nowhere;
+    TestEngine alice(400);
+    const int channel = alice.call(nowhere);
+    auto& files = alice.face<VoEFile>();
+    Ends ends;
+    const std::string file = alice.folder / "full.wav";
+    EXPECT_EQ(files.CreateFileRecorder(1, file, ends, false), 0);
+    EXPECT_EQ(files.AddChannelToFileRecorder(1, channel), 0);
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{8'000, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(files.StartFileRecorder(1), 0);
+    std::this_thread::sleep_for(700ms);
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+
+    EXPECT_EQ(files.DestroyFileRecorder(1), 0);
+    EXPECT_EQ(ends.recorders, std::vector{1});
+    EXPECT_GT(TestFolder::read(file).size(), 3'000u);  // what fitted still plays
+}
+
+}  // namespace
+}  // namespace webrtc
