@@ -7,6 +7,7 @@
 #include "Conversation.h"
 #include "LocalParticipant.h"
 #include "MediaResourceParticipant.h"
+#include "NetworkMediaFactory.h"
 #include "RemoteParticipant.h"
 #include "RemoteParticipantDialogSet.h"
 #include "UserAgent.h"
@@ -56,7 +57,9 @@ ConversationProfileHandle ConversationManager::getNewConversationProfileHandle()
 
 ConversationManager::ConversationManager(UserAgent& userAgent,
                                          std::unique_ptr<CallMediaFactory> media)
-    : mUserAgent(userAgent), mDum(*userAgent.getDialogUsageManager()), mMedia(std::move(media)) {
+    : mUserAgent(userAgent),
+      mDum(*userAgent.getDialogUsageManager()),
+      mMedia(media ? std::move(media) : std::make_unique<NetworkMediaFactory>(userAgent)) {
     mDum.setInviteSessionHandler(this);
     mDum.setDialogSetHandler(this);
     mDum.addOutOfDialogHandler(resip::OPTIONS, this);

@@ -43,9 +43,8 @@ void MediaResourceParticipant::startPlay() {
     }
     const auto duration = resip::Data(mMedia.param("duration")).toUInt32();
     if (duration == 0) return;
-    mManager.post(
-        [&manager = mManager, handle = handle()] { manager.destroyParticipant(handle); },
-        duration);
+    mManager.post([&manager = mManager, handle = handle()] { manager.destroyParticipant(handle); },
+                  duration);
 }
 
 void MediaResourceParticipant::destroy(const resip::Data&) {

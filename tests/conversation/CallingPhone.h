@@ -124,17 +124,23 @@ private:
     }
 };
 
-/// A phone with an account: a whole user agent, its conversation manager and silent media.
+/// A phone with an account: a whole user agent and its conversation manager. Its media are silent,
+/// or the real ones over `stack`.
 class CallingPhone final : public UserAgent {
 public:
-    CallingPhone() {
+    explicit CallingPhone(std::shared_ptr<MediaStack> stack = nullptr) : stack(std::move(stack)) {
+        std::unique_ptr<CallMediaFactory> silence;
+        if (!this->stack) {
+            this->stack = media;
+            silence = std::make_unique<SilentMediaFactory>(*sip.dum, network);
+        }
         sip.profile->addSupportedMethod(resip::REFER);
         sip.profile->addSupportedMethod(resip::UPDATE);
         sip.profile->addSupportedMethod(resip::PRACK);
-        manager = std::make_unique<ConversationLog>(
-            *this, std::make_unique<SilentMediaFactory>(*sip.dum, network));
+        manager = std::make_unique<ConversationLog>(*this, std::move(silence));
         auto profile = std::make_shared<ConversationProfile>(sip.profile);
         profile->setDefaultFrom(sip.profile->getDefaultFrom());
+        profile->localInterfaceOverride = "127.0.0.1";
         manager->addConversationProfile(profile);
         sip.dum->setAppDialogSetFactory(std::make_unique<Factory>(*manager));
         conversation = manager->createConversation();
@@ -146,12 +152,15 @@ public:
         manager.reset();
     }
 
-    /// Calls this port of 127.0.0.1, in the phone's conversation.
-    ParticipantHandle call(int port, const OutgoingCallOptions& options = {}) {
+    /// Calls in the phone's conversation.
+    ParticipantHandle call(const std::string& uri, const OutgoingCallOptions& options = {}) {
         const auto participant = ConversationManager::getNewParticipantHandle();
-        const resip::NameAddr target("<sip:bob@127.0.0.1:" + std::to_string(port) + ">");
-        manager->createRemoteParticipant(participant, conversation, target, {}, options);
+        manager->createRemoteParticipant(participant, conversation, resip::NameAddr(uri), {},
+                                         options);
         return participant;
+    }
+    ParticipantHandle call(int port, const OutgoingCallOptions& options = {}) {
+        return call("sip:bob@127.0.0.1:" + std::to_string(port), options);
     }
     /// Takes the call that has come in.
     void answer() {
@@ -173,14 +182,15 @@ public:
 
     resip::DialogUsageManager* getDialogUsageManager() override { return sip.dum.get(); }
     PortRange getPortRange(MediaType) const override { return {}; }
-    std::shared_ptr<MediaStack> getMediaStack() override { return media; }
-    std::shared_ptr<CodecFactory> getCodecFactory() override { return media->getCodecFactory(); }
+    std::shared_ptr<MediaStack> getMediaStack() override { return stack; }
+    std::shared_ptr<CodecFactory> getCodecFactory() override { return stack->getCodecFactory(); }
     RegistrationManager* getRegistrationManager() override { return nullptr; }
     bool isFromServer(const resip::SipMessage&) const override { return manager->isFriendly; }
 
     resip::UserAgent sip;
     SilentNetwork network;
     const std::shared_ptr<SilentStack> media = std::make_shared<SilentStack>();
+    std::shared_ptr<MediaStack> stack;
     std::unique_ptr<ConversationLog> manager;
     ConversationHandle conversation = 0;
     ParticipantHandle device = 0;

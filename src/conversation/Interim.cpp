@@ -5,7 +5,7 @@
 #include "ConversationProfile.h"
 #include "SdpRules.h"
 #include "media/sdp/SdpCodec.h"
-#include "media/transport/MediaStream.h"
+#include "media/transport/FlowManager.h"
 #include "sip/message/SdpContents.h"
 
 namespace recon {
@@ -141,8 +141,10 @@ std::ostream& operator<<(std::ostream& out, const StreamPlan& plan) {
 
 }  // namespace recon
 
-// Until the streams of the network stand.
-[[gnu::weak]] flowmanager::SrtpCryptoPolicy flowmanager::MediaStream::getSrtpCryptoPolicy(
-    SrtpCryptoSuite) {
-    return {30};
+// Until DTLS stands.
+[[gnu::weak]] void flowmanager::FlowManager::initializeDtlsFactory(const resip::Data&, int,
+                                                                   const resip::Data&,
+                                                                   const resip::Data&) {}
+[[gnu::weak]] resip::Data flowmanager::FlowManager::getMyCertFingerprint() const {
+    return {};
 }

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "CallMedia.h"
+#include "ConversationProfile.h"
+#include "MediaAddresses.h"
+#include "base/Handle.h"
+#include "media/transport/MediaStream.h"
+
+namespace recon {
+
+class NetworkMediaFactory;
+class UserAgent;
+
+/// The media of a call: for each a pair of ports, a stream on the network and one in the engine.
+///
+/// Lives on the worker. The network's news come on threads of its own, which only post them.
+class NetworkCallMedia final : public CallMedia,
+                               public resip::Handled,
+                               private flowmanager::MediaStreamHandler {
+public:
+    NetworkCallMedia(UserAgent& userAgent, NetworkMediaFactory& factory, Listener& listener);
+    ~NetworkCallMedia() override;
+
+    bool open(MediaType type, const CallMediaSettings& settings,
+              const ConversationProfile& profile) override;
+    void close(MediaType type) override;
+    void renew(const CallMediaSettings& settings, const ConversationProfile& profile) override;
+
+    bool isOpen(MediaType type) const override { return of(type).has_value(); }
+    bool isReady() const override;
+    bool isPathKnown() const override;
+
+    void writeAddresses(resip::SdpContents& description,
+                        const ConversationProfile& profile) const override;
+    void follow(const StreamPlan& plan, bool offered) override;
+    std::shared_ptr<RtpStream> stream(MediaType type) const override;
+
+private:
+    struct Medium {
+        unsigned port = 0;
+        flowmanager::MediaStreamPtr transport;
+        std::shared_ptr<RtpStream> stream;
+        MediaAddresses addresses;
+        int contribution = 0;  ///< to the phone's conference
+        enum class State { Opening, Ready, Checked } state = State::Opening;
+        bool usesIce = false;
+        resip::Data peerUfrag;  ///< empty: no checks yet
+    };
+
+    // ---- MediaStreamHandler, on the streams' reactors
+    void onMediaStreamReady(flowmanager::MediaStream& stream,
+                            const flowmanager::RtpRtcpTuples& tuples) override;
+    void onMediaStreamError(flowmanager::MediaStream& stream, unsigned code) override;
+    void onIceComplete(flowmanager::MediaStream& stream, const reTurn::IceCandidate& localRtp,
+                       const reTurn::IceCandidate& localRtcp, const reTurn::IceCandidate& remoteRtp,
+                       const reTurn::IceCandidate& remoteRtcp, bool controlling) override;
+    void onIceFailed(flowmanager::MediaStream& stream, const reTurn::StunTuple& rtp,
+                     const reTurn::StunTuple& rtcp, bool controlling) override;
+    void onDtlsHandshakeComplete(flowmanager::MediaStream&) override {}
+    /// Hands the news of a stream to the worker. They are lost when the stream has been closed.
+    void post(const flowmanager::MediaStream& stream,
+              std::function<void(NetworkCallMedia&, Medium&)> news);
+
+    std::optional<Medium>& of(MediaType type) { return mMedia[static_cast<std::size_t>(type)]; }
+    const std::optional<Medium>& of(MediaType type) const {
+        return mMedia[static_cast<std::size_t>(type)];
+    }
+    void close(MediaType type, bool keepDeviceOpen);
+    void drawIceCredentials();
+    void protect(Medium& medium, const StreamPlan& plan);
+    void findPath(Medium& medium, const StreamPlan& plan, bool offered);
+    void drive(Medium& medium, const StreamPlan& plan);
+
+    UserAgent& mUserAgent;
+    NetworkMediaFactory& mFactory;
+    Listener& mListener;
+    const resip::Data mCname;  ///< by which the peer keeps sound and picture in step
+    resip::Data mIceUfrag, mIcePassword;
+    bool mPeerKnowsIce = true;  ///< until it says otherwise
+    std::optional<Medium> mMedia[std::size(kMediaTypes)];
+};
+
+}  // namespace recon
