@@ -1,42 +1,9 @@
 // Who hears whom: phones that share a worker, and with it an engine and its sound devices.
 
-#include <chrono>
-
-#include "Pitch.h"
-#include "TestStack.h"
-#include "media/engine/TestPhone.h"
+#include "Friend.h"
 
 namespace webrtc_recon {
 namespace {
-
-using webrtc::TestPhone;
-
-/// Somebody at the other end of a stream, with a voice of his own.
-struct Friend {
-    Friend(TestStack& phone, double hertz)
-        : hertz(hertz), end(hertz), stream(phone.createStream()) {
-        end.talkTo(stream.flow->port, TestPhone::codec("PCMU"));
-        phone.start(stream, end.port, {"PCMU"});
-    }
-
-    /// How much of what he hears between two moments is a tone.
-    double hears(double tone, int fromMs, int toMs) {
-        if (heard.empty()) heard = end.hangUp();
-        const auto from = static_cast<std::size_t>(fromMs) * 48;
-        const auto to = static_cast<std::size_t>(toMs) * 48;
-        if (heard.size() < to) return -1;
-        return resip::pitch(std::span(heard).subspan(from, to - from), 48'000, tone);
-    }
-
-    const double hertz;
-    TestPhone end;
-    TestStack::Stream stream;
-    std::vector<std::int16_t> heard;
-};
-
-void wait(int ms) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
-}
 
 constexpr double kMicrophone = 1300;
 constexpr double kThere = 0.2;  // one of at most three voices

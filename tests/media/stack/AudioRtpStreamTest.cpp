@@ -1,0 +1,111 @@
+// What each side of a stream hears through holds, new descriptions and restarts.
+
+#include "Friend.h"
+
+namespace webrtc_recon {
+namespace {
+
+constexpr double kOurVoice = 1000;
+constexpr double kTheirVoice = 440;
+constexpr double kMusic = 700;
+
+bool sounds(std::span<const std::int16_t> heard, int fromMs, int toMs, double hertz) {
+    const auto from = static_cast<std::size_t>(fromMs) * 48;
+    const auto to = static_cast<std::size_t>(toMs) * 48;
+    EXPECT_GE(heard.size(), to);
+    return heard.size() >= to && resip::pitch(heard.subspan(from, to - from), 48'000, hertz) > 0.9;
+}
+
+TEST(AudioRtpStream, EachDirectionGoesItsWay) {
+    TestWorker worker;
+    TestStack phone(worker, kOurVoice);
+    Friend silent(phone, 0);  // keeps the speaker open, so that its file goes on
+    Friend peer(phone, kTheirVoice);
+    worker.run([&] { phone.stack->mixer().removeRtpStream(silent.stream.stream); });
+    AudioRtpStream& stream = *peer.stream.stream;
+    const auto onWorker = [&](void (AudioRtpStream::*call)()) {
+        return [&, call] { worker.run([&] { (stream.*call)(); }); };
+    };
+    const auto speak = [&](const char* codec) {
+        return [&, codec] {
+            auto& engine = peer.end.face<webrtc::VoECodec>();
+            engine.SetRecPayloadType(0, webrtc::TestEngine::codec(codec));
+            engine.SetSendCodec(0, webrtc::TestEngine::codec(codec));
+            phone.start(peer.stream, peer.flow->port, {codec});
+        };
+    };
+
+    const struct {
+        const char* what;
+        std::function<void()> step;
+        bool theyHear, weHear;
+    } steps[] = {
+        {"begin", [] {}, true, true},
+        {"hold", onWorker(&AudioRtpStream::pauseRtpSend), false, true},
+        {"resume", onWorker(&AudioRtpStream::resumeRtpSend), true, true},
+        {"held", onWorker(&AudioRtpStream::pauseRtpReceive), true, false},
+        {"go on", onWorker(&AudioRtpStream::resumeRtpReceive), true, true},
+        {"another codec", speak("PCMA"), true, true},
+        {"stop speaking", onWorker(&AudioRtpStream::stopRtpSend), false, true},
+        {"speak again", speak("PCMU"), true, true},
+        {"stop listening", onWorker(&AudioRtpStream::stopRtpReceive), true, false},
+        {"stop both", onWorker(&AudioRtpStream::stopRtpSend), false, false},
+        {"start both", speak("PCMU"), true, true},
+    };
+    constexpr int kStepMs = 600;
+    for (const auto& step : steps) {
+        step.step();
+        wait(kStepMs);
+    }
+    const auto heard = phone.end();
+    peer.hangUp();
+    int begin = 0;
+    for (const auto& step : steps) {
+        const int from = begin + 250, to = begin + kStepMs - 50;
+        EXPECT_EQ(sounds(peer.heard, from, to, kOurVoice), step.theyHear) << step.what;
+        EXPECT_EQ(sounds(heard, from, to, kTheirVoice), step.weHear) << step.what;
+        begin += kStepMs;
+    }
+}
+
+TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {
+    TestWorker worker;
+    TestStack phone(worker, kOurVoice);
+    worker.run([&] { phone.stack->setMoHEnabled(true); });
+    Friend peer(phone, kTheirVoice);
+    wait(500);
+    worker.run([&] { peer.stream.stream->pauseRtpSend(); });
+    wait(500);
+    worker.run([&] { peer.stream.stream->playSeq("tone=700,700,100", true); });
+    wait(500);
+    // A user who has muted himself stays so after the hold.
+    worker.run([&] {
+        phone.stack->setMicMute(true);
+        peer.stream.stream->stopSeq();
+        peer.stream.stream->resumeRtpSend();
+    });
+    wait(500);
+    worker.run([&] { phone.stack->setMicMute(false); });
+    wait(500);
+    phone.end();
+
+    EXPECT_GT(peer.hears(kOurVoice, 200, 450), 0.9);
+    EXPECT_LT(peer.hears(kOurVoice, 700, 950), 0.01);
+    EXPECT_GT(peer.hears(kMusic, 1200, 1450), 0.9);
+    EXPECT_LT(peer.hears(kOurVoice, 1700, 1950), 0.01);
+    EXPECT_GT(peer.hears(kOurVoice, 2200, 2450), 0.9);
+}
+
+TEST(AudioRtpStream, MarksItsPackets) {
+    TestWorker worker;
+    TestStack phone(worker, 0);
+    Friend peer(phone, 0);
+    EXPECT_EQ(peer.stream.flow->dscp, 46);
+    recon::RtpSendOptions options;
+    options.dscp = 34;
+    phone.start(peer.stream, peer.flow->port, {"PCMU"}, options);
+    EXPECT_EQ(peer.stream.flow->dscp, 34);
+}
+
+}  // namespace
+}  // namespace webrtc_recon
