@@ -20,7 +20,10 @@ target_link_libraries(boost INTERFACE Boost::boost)
 target_compile_definitions(boost INTERFACE BOOST_ASIO_NO_DEPRECATED BOOST_ERROR_CODE_HEADER_ONLY)
 
 add_library(voice INTERFACE)  # what the voice engine stands on
-target_link_libraries(voice INTERFACE PkgConfig::OPUS PkgConfig::SPANDSP PkgConfig::SPEEXDSP)
+target_link_libraries(voice INTERFACE PkgConfig::OPUS PkgConfig::SPANDSP PkgConfig::SPEEXDSP
+    # The archive: its options travel by the address of a symbol, which a shared library that hides
+    # its symbols does not have in common with another.
+    -l:libwebrtc_audio_processing.a)
 
 if(ORVANE_TESTS)
     find_package(GTest REQUIRED)

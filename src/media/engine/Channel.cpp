@@ -1,7 +1,5 @@
 #include "Channel.h"
 
-#include <strings.h>
-
 #include "EngineClock.h"
 #include "Transport.h"
 
@@ -10,8 +8,7 @@ inline namespace engine {
 namespace {
 
 bool isSameCodec(const CodecInst& a, const CodecInst& b) {
-    return ::strcasecmp(a.plname, b.plname) == 0 && a.plfreq == b.plfreq &&
-           a.channels == b.channels;
+    return CodecTable::decoderIdentifier(a) == CodecTable::decoderIdentifier(b);
 }
 
 }  // namespace

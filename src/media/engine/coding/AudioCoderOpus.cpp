@@ -1,0 +1,116 @@
+#include "AudioCoderOpus.h"
+
+#include <opus.h>
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr int kRate = 48000;
+constexpr int kApplications[] = {OPUS_APPLICATION_VOIP, OPUS_APPLICATION_AUDIO,
+                                 OPUS_APPLICATION_RESTRICTED_LOWDELAY};
+
+int bandwidthFor(int playbackRate) {
+    if (playbackRate <= 8000) return OPUS_BANDWIDTH_NARROWBAND;
+    if (playbackRate <= 12000) return OPUS_BANDWIDTH_MEDIUMBAND;
+    if (playbackRate <= 16000) return OPUS_BANDWIDTH_WIDEBAND;
+    if (playbackRate <= 24000) return OPUS_BANDWIDTH_SUPERWIDEBAND;
+    return OPUS_BANDWIDTH_FULLBAND;
+}
+
+}  // namespace
+
+AudioEncoderOpus::AudioEncoderOpus(const CodecInst& codec, bool fec)
+    : mPayloadType(codec.pltype),
+      mBlocks(codec.pacsize / 480),
+      mState(opus_encoder_create(kRate, 1, kApplications[std::clamp(codec.application, 0, 2)],
+                                 nullptr)) {
+    if (!mState) throw std::bad_alloc();
+    mPacket.reserve(static_cast<std::size_t>(codec.pacsize));
+    setTargetBitrate(codec.rate);
+    opus_encoder_ctl(mState.get(), OPUS_SET_INBAND_FEC(fec));
+    opus_encoder_ctl(mState.get(), OPUS_SET_DTX(codec.dtx));
+    if (codec.complexity) {
+        opus_encoder_ctl(mState.get(), OPUS_SET_COMPLEXITY(std::clamp(*codec.complexity, 0, 10)));
+    }
+    if (codec.maxPlaybackRate) {
+        opus_encoder_ctl(mState.get(),
+                         OPUS_SET_MAX_BANDWIDTH(bandwidthFor(*codec.maxPlaybackRate)));
+    }
+}
+
+void AudioEncoderOpus::Destroy::operator()(OpusEncoder* state) const {
+    opus_encoder_destroy(state);
+}
+
+void AudioEncoderOpus::setTargetBitrate(int bitsPerSecond) {
+    opus_encoder_ctl(mState.get(), OPUS_SET_BITRATE(std::clamp(bitsPerSecond, 6000, 510000)));
+}
+
+void AudioEncoderOpus::setProjectedPacketLoss(double share) {
+    const auto percent = static_cast<int>(std::lround(100 * std::clamp(share, 0.0, 1.0)));
+    opus_encoder_ctl(mState.get(), OPUS_SET_PACKET_LOSS_PERC(percent));
+}
+
+EncodedInfo AudioEncoderOpus::encode(std::uint32_t timestamp, std::span<const std::int16_t> block,
+                                     std::span<std::uint8_t> out) {
+    if (mPacket.empty()) mTimestamp = timestamp;
+    mPacket.insert(mPacket.end(), block.begin(), block.end());
+    if (mPacket.size() < static_cast<std::size_t>(mBlocks) * 480) return {};
+
+    const int bytes =
+        opus_encode(mState.get(), mPacket.data(), static_cast<int>(mPacket.size()), out.data(),
+                    static_cast<opus_int32>(std::min(out.size(), maxEncodedBytes())));
+    mPacket.clear();
+    constexpr int kNothingToSay = 2;  // a frame of silence that need not be sent
+    if (bytes <= kNothingToSay) return {};
+    EncodedInfo info{static_cast<std::size_t>(bytes), mTimestamp, mPayloadType};
+    info.speech = true;
+    return info;
+}
+
+AudioDecoderOpus::AudioDecoderOpus() : mState(opus_decoder_create(kRate, 1, nullptr)) {
+    if (!mState) throw std::bad_alloc();
+}
+
+void AudioDecoderOpus::Destroy::operator()(OpusDecoder* state) const {
+    opus_decoder_destroy(state);
+}
+
+void AudioDecoderOpus::reset() {
+    opus_decoder_ctl(mState.get(), OPUS_RESET_STATE);
+}
+
+int AudioDecoderOpus::packetDuration(std::span<const std::uint8_t> payload) const {
+    return std::max(0, opus_packet_get_nb_samples(payload.data(),
+                                                  static_cast<opus_int32>(payload.size()), kRate));
+}
+
+int AudioDecoderOpus::decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
+                             bool& speech) {
+    if (payload.empty()) return -1;  // the library would conceal a loss
+    const int samples =
+        opus_decode(mState.get(), payload.data(), static_cast<opus_int32>(payload.size()),
+                    out.data(), static_cast<int>(out.size()), 0);
+    speech = true;
+    return samples < 0 ? -1 : samples;
+}
+
+int AudioDecoderOpus::decodeLost(std::span<const std::uint8_t> next, std::span<std::int16_t> out) {
+    if (next.empty()) return 0;
+    const int samples = opus_decode(mState.get(), next.data(), static_cast<opus_int32>(next.size()),
+                                    out.data(), static_cast<int>(out.size()), 1);
+    return std::max(0, samples);
+}
+
+int AudioDecoderOpus::conceal(std::span<std::int16_t> out) {
+    return std::max(
+        0, opus_decode(mState.get(), nullptr, 0, out.data(), static_cast<int>(out.size()), 0));
+}
+
+}  // namespace engine
+}  // namespace webrtc
