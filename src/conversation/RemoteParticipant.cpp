@@ -180,6 +180,7 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
     }
     mPredecessor = {};
     connect(response);
+    mSet.dropOthers();
 }
 
 void RemoteParticipant::onAcknowledged(const SipMessage& ack) {

@@ -199,13 +199,16 @@ bool RemoteParticipantDialogSet::choose(RemoteParticipant& leg) {
     if (mState == State::Answered) return false;
     mState = State::Answered;
     mChosen = &leg;
+    return true;
+}
+
+void RemoteParticipantDialogSet::dropOthers() {
     if (mInvitation.options.selectForkAutomatically) {
-        for (RemoteParticipant* other : std::vector(mLegs)) {
-            if (other != &leg) other->markStale();
+        for (RemoteParticipant* leg : std::vector(mLegs)) {
+            if (leg != mChosen) leg->markStale();
         }
     }
     endEmptyConversations();
-    return true;
 }
 
 void RemoteParticipantDialogSet::endEmptyConversations() {
@@ -232,6 +235,7 @@ void RemoteParticipantDialogSet::hangUp(RemoteParticipant& leg, const resip::Dat
             mInvite.reset();
             leg.terminate(0, TerminatedReason::LocalCancel, nullptr);
             end();  // nothing was sent, and nothing will be
+            mManager->post([] {});  // the dialog layer clears up after its next message
             break;
         case State::Answered:
             if (const auto session = leg.inviteSession(); session.isValid()) session->end(reason);

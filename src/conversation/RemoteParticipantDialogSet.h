@@ -78,6 +78,8 @@ public:
     void onForkLost(RemoteParticipant& leg);
     /// This place has answered. False when another one was faster.
     bool choose(RemoteParticipant& leg);
+    /// The application knows which place has answered, and hears of the others.
+    void dropOthers();
     /// Ends the call of this leg: for everybody, unless another place has answered.
     void hangUp(RemoteParticipant& leg, const resip::Data& reason);
     /// The call was given up before anybody answered: the news are for all legs.

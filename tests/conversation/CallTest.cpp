@@ -12,17 +12,50 @@ protected:
     CallingPhone phone;
 };
 
-TEST_F(SippCall, CallsAndIsHungUpOn) {
-    resip::Sipp bob({"< INVITE", "> 180", "> 200 sdp", "< ACK", "pause 100", "> BYE", "< 200"});
-    phone.call(bob.port);
+TEST_F(SippCall, WhatBecomesOfOutgoingCalls) {
+    struct Case {
+        std::vector<std::string> bob;
+        const char* heard;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {{"< INVITE", "> 180", "> 200 sdp", "< ACK", "pause 100", "> BYE", "< 200"},
+              "new alerting180 connected terminated:RemoteBye destroyed"},
+             {{"< INVITE", "> 183 sdp", "> 200 sdp", "< ACK", "pause 100", "> BYE", "< 200"},
+              "new alerting183 early183 connected terminated:RemoteBye destroyed"},
+             {{"< INVITE", "> 180", "> 486", "< ACK"},
+              "new alerting180 terminated:Rejected486 destroyed"},
+             {{"< INVITE", "> 503", "< ACK"}, "terminated:Rejected503 destroyed"},
+         }) {
+        phone.manager->heard.clear();
+        phone.network.plans.clear();
+        resip::Sipp bob(c.bob);
+        phone.call(bob.port);
+        EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
+        EXPECT_EQ(phone.manager->heard, c.heard);
+        if (phone.manager->has("connected")) {
+            EXPECT_EQ(phone.network.plans.back(), "audio sendrecv PCMU 127.0.0.1:5000");
+        }
+        EXPECT_TRUE(phone.isClean());
+        EXPECT_EQ(bob.wait(), 0);
+    }
+}
+
+TEST_F(SippCall, IsGivenUp) {
+    resip::Sipp bob({"< INVITE", "> 180", "< CANCEL", "> 200", "> 487 INVITE", "< ACK"});
+    const auto call = phone.call(bob.port);
+    ASSERT_TRUE(phone.waitFor("alerting")) << phone.manager->heard;
+    phone.manager->destroyParticipant(call);
     EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
-    EXPECT_EQ(phone.manager->heard, "new alerting180 connected terminated:RemoteBye destroyed");
-    EXPECT_EQ(phone.network.plans.back(), "audio sendrecv PCMU 127.0.0.1:5000");
+    EXPECT_EQ(phone.manager->heard, "new alerting180 terminated:LocalCancel487 destroyed");
     EXPECT_TRUE(phone.isClean());
     EXPECT_EQ(bob.wait(), 0);
 }
 
-TEST_F(SippCall, IsCalledAndHangsUp) {
+TEST_F(SippCall, ComesInWithAndWithoutAnOffer) {
+    struct Case {
+        std::vector<std::string> bob;
+        const char* plan;
+    };
     phone.manager->on["incoming"] = [&] {
         phone.manager->alertParticipant(phone.manager->asked);
         phone.answer();
@@ -30,11 +63,40 @@ TEST_F(SippCall, IsCalledAndHangsUp) {
     phone.manager->on["connected"] = [&] {
         phone.manager->destroyParticipant(phone.manager->asked);
     };
-    resip::Sipp bob({"> INVITE sdp", "< 180", "< 200", "> ACK", "< BYE", "> 200"}, phone.port());
-    EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
-    EXPECT_EQ(phone.manager->heard, "incoming connected terminated:LocalBye destroyed");
-    EXPECT_TRUE(phone.isClean());
-    EXPECT_EQ(bob.wait(), 0);
+    for (const auto& bob : std::initializer_list<std::vector<std::string>>{
+             {"> INVITE sdp", "< 180", "< 200", "> ACK", "< BYE", "> 200"},
+             {"> INVITE", "< 180", "< 200", "> ACK sdp", "< BYE", "> 200"},
+         }) {
+        phone.manager->heard.clear();
+        resip::Sipp caller(bob, phone.port());
+        EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
+        EXPECT_EQ(phone.manager->heard, "incoming connected terminated:LocalBye destroyed");
+        EXPECT_EQ(phone.network.plans.back(), "audio sendrecv PCMU 127.0.0.1:5000");
+        EXPECT_TRUE(phone.isClean());
+        EXPECT_EQ(caller.wait(), 0);
+    }
+}
+
+/// Until the media know their addresses nobody hears of the call.
+TEST(Call, EndsUnheardWithoutMedia) {
+    using Outcome = SilentNetwork::Outcome;
+    for (const Outcome outcome : {Outcome::Never, Outcome::Failed}) {
+        CallingPhone phone, bob;
+        phone.network.outcome = outcome;
+        const auto call = phone.call(bob.port());
+        resip::drive(
+            {&phone.sip, &bob.sip}, [&] { return phone.manager->has("destroyed"); }, 100);
+        if (outcome == Outcome::Never) {
+            EXPECT_EQ(phone.manager->heard, "");
+            phone.manager->destroyParticipant(call);
+        }
+        EXPECT_TRUE(phone.waitFor("destroyed", 200));
+        EXPECT_EQ(phone.manager->heard, "terminated:LocalCancel destroyed");
+        EXPECT_TRUE(phone.isClean());
+        resip::drive(
+            {&phone.sip, &bob.sip}, [] { return false; }, 100);
+        EXPECT_EQ(bob.manager->heard, "");
+    }
 }
 
 }  // namespace

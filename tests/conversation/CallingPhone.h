@@ -126,7 +126,7 @@ private:
 
 /// A phone with an account: a whole user agent and its conversation manager. Its media are silent,
 /// or the real ones over `stack`.
-class CallingPhone final : public UserAgent {
+class CallingPhone final : public UserAgent, private resip::RedirectHandler {
 public:
     explicit CallingPhone(std::shared_ptr<MediaStack> stack = nullptr) : stack(std::move(stack)) {
         std::unique_ptr<CallMediaFactory> silence;
@@ -143,6 +143,7 @@ public:
         profile->localInterfaceOverride = "127.0.0.1";
         manager->addConversationProfile(profile);
         sip.dum->setAppDialogSetFactory(std::make_unique<Factory>(*manager));
+        sip.dum->setRedirectHandler(this);
         conversation = manager->createConversation();
         device = manager->createLocalParticipant();
         manager->addParticipant(conversation, device);
@@ -196,6 +197,15 @@ public:
     ParticipantHandle device = 0;
 
 private:
+    void onRedirectReceived(resip::AppDialogSetHandle call,
+                            const resip::SipMessage& response) override {
+        manager->onRedirectReceived(call, response);
+    }
+    bool onTryingNextTarget(resip::AppDialogSetHandle, resip::SipMessage&,
+                            const resip::NameAddr&) override {
+        return true;
+    }
+
     class Factory final : public resip::AppDialogSetFactory {
     public:
         explicit Factory(ConversationManager& manager) : mManager(manager) {}
