@@ -9,7 +9,7 @@ namespace dtls {
 class DtlsFactory {
 public:
     /// Throws std::exception for settings that cannot be had; see SecurityHelper::createContext.
-    DtlsFactory(resip::TlsIdentity identity, int tlsVersion, const resip::Data& ciphers,
+    DtlsFactory(const resip::TlsIdentity& identity, int tlsVersion, const resip::Data& ciphers,
                 const resip::Data& dhParameters);
 
     /// SHA-256, 95 characters: "0A:1B:...".
@@ -17,7 +17,6 @@ public:
     SSL_CTX* context() const noexcept { return mContext.get(); }
 
 private:
-    resip::TlsIdentity mIdentity;
     resip::OpenSslPtr<SSL_CTX> mContext;
     resip::Data mFingerprint;
 };

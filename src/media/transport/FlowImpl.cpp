@@ -31,7 +31,12 @@ StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
 }  // namespace
 
 FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple& local)
-    : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {}
+    : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {
+    DtlsAssociations::Owner& owner = *this;
+    if (stream.dtls()) {
+        mDtls = std::make_unique<DtlsAssociations>(*mReactor, stream.dtls(), owner);
+    }
+}
 
 template <typename Work>
 void FlowImpl::post(Work work) {
@@ -98,7 +103,7 @@ void FlowImpl::onConnectSuccess(const StunTuple& server) {
     if (mState == State::ConnectingServer) {
         askServer();
     } else if (std::exchange(mLooksForPeer, false)) {
-        setPath(true);
+        setPath(DtlsAssociations::Peer{server});
     }
 }
 
@@ -120,8 +125,11 @@ void FlowImpl::onConnectFailure(const asio_error_code& error) {
     fail("onConnectFailure", error);
 }
 
-void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, bool,
-                             const resip::Data&) {
+void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, bool viaRelay,
+                             const resip::Data& id) {
+    if (mState == State::Ready) {
+        return mStream->ice().onCheckSuccess(mComponent, id, reflexive, from, viaRelay);
+    }
     if (mState != State::Binding) return;
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onBindSuccess: " << this << " reflexive=" << reflexive << ", stunServer=" << from
@@ -134,7 +142,8 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
 }
 
 void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool,
-                             const resip::Data&) {
+                             const resip::Data& id) {
+    if (mState == State::Ready) return mStream->ice().onCheckFailure(mComponent, id, error.value);
     if (mState != State::Binding) return;
     LOG_AT(Warning, FLOWMANAGER,
            "Flow::onBindFailure: " << this << " error=" << error << ", stunServer=" << from
@@ -178,7 +187,7 @@ void FlowImpl::onRefreshFailure(const asio_error_code& error) {
         Warning, FLOWMANAGER,
         "Flow::onRefreshFailure: " << this << " error=" << error << ", componentId=" << mComponent);
     if (mSocket->hasAllocation()) return;
-    const bool carriedMedia = mHasPath && !makeRoute();
+    const bool carriedMedia = mPath && !makeRoute();
     publishRoute();
     if (carriedMedia) mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
 }
@@ -262,25 +271,60 @@ void FlowImpl::connectTo(Destination destination) {
         mPending = std::move(destination);
         return;
     }
-    if (const auto numeric =
-            resip::GenericIPAddress::parse(destination.address, destination.port)) {
-        const StunTuple peer(StunTuple::UDP, *numeric);
-        if (mStream->settings().mode == MediaStream::TurnAllocation) {
-            mSocket->doSetActiveDestination(peer);
-        } else {
-            mSocket->setConnectedTuple(peer);
-        }
-        mLooksForPeer = false;
-        setPath(isUsable(peer));
+    if (mStream->settings().mode == MediaStream::Ice && !destination.remote.empty()) {
+        connectByIce(destination);
     } else {
-        mLooksForPeer = true;
-        mSocket->connect(destination.address, destination.port);
+        connectDirectly(destination);
     }
 }
 
-void FlowImpl::setPath(bool exists) {
-    mHasPath = exists;
+void FlowImpl::connectByIce(const Destination& destination) {
+    IceAgent& ice = mStream->ice();
+    const IceCandidatePair* const found = ice.nominated(mComponent);
+    if (found && !destination.credentialsChanged) {
+        // The controlling side tells which pair is in use, if not always the one that we know.
+        const auto peer = tupleOf(destination.address, destination.port);
+        if (destination.remoteCandidatesAttribute.empty() || peer == found->remote.address ||
+            !isUsable(peer)) {
+            return;
+        }
+        LOG_AT(Info, FLOWMANAGER, "ICE mismatch detected; fall back to using c= line");
+        return connectDirectly(destination);
+    }
+    if (found) ice.restart();
+    ice.setRemoteCandidates(mComponent, destination.remote);
+}
+
+void FlowImpl::connectDirectly(const Destination& destination) {
+    const auto numeric = resip::GenericIPAddress::parse(destination.address, destination.port);
+    mLooksForPeer = !numeric;
+    if (!numeric) return mSocket->connect(destination.address, destination.port);
+    const StunTuple peer(StunTuple::UDP, *numeric);
+    if (!isUsable(peer)) return setPath(std::nullopt);
+    const bool viaRelay = mStream->settings().mode == MediaStream::TurnAllocation;
+    if (viaRelay) {
+        mSocket->doSetActiveDestination(peer);
+    } else {
+        mSocket->setConnectedTuple(peer);
+    }
+    setPath(DtlsAssociations::Peer{peer, viaRelay});
+}
+
+void FlowImpl::usePath(const IceCandidatePair& pair) {
+    const StunTuple& peer = pair.remote.address;
+    if (pair.isRelayed()) {
+        mSocket->doSetActiveDestination(peer);
+    } else {
+        mSocket->setConnectedTuple(peer);
+    }
+    setPath(DtlsAssociations::Peer{peer, pair.isRelayed()});
+    if (!pair.isRelayed()) releaseAllocation();  // the old route may have led there until now
+}
+
+void FlowImpl::setPath(std::optional<DtlsAssociations::Peer> path) {
+    mPath = std::move(path);
     mStream->publishRoutes();
+    beginDtls();
 }
 
 void FlowImpl::publishRoute() {
@@ -288,9 +332,12 @@ void FlowImpl::publishRoute() {
 }
 
 std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {
-    if (!mHasPath || mMuxed) return nullptr;
-    const auto& srtp = mStream->outboundSession();
-    if (!srtp && mStream->isSecure()) return nullptr;
+    const bool isLooking =
+        mStream->settings().mode == MediaStream::Ice && !mStream->ice().hasPaths();
+    if (!mPath || mMuxed || isLooking) return nullptr;
+    auto srtp = mStream->outboundSession();
+    if (!srtp && mDtls) srtp = mDtls->outboundSession();
+    if (!srtp && !mayBeClear()) return nullptr;
     auto route = std::make_shared<SendRoute>();
     if (!mSocket->describeRoute(*route)) return nullptr;
     route->srtp = srtp;
@@ -354,15 +401,87 @@ void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
     });
 }
 
-void FlowImpl::setIceRole(bool) {}
-void FlowImpl::setPriority(std::uint32_t) {}
-void FlowImpl::setRemoteSDPFingerprint(const resip::Data&) {}
-void FlowImpl::createDtlsClient(const resip::Data&, std::uint16_t) {}
-void FlowImpl::startDtlsClient() {}
-bool FlowImpl::acceptsRoleOf(const reTurn::IncomingCheck&) {
-    return true;
+// ---- ICE
+
+void FlowImpl::setIceRole(bool controlling) {
+    post([=, this] { mStream->ice().setRole(controlling); });
 }
-void FlowImpl::onIncomingBindRequestProcessed(const reTurn::IncomingCheck&) {}
+
+void FlowImpl::setPriority(std::uint32_t priority) {
+    post([=, this] { mStream->ice().setPriority(mComponent, priority); });
+}
+
+void FlowImpl::setIceCredentials(const resip::Data& user, const resip::Data& password) {
+    if (!mSocket) return;
+    mSocket->setCredentials(user, password, true);
+    if (const auto colon = user.find(":"); colon != resip::Data::npos) {
+        mSocket->setLocalUsernameFragment(user.substr(colon + 1));
+    }
+}
+
+void FlowImpl::setLocalIcePassword(const resip::Data& password) {
+    if (mSocket) mSocket->setLocalPassword(password);
+}
+
+bool FlowImpl::acceptsRoleOf(const reTurn::IncomingCheck& check) {
+    return mStream->ice().acceptsRoleOf(check);
+}
+
+void FlowImpl::onIncomingBindRequestProcessed(const reTurn::IncomingCheck& check) {
+    if (mStream->settings().mode == MediaStream::Ice) {
+        mStream->ice().onIncomingCheck(mComponent, check);
+    }
+}
+
+// ---- DTLS
+
+void FlowImpl::setRemoteSDPFingerprint(const resip::Data& fingerprint) {
+    if (fingerprint.empty()) return;
+    post([=, this] {
+        mStream->requireSecurity();
+        if (mDtls) mDtls->setRemoteFingerprint(fingerprint);
+    });
+}
+
+void FlowImpl::createDtlsClient(const resip::Data&, std::uint16_t) {
+    post([this] {
+        if (!mDtls) return;
+        mDtls->createClient();
+        mStream->onDtlsBegun();
+        beginDtls();
+    });
+}
+
+void FlowImpl::startDtlsClient() {
+    post([this] { beginDtls(); });
+}
+
+void FlowImpl::beginDtls() {
+    if (mDtls && mPath) mDtls->setPeer(*mPath);
+}
+
+void FlowImpl::sendRecord(const DtlsAssociations::Peer& peer, std::span<const std::uint8_t> bytes) {
+    if (!mSocket) return;
+    if (peer.viaRelay) {
+        mSocket->sendViaRelay(peer.address, bytes);
+    } else {
+        mSocket->sendDirect(peer.address, bytes);
+    }
+}
+
+void FlowImpl::onDtlsEstablished() {
+    mStream->onDtlsEstablished();
+}
+
+void FlowImpl::onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why) {
+    LOG_AT(Err, FLOWMANAGER, "Flow Dtls failed!  ComponentId=" << mComponent);
+    // What somebody else has tried is of no account.
+    if (mPath && *mPath == peer) mStream->onDtlsFailed(why);
+}
+
+bool FlowImpl::mayBeClear() const {
+    return !mStream->isSecure() && (!mDtls || mDtls->isEmpty());
+}
 
 // ---- What arrives
 
@@ -378,21 +497,43 @@ void FlowImpl::beginReceiving() {
     post([this] { mIsReceiving = true; });
 }
 
-void FlowImpl::onReceiveSuccess(const resip::Tuple& source, std::span<std::uint8_t> data) {
-    receiveMedia(source, data);
+void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
+                                std::span<std::uint8_t> data) {
+    if (!dtls::DtlsSocket::isDtls(data)) return receiveMedia(source, data);
+    if (!mDtls) return;
+    const bool mayBegin =
+        mStream->settings().mode != MediaStream::Ice || mStream->ice().knows(mComponent, source);
+    mDtls->handleRecord({source, viaRelay}, data, mayBegin);
+    if (mStream && !mDtls->isEmpty()) mStream->onDtlsBegun();
 }
 
-void FlowImpl::receiveMedia(const resip::Tuple& source, std::span<std::uint8_t> data) {
+void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> data) {
     if (!mHandler || !mIsReceiving) return;
     const bool isRtcp = mComponent == kRtcp || (mStream->isRtcpMuxed() && looksLikeRtcp(data));
-    if (const auto& srtp = mStream->inboundSession()) {
+    auto srtp = mStream->inboundSession();
+    if (!srtp && mDtls) srtp = mDtls->inboundSession();
+    if (srtp) {
         data = srtp->unprotect(data, isRtcp);
-        if (data.empty()) return;
-    } else if (mStream->isSecure()) {
-        return;
+        if (isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
     }
+    const bool isRefused = srtp ? data.empty() : !mayBeClear();
+    countRefused(isRefused);
+    if (isRefused) return;
     const auto handler = mHandler;
-    handler->onReceiveSuccess(*this, source, data, isRtcp);
+    handler->onReceiveSuccess(*this, toResipTuple(source), data, isRtcp);
+}
+
+/// Anybody can send anything: one line for the first of a run, one at its end.
+void FlowImpl::countRefused(bool isRefused) {
+    if (isRefused) {
+        if (mRefused++ > 0) return;
+        LOG_AT(Warning, FLOWMANAGER,
+               "Flow: dropping media that no key fits, ComponentId=" << mComponent);
+    } else if (const auto count = std::exchange(mRefused, 0); count > 0) {
+        LOG_AT(
+            Info, FLOWMANAGER,
+            "Flow: media are good again after " << count << " packets, ComponentId=" << mComponent);
+    }
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {
@@ -407,6 +548,7 @@ void FlowImpl::onReceiveFailure(const asio_error_code& error) {
 void FlowImpl::shutdown() {
     LOG_AT(Info, FLOWMANAGER, "Flow::shutdown(): " << this);
     mSender->publish(nullptr);
+    mDtls = nullptr;  // says goodbye
     mFurther.clear();
     if (mSocket) {
         mSocket->disableTurnAsyncHandler();

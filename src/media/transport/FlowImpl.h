@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include "DtlsAssociations.h"
 #include "Flow.h"
 #include "RouteSender.h"
 #include "TurnAsyncSocket.h"
@@ -13,12 +14,14 @@
 namespace flowmanager {
 
 class MediaStreamImpl;
+struct IceCandidatePair;
 
 /// The flow behind a Flow: finds out its addresses, and keeps the route up to date by which its
 /// media leave. All but the public face runs on the reactor.
 class FlowImpl final : public Flow,
                        public std::enable_shared_from_this<FlowImpl>,
-                       private reTurn::TurnAsyncSocketHandler {
+                       private reTurn::TurnAsyncSocketHandler,
+                       private DtlsAssociations::Owner {
 public:
     /// `component`: 1 RTP, 2 RTCP.
     FlowImpl(MediaStreamImpl& stream, unsigned component, const reTurn::StunTuple& local);
@@ -63,6 +66,12 @@ public:
     /// RTCP goes by the RTP flow from now on.
     void setRtcpMuxed();
     void releaseAllocation();
+    void setIceCredentials(const resip::Data& user, const resip::Data& password);
+    void setLocalIcePassword(const resip::Data& password);
+    /// The path that ICE has found.
+    void usePath(const IceCandidatePair& pair);
+    bool isDtlsEstablished() const { return mDtls && mDtls->isEstablished(); }
+    reTurn::TurnAsyncSocket& socket() const noexcept { return *mSocket; }
     void publishRoute();
     /// The last call: the flow lets everything go.
     void shutdown();
@@ -104,8 +113,15 @@ private:
     void onChannelBindFailure(const reTurn::asio_error_code& error) override;
     bool acceptsRoleOf(const reTurn::IncomingCheck& check) override;
     void onIncomingBindRequestProcessed(const reTurn::IncomingCheck& check) override;
-    void onReceiveSuccess(const resip::Tuple& source, std::span<std::uint8_t> data) override;
+    void onReceiveSuccess(const reTurn::StunTuple& source, bool viaRelay,
+                          std::span<std::uint8_t> data) override;
     void onReceiveFailure(const reTurn::asio_error_code& error) override;
+
+    // From the DTLS associations.
+    void sendRecord(const DtlsAssociations::Peer& peer,
+                    std::span<const std::uint8_t> bytes) override;
+    void onDtlsEstablished() override;
+    void onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why) override;
 
     /// Runs `work` on the reactor, unless the flow has been shut down by then.
     template <typename Work>
@@ -115,10 +131,15 @@ private:
     void becomeReady();
     void fail(const char* step, const reTurn::asio_error_code& error);
     void connectTo(Destination destination);
-    void lookUpPeer(const Destination& destination);
-    void setPath(bool exists);
+    void connectByIce(const Destination& destination);
+    void connectDirectly(const Destination& destination);
+    void setPath(std::optional<DtlsAssociations::Peer> path);
+    void beginDtls();
+    /// Whether a packet may leave or come in without a key.
+    bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;
-    void receiveMedia(const resip::Tuple& source, std::span<std::uint8_t> data);
+    void receiveMedia(const reTurn::StunTuple& source, std::span<std::uint8_t> data);
+    void countRefused(bool isRefused);
 
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();
@@ -133,12 +154,14 @@ private:
     std::shared_ptr<reTurn::TurnAsyncSocket> mSocket;
     std::shared_ptr<FlowHandler> mHandler;
     bool mIsReceiving = false;
+    unsigned mRefused = 0;  ///< packets in a row that no key fits
     State mState = State::Unconnected;
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;
-    std::optional<Destination> mPending;  ///< came while the addresses were not known
-    bool mLooksForPeer = false;           ///< the peer's address is a name
-    bool mHasPath = false;                ///< there is somewhere to send to
+    std::optional<Destination> mPending;          ///< came while the addresses were not known
+    bool mLooksForPeer = false;                   ///< the peer's address is a name
+    std::optional<DtlsAssociations::Peer> mPath;  ///< where media go
+    std::unique_ptr<DtlsAssociations> mDtls;      ///< null: no certificate
     std::optional<int> mDscp;
     unsigned mCopies = 1;
     bool mIsPaused = false;

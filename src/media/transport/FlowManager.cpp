@@ -1,6 +1,6 @@
 #include "FlowManager.h"
 
-#include "DtlsFactory.h"
+#include "DtlsFactoryMaker.h"
 #include "MediaStreamImpl.h"
 #include "ReactorFactory.h"
 #include "SrtpSession.h"
@@ -29,6 +29,7 @@ public:
 
     resip::ReactorFactory& reactors;
     std::shared_ptr<TurnSocketFactory> sockets = std::make_shared<TurnSocketFactory>();
+    DtlsFactoryMaker dtls;
 };
 
 FlowManager::FlowManager(resip::ReactorFactory& reactors) : mImpl(new Impl(reactors)) {
@@ -47,7 +48,7 @@ MediaStreamPtr FlowManager::createMediaStream(
     reactor->addRef();
     auto stream = MediaStreamImpl::create(
         std::shared_ptr<resip::Reactor>(reactor, [](resip::Reactor* used) { used->release(); }),
-        mImpl->reactors.getResolver(reactor), nullptr, mImpl->sockets, handler,
+        mImpl->reactors.getResolver(reactor), mImpl->dtls.get(), mImpl->sockets, handler,
         {mode, serverHost, serverPort, user, password, turnInIce, mediaKind});
     reinitializeMediaStream(*stream, rtcp, localRtp);
     return stream;
@@ -56,6 +57,27 @@ MediaStreamPtr FlowManager::createMediaStream(
 void FlowManager::reinitializeMediaStream(MediaStream& stream, bool rtcp,
                                           const StunTuple& localRtp) {
     static_cast<MediaStreamImpl&>(stream).initialize(localRtp, rtcpTuple(rtcp, localRtp));
+}
+
+void FlowManager::initializeDtlsFactory(const resip::Data& aor, int tlsVersion,
+                                        const resip::Data& ciphers,
+                                        const resip::Data& dhParameters) {
+    if (mImpl->dtls.start(aor, tlsVersion, ciphers, dhParameters)) return;
+    LOG_AT(Debug, FLOWMANAGER,
+           "initializeDtlsFactory called when DtlsFactory is already initialized.");
+}
+
+dtls::DtlsFactory* FlowManager::getDtlsFactory() const {
+    return mImpl->dtls.get().get();
+}
+
+resip::Data FlowManager::getMyCertFingerprint() const {
+    const auto dtls = mImpl->dtls.get();
+    return dtls ? dtls->getMyCertFingerprint() : resip::Data();
+}
+
+void FlowManager::whenDtlsReady(resip::Reactor& worker, std::function<void()> ready) {
+    mImpl->dtls.whenReady(worker, std::move(ready));
 }
 
 void FlowManager::setTurnSocketFactory(std::unique_ptr<TurnSocketFactory> factory) {

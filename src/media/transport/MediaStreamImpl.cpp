@@ -49,7 +49,8 @@ MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
       mSockets(std::move(sockets)),
       mMode(settings.mode),
       mHandler(&handler),
-      mSettings(std::move(settings)) {}
+      mSettings(std::move(settings)),
+      mIce(*this) {}
 
 template <typename Work>
 void MediaStreamImpl::post(Work work) {
@@ -85,6 +86,7 @@ void MediaStreamImpl::initializeImpl(const StunTuple& rtp, const StunTuple& rtcp
 }
 
 void MediaStreamImpl::endFlows() {
+    mIce.stop();
     const auto rtp = std::exchange(mRtp, nullptr);
     const auto rtcp = std::exchange(mRtcp, nullptr);
     if (rtp) rtp->shutdown();
@@ -116,8 +118,14 @@ void MediaStreamImpl::onFlowReady(unsigned component) {
     if (component == kRtp && rtcp && mSettings.mode == TurnAllocation && !rtcp->isActivated()) {
         return rtcp->activate(TurnAsyncSocket::kNoPortProperties, mRtp->reservationToken());
     }
-    if (!mHandler || !mRtp->isReady() || (rtcp && !rtcp->isReady())) return;
+    if (!mHandler || !areFlowsReady()) return;
+    if (mSettings.mode == Ice) mIce.onFlowReady();
     mHandler->onMediaStreamReady(*this, tuples());
+}
+
+bool MediaStreamImpl::areFlowsReady() const {
+    const FlowImpl* const rtcp = separateRtcp();
+    return mRtp && mRtp->isReady() && (!rtcp || rtcp->isReady());
 }
 
 RtpRtcpTuples MediaStreamImpl::tuples() const {
@@ -151,20 +159,60 @@ void MediaStreamImpl::gatherWithoutServer() {
     forEachFlow([](FlowImpl& flow) { flow.activate(TurnAsyncSocket::kNoPortProperties); });
 }
 
+void MediaStreamImpl::onIceComplete(bool controlling) {
+    const auto candidates = [this](unsigned component) {
+        const IceCandidatePair* const pair = mIce.nominated(component);
+        return pair ? *pair : IceCandidatePair();
+    };
+    const auto rtp = candidates(kRtp), rtcp = candidates(kRtcp);
+    if (mHandler) {
+        mHandler->onIceComplete(*this, rtp.local, rtcp.local, rtp.remote, rtcp.remote, controlling);
+    }
+}
+
+void MediaStreamImpl::onIceFailed(bool controlling) {
+    mMode = mSettings.mode = StunBindDiscovery;
+    publishRoutes();
+    forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
+    const RtpRtcpTuples addresses = tuples();
+    if (mHandler) {
+        mHandler->onIceFailed(*this, addresses.sessionRtp, addresses.sessionRtcp, controlling);
+    }
+}
+
+void MediaStreamImpl::onDtlsEstablished() {
+    publishRoutes();
+    const FlowImpl* const rtcp = separateRtcp();
+    if (!mHandler || !mRtp->isDtlsEstablished() || (rtcp && !rtcp->isDtlsEstablished())) return;
+    mHandler->onDtlsHandshakeComplete(*this);
+}
+
+void MediaStreamImpl::onDtlsFailed(DtlsFailure why) {
+    publishRoutes();
+    if (mHandler) mHandler->onDtlsFailed(*this, why);
+}
+
 void MediaStreamImpl::publishRoutes() {
     forEachFlow([](FlowImpl& flow) { flow.publishRoute(); });
 }
 
 // ---- Settings
 
-void MediaStreamImpl::setIcePassword(const resip::Data&) {}
+void MediaStreamImpl::setIcePassword(const resip::Data& local) {
+    if (local.empty()) return;
+    post([this, local] { forEachFlow([&](FlowImpl& flow) { flow.setLocalIcePassword(local); }); });
+}
 
-void MediaStreamImpl::setIceUsernameAndPassword(const resip::Data&, const resip::Data&) {}
+void MediaStreamImpl::setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
+                                                const resip::Data& remotePassword) {
+    post([=, this] { mIce.setCredentials(remoteColonLocalUfrag, remotePassword); });
+}
 
 void MediaStreamImpl::disableIce() {
     post([this] {
         if (mSettings.mode != Ice) return;
         mMode = mSettings.mode = StunBindDiscovery;
+        mIce.stop();
         forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
     });
 }
@@ -174,6 +222,7 @@ void MediaStreamImpl::setRtcpMux(bool mux) {
         if (!mux || mRtcpMux) return;
         mRtcpMux = true;
         if (mRtcp) mRtcp->setRtcpMuxed();
+        mIce.dropRtcp();
         publishRoutes();
     });
 }
@@ -181,6 +230,10 @@ void MediaStreamImpl::setRtcpMux(bool mux) {
 void MediaStreamImpl::requireSecurity() {
     mSecure = true;
     publishRoutes();
+}
+
+void MediaStreamImpl::useShortRtcpTags() {
+    if (mOutbound) mOutbound->useShortRtcpTags();
 }
 
 void MediaStreamImpl::setSrtpOutboundActive(bool active) {

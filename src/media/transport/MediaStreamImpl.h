@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "FlowImpl.h"
+#include "IceAgent.h"
 #include "MediaStream.h"
 #include "TurnSocketFactory.h"
 
@@ -61,9 +62,13 @@ public:
     const std::shared_ptr<resip::Reactor>& reactor() const noexcept { return mReactor; }
     const std::shared_ptr<resip::Resolver>& resolver() const noexcept { return mResolver; }
     TurnSocketFactory& sockets() const noexcept { return *mSockets; }
+    const std::shared_ptr<dtls::DtlsFactory>& dtls() const noexcept { return mDtls; }
+    IceAgent& ice() noexcept { return mIce; }
 
+    FlowImpl* rtp() const noexcept { return mRtp.get(); }
     /// The RTCP flow, unless RTCP goes by the RTP flow or not at all.
     FlowImpl* separateRtcp() const;
+    bool areFlowsReady() const;
     bool isRtcpMuxed() const noexcept { return mRtcpMux; }
 
     /// Nothing may pass in clear.
@@ -71,9 +76,16 @@ public:
     void requireSecurity();
     const std::shared_ptr<SrtpSession>& outboundSession() const noexcept { return mOutbound; }
     const std::shared_ptr<SrtpSession>& inboundSession() const noexcept { return mInbound; }
+    /// The peer signs RTCP so, and wants the same.
+    void useShortRtcpTags();
 
     void onFlowReady(unsigned component);
     void onFlowError(unsigned component, unsigned code);
+    void onIceComplete(bool controlling);
+    void onIceFailed(bool controlling);
+    void onDtlsBegun() { mHasDtls = true; }
+    void onDtlsEstablished();
+    void onDtlsFailed(DtlsFailure why);
     /// A path, a key or a rule has changed that both flows may go by.
     void publishRoutes();
 
@@ -114,6 +126,7 @@ private:
     bool mRtcpMux = false;
     bool mSecure = false;
     std::shared_ptr<SrtpSession> mInbound, mOutbound;
+    IceAgent mIce;
 };
 
 }  // namespace flowmanager

@@ -53,7 +53,8 @@ public:
     virtual void onIncomingBindRequestProcessed(const IncomingCheck& check) = 0;
     /// Everything that is not STUN. The bytes may be changed, and are good for the time of the
     /// call.
-    virtual void onReceiveSuccess(const resip::Tuple& source, std::span<std::uint8_t> data) = 0;
+    virtual void onReceiveSuccess(const StunTuple& source, bool viaRelay,
+                                  std::span<std::uint8_t> data) = 0;
     virtual void onReceiveFailure(const asio_error_code& error) = 0;
 
 protected:

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 
 #include "DatagramSocket.h"
+#include "StunTransactions.h"
 #include "TurnAsyncSocket.h"
 #include "reactor/Reactor.h"
 
@@ -12,12 +14,14 @@ class Resolver;
 
 namespace reTurn {
 
+struct IncomingCheck;
 class TurnAsyncSocketHandler;
 
 /// A TurnAsyncSocket over UDP.
 class TurnAsyncUdpSocket final : public TurnAsyncSocket,
                                  public std::enable_shared_from_this<TurnAsyncUdpSocket>,
-                                 private resip::ReactorSocket {
+                                 private resip::ReactorSocket,
+                                 private StunTransactions::Owner {
 public:
     /// Reads from its first turn on the reactor on.
     static std::shared_ptr<TurnAsyncUdpSocket> create(resip::Reactor& reactor,
@@ -36,8 +40,10 @@ public:
                         bool shortTerm) override;
     void setTurnCredentials(const resip::Data& user, const resip::Data& password,
                             bool shortTerm) override;
-    void setLocalPassword(const resip::Data& password) override;
-    void setLocalUsernameFragment(const resip::Data& fragment) override;
+    void setLocalPassword(const resip::Data& password) override { mLocalPassword = password; }
+    void setLocalUsernameFragment(const resip::Data& fragment) override {
+        mLocalFragment = fragment;
+    }
 
     void connect(const resip::Data& host, std::uint16_t port) override;
     void setConnectedTuple(const StunTuple& peer) override { mConnected = peer; }
@@ -63,8 +69,18 @@ private:
     TurnAsyncUdpSocket(resip::Reactor& reactor, TurnAsyncSocketHandler& handler,
                        const StunTuple& local);
 
+    // From the reactor and the transactions.
     void onReadable() override;
-    void handleReceivedData(const resip::GenericIPAddress& source, std::span<std::uint8_t> data);
+    void transmit(const StunTransaction& transaction) override;
+    void onTimeout(const StunTransaction& transaction) override;
+
+    void handleReceivedData(const StunTuple& source, std::span<std::uint8_t> data);
+    void handleStunMessage(const StunMessage& message, const StunTuple& source, bool viaRelay);
+    void handleResponse(const StunMessage& response, const StunTuple& source, bool viaRelay);
+    void handleBindResponse(const StunMessage& response, const StunTuple& source, bool viaRelay);
+    void handleRequest(const StunMessage& request, const StunTuple& source, bool viaRelay);
+    bool isSignedForUs(const StunMessage& request) const;
+    void answer(StunMessage response, const StunTuple& to, bool viaRelay);
 
     resip::Reactor& mReactor;
     TurnAsyncSocketHandler* mHandler;
@@ -72,6 +88,12 @@ private:
     asio_error_code mBindError;
     std::shared_ptr<flowmanager::DatagramSocket> mSocket;  ///< null once closed, or never bound
     StunTuple mConnected;
+    std::deque<StunTuple> mServers;  ///< further addresses of the server
+
+    StunCredentials mServerCredentials, mIceCredentials, mTurnCredentials;
+    resip::Data mLocalPassword, mLocalFragment;
+    bool mHasSkippedRelayedCheck = false;
+    StunTransactions mTransactions;
 };
 
 }  // namespace reTurn

@@ -1,0 +1,152 @@
+#include "DtlsAssociations.h"
+
+#include "DtlsFactory.h"
+#include "SrtpSession.h"
+#include "TransportLog.h"
+
+namespace flowmanager {
+
+using dtls::DtlsSocket;
+
+namespace {
+
+// Anybody can send a ClientHello.
+constexpr std::size_t kMostOpen = 4;
+
+}  // namespace
+
+class DtlsAssociations::Association final : private DtlsSocket::Handler {
+public:
+    Association(DtlsAssociations& all, const Peer& peer, DtlsSocket::Role role)
+        : peer(peer), mAll(all), socket(all.mReactor, *all.mFactory, role, *this) {}
+
+    bool isClient() const { return socket.role() == DtlsSocket::Role::Client; }
+    bool isFinished() const { return outbound && inbound; }
+
+    Peer peer;
+    std::shared_ptr<SrtpSession> outbound, inbound;
+
+private:
+    void sendRecord(DtlsSocket&, std::span<const std::uint8_t> bytes) override {
+        mAll.mOwner.sendRecord(peer, bytes);
+    }
+    void onHandshakeCompleted(DtlsSocket&, const DtlsSocket::SrtpKeys& keys) override {
+        outbound = SrtpSession::create(SrtpSession::Direction::Outbound, keys.outbound);
+        inbound = SrtpSession::create(SrtpSession::Direction::Inbound, keys.inbound);
+        mAll.onHandshakeCompleted(*this);
+    }
+    void onHandshakeFailed(DtlsSocket&) override { mAll.onEnded(*this, DtlsFailure::Handshake); }
+    void onClosed(DtlsSocket&) override { mAll.onEnded(*this, DtlsFailure::Closed); }
+
+    DtlsAssociations& mAll;
+
+public:
+    DtlsSocket socket;  ///< says goodbye at its end: the rest must still be there
+};
+
+DtlsAssociations::DtlsAssociations(resip::Reactor& reactor,
+                                   std::shared_ptr<dtls::DtlsFactory> factory, Owner& owner)
+    : mReactor(reactor), mFactory(std::move(factory)), mOwner(owner) {}
+
+DtlsAssociations::~DtlsAssociations() = default;
+
+std::shared_ptr<SrtpSession> DtlsAssociations::outboundSession() const {
+    return mEstablished ? mEstablished->outbound : nullptr;
+}
+
+std::shared_ptr<SrtpSession> DtlsAssociations::inboundSession() const {
+    return mEstablished ? mEstablished->inbound : nullptr;
+}
+
+DtlsAssociations::Association& DtlsAssociations::open(const Peer& peer, DtlsSocket::Role role) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Creating DTLS " << (role == DtlsSocket::Role::Client ? "Client" : "Server")
+                            << " socket, endpoint=" << peer.address);
+    if (mOpen.size() >= kMostOpen) {
+        const auto oldest = std::find_if(mOpen.begin(), mOpen.end(),
+                                         [](const auto& one) { return !one->isClient(); });
+        if (oldest != mOpen.end()) mOpen.erase(oldest);
+    }
+    return *mOpen.emplace_back(std::make_unique<Association>(*this, peer, role));
+}
+
+DtlsAssociations::Association* DtlsAssociations::client() const {
+    const auto one =
+        std::find_if(mOpen.begin(), mOpen.end(), [](const auto& open) { return open->isClient(); });
+    return one == mOpen.end() ? nullptr : one->get();
+}
+
+void DtlsAssociations::createClient() {
+    if (!mEstablished && !client()) open({}, DtlsSocket::Role::Client);
+}
+
+void DtlsAssociations::setPeer(const Peer& peer) {
+    if (mEstablished) mEstablished->peer = peer;
+    if (Association* const one = client()) {
+        one->peer = peer;
+        one->socket.startClient();
+    }
+}
+
+DtlsAssociations::Association* DtlsAssociations::find(const Peer& source,
+                                                      bool isClientHello) const {
+    for (const auto& one : mOpen) {
+        if (one->peer == source) return one.get();
+    }
+    // Behind a NAT the peer may answer from another address, and a path may move.
+    if (isClientHello) return nullptr;
+    return mEstablished ? mEstablished.get() : client();
+}
+
+void DtlsAssociations::handleRecord(const Peer& source, std::span<const std::uint8_t> datagram,
+                                    bool mayBegin) {
+    const bool begins = DtlsSocket::isClientHello(datagram);
+    Association* one = find(source, begins);
+    if (!one && begins && mayBegin) one = &open(source, DtlsSocket::Role::Server);
+    if (one) one->socket.handlePacket(datagram);
+}
+
+DtlsAssociations::AssociationPtr DtlsAssociations::take(const Association& one) {
+    if (mEstablished.get() == &one) return std::move(mEstablished);
+    const auto place = std::find_if(mOpen.begin(), mOpen.end(),
+                                    [&](const auto& open) { return open.get() == &one; });
+    auto taken = std::move(*place);
+    mOpen.erase(place);
+    return taken;
+}
+
+void DtlsAssociations::onHandshakeCompleted(Association& one) {
+    if (mFingerprint.empty()) return;  // the peer's description has not come yet
+    const resip::Data shown = one.socket.remoteFingerprint();
+    if (shown == mFingerprint && one.isFinished()) return establish(one);
+    LOG_AT(Err, FLOWMANAGER, "fingerprint mismatch: " << shown << " vs. " << mFingerprint);
+    onEnded(one, DtlsFailure::Fingerprint);
+}
+
+void DtlsAssociations::establish(Association& one) {
+    LOG_AT(Info, FLOWMANAGER, "Flow Dtls Handshake Completed! Remote fingerprint is valid");
+    mEstablished = take(one);
+    mOwner.onDtlsEstablished();
+}
+
+void DtlsAssociations::setRemoteFingerprint(const resip::Data& fingerprint) {
+    if (fingerprint.empty() || fingerprint == mFingerprint) return;
+    mFingerprint = fingerprint;
+    mEstablished = nullptr;
+    // Of several that have finished meanwhile, the right one may be any.
+    Association* wrong = nullptr;
+    for (const auto& one : mOpen) {
+        if (!one->isFinished()) continue;
+        if (one->socket.remoteFingerprint() == fingerprint) return establish(*one);
+        wrong = one.get();
+    }
+    if (wrong) onHandshakeCompleted(*wrong);
+}
+
+void DtlsAssociations::onEnded(Association& one, DtlsFailure why) {
+    const bool isOfNoAccount = mEstablished && mEstablished.get() != &one;
+    const auto ended = take(one);
+    if (!isOfNoAccount) mOwner.onDtlsFailed(ended->peer, why);
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "DtlsSocket.h"
+#include "MediaStreamHandler.h"
+
+namespace flowmanager {
+
+class SrtpSession;
+
+/// The DTLS associations of one flow. One of them at most is established: finished, and with the
+/// certificate that the peer's description names. Its keys serve the flow wherever its path leads.
+/// Lives on the flow's reactor.
+class DtlsAssociations {
+public:
+    struct Peer {
+        reTurn::StunTuple address;
+        bool viaRelay = false;
+
+        friend bool operator==(const Peer&, const Peer&) = default;
+    };
+
+    class Owner {
+    public:
+        virtual void sendRecord(const Peer& peer, std::span<const std::uint8_t> bytes) = 0;
+        // The associations may be deleted from inside these.
+        virtual void onDtlsEstablished() = 0;
+        virtual void onDtlsFailed(const Peer& peer, DtlsFailure why) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    DtlsAssociations(resip::Reactor& reactor, std::shared_ptr<dtls::DtlsFactory> factory,
+                     Owner& owner);
+    ~DtlsAssociations();
+
+    /// What comes from another is worth nothing any more. An empty one changes nothing.
+    void setRemoteFingerprint(const resip::Data& fingerprint);
+    /// Waits for `setPeer`. There is one at most.
+    void createClient();
+    /// Where the flow's path leads now: the client begins there, the established one goes along.
+    void setPeer(const Peer& peer);
+    /// `mayBegin`: the source may open an association.
+    void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, bool mayBegin);
+
+    bool isEmpty() const noexcept { return !mEstablished && mOpen.empty(); }
+    bool isEstablished() const noexcept { return mEstablished != nullptr; }
+    /// Null: nothing is established.
+    std::shared_ptr<SrtpSession> outboundSession() const;
+    std::shared_ptr<SrtpSession> inboundSession() const;
+
+private:
+    class Association;
+    using AssociationPtr = std::unique_ptr<Association>;
+
+    Association& open(const Peer& peer, dtls::DtlsSocket::Role role);
+    Association* find(const Peer& source, bool isClientHello) const;
+    Association* client() const;
+    AssociationPtr take(const Association& one);
+    void onHandshakeCompleted(Association& one);
+    void onEnded(Association& one, DtlsFailure why);
+    void establish(Association& one);
+
+    resip::Reactor& mReactor;
+    const std::shared_ptr<dtls::DtlsFactory> mFactory;
+    Owner& mOwner;
+    resip::Data mFingerprint;
+    AssociationPtr mEstablished;
+    std::vector<AssociationPtr> mOpen;  ///< the others, oldest first
+};
+
+}  // namespace flowmanager

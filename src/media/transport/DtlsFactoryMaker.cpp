@@ -1,0 +1,72 @@
+#include "DtlsFactoryMaker.h"
+
+#include "TransportLog.h"
+#include "reactor/Reactor.h"
+#include "security/BaseSecurity.h"
+
+namespace flowmanager {
+namespace {
+
+std::shared_ptr<dtls::DtlsFactory> make(const resip::Data& aor, int tlsVersion,
+                                        const resip::Data& ciphers,
+                                        const resip::Data& dhParameters) {
+    try {
+        const auto identity = resip::BaseSecurity::generateUserCert(aor, 365, 2048);
+        if (identity.isComplete()) {
+            return std::make_shared<dtls::DtlsFactory>(identity, tlsVersion, ciphers, dhParameters);
+        }
+        LOG_AT(Err, FLOWMANAGER, "Unable to create a client cert, cannot use Dtls-Srtp.");
+    } catch (const std::exception& error) {
+        LOG_AT(Err, FLOWMANAGER, "Caught " << error.what() << ", cannot use Dtls-Srtp");
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+DtlsFactoryMaker::~DtlsFactoryMaker() {
+    {
+        std::lock_guard lock(mMutex);
+        mWaiters.clear();
+    }
+    if (mThread.joinable()) mThread.join();
+}
+
+bool DtlsFactoryMaker::start(const resip::Data& aor, int tlsVersion, const resip::Data& ciphers,
+                             const resip::Data& dhParameters) {
+    {
+        std::lock_guard lock(mMutex);
+        if (mIsMaking || mFactory) return false;
+        mIsMaking = true;
+    }
+    if (mThread.joinable()) mThread.join();  // an earlier attempt has failed
+    mThread = std::thread([=, this] { finish(make(aor, tlsVersion, ciphers, dhParameters)); });
+    return true;
+}
+
+void DtlsFactoryMaker::finish(std::shared_ptr<dtls::DtlsFactory> factory) {
+    std::lock_guard lock(mMutex);
+    mFactory = std::move(factory);
+    mIsMaking = false;
+    for (Waiter& waiter : std::exchange(mWaiters, {})) {
+        waiter.worker->post(resip::makeStaticReadCallback(std::move(waiter.ready)));
+    }
+    mFinished.notify_all();
+}
+
+std::shared_ptr<dtls::DtlsFactory> DtlsFactoryMaker::get() {
+    std::unique_lock lock(mMutex);
+    mFinished.wait(lock, [this] { return !mIsMaking; });
+    return mFactory;
+}
+
+void DtlsFactoryMaker::whenReady(resip::Reactor& worker, std::function<void()> ready) {
+    std::lock_guard lock(mMutex);
+    if (mIsMaking) {
+        mWaiters.push_back({&worker, std::move(ready)});
+    } else {
+        worker.post(resip::makeStaticReadCallback(std::move(ready)));
+    }
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,274 @@
+#include "IceAgent.h"
+
+#include "MediaStreamImpl.h"
+#include "TransportLog.h"
+#include "base/Clock.h"
+#include "base/Random.h"
+
+namespace flowmanager {
+
+using reTurn::IncomingCheck;
+using reTurn::StunTuple;
+
+namespace {
+
+constexpr unsigned kRtp = 1;
+constexpr unsigned kRtcp = 2;
+
+constexpr std::uint32_t kTickMs = 20;
+constexpr unsigned kRelayDelayTicks = 12;
+constexpr unsigned kIntervalMs = 100;
+constexpr unsigned kTransmissions = 20;
+// The peer may still be looking for its own addresses.
+constexpr unsigned kTransmissionsAsControlled = 60;
+// How long a peer that names no address which we can check has to check ours.
+constexpr std::uint64_t kEmptyListMs = 6000;
+
+constexpr int kRoleConflict = 487;
+
+std::uint64_t random64() {
+    return std::uint64_t{resip::Random::getCryptoRandom()} << 32 | resip::Random::getCryptoRandom();
+}
+
+}  // namespace
+
+IceAgent::IceAgent(MediaStreamImpl& stream)
+    : mStream(stream),
+      mTieBreaker(random64()),
+      mComponents{Component{IceCheckList(kRtp, kRelayDelayTicks)},
+                  Component{IceCheckList(kRtcp, 0)}},
+      mTimer(stream.reactor().get()) {}
+
+FlowImpl* IceAgent::flow(unsigned component) const {
+    return component == kRtp ? mStream.rtp() : mStream.separateRtcp();
+}
+
+// ---- What the owner says
+
+void IceAgent::setPriority(unsigned component, std::uint32_t priority) {
+    at(component).priority = priority;
+}
+
+void IceAgent::setCredentials(const resip::Data& user, const resip::Data& password) {
+    if (user.empty() || password.empty() || (user == mUser && password == mPassword)) return;
+    const bool isRestart = !mUser.empty();
+    mUser = user;
+    mPassword = password;
+    if (isRestart) restart();
+    for (const unsigned component : {kRtp, kRtcp}) {
+        if (FlowImpl* const one = flow(component)) one->setIceCredentials(user, password);
+    }
+}
+
+void IceAgent::restart() {
+    mTimer.cancel();
+    for (Component& one : mComponents) {
+        one.list.clear();
+        one.nominated.reset();
+        one.state = State::Idle;
+    }
+}
+
+void IceAgent::dropRtcp() {
+    const auto before = std::exchange(at(kRtcp).state, State::Idle);
+    if (before == State::Checking) finishIfComplete();
+    start();
+}
+
+void IceAgent::stop() {
+    restart();
+    mHasPaths = false;
+}
+
+void IceAgent::setRemoteCandidates(unsigned component,
+                                   const std::vector<reTurn::IceCandidate>& remote) {
+    FlowImpl* const one = flow(component);
+    if (!one || at(component).state == State::Complete) return;
+    at(component).list.setLocal(one->getLocalTuple(), one->getRelayTuple());
+    at(component).list.add(remote);
+    if (at(component).state == State::Idle) at(component).state = State::Wanted;
+    start();
+}
+
+void IceAgent::onFlowReady() {
+    start();
+}
+
+void IceAgent::start() {
+    const bool hasRtcp = flow(kRtcp) != nullptr;
+    if (at(kRtp).state != State::Wanted || !mStream.areFlowsReady()) return;
+    if (hasRtcp && at(kRtcp).state != State::Wanted) return;
+    for (const unsigned component : {kRtp, kRtcp}) {
+        if (flow(component)) at(component).state = State::Checking;
+    }
+    mStartedMs = resip::Clock::monoMs();
+    tick();
+}
+
+// ---- Checking
+
+void IceAgent::tick() {
+    for (const unsigned component : {kRtp, kRtcp}) {
+        Component& one = at(component);
+        const bool isItsTurn = component == kRtp || at(kRtp).nominated;
+        if (one.state != State::Checking || !isItsTurn || !mIsControlling) continue;
+        if (IceCandidatePair* const pair = one.list.next()) check(component, *pair);
+    }
+    bool isChecking = false;
+    for (const Component& one : mComponents) {
+        if (one.state != State::Checking) continue;
+        isChecking = true;
+        const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
+        if (isLate && one.list.isEmpty()) return fail();
+    }
+    if (!isChecking) return;
+    mTimer.expires_from_now(kTickMs);
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+void IceAgent::check(unsigned component, IceCandidatePair& pair) {
+    pair.state = IceCandidatePair::State::InProgress;
+    if (pair.remote.address == flow(component)->getLocalTuple()) {
+        pair.state = IceCandidatePair::State::Failed;  // ourselves
+        return failIfHopeless();
+    }
+    send(component, pair, false, isControlling() ? kTransmissions : kTransmissionsAsControlled);
+}
+
+void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidate,
+                    unsigned maxTransmissions) {
+    // RFC 8445 7.1.1: as if the candidate had been learned from this check.
+    const std::uint32_t prflx = reTurn::computeCandidatePriority(110, 65535, component);
+    const std::uint32_t priority = at(component).priority;
+    pair.asControlling = isControlling();
+    pair.transactionId = flow(component)->socket().sendConnectivityCheck(
+        {.target = pair.remote.address,
+         .viaRelay = pair.isRelayed(),
+         .priority = priority != 0 ? priority : prflx,
+         .controlling = pair.asControlling,
+         .tieBreaker = mTieBreaker,
+         .useCandidate = useCandidate,
+         .maxTransmissions = maxTransmissions,
+         .intervalMs = kIntervalMs});
+    LOG_AT(Debug, FLOWMANAGER,
+           "{{ICE}} component " << component << " (connchk) (tid=" << pair.transactionId << ") "
+                                << pair);
+}
+
+void IceAgent::onCheckSuccess(unsigned component, const resip::Data& id, const StunTuple& mapped,
+                              const StunTuple& from, bool viaRelay) {
+    Component& one = at(component);
+    if (one.state == State::Complete) return;
+    if (one.list.onSuccess(id, mapped, from, viaRelay)) {
+        nominate(component);
+    } else {
+        failIfHopeless();
+    }
+}
+
+void IceAgent::onCheckFailure(unsigned component, const resip::Data& id, int error) {
+    Component& one = at(component);
+    if (one.state != State::Checking) return;
+    IceCandidatePair* const pair = one.list.onFailure(id);
+    if (!pair) return;
+    if (error == kRoleConflict) {
+        // RFC 8445 7.2.5.1. Of several such answers only the first changes the role.
+        if (pair->asControlling == isControlling()) mIsControlling = !isControlling();
+        return check(component, *pair);
+    }
+    nominate(component);  // what was waiting for this pair
+    failIfHopeless();
+}
+
+// ---- Checks of the peer
+
+bool IceAgent::acceptsRoleOf(const IncomingCheck& check) {
+    const auto same = isControlling() ? IncomingCheck::PeerRole::Controlling
+                                      : IncomingCheck::PeerRole::Controlled;
+    if (!mIsControlling || check.role != same) return true;
+    // RFC 8445 7.3.1.1: the larger tie-breaker controls.
+    const bool weControl = mTieBreaker >= check.tieBreaker;
+    if (weControl == isControlling()) return false;
+    LOG_AT(Info, FLOWMANAGER, "{{ICE}} role conflict: we are the other one from now on");
+    mIsControlling = weControl;
+    return true;
+}
+
+void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming) {
+    Component& one = at(component);
+    FlowImpl* const receiver = flow(component);
+    if (one.state == State::Complete || !receiver) return;
+    one.list.setLocal(receiver->getLocalTuple(), receiver->getRelayTuple());
+    IceCandidatePair* const pair = one.list.onIncomingCheck(incoming);
+    if (!pair || one.state != State::Checking || !mIsControlling) return;
+    switch (pair->state) {
+        case IceCandidatePair::State::Waiting:
+        case IceCandidatePair::State::Failed:
+            return check(component, *pair);
+        case IceCandidatePair::State::InProgress:
+            return receiver->socket().retriggerConnectivityCheck(pair->transactionId);
+        case IceCandidatePair::State::Succeeded:
+            return nominate(component);
+    }
+}
+
+// ---- The choice
+
+void IceAgent::nominate(unsigned component) {
+    Component& one = at(component);
+    Component& rtp = at(kRtp);
+    FlowImpl* const receiver = flow(component);
+    if (one.state != State::Checking || !receiver) return;
+    const bool isRtcp = component == kRtcp;
+    if (isRtcp && isControlling() && !rtp.nominated) return;
+    const IceCandidatePair* const pair = isControlling()
+                                             ? one.list.choose(isRtcp ? &*rtp.nominated : nullptr)
+                                             : one.list.chosenByPeer();
+    if (!pair) return;
+
+    one.nominated = *pair;
+    one.state = State::Complete;
+    LOG_AT(Info, FLOWMANAGER,
+           "{{ICE}} nominating ICE candidate pair, component " << component << ' ' << *pair);
+    receiver->socket().cancelPendingChecks();
+    if (isControlling()) send(component, *one.nominated, true, kTransmissions);
+    receiver->usePath(*one.nominated);
+    if (!isRtcp) {
+        at(kRtcp).list.prefer(*one.nominated);
+        nominate(kRtcp);  // one that has been found by the peer's checks
+    }
+    finishIfComplete();
+}
+
+void IceAgent::finishIfComplete() {
+    if (at(kRtp).state != State::Complete) return;
+    if (flow(kRtcp) && at(kRtcp).state != State::Complete) return;
+    mTimer.cancel();
+    mHasPaths = true;
+    mStream.publishRoutes();
+    mStream.onIceComplete(isControlling());
+}
+
+void IceAgent::failIfHopeless() {
+    for (const unsigned component : {kRtp, kRtcp}) {
+        if (at(component).state == State::Checking && at(component).list.hasFailed()) return fail();
+    }
+}
+
+void IceAgent::fail() {
+    LOG_AT(Info, FLOWMANAGER, "{{ICE}} all remote candidates have failed");
+    const bool wasControlling = isControlling();
+    stop();
+    mStream.onIceFailed(wasControlling);
+}
+
+const IceCandidatePair* IceAgent::nominated(unsigned component) const {
+    const auto& pair = at(component).nominated;
+    return pair ? &*pair : nullptr;
+}
+
+bool IceAgent::knows(unsigned component, const StunTuple& remote) const {
+    return at(component).list.knows(remote);
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "IceCheckList.h"
+#include "reactor/DeadlineTimer.h"
+
+namespace flowmanager {
+
+class FlowImpl;
+class MediaStreamImpl;
+
+/// Finds a path for each flow of a stream (RFC 8445). The first one that works is taken; a flow for
+/// RTCP looks for its own once the one for RTP has been found. Lives on the stream's reactor.
+class IceAgent final : private resip::DeadlineTimerHandler {
+public:
+    explicit IceAgent(MediaStreamImpl& stream);
+
+    // ---- What the owner says
+
+    void setRole(bool controlling) { mIsControlling = controlling; }
+    void setPriority(unsigned component, std::uint32_t priority);
+    /// The peer's fragment, ":" and ours. Other credentials than before begin anew.
+    void setCredentials(const resip::Data& user, const resip::Data& password);
+    /// The peer's candidates; the checks begin when all flows are ready.
+    void setRemoteCandidates(unsigned component, const std::vector<reTurn::IceCandidate>& remote);
+    /// Forgets what has been found; media stay on the old paths until there are new ones.
+    void restart();
+    /// RTCP goes by the flow for RTP from now on.
+    void dropRtcp();
+    void stop();
+
+    // ---- What the flows hear
+
+    void onFlowReady();
+    bool acceptsRoleOf(const reTurn::IncomingCheck& check);
+    void onIncomingCheck(unsigned component, const reTurn::IncomingCheck& check);
+    void onCheckSuccess(unsigned component, const resip::Data& id, const reTurn::StunTuple& mapped,
+                        const reTurn::StunTuple& from, bool viaRelay);
+    void onCheckFailure(unsigned component, const resip::Data& id, int error);
+
+    /// Whether media may use the paths: all flows have found one, now or before a restart.
+    bool hasPaths() const noexcept { return mHasPaths; }
+    /// Null: none has been found, or a new one is wanted.
+    const IceCandidatePair* nominated(unsigned component) const;
+    /// Whether the address is one that a path may lead to.
+    bool knows(unsigned component, const reTurn::StunTuple& remote) const;
+    bool isControlling() const noexcept { return mIsControlling.value_or(false); }
+
+private:
+    enum class State { Idle, Wanted, Checking, Complete };
+    struct Component {
+        IceCheckList list;
+        State state = State::Idle;
+        std::optional<IceCandidatePair> nominated;
+        std::uint32_t priority = 0;
+    };
+
+    void onTimer(unsigned short, void*) override { tick(); }
+    Component& at(unsigned component) { return mComponents[component - 1]; }
+    const Component& at(unsigned component) const { return mComponents[component - 1]; }
+    FlowImpl* flow(unsigned component) const;
+    void start();
+    void tick();
+    void check(unsigned component, IceCandidatePair& pair);
+    void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
+              unsigned maxTransmissions);
+    void nominate(unsigned component);
+    void finishIfComplete();
+    void failIfHopeless();
+    void fail();
+
+    MediaStreamImpl& mStream;
+    const std::uint64_t mTieBreaker;
+    std::array<Component, 2> mComponents;
+    std::optional<bool> mIsControlling;
+    resip::Data mUser, mPassword;
+    bool mHasPaths = false;
+    std::uint64_t mStartedMs = 0;
+    resip::DeadlineTimer mTimer;
+};
+
+}  // namespace flowmanager

@@ -1,0 +1,185 @@
+#include "IceCheckList.h"
+
+#include <algorithm>
+#include <ostream>
+
+namespace flowmanager {
+
+using reTurn::IceCandidate;
+using reTurn::StunTuple;
+using State = IceCandidatePair::State;
+
+namespace {
+
+// A description may name any number of addresses, and we send to each.
+constexpr std::size_t kMostPairs = 100;
+
+// Foundations of our own candidates.
+constexpr const char* kHostFoundation = "1";
+constexpr const char* kReflexiveFoundation = "2";
+constexpr const char* kRelayFoundation = "3";
+
+bool canBeChecked(const StunTuple& address) {
+    return address.getTransportType() == StunTuple::UDP && address.getPort() != 0 &&
+           !address.getAddress().isAnyAddress();
+}
+
+bool canReach(const StunTuple& local, const StunTuple& remote) {
+    return local != StunTuple() &&
+           local.getAddress().ipVersion() == remote.getAddress().ipVersion();
+}
+
+bool haveSameFoundations(const IceCandidatePair& a, const IceCandidatePair& b) {
+    return a.local.foundation == b.local.foundation && a.remote.foundation == b.remote.foundation;
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, const IceCandidatePair& pair) {
+    static constexpr const char* kStates[] = {"Waiting", "InProgress", "Succeeded", "Failed"};
+    return out << '{' << kStates[static_cast<int>(pair.state)] << ' ' << pair.local.address << "-->"
+               << pair.remote.address << '}';
+}
+
+void IceCheckList::setLocal(const StunTuple& host, const StunTuple& relay) {
+    mHost = host;
+    mRelay = relay;
+}
+
+IceCandidate IceCheckList::localFor(const StunTuple& remote, bool viaRelay) const {
+    const StunTuple& address = viaRelay ? mRelay : mHost;
+    if (!canReach(address, remote)) return {};
+    return {.address = address,
+            .type = viaRelay ? IceCandidate::Relay : IceCandidate::Host,
+            .priority = viaRelay ? 2U : 0U,
+            .foundation = viaRelay ? kRelayFoundation : kHostFoundation,
+            .component = mComponent};
+}
+
+void IceCheckList::append(IceCandidate local, const IceCandidate& remote) {
+    if (local.address == StunTuple() || mPairs.size() >= kMostPairs) return;
+    const unsigned delay = local.type == IceCandidate::Relay ? mRelayDelay : 0;
+    mPairs.push_back({.local = std::move(local), .remote = remote, .delay = delay});
+}
+
+void IceCheckList::add(const std::vector<IceCandidate>& remote) {
+    for (const IceCandidate& candidate : remote) {
+        if (!canBeChecked(candidate.address)) continue;
+        bool isKnown = false;
+        for (IceCandidatePair& pair : mPairs) {
+            if (pair.remote.address != candidate.address) continue;
+            // The peer's check was faster than its description.
+            pair.remote = candidate;
+            if (pair.state == State::Failed) pair.state = State::Waiting;
+            isKnown = true;
+        }
+        if (isKnown) continue;
+        append(localFor(candidate.address, false), candidate);
+        append(localFor(candidate.address, true), candidate);
+    }
+}
+
+IceCandidatePair* IceCheckList::onIncomingCheck(const reTurn::IncomingCheck& check) {
+    const auto isPath = [&](const IceCandidatePair& pair) {
+        return pair.remote.address == check.source && pair.isRelayed() == check.viaRelay;
+    };
+    auto pair = std::find_if(mPairs.begin(), mPairs.end(), isPath);
+    if (pair == mPairs.end()) {
+        append(localFor(check.source, check.viaRelay), {.address = check.source,
+                                                        .type = IceCandidate::Prflx,
+                                                        .priority = check.priority,
+                                                        .foundation = kHostFoundation,
+                                                        .component = mComponent});
+        pair = std::find_if(mPairs.begin(), mPairs.end(), isPath);
+        if (pair == mPairs.end()) return nullptr;
+        pair->delay = 0;
+    }
+    // RFC 8445 7.3.1.5: it counts once the pair works. Some peers send it a single time.
+    if (check.useCandidate) pair->isNominatedByPeer = true;
+    return &*pair;
+}
+
+IceCandidatePair* IceCheckList::onSuccess(const resip::Data& id, const StunTuple& mapped,
+                                          const StunTuple& from, bool viaRelay) {
+    for (IceCandidatePair& pair : mPairs) {
+        if (pair.transactionId != id) continue;
+        if (pair.remote.address != from || pair.isRelayed() != viaRelay) {
+            pair.state = State::Failed;  // RFC 8445 7.2.5.2.1: the way back is another
+            return nullptr;
+        }
+        pair.state = State::Succeeded;
+        if (pair.local.type == IceCandidate::Host && pair.local.address != mapped) {
+            pair.local.related = pair.local.address;
+            pair.local.address = mapped;
+            pair.local.type = IceCandidate::Srflx;
+            pair.local.priority = 1;
+            pair.local.foundation = kReflexiveFoundation;
+        }
+        return &pair;
+    }
+    return nullptr;
+}
+
+IceCandidatePair* IceCheckList::onFailure(const resip::Data& id) {
+    for (IceCandidatePair& pair : mPairs) {
+        if (pair.transactionId != id || pair.state != State::InProgress) continue;
+        pair.state = State::Failed;
+        return &pair;
+    }
+    return nullptr;
+}
+
+IceCandidatePair* IceCheckList::next() {
+    for (IceCandidatePair& pair : mPairs) {
+        if (pair.state != State::Waiting) continue;
+        if (pair.delay == 0) return &pair;
+        --pair.delay;
+    }
+    return nullptr;
+}
+
+bool IceCheckList::hasFailed() const {
+    return !mPairs.empty() && std::all_of(mPairs.begin(), mPairs.end(), [](const auto& pair) {
+        return pair.state == State::Failed;
+    });
+}
+
+bool IceCheckList::knows(const StunTuple& remote) const {
+    return std::any_of(mPairs.begin(), mPairs.end(),
+                       [&](const auto& pair) { return pair.remote.address == remote; });
+}
+
+const IceCandidatePair* IceCheckList::choose(const IceCandidatePair* rtp) const {
+    const IceCandidatePair* other = nullptr;
+    bool isAnyOpen = false;
+    for (const IceCandidatePair& pair : mPairs) {
+        if (pair.state == State::Succeeded) {
+            if (!rtp || haveSameFoundations(pair, *rtp)) return &pair;
+            if (!other) other = &pair;
+        } else if (pair.state != State::Failed) {
+            isAnyOpen = true;
+        }
+    }
+    return isAnyOpen ? nullptr : other;
+}
+
+const IceCandidatePair* IceCheckList::chosenByPeer() const {
+    const auto pair = std::find_if(mPairs.begin(), mPairs.end(), [](const auto& one) {
+        return one.state == State::Succeeded && one.isNominatedByPeer;
+    });
+    return pair == mPairs.end() ? nullptr : &*pair;
+}
+
+void IceCheckList::prefer(const IceCandidatePair& rtp) {
+    const auto isAlike = [&](const IceCandidatePair& pair) {
+        // Ours is a host address as long as no answer has come.
+        return pair.remote.foundation == rtp.remote.foundation &&
+               pair.isRelayed() == rtp.isRelayed();
+    };
+    const auto pair = std::find_if(mPairs.begin(), mPairs.end(), isAlike);
+    if (pair == mPairs.end()) return;
+    pair->delay = 0;
+    std::rotate(mPairs.begin(), pair, pair + 1);
+}
+
+}  // namespace flowmanager

@@ -1,0 +1,43 @@
+#include "Introduction.h"
+
+namespace flowmanager {
+namespace {
+
+TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
+    const TestReactors reactors;
+    FlowManager first(*reactors.pool), second(*reactors.pool);
+    first.initializeDtlsFactory("a@example.org", 1001, "", "");
+    second.initializeDtlsFactory("b@example.org", 1001, "", "");
+    EXPECT_EQ(first.getMyCertFingerprint().size(), 95U);
+
+    for (const bool ice : {false, true}) {
+        const auto mode = ice ? MediaStream::Ice : MediaStream::NoNatTraversal;
+        TestStream a(first, {.mode = mode, .rtcp = true});
+        TestStream b(second, {.mode = mode, .rtcp = true});
+        ASSERT_TRUE(a.log.waitFor("ready"));
+        ASSERT_TRUE(b.log.waitFor("ready"));
+        secure(a, second.getMyCertFingerprint(), true);
+        // The answerer's ClientHello is faster than its description.
+        introduce(b, a, "1");
+        introduce(a, b, "1");
+        secure(b, first.getMyCertFingerprint(), false);
+        ASSERT_TRUE(a.log.waitFor("dtls")) << ice;
+        ASSERT_TRUE(b.log.waitFor("dtls")) << ice;
+        a.send("one");
+        b.send("two", true);
+        EXPECT_TRUE(b.log.waitFor("rtp one"));
+        EXPECT_TRUE(a.log.waitFor("rtcp two"));
+        a.stream = nullptr;
+        EXPECT_TRUE(b.log.waitFor("dtls failed 2"));  // it has said goodbye
+    }
+
+    TestStream a(first), b(second);
+    secure(a, second.getMyCertFingerprint(), true);
+    secure(b, second.getMyCertFingerprint(), false);
+    introduce(a, b, "1");
+    EXPECT_TRUE(b.log.waitFor("dtls failed 1"));
+    EXPECT_FALSE(b.stream->rtpFlow()->sender()->isReadyToSend());
+}
+
+}  // namespace
+}  // namespace flowmanager
