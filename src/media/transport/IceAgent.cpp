@@ -78,6 +78,7 @@ void IceAgent::dropRtcp() {
 void IceAgent::stop() {
     restart();
     mHasPaths = false;
+    mUser.clear();  // new flows must hear of it again
 }
 
 void IceAgent::setRemoteCandidates(unsigned component,
@@ -95,12 +96,14 @@ void IceAgent::onFlowReady() {
 }
 
 void IceAgent::start() {
-    const bool hasRtcp = flow(kRtcp) != nullptr;
-    if (at(kRtp).state != State::Wanted || !mStream.areFlowsReady()) return;
-    if (hasRtcp && at(kRtcp).state != State::Wanted) return;
+    if (!mStream.areFlowsReady()) return;
+    bool begins = false;
     for (const unsigned component : {kRtp, kRtcp}) {
-        if (flow(component)) at(component).state = State::Checking;
+        if (!flow(component) || at(component).state != State::Wanted) continue;
+        at(component).state = State::Checking;
+        begins = true;
     }
+    if (!begins) return;
     mStartedMs = resip::Clock::monoMs();
     tick();
 }
@@ -233,16 +236,14 @@ void IceAgent::nominate(unsigned component) {
     receiver->socket().cancelPendingChecks();
     if (isControlling()) send(component, *one.nominated, true, kTransmissions);
     receiver->usePath(*one.nominated);
-    if (!isRtcp) {
-        at(kRtcp).list.prefer(*one.nominated);
-        nominate(kRtcp);  // one that has been found by the peer's checks
-    }
-    finishIfComplete();
+    if (isRtcp || at(kRtcp).state != State::Checking) return finishIfComplete();
+    at(kRtcp).list.prefer(*one.nominated);
+    nominate(kRtcp);  // the peer's checks may have found one already
 }
 
 void IceAgent::finishIfComplete() {
     if (at(kRtp).state != State::Complete) return;
-    if (flow(kRtcp) && at(kRtcp).state != State::Complete) return;
+    if (at(kRtcp).state == State::Wanted || at(kRtcp).state == State::Checking) return;
     mTimer.cancel();
     mHasPaths = true;
     mStream.publishRoutes();

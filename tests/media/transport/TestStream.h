@@ -21,11 +21,15 @@ public:
         mLines.push_back(std::move(line));
         mChanged.notify_all();
     }
-    /// Whether that many lines like `line` come within five seconds.
+    /// Whether that many lines like `line` come within ten seconds. "rtp*": any that begins so.
     bool waitFor(const std::string& line, long count = 1) {
+        const auto isWanted = [&](const std::string& one) {
+            return line.ends_with('*') ? one.starts_with(line.substr(0, line.size() - 1))
+                                       : one == line;
+        };
         std::unique_lock lock(mMutex);
-        return mChanged.wait_for(lock, std::chrono::seconds(5), [&] {
-            return std::count(mLines.begin(), mLines.end(), line) >= count;
+        return mChanged.wait_for(lock, std::chrono::seconds(10), [&] {
+            return std::count_if(mLines.begin(), mLines.end(), isWanted) >= count;
         });
     }
     std::vector<std::string> lines() {
@@ -101,6 +105,21 @@ public:
         const auto flow = isRtcp && stream->rtcpFlow() ? stream->rtcpFlow() : stream->rtpFlow();
         flow->sender()->send({reinterpret_cast<const std::uint8_t*>(packet.data()), packet.size()},
                              isRtcp);
+    }
+
+    /// A second of noise in G.711.
+    void talk() {
+        std::vector<std::uint8_t> packet(172);
+        for (std::size_t i = 12; i < packet.size(); ++i) packet[i] = i % 8 < 4 ? 0x10 : 0x90;
+        packet[0] = 0x80;
+        packet[11] = 1;
+        for (unsigned i = 0; i < 50; ++i) {
+            packet[3] = static_cast<std::uint8_t>(i);
+            packet[6] = static_cast<std::uint8_t>(i * 160 >> 8);
+            packet[7] = static_cast<std::uint8_t>(i * 160);
+            stream->rtpFlow()->sender()->send(packet, false);
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
     }
 
     Log log;

@@ -1,0 +1,127 @@
+// Against another maker's ICE, DTLS and SRTP, of the kind that browsers have.
+
+#include <sched.h>
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+#include "Program.h"
+#include "TestStream.h"
+
+namespace flowmanager {
+namespace {
+
+constexpr const char* kAddress = "10.9.9.1";
+
+class AiortcPeer {
+public:
+    explicit AiortcPeer(const std::string& role)
+        : mProgram({"/usr/bin/python3", AIORTC_PEER, mFolder.string(), role}) {}
+    ~AiortcPeer() { std::filesystem::remove_all(mFolder); }
+
+    void write(const std::string& description) {
+        std::ofstream(mFolder / "new") << description;
+        std::filesystem::rename(mFolder / "new", mFolder / "ours");
+    }
+    std::string read() const { return wait("theirs", "a=fingerprint"); }
+    bool says(const std::string& word) const { return !wait("log", word).empty(); }
+
+private:
+    std::string wait(const char* name, const std::string& word) const {
+        for (int i = 0; i < 1000; ++i) {
+            std::ifstream file(mFolder / name);
+            std::string text{std::istreambuf_iterator<char>(file), {}};
+            if (text.find(word) != text.npos) return text;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return {};
+    }
+
+    const std::filesystem::path mFolder = [] {
+        char name[] = "/tmp/aiortc-XXXXXX";
+        return std::filesystem::path(::mkdtemp(name));
+    }();
+    resip::Program mProgram;
+};
+
+std::string description(TestStream& stream, const resip::Data& fingerprint, const char* setup) {
+    const std::string port = std::to_string(stream.rtpAddress().getPort());
+    return "v=0\r\no=- 1 1 IN IP4 10.9.9.1\r\ns=-\r\nt=0 0\r\na=group:BUNDLE 0\r\nm=audio " + port +
+           " UDP/TLS/RTP/SAVPF 0\r\nc=IN IP4 10.9.9.1\r\na=sendrecv\r\na=mid:0\r\n"
+           "a=rtpmap:0 PCMU/8000\r\na=rtcp-mux\r\na=ice-ufrag:ours\r\n"
+           "a=ice-pwd:ours-password-of-22-characters\r\na=candidate:1 1 udp 2130706431 10.9.9.1 " +
+           port + " typ host\r\na=fingerprint:sha-256 " + fingerprint.toString() +
+           "\r\na=setup:" + setup + "\r\na=ssrc:1 cname:x\r\n";
+}
+
+std::string find(const std::string& text, const char* pattern) {
+    std::smatch match;
+    return std::regex_search(text, match, std::regex(pattern)) ? match[1].str() : "";
+}
+
+void follow(TestStream& stream, const std::string& theirs, bool controlling) {
+    const auto flow = stream.stream->rtpFlow();
+    stream.stream->setRtcpMux(true);
+    stream.stream->setIceUsernameAndPassword(find(theirs, "ice-ufrag:(\\S+)") + ":ours",
+                                             find(theirs, "ice-pwd:(\\S+)"));
+    flow->setIceRole(controlling);
+    const auto port =
+        static_cast<std::uint16_t>(std::stoi(find(theirs, "udp \\d+ 10.9.9.1 (\\d+)")));
+    flow->setActiveDestination(
+        kAddress, port,
+        {{.address = reTurn::StunTuple(reTurn::StunTuple::UDP, kAddress, port),
+          .foundation = "1",
+          .component = 1}},
+        {}, true);
+}
+
+TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
+    if (std::system("/usr/bin/python3 -c 'import aiortc' 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs python3-aiortc";
+    }
+    // It does not use 127.0.0.1.
+    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    ASSERT_EQ(std::system("ip link set lo up && ip address add 10.9.9.1/32 dev lo"), 0);
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const resip::Data fingerprint = manager.getMyCertFingerprint();
+    const TestStreamOptions options{.mode = MediaStream::Ice, .address = kAddress};
+
+    for (const bool weOffer : {true, false}) {
+        AiortcPeer peer(weOffer ? "answer" : "offer");
+        TestStream stream(manager, options);
+        const auto flow = stream.stream->rtpFlow();
+        stream.stream->setIcePassword("ours-password-of-22-characters");
+        if (weOffer) peer.write(description(stream, fingerprint, "actpass"));
+        const std::string theirs = peer.read();
+        if (!weOffer) peer.write(description(stream, fingerprint, "active"));
+        flow->setRemoteSDPFingerprint(find(theirs, "fingerprint:sha-256 (\\S+)"));
+        if (!weOffer) flow->createDtlsClient(kAddress, 0);
+        follow(stream, theirs, weOffer);
+        ASSERT_TRUE(stream.log.waitFor("dtls")) << weOffer;
+        EXPECT_TRUE(peer.says("connected"));
+        stream.talk();
+        EXPECT_TRUE(peer.says("heard")) << weOffer;
+        EXPECT_GT(stream.log.lines().size(), 20U);
+    }
+
+    AiortcPeer peer("offer");
+    TestStream stream(manager, options);
+    const std::string theirs = peer.read();
+    stream.stream->setIcePassword("ours-password-of-22-characters");
+    peer.write(description(stream, fingerprint, "active"));
+    stream.stream->rtpFlow()->setRemoteSDPFingerprint(fingerprint);
+    stream.stream->rtpFlow()->createDtlsClient(kAddress, 0);
+    follow(stream, theirs, false);
+    EXPECT_TRUE(stream.log.waitFor("dtls failed 1"));
+    stream.talk();
+    EXPECT_FALSE(stream.stream->rtpFlow()->sender()->isReadyToSend());
+    for (const std::string& line : stream.log.lines()) EXPECT_FALSE(line.starts_with("rt")) << line;
+}
+
+}  // namespace
+}  // namespace flowmanager
