@@ -155,7 +155,8 @@ void MediaNegotiation::sendOffer() {
 
 void MediaNegotiation::settle() {
     const MediaTerms wanted = terms();
-    if (mAgreed != wanted && mKeptBack != wanted) offer(With::Nothing);
+    if (mAgreed != wanted && mKeptBack != wanted) return offer(With::Nothing);
+    if (mIsSilent && !mLeg.isHeld()) follow(nullptr);  // the peer never agreed to the hold
 }
 
 void MediaNegotiation::renew() {
@@ -306,6 +307,7 @@ void MediaNegotiation::writeAddresses() {
 }
 
 void MediaNegotiation::silence() {
+    mIsSilent = true;
     for (const MediaType type : kMediaTypes) {
         if (const auto stream = mLeg.set().media().stream(type)) stream->pauseRtpSend();
     }
@@ -320,6 +322,7 @@ void MediaNegotiation::listen() {
 
 bool MediaNegotiation::follow(const resip::SipMessage* message) {
     if (!mLocal || !mRemote) return true;
+    mIsSilent = mLeg.isHeld();
     std::vector<StreamPlan> plans;
     try {
         plans = planStreams(*mLocal, mRemote.get(), terms(),

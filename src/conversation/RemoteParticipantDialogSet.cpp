@@ -234,7 +234,7 @@ void RemoteParticipantDialogSet::hangUp(RemoteParticipant& leg, const resip::Dat
             mState = State::Over;
             mInvite.reset();
             leg.terminate(0, TerminatedReason::LocalCancel, nullptr);
-            end();  // nothing was sent, and nothing will be
+            end();                  // nothing was sent, and nothing will be
             mManager->post([] {});  // the dialog layer clears up after its next message
             break;
         case State::Answered:

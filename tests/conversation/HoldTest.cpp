@@ -1,0 +1,97 @@
+// What changes inside a call: hold, new terms, a new network.
+
+#include "CallingPhone.h"
+#include "sip/Sipp.h"
+
+namespace recon {
+namespace {
+
+class HoldTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "sipp is not installed";
+    }
+    /// Calls a peer that then goes through these steps.
+    void connect(std::vector<std::string> steps) {
+        steps.insert(steps.begin(), {"< INVITE", "> 200 sdp", "< ACK"});
+        bob.emplace(steps);
+        call = phone.call(bob->port);
+        ASSERT_TRUE(phone.waitFor("connected")) << phone.manager->heard;
+    }
+    void hold() { phone.manager->removeParticipant(phone.conversation, phone.device); }
+    void resume() { phone.manager->addParticipant(phone.conversation, phone.device); }
+    bool isHeard() {
+        const auto stream = phone.manager->getRtpStream(call, MediaType::Audio);
+        return stream && !stream->isPaused();
+    }
+    void goOn(int ms) {
+        phone.wait([] { return false; }, ms);
+    }
+    bool bobIsContent() {
+        phone.manager->destroyParticipant(call);
+        return phone.waitFor("destroyed") && bob->wait() == 0;
+    }
+
+    CallingPhone phone;
+    std::optional<resip::Sipp> bob;
+    ParticipantHandle call = 0;
+};
+
+TEST_F(HoldTest, HoldsAndComesBack) {
+    connect({"< INVITE", "> 200 sdp", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    EXPECT_TRUE(isHeard());
+    hold();
+    EXPECT_FALSE(isHeard());
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    goOn(50);
+    resume();
+    EXPECT_TRUE(phone.wait([&] { return isHeard(); }));
+    EXPECT_EQ(phone.manager->audio.local, MediaDirection::SendReceive);
+    EXPECT_TRUE(bobIsContent());
+}
+
+TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
+    connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
+    hold();
+    goOn(300);
+    EXPECT_FALSE(isHeard());
+    resume();  // what the peer has agreed to holds: there is nothing to offer
+    goOn(300);
+    EXPECT_TRUE(isHeard());
+    EXPECT_TRUE(bobIsContent());
+}
+
+TEST_F(HoldTest, TheLastWishWins) {
+    connect({"< INVITE", "pause 300", "> 200 sdp", "< ACK", "< INVITE", "> 200 sdp", "< ACK",
+             "< BYE", "> 200"});
+    hold();
+    goOn(100);
+    resume();
+    hold();
+    resume();
+    phone.manager->updateMediaConnection(call);  // the network has changed at a busy moment
+    goOn(600);
+    EXPECT_TRUE(isHeard());
+    EXPECT_EQ(phone.network.openPorts, 1);
+    EXPECT_TRUE(bobIsContent());
+}
+
+TEST(PeerTest, HoldsUsAndWeHoldIt) {
+    CallingPhone alice, bob;
+    const auto wait = [&](MediaDirection direction) {
+        return resip::drive({&alice.sip, &bob.sip},
+                            [&] { return alice.manager->audio.local == direction; });
+    };
+    bob.manager->on["incoming"] = bob.manager->on["offer"] = [&] { bob.answer(); };
+    const auto call = alice.call(bob.port());
+    alice.manager->on["offer"] = [&] { alice.manager->answerParticipant(call, {}); };
+    ASSERT_TRUE(wait(MediaDirection::SendReceive)) << alice.manager->heard;
+    bob.manager->removeParticipant(bob.conversation, bob.device);
+    EXPECT_TRUE(wait(MediaDirection::ReceiveOnly));
+    EXPECT_EQ(alice.manager->audio.remote, MediaDirection::SendOnly);
+    alice.manager->removeParticipant(alice.conversation, alice.device);
+    EXPECT_TRUE(wait(MediaDirection::Inactive));
+}
+
+}  // namespace
+}  // namespace recon

@@ -1,0 +1,130 @@
+// Calls that move from one peer to another, in both roles.
+
+#include "CallingPhone.h"
+#include "sip/Sipp.h"
+
+namespace recon {
+namespace {
+
+class TransferTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "sipp is not installed";
+    }
+    CallingPhone phone;
+};
+
+/// Alice talks with Bob. Carol takes whatever comes.
+class ThreePhones : public testing::Test {
+protected:
+    ThreePhones() {
+        for (CallingPhone* phone : {&bob, &carol}) {
+            phone->manager->on["incoming"] =
+                phone->manager->on["offer"] = [phone] { phone->answer(); };
+        }
+        call = alice.call(bob.port());
+        EXPECT_TRUE(wait([&] { return bob.manager->has("connected"); })) << bob.manager->heard;
+    }
+    bool wait(const std::function<bool()>& done, int ms = 5000) {
+        return resip::drive({&alice.sip, &bob.sip, &carol.sip}, done, ms);
+    }
+    static resip::NameAddr addressOf(const CallingPhone& phone) {
+        return resip::NameAddr("<sip:carol@127.0.0.1:" + std::to_string(phone.port()) + ">");
+    }
+
+    CallingPhone alice, bob, carol;
+    ParticipantHandle call = 0;
+};
+
+TEST_F(ThreePhones, OneSendsAnotherToTheThird) {
+    const auto atBob = bob.manager->asked;
+    bob.manager->on["refer"] = [&] { bob.answer(); };
+    alice.manager->redirectParticipant(call, addressOf(carol));
+    EXPECT_TRUE(wait([&] { return alice.manager->has("moved"); })) << alice.manager->heard;
+    EXPECT_EQ(alice.manager->heard, "new connected moving moved");
+    EXPECT_TRUE(carol.manager->has("connected"));
+    // The application at Bob decides what becomes of the first call.
+    EXPECT_NE(bob.manager->asked, atBob);
+    EXPECT_TRUE(bob.manager->getInviteSession(atBob).isValid());
+}
+
+TEST_F(ThreePhones, TheOtherDoesNotWantTo) {
+    bob.manager->on["refer"] = [&] { bob.manager->rejectParticipant(bob.manager->asked, 486); };
+    alice.manager->redirectParticipant(call, addressOf(carol));
+    EXPECT_TRUE(wait([&] { return alice.manager->has("unmoved"); })) << alice.manager->heard;
+    EXPECT_EQ(alice.manager->heard, "new connected moving unmoved486");
+    EXPECT_EQ(bob.manager->heard, "incoming connected refer terminated:Rejected486 destroyed");
+    EXPECT_EQ(carol.manager->heard, "");
+}
+
+TEST_F(ThreePhones, OneAsksTheThirdFirst) {
+    const auto atCarol = alice.call(carol.port());
+    ASSERT_TRUE(wait([&] { return carol.manager->has("connected"); })) << carol.manager->heard;
+    bob.manager->on["refer"] = [&] { bob.answer(); };
+    carol.manager->on["replacing"] = [&] { carol.answer(); };
+    alice.manager->redirectToParticipant(call, atCarol);
+    EXPECT_TRUE(wait([&] {
+        return alice.manager->has("moved") && alice.manager->has("destroyed");
+    })) << alice.manager->heard;
+    EXPECT_EQ(alice.manager->count("terminated"), 1u);
+    EXPECT_EQ(carol.manager->count("connected"), 2u) << carol.manager->heard;
+    EXPECT_TRUE(carol.manager->has("terminated:Replaced")) << carol.manager->heard;
+}
+
+/// Our server moves calls without asking; a stranger must not make the phone dial.
+TEST_F(ThreePhones, TheServerMovesTheCall) {
+    const auto atBob = bob.manager->asked;
+    bob.manager->isFriendly = true;
+    carol.manager->on["incoming"] = [&] {
+        carol.manager->rejectParticipant(carol.manager->asked, 486);
+    };
+    const auto refer = [&] {
+        alice.manager->getInviteSession(call)->refer(addressOf(carol), false);
+    };
+    refer();
+    EXPECT_TRUE(wait([&] { return carol.manager->has("destroyed"); })) << carol.manager->heard;
+    wait([] { return false; }, 50);
+    EXPECT_EQ(bob.manager->heard, "incoming connected");  // back at Alice
+    ASSERT_TRUE(bob.manager->getInviteSession(atBob).isValid());
+    EXPECT_EQ(bob.manager->getInviteSession(atBob)->remoteTarget().port(), alice.port());
+
+    carol.manager->on["incoming"] = [&] { carol.answer(); };
+    refer();
+    EXPECT_TRUE(wait([&] { return carol.manager->has("connected"); })) << carol.manager->heard;
+    EXPECT_EQ(bob.manager->getInviteSession(atBob)->remoteTarget().port(), carol.port());
+
+    bob.manager->isFriendly = false;
+    refer();
+    EXPECT_TRUE(wait([&] { return bob.manager->has("refer"); })) << bob.manager->heard;
+}
+
+TEST_F(TransferTest, WhatBecomesOfOurRefer) {
+    struct Case {
+        std::vector<std::string> bob;
+        const char* heard;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {{"< REFER", "> 403"}, " unmoved403"},
+             {{"< REFER", "> 202|Refer-Sub: false"}, " moved"},
+         }) {
+        phone.manager->heard.clear();
+        std::vector<std::string> steps{"< INVITE", "> 200 sdp", "< ACK"};
+        steps.insert(steps.end(), c.bob.begin(), c.bob.end());
+        steps.insert(steps.end(), {"< BYE", "> 200"});
+        resip::Sipp bob(steps);
+        const auto call = phone.call(bob.port);
+        phone.manager->on["connected"] = [&] {
+            phone.manager->redirectParticipant(call, resip::NameAddr("sip:carol@127.0.0.1"));
+            // One at a time.
+            phone.manager->redirectParticipant(call, resip::NameAddr("sip:dave@127.0.0.1"));
+        };
+        EXPECT_TRUE(phone.waitFor(c.heard)) << phone.manager->heard;
+        EXPECT_EQ(phone.manager->heard, std::string("new connected unmoved406") + c.heard);
+        phone.manager->destroyParticipant(call);
+        EXPECT_TRUE(phone.waitFor("destroyed"));
+        EXPECT_EQ(bob.wait(), 0);
+    }
+}
+
+}  // namespace
+}  // namespace recon
