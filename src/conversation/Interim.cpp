@@ -5,7 +5,6 @@
 #include "ConversationProfile.h"
 #include "SdpRules.h"
 #include "media/sdp/SdpCodec.h"
-#include "media/transport/FlowManager.h"
 #include "sip/message/SdpContents.h"
 
 namespace recon {
@@ -140,11 +139,3 @@ std::ostream& operator<<(std::ostream& out, const StreamPlan& plan) {
 }
 
 }  // namespace recon
-
-// Until DTLS stands.
-[[gnu::weak]] void flowmanager::FlowManager::initializeDtlsFactory(const resip::Data&, int,
-                                                                   const resip::Data&,
-                                                                   const resip::Data&) {}
-[[gnu::weak]] resip::Data flowmanager::FlowManager::getMyCertFingerprint() const {
-    return {};
-}
