@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "media/sdp/SdpBodyConverter.h"
+
 using namespace resip;
 
 namespace {
@@ -28,6 +30,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const Mime type("application", "sdp");
     SdpContents received(HeaderFieldValue{reinterpret_cast<const char*>(data), size}, type);
     readEverything(std::as_const(received).session());
+    const auto media = recon::SdpBodyConverter::convert(received).mediaLines;
+    require(media.size() == std::as_const(received).session().media().size());
     received.session().emails.clear();  // free text
     received.session().phones.clear();
 

@@ -1,6 +1,13 @@
 #pragma once
 
+#include <iosfwd>
+#include <vector>
+
 #include "base/Data.h"
+
+namespace resip {
+struct SdpCodec;
+}
 
 namespace sdpcontainer {
 
@@ -14,5 +21,8 @@ struct SdpCodec {
     unsigned channels = 1;
     resip::Data formatParameters;  ///< as a=fmtp has them
 };
+
+/// A line of its own.
+std::ostream& operator<<(std::ostream& out, const SdpCodec& codec);
 
 }  // namespace sdpcontainer
