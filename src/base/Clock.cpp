@@ -1,5 +1,6 @@
 #include "Clock.h"
 
+#include <atomic>
 #include <ctime>
 
 namespace resip::Clock {
@@ -12,6 +13,8 @@ std::uint64_t microsOf(clockid_t clock) {
            static_cast<std::uint64_t>(now.tv_nsec) / 1000;
 }
 
+std::atomic<std::uint64_t> skippedMicros{0};
+
 }  // namespace
 
 std::uint64_t wallMicros() {
@@ -22,10 +25,14 @@ std::uint64_t wallMs() {
 }
 std::uint64_t monoMicros() {
     // It goes on while the machine sleeps, and so do registrations at their servers.
-    return microsOf(CLOCK_BOOTTIME);
+    return microsOf(CLOCK_BOOTTIME) + skippedMicros.load(std::memory_order_relaxed);
 }
 std::uint64_t monoMs() {
     return monoMicros() / 1000;
+}
+
+void skip(std::uint64_t ms) {
+    skippedMicros += ms * 1000;
 }
 
 }  // namespace resip::Clock

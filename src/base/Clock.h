@@ -16,5 +16,9 @@ std::uint64_t wallMs();
 std::uint64_t monoMicros();
 std::uint64_t monoMs();
 
+/// For tests of what waits for seconds: from now on the monotonic clock is ahead by so much more. A
+/// loop that sleeps has to be woken to notice.
+void skip(std::uint64_t ms);
+
 }  // namespace Clock
 }  // namespace resip

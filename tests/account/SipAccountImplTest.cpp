@@ -314,7 +314,7 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     settings.useOptionsPing = false;  // which needs no restart
     account.apply(settings);
     const auto sent = registrar.requests(resip::OPTIONS).size();
-    account.await([] { return false; }, 700);
+    account.passTime(700);
     EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
 }
 
@@ -340,11 +340,12 @@ TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     // The other one fails, too, at the time when the best one is asked.
     registrar.answer(resip::REGISTER, 500);
     account.onWorker([this] { account->requestRegistrationRefresh(0); });
-    account.await([] { return false; }, 4500);
+    account.passTime(4500);
     registrar.answer(resip::REGISTER, 200);
     account.awaitStatus(Status::Status_Registered, 3);
     ScriptedRegistrar best({.port = bestPort});
-    EXPECT_TRUE(account.await([&] { return !best.requests().empty(); }, 20'000));
+    for (int i = 0; i < 200 && best.requests().empty(); ++i) account.passTime(100);
+    EXPECT_FALSE(best.requests().empty());
     EXPECT_FALSE(best.requests(resip::OPTIONS).empty());
     resip::DnsStub::setDefaultNameServers({});
 }

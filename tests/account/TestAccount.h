@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "account/SipAccountImpl.h"
+#include "base/Clock.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -72,6 +73,14 @@ public:
             mChanged.wait_for(lock, std::chrono::milliseconds(10));
         }
         return true;
+    }
+    /// Lets time pass for everybody in this process, far faster than it does.
+    void passTime(int ms) {
+        for (; ms > 0; ms -= 50) {
+            resip::Clock::skip(50);
+            onWorker([] {});  // who sleeps looks at the clock again
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));  // packets take real time
+        }
     }
     /// Waits for so many reports of this status, and gives the last of them.
     Status awaitStatus(Status::Status status, int count = 1, int ms = 10'000) {
