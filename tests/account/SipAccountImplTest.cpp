@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+
 #include <orvane/IpHelpers.h>
+#include <future>
 
 #include "ScriptedRegistrar.h"
 #include "TestAccount.h"
@@ -296,6 +298,23 @@ TEST_F(SipAccountImplTest, AnswersWhatServersAskUnbidden) {
     }
     server.stack.send(server.request(resip::OPTIONS, address), &server);
     EXPECT_EQ(resip::status(resip::await(server, server)), 200);  // are you there?
+}
+
+TEST_F(SipAccountImplTest, RunsWhatIsPostedToAnIdleAccountAtOnce) {
+    struct Command final : resip::DumCommand {
+        explicit Command(std::promise<void>& ran) : ran(ran) {}
+        void executeCommand() override { ran.set_value(); }
+        std::ostream& encodeBrief(std::ostream& out) const override { return out; }
+        std::promise<void>& ran;
+    };
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    std::shared_ptr<resip::DialogUsageManager> dum;
+    account.onWorker([&] { dum = account->stack()->dum(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // nothing is left to do
+    std::promise<void> ran;
+    dum->post(std::make_unique<Command>(ran));
+    EXPECT_EQ(ran.get_future().wait_for(std::chrono::seconds(1)), std::future_status::ready);
 }
 
 TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {

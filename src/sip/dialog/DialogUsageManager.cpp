@@ -13,7 +13,7 @@
 namespace resip {
 
 DialogUsageManager::DialogUsageManager(SipStack& stack)
-    : mCore(std::make_unique<DumCore>(*this, stack)) {
+    : mWakeUp(stack.wakeUp()), mCore(std::make_unique<DumCore>(*this, stack)) {
     stack.registerTransactionUser(*this);
 }
 
@@ -29,6 +29,11 @@ void DialogUsageManager::onStackGone() {
 const Data& DialogUsageManager::name() const {
     static const Data name = "DialogUsageManager";
     return name;
+}
+
+void DialogUsageManager::post(std::unique_ptr<Message> message) {
+    TransactionUser::post(std::move(message));
+    if (mWakeUp) mWakeUp->notify();
 }
 
 bool DialogUsageManager::process() {

@@ -18,6 +18,7 @@
 
 namespace resip {
 
+class AsyncProcessHandler;
 class ClientAuthManager;
 class DumCore;
 class KeepAliveManager;
@@ -79,7 +80,7 @@ public:
     void send(std::shared_ptr<SipMessage> message);
 
     /// Runs the command from `process`, after those posted before. Any thread.
-    void post(std::unique_ptr<Message> message) { TransactionUser::post(std::move(message)); }
+    void post(std::unique_ptr<Message> message);
 
     // ---- Look-ups. An invalid handle when there is none.
 
@@ -138,6 +139,7 @@ public:
     void onStackGone() override;
 
 private:
+    AsyncProcessHandler* const mWakeUp;  ///< the stack's; null: its owner looks by itself
     const std::unique_ptr<DumCore> mCore;
 };
 

@@ -8,13 +8,14 @@ std::shared_ptr<UserProfile> UserProfile::anonymousProfile() const {
     auto hidden = clone();
     hidden->mAnonymous = true;
     hidden->mDefaultFrom = NameAddr("\"Anonymous\" <sip:anonymous@anonymous.invalid>");
-    hidden->mPublicGruu = {};
+    hidden->mPublicGruu = Uri();
     return hidden;
 }
 
 void UserProfile::setDigestCredential(Data realm, Data user, Data password, bool isA1) {
-    std::erase_if(mCredentials, [&](const auto& known) { return known.realm == realm; });
-    mCredentials.push_back({std::move(realm), std::move(user), std::move(password), isA1});
+    if (!mCredentials) mCredentials.emplace();
+    std::erase_if(*mCredentials, [&](const auto& known) { return known.realm == realm; });
+    mCredentials->push_back({std::move(realm), std::move(user), std::move(password), isA1});
 }
 
 void UserProfile::setImsAuthHeader(const Data& userName, const Data& host) {

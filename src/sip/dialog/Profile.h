@@ -107,10 +107,12 @@ private:
     const std::shared_ptr<const Profile> mBase;
 };
 
-/// One identity: who we are, and the passwords that prove it.
+/// One identity: who we are, and the passwords that prove it. What is not set is the base's, as
+/// that has it at the moment: a registration changes it.
 class UserProfile : public Profile {
 public:
-    using Profile::Profile;
+    explicit UserProfile(std::shared_ptr<const Profile> base = nullptr)
+        : Profile(base), mBase(std::dynamic_pointer_cast<const UserProfile>(base)) {}
 
     struct DigestCredential {
         Data realm;
@@ -128,24 +130,28 @@ public:
     bool isAnonymous() const { return mAnonymous; }
 
     void setDefaultFrom(NameAddr from) { mDefaultFrom = std::move(from); }
-    const NameAddr& getDefaultFrom() const { return mDefaultFrom; }
+    const NameAddr& getDefaultFrom() const { return get(&UserProfile::mDefaultFrom); }
 
     void setDigestCredential(Data realm, Data user, Data password, bool isA1 = false);
-    void clearDigestCredentials() { mCredentials.clear(); }
-    const std::vector<DigestCredential>& digestCredentials() const { return mCredentials; }
+    void clearDigestCredentials() { mCredentials.reset(); }
+    const std::vector<DigestCredential>& digestCredentials() const {
+        return get(&UserProfile::mCredentials);
+    }
 
     void setServiceRoute(ParserContainer<NameAddr> route) { mServiceRoute = std::move(route); }
-    const ParserContainer<NameAddr>& getServiceRoute() const { return mServiceRoute; }
+    const ParserContainer<NameAddr>& getServiceRoute() const {
+        return get(&UserProfile::mServiceRoute);
+    }
 
     /// Leads everybody to this very device, wherever it is (RFC 5627). Empty: the registrar gave
     /// none.
     void setPublicGruu(const Uri& gruu) { mPublicGruu = gruu; }
-    const Uri& getPublicGruu() const { return mPublicGruu; }
+    const Uri& getPublicGruu() const { return get(&UserProfile::mPublicGruu); }
 
     /// The connection over which the registrar reaches us (RFC 5626); empty when none is bound.
-    const Tuple& clientOutboundFlowTuple() const { return mOutboundFlow; }
+    const Tuple& clientOutboundFlowTuple() const { return get(&UserProfile::mOutboundFlow); }
     void setClientOutboundFlowTuple(const Tuple& flow) { mOutboundFlow = flow; }
-    void clearClientOutboundFlowTuple() { mOutboundFlow = Tuple(); }
+    void clearClientOutboundFlowTuple() { mOutboundFlow.reset(); }
 
     /// REGISTERs carry an Authorization header before any challenge (3GPP TS 24.229).
     void setImsAuthHeader(const Data& userName, const Data& host);
@@ -153,11 +159,19 @@ public:
     virtual const Data& getImsAuthHost() const { return mImsAuthHost; }
 
 private:
-    NameAddr mDefaultFrom;
-    std::vector<DigestCredential> mCredentials;
-    ParserContainer<NameAddr> mServiceRoute;
-    Uri mPublicGruu;
-    Tuple mOutboundFlow;
+    template <typename T>
+    const T& get(std::optional<T> UserProfile::*value) const {
+        static const T none{};
+        if (this->*value) return *(this->*value);
+        return mBase ? mBase->get(value) : none;
+    }
+
+    std::shared_ptr<const UserProfile> mBase;
+    std::optional<NameAddr> mDefaultFrom;
+    std::optional<std::vector<DigestCredential>> mCredentials;
+    std::optional<ParserContainer<NameAddr>> mServiceRoute;
+    std::optional<Uri> mPublicGruu;
+    std::optional<Tuple> mOutboundFlow;
     Data mImsAuthUserName;
     Data mImsAuthHost;
     bool mAnonymous = false;

@@ -16,6 +16,7 @@ public:
                                    options.lookUpIpv6, 0, 0},
               nullptr, options.wakeUp)),
           security(std::move(options.security)),
+          wakeUp(options.wakeUp),
           controller(std::move(options.sockets), dns) {
         if (security) security->preload();
     }
@@ -34,6 +35,7 @@ public:
 
     const std::shared_ptr<DnsStub> dns;
     const std::unique_ptr<BaseSecurity> security;  ///< outlives the transports
+    AsyncProcessHandler* const wakeUp;
     TransactionController controller;
     TimerQueue<Delayed> delayed;
     std::vector<Domain> domains;
@@ -192,6 +194,10 @@ void SipStack::postMS(std::unique_ptr<Message> message, std::uint32_t ms, Transa
 }
 
 // ----
+
+AsyncProcessHandler* SipStack::wakeUp() const {
+    return mImpl->wakeUp;
+}
 
 BaseSecurity* SipStack::security() const {
     return mImpl->security.get();

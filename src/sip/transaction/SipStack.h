@@ -82,7 +82,8 @@ public:
 
     // ----
 
-    BaseSecurity* security() const;  ///< may be null
+    AsyncProcessHandler* wakeUp() const;  ///< of the options
+    BaseSecurity* security() const;       ///< may be null
     std::shared_ptr<DnsStub> dnsStub() const;
     /// Forgets records, results and marks.
     void clearDnsCache();

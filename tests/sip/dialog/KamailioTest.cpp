@@ -146,6 +146,7 @@ TEST_F(KamailioTest, AdoptsALongerPeriodWhenItsOwnIsTooBrief) {
 }
 
 TEST_F(KamailioTest, GivesAnAddressThatLeadsToThisDevice) {
+    const auto inherited = std::make_shared<UserProfile>(agent.profile);
     agent.profile->setGruuEnabled(true);
     agent.profile->addSupportedOptionTag("gruu");
     agent.profile->setInstanceId("<urn:uuid:5d0e2e62-0000-5000-8000-000000000001>");
@@ -157,6 +158,9 @@ TEST_F(KamailioTest, GivesAnAddressThatLeadsToThisDevice) {
     };
     EXPECT_EQ(contactOf(agent.profile),
               "sip:alice@example.com;gr=urn:uuid:5d0e2e62-0000-5000-8000-000000000001");
+    EXPECT_EQ(contactOf(inherited), contactOf(agent.profile));
+    EXPECT_EQ(inherited->getDefaultFrom().uri().user(), "alice");
+    EXPECT_EQ(inherited->digestCredentials().size(), 1u);
     EXPECT_EQ(contactOf(agent.profile->anonymousProfile()).find("alice"), std::string::npos);
     heard.handle->requestRefresh();
     ASSERT_TRUE(drive([&] { return heard.successes == 2; }));
