@@ -261,7 +261,7 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
     if (plan.direction == MediaDirection::None) return close(plan.type);
     auto& medium = of(plan.type);
     if (!medium) return;
-    if (plan.rtpPort != 0) {
+    if (!plan.address.empty()) {
         protect(*medium, plan);
         findPath(*medium, plan, offered);
     }

@@ -46,8 +46,6 @@ struct OfferedMedia {
     CallMediaSettings settings;
     /// No line, or none of this kind, can be answered, whatever protection we take.
     bool codecMismatch = false, audioMismatch = false, videoMismatch = false;
-    /// The peer has found a path by ICE: the answer waits until we have, too.
-    bool hasRemoteCandidates = false;
     /// Nothing but media that we have never heard of.
     bool isUnknown = false;
 };

@@ -27,7 +27,7 @@ struct StreamPlan {
 
     // ---- Where to. Port 0: the peer has said nothing yet.
 
-    resip::Data address;
+    resip::Data address;  ///< "" with a port: the peer is on hold by giving none
     unsigned rtpPort = 0;
     unsigned rtcpPort = 0;
 

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+
+#include "CallMediaSettings.h"
+#include "media/sdp/SdpMediaLine.h"
+
+namespace resip {
+class SdpMedium;
+}
+
+namespace recon {
+
+// What a line of a session description means to a call.
+
+/// Port 9 ("discard") stands in each line that is accepted until the real one is known.
+inline constexpr int kPortToCome = 9;
+
+/// Nothing for media that calls do not have.
+std::optional<MediaType> typeOf(std::string_view mediaName);
+
+/// Whether streams can do what the line says; not so when it is refused.
+bool isUsable(const sdpcontainer::SdpMediaLine& line);
+/// RTP/SAVP and the like: nothing may pass in clear.
+bool isSecure(std::string_view protocol);
+/// An address that is none says "send nothing", as before RFC 3264. Browsers write it, too, until
+/// ICE has found a real one.
+bool isHeldByAddress(const sdpcontainer::SdpMediaLine& line);
+MediaDirection directionOf(const sdpcontainer::SdpMediaLine& line);
+
+SecureMediaMode protectionOf(const sdpcontainer::SdpMediaLine& line);
+/// Of the certificate; empty: no DTLS.
+resip::Data fingerprintOf(const sdpcontainer::SdpMediaLine& line);
+/// Of all its keys, also of those that we cannot use.
+std::vector<flowmanager::SrtpCryptoSuite> suitesOf(const sdpcontainer::SdpMediaLine& line);
+/// The key of an a=crypto; nothing when it is not one that we can use.
+std::optional<flowmanager::SrtpKey> keyOf(const sdpcontainer::SdpCrypto& crypto);
+/// The value of an a=crypto.
+resip::Data toCrypto(unsigned tag, const flowmanager::SrtpKey& key);
+
+/// bit/s that are left for video of all that a call has.
+unsigned videoPartOf(unsigned bandwidth);
+
+}  // namespace recon

@@ -1,0 +1,63 @@
+#include "SdpDraft.h"
+
+#include <algorithm>
+
+#include "ConversationProfile.h"
+#include "MediaLine.h"
+#include "SdpRules.h"
+#include "base/Clock.h"
+
+namespace recon {
+
+SdpDraft::SdpDraft(const ConversationProfile& profile, CodecFactory& codecs,
+                   const resip::SdpContents* before)
+    : mVideoBandwidth(profile.maxVideoBandwidth),
+      mDescription(makeCapabilities(profile, codecs)),
+      mCapabilities(session().media().begin(), session().media().end()) {
+    session().clearMedia();
+    auto& origin = session().origin;
+    origin.sessionId = before ? before->session().origin.sessionId : 0;
+    origin.version = before ? before->session().origin.version + 1 : 1;
+    // Some peers keep no more than 31 bits of it.
+    if (origin.sessionId == 0) origin.sessionId = resip::Clock::wallMicros() & 0x6FFF'FFFF;
+}
+
+const resip::SdpMedium* SdpDraft::capability(MediaType type) const {
+    const auto found = std::find_if(mCapabilities.begin(), mCapabilities.end(),
+                                    [&](const auto& line) { return typeOf(line.name) == type; });
+    return found == mCapabilities.end() ? nullptr : &*found;
+}
+
+void SdpDraft::refuse(const resip::SdpMedium& line) {
+    resip::SdpMedium refused(line.name, 0, line.protocol);
+    refused.codecs = line.codecs;
+    refused.formats = line.formats;
+    add(std::move(refused));
+}
+
+bool SdpDraft::has(MediaType type) const {
+    const auto lines = mDescription.session().media();
+    return std::any_of(lines.begin(), lines.end(), [&](const auto& line) {
+        return line.port != 0 && typeOf(line.name) == type;
+    });
+}
+
+void SdpDraft::writeFingerprint(const resip::Data& fingerprint, const char* setup) {
+    session().clearAttribute("fingerprint");
+    session().clearAttribute("setup");
+    session().addAttribute("fingerprint", resip::Data("SHA-256 ") + fingerprint);
+    session().addAttribute("setup", setup);
+}
+
+resip::SdpContents SdpDraft::finish() {
+    if (mVideoBandwidth != 0) {
+        if (session().media().size() > 1) session().bandwidths = {{"AS", mVideoBandwidth / 1000}};
+        for (auto& line : session().media()) {
+            if (line.port == 0 || typeOf(line.name) != MediaType::Video) continue;
+            line.bandwidths = {{"TIAS", videoPartOf(mVideoBandwidth)}};
+        }
+    }
+    return std::move(mDescription);
+}
+
+}  // namespace recon

@@ -1,0 +1,227 @@
+#include "StreamPlan.h"
+
+#include <algorithm>
+#include <ostream>
+
+#include "MediaLine.h"
+#include "SdpRules.h"
+#include "media/sdp/SdpBodyConverter.h"
+#include "sip/message/SdpContents.h"
+
+namespace recon {
+
+using reTurn::IceCandidate;
+using reTurn::StunTuple;
+using sdpcontainer::SdpMediaLine;
+
+namespace {
+
+using Lines = std::vector<SdpMediaLine>;
+
+/// The line of a medium that is in use; null: there is none.
+const SdpMediaLine* find(const Lines& lines, MediaType type) {
+    const auto found = std::find_if(lines.begin(), lines.end(), [&](const auto& line) {
+        return typeOf(line.mediaTypeText) == type && isUsable(line);
+    });
+    return found == lines.end() ? nullptr : &*found;
+}
+
+/// What the peer says to it. Lines that we do not use have their places on both sides.
+const SdpMediaLine* findOther(const Lines& remote, const Lines& local, MediaType type) {
+    for (std::size_t i = 0; i < remote.size(); ++i) {
+        if (typeOf(remote[i].mediaTypeText) != type || !isUsable(remote[i])) continue;
+        const bool isOurs =
+            i >= local.size() || typeOf(local[i].mediaTypeText) != type || isUsable(local[i]);
+        if (isOurs) return &remote[i];
+    }
+    return nullptr;
+}
+
+MediaDirection agree(MediaDirection ours, MediaDirection theirs) {
+    using enum MediaDirection;
+    if (ours == Inactive || theirs == Inactive) return Inactive;
+    if (ours == SendReceive && theirs == SendOnly) return ReceiveOnly;
+    return ours;
+}
+
+// ---- Protection
+
+/// Our key is the one that we have told the peer; his the one that he has told us beside it.
+bool agreeOnKeys(const SdpMediaLine& local, const SdpMediaLine& remote, bool sameTag,
+                 StreamPlan& plan) {
+    for (const auto& theirs : remote.cryptos) {
+        for (const auto& ours : local.cryptos) {
+            if (ours.suite != theirs.suite || (sameTag && ours.tag != theirs.tag)) continue;
+            const auto localKey = keyOf(ours);
+            const auto remoteKey = keyOf(theirs);
+            if (!localKey || !remoteKey) continue;
+            plan.localKey = *localKey;
+            plan.remoteKey = *remoteKey;
+            return true;
+        }
+    }
+    return false;
+}
+
+void planProtection(const SdpMediaLine& local, const SdpMediaLine& remote, StreamPlan& plan) {
+    plan.offeredSuites = suitesOf(remote);
+    // Some answer with a tag of their own.
+    if (agreeOnKeys(local, remote, true, plan) || agreeOnKeys(local, remote, false, plan)) {
+        plan.secureMode = SecureMediaMode::Sdes;
+    } else if (!fingerprintOf(local).empty() && !fingerprintOf(remote).empty()) {
+        plan.secureMode = SecureMediaMode::Dtls;
+        plan.fingerprint = fingerprintOf(remote);
+        plan.isDtlsClient = remote.tcpSetup != sdpcontainer::TcpSetup::Active;
+    }
+}
+
+// ---- Where to
+
+IceCandidate::CandidateType toType(sdpcontainer::CandidateType type) {
+    switch (type) {
+        case sdpcontainer::CandidateType::Host:
+            return IceCandidate::Host;
+        case sdpcontainer::CandidateType::Srflx:
+            return IceCandidate::Srflx;
+        case sdpcontainer::CandidateType::Prflx:
+            return IceCandidate::Prflx;
+        case sdpcontainer::CandidateType::Relay:
+            return IceCandidate::Relay;
+        default:
+            return IceCandidate::Unknown;
+    }
+}
+
+/// Only numbers count: nobody outside can resolve the names that browsers hide behind.
+std::optional<StunTuple> toTuple(const resip::Data& address, unsigned port) {
+    if (!resip::GenericIPAddress::parse(address)) return std::nullopt;
+    return StunTuple(StunTuple::UDP, address, port);
+}
+
+void planPath(const SdpMediaLine& remote, StreamPlan& plan) {
+    plan.ice = !remote.iceUfrag.empty() && !remote.icePwd.empty();
+    plan.iceUfrag = remote.iceUfrag;
+    plan.icePassword = remote.icePwd;
+    for (const auto& candidate : remote.candidates()) {
+        const auto address = toTuple(candidate.address, candidate.port);
+        if (!address || candidate.transport != sdpcontainer::CandidateTransport::Udp) continue;
+        const auto related = toTuple(candidate.relatedAddress, candidate.relatedPort);
+        plan.candidates.push_back(
+            {*address, toType(candidate.type), static_cast<std::uint32_t>(candidate.priority),
+             candidate.foundation, candidate.component, related.value_or(StunTuple())});
+    }
+    for (const auto& candidate : remote.remoteCandidates) {
+        const auto address = toTuple(candidate.address, candidate.port);
+        if (!address) continue;
+        IceCandidate chosen;
+        chosen.address = *address;
+        chosen.component = candidate.component;
+        plan.remoteCandidates.push_back(std::move(chosen));
+    }
+}
+
+// ---- In which form
+
+/// bit/s for what we send: the line counts more than the session.
+unsigned bandwidthOf(const sdpcontainer::Sdp& session, const SdpMediaLine& line) {
+    using sdpcontainer::BandwidthType;
+    for (const auto* bandwidths : {&line.bandwidths, &session.bandwidths}) {
+        for (const auto& [type, value] : *bandwidths) {
+            if (type == BandwidthType::TIAS && bandwidths == &line.bandwidths) return value;
+            if (type == BandwidthType::AS && value != 0) return videoPartOf(value * 1000);
+        }
+    }
+    return 0;
+}
+
+bool hasFeedback(const SdpMediaLine& line, const char* wanted) {
+    return std::any_of(line.rtcpFeedback.begin(), line.rtcpFeedback.end(),
+                       [&](const auto& one) { return one.feedback.equalsNoCase(wanted); });
+}
+
+void planCodecs(const SdpMediaLine& local, const SdpMediaLine& remote, CodecFactory& codecs,
+                StreamPlan& plan) {
+    SdpCodecs known;
+    for (const auto& theirs : remote.codecs) {
+        int place = -1;
+        const auto ours = codecs.findMatchingCodec(known, local.codecs, theirs, place);
+        if (!ours) continue;
+        plan.sendLocal.push_back(*ours);
+        plan.sendRemote.push_back(theirs);
+    }
+}
+
+void planWays(bool held, StreamPlan& plan) {
+    using enum MediaDirection;
+    using enum StreamPlan::Way;
+    const bool sends = plan.direction == SendReceive || plan.direction == SendOnly;
+    const bool receives = plan.direction == SendReceive || plan.direction == ReceiveOnly;
+    const bool canSend = !plan.sendRemote.empty() && !plan.address.empty();
+    plan.send = !canSend ? Stopped : sends && !held ? Running : Paused;
+    plan.receive = receives ? Running : Paused;
+}
+
+void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
+                  const SdpMediaLine& remote, const MediumTerms& wanted, CodecFactory& codecs,
+                  StreamPlan& plan) {
+    plan.remoteDirection = directionOf(remote);
+    plan.direction = agree(plan.direction, plan.remoteDirection);
+
+    if (!isHeldByAddress(remote)) plan.address = remote.connections[0].address;
+    plan.rtpPort = remote.connections[0].port;
+    plan.rtcpPort = remote.rtcpConnections.empty() ? 0 : remote.rtcpConnections[0].port;
+    planPath(remote, plan);
+    planProtection(local, remote, plan);
+    plan.protectionMissing = wanted.secureRequired && plan.secureMode == SecureMediaMode::None;
+
+    planCodecs(local, remote, codecs, plan);
+    RtpNegotiatedOptions& negotiated = plan.negotiated;
+    const bool isVideo = plan.type == MediaType::Video;
+    negotiated.bandwidth = static_cast<int>(isVideo ? bandwidthOf(session, remote) : 64'000);
+    negotiated.nackPli = hasFeedback(remote, "nack pli");
+    negotiated.nack = hasFeedback(remote, "nack");
+    negotiated.ccmFir = hasFeedback(remote, "ccm fir");
+    negotiated.googRemb = hasFeedback(remote, "goog-remb");
+    negotiated.rtcpMux = local.rtcpMux && remote.rtcpMux;
+    negotiated.ptime = static_cast<int>(remote.packetTime);
+    negotiated.maxptime = static_cast<int>(remote.maxPacketTime);
+    negotiated.forcedBitrateTag = session.name;
+    planWays(wanted.held, plan);
+}
+
+}  // namespace
+
+std::vector<StreamPlan> planStreams(const resip::SdpContents& local,
+                                    const resip::SdpContents* remote, const MediaTerms& wanted,
+                                    CodecFactory& codecs) {
+    const auto ours = SdpBodyConverter::convert(local);
+    const auto theirs = remote ? SdpBodyConverter::convert(*remote) : sdpcontainer::Sdp();
+    std::vector<StreamPlan> plans;
+    for (const MediaType type : kMediaTypes) {
+        StreamPlan& plan = plans.emplace_back();
+        plan.type = type;
+        const SdpMediaLine* const line = find(ours.mediaLines, type);
+        const SdpMediaLine* const answer = findOther(theirs.mediaLines, ours.mediaLines, type);
+        if (!line || (remote && !answer)) continue;
+        plan.direction = directionOf(*line);
+        plan.receive = StreamPlan::Way::Running;
+        plan.receiveLocal = line->codecs;
+        plan.sendOptions.forcedBitrateTag = ours.name;
+        plan.ice = !line->iceUfrag.empty();
+        if (!remote) continue;
+        plan.peerIsLite = remote->session().exists("ice-lite");
+        planWithPeer(theirs, *line, *answer, wanted[type], codecs, plan);
+    }
+    return plans;
+}
+
+std::ostream& operator<<(std::ostream& out, const StreamPlan& plan) {
+    out << toString(plan.type) << ' ' << toString(plan.direction);
+    if (!plan.sendRemote.empty()) out << ' ' << plan.sendRemote[0].mimeSubtype;
+    if (!plan.address.empty()) out << ' ' << plan.address << ':' << plan.rtpPort;
+    if (plan.secureMode == SecureMediaMode::Sdes) out << " srtp";
+    if (plan.secureMode == SecureMediaMode::Dtls) out << " dtls";
+    return out;
+}
+
+}  // namespace recon
