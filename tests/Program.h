@@ -44,6 +44,8 @@ public:
         ::waitid(P_PID, static_cast<id_t>(mProcess), &ended, WEXITED | WNOHANG | WNOWAIT);
         return ended.si_pid == 0;
     }
+    pid_t id() const { return mProcess; }
+
     /// The exit code, once it has ended by itself.
     int wait() {
         int status = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -19,17 +20,21 @@ struct SoundDevice {
     bool isDefault = false;
 };
 
-/// One open device: 48 kHz, one channel, 16 bits. Belongs to one thread.
+/// One device on its way to be open, or open: 48 kHz, one channel, 16 bits. Belongs to one thread.
 class SoundStream {
 public:
+    enum class State { Opening, Open, Gone };
+
     virtual ~SoundStream() = default;
+    virtual State state() const = 0;
 
-    /// Waits until the whole block has been heard or taken; false when the device has gone.
-    virtual bool read(std::span<std::int16_t> block) = 0;
-    virtual bool write(std::span<const std::int16_t> block) = 0;
+    /// Waits until so many samples can be read, or written. False when that takes longer than
+    /// `patience`: the server may hang.
+    virtual bool wait(std::size_t samples, std::chrono::milliseconds patience) = 0;
 
-    /// How long sound is under way in the device now.
-    virtual int delayMs() = 0;
+    // After a successful `wait`, the one that fits the stream's direction.
+    virtual void read(std::span<std::int16_t> samples) = 0;
+    virtual void write(std::span<const std::int16_t> samples) = 0;
 };
 
 /// The one connection to the system's sound server, which refuses a 65th client. Any thread.
@@ -43,15 +48,18 @@ public:
     /// As last heard. Only the first question waits for the connection, for a second at most.
     virtual std::vector<SoundDevice> devices(SoundDirection) = 0;
 
-    /// An empty guid opens the default device and follows it when it changes. Null when it fails.
+    /// Returns at once. An empty guid is the default device, also when that changes later. Null
+    /// while there is no connection.
     virtual std::unique_ptr<SoundStream> open(SoundDirection, const std::string& guid,
                                               int latencyMs) = 0;
 
-    /// The device's own volume, 0 to 255; an empty guid is the default. False when it is not known.
+    /// The device's own volume, 0 to 255, as last heard; an empty guid is the default. False
+    /// without such a device.
     virtual bool volume(SoundDirection, const std::string& guid, unsigned& volume) = 0;
     virtual bool setVolume(SoundDirection, const std::string& guid, unsigned volume) = 0;
 
-    /// Calls on the connection's thread; `unwatch` returns when no call is under way.
+    /// Calls on the connection's thread, where the last `SoundServer` must not be dropped.
+    /// `unwatch` returns when no call is under way.
     virtual int watch(std::function<void(SoundEvent)>) = 0;
     virtual void unwatch(int id) = 0;
 };

@@ -16,34 +16,49 @@ void fade(const Block& from, Block& to) {
 }  // namespace
 
 const Block& DriftBuffer::take(std::size_t stillDue) {
-    constexpr std::size_t kAtFirst = 2;  // so that the writer may be late
-    constexpr std::size_t kMost = 4;
-    if (!mPlaying && mWaiting.size() < kAtFirst) {
-        mBlock.fill(0);
+    const Block* const next = mWaiting.front();
+    if (!next || (!mPlaying && mWaiting.size() < mReserve)) {
+        dieAway();
         return mBlock;
     }
-    if (const Block* next = mWaiting.front()) {
-        Block block = *next;
-        if (!mPlaying) {
-            fade(Block{}, block);
-        } else if (mWaiting.size() > kMost + stillDue) {
-            const Block skipped = block;
-            mWaiting.pop();
-            block = *mWaiting.front();
-            fade(skipped, block);
-        }
+    Block block = *next;
+    mWaiting.pop();
+    if (!mPlaying) {
+        fade(Block{}, block);
+    } else if (isOneTooMany(stillDue)) {
+        const Block skipped = block;
+        block = *mWaiting.front();
         mWaiting.pop();
-        mPlaying = true;
-        mBlock = block;
-        return mBlock;
+        fade(skipped, block);
     }
-    // Dies away from where it was: backwards, the old block goes on without a step.
-    Block echo;
-    std::reverse_copy(mBlock.begin(), mBlock.end(), echo.begin());
+    mPlaying = true;
+    mBlock = block;
+    return mBlock;
+}
+
+/// Ends the last block where it was: backwards, it goes on without a step.
+void DriftBuffer::dieAway() {
+    constexpr std::size_t kLargestReserve = 10;
+    Block echo{};
+    if (mPlaying) {
+        std::reverse_copy(mBlock.begin(), mBlock.end(), echo.begin());
+        mReserve = std::min(mReserve + 1, kLargestReserve);
+    }
     mBlock.fill(0);
     fade(echo, mBlock);
     mPlaying = false;
-    return mBlock;
+    mTakes = 0;
+}
+
+/// A reader that was late finds many blocks and catches up by itself. Too many are those that have
+/// waited all the time.
+bool DriftBuffer::isOneTooMany(std::size_t stillDue) {
+    constexpr int kWhile = 100;
+    const std::size_t waiting = mWaiting.size() - std::min(mWaiting.size(), stillDue);
+    mLeast = mTakes == 0 ? waiting : std::min(mLeast, waiting);
+    if (++mTakes < kWhile) return false;
+    mTakes = 0;
+    return mLeast > mReserve;
 }
 
 }  // namespace engine

@@ -9,7 +9,7 @@ inline namespace engine {
 /// not a click, and none is given twice.
 class DriftBuffer {
 public:
-    explicit DriftBuffer(std::size_t capacity = 8) : mWaiting(capacity) {}
+    explicit DriftBuffer(std::size_t capacity = 32) : mWaiting(capacity) {}
 
     /// The writer's. False when it is full.
     bool put(BlockView block) { return mWaiting.push(block); }
@@ -19,9 +19,18 @@ public:
     const Block& take(std::size_t stillDue = 0);
 
 private:
+    void dieAway();
+    bool isOneTooMany(std::size_t stillDue);
+
     BlockRing mWaiting;
     Block mBlock{};
     bool mPlaying = false;
+
+    // How many blocks wait, so that the writer may be late. It grows with each time that was not
+    // enough.
+    std::size_t mReserve = 2;
+    std::size_t mLeast = 0;  // that waited since `mTakes` was 0
+    int mTakes = 0;
 };
 
 }  // namespace engine

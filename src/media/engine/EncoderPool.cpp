@@ -1,6 +1,6 @@
 #include "EncoderPool.h"
 
-#include "base/ThreadIf.h"
+#include "device/AudioThread.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -44,7 +44,7 @@ void EncoderPool::encode(int channel, Queue& queue, BlockView block) {
 }
 
 void EncoderPool::run(Worker& worker) {
-    resip::nameThisThread("webrtc_audio_encoder_thread");
+    AudioThread::begin("webrtc_audio_encoder_thread");
     for (;;) {
         worker.work.acquire();
         while (worker.work.try_acquire()) {  // one round does for all that has come

@@ -73,6 +73,17 @@ void EngineCore::updateModules(Channel& channel) {
     if (!isUsed && mProcessed.erase(&channel) != 0) modules.remove(channel);
 }
 
+void EngineCore::setErrorCallback(SystemAudioServiceErrorCallback* callback) {
+    const std::lock_guard lock(mCallingBack);
+    mErrorCallback = callback;
+}
+
+void EngineCore::soundServerLost() {
+    constexpr int kGone = 1;
+    const std::lock_guard lock(mCallingBack);
+    if (mErrorCallback) mErrorCallback->OnSystemAudioServiceError(kGone);
+}
+
 void EngineCore::recorded(BlockView block, int) {
     transmit.process(block);
 }

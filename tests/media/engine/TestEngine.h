@@ -26,10 +26,11 @@ struct Entrance {
 /// An engine on files in place of a sound card. It whistles, or is silent with 0.
 class TestEngine {
 public:
-    explicit TestEngine(double hertz = 0, const Config& config = {})
+    explicit TestEngine(double hertz = 0, const Config& config = {},
+                        AudioLayer layer = AudioLayer::File)
         : engine(VoiceEngine::Create(config)) {
         auto& hardware = face<VoEHardware>();
-        hardware.SetAudioDeviceLayer(AudioLayer::File);
+        hardware.SetAudioDeviceLayer(layer);
         hardware.SetAudioDeviceFile(hertz == 0 ? "" : folder.tone(hertz), folder / "heard.wav");
         EXPECT_EQ(base().Init(), 0);
         entrance->network = &face<VoENetwork>();

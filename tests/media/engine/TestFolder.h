@@ -23,7 +23,7 @@ public:
 
     /// A file with a tone in it.
     std::string tone(double hertz, int rate = 48000, int ms = 1000) const {
-        std::vector<std::int16_t> sound(static_cast<std::size_t>(rate * ms / 1000));
+        std::vector<std::int16_t> sound(static_cast<std::size_t>(rate / 1000.0 * ms));
         for (std::size_t i = 0; i < sound.size(); ++i) {
             const double angle = 2 * std::numbers::pi * hertz * static_cast<double>(i) / rate;
             sound[i] = static_cast<std::int16_t>(8000 * std::sin(angle));

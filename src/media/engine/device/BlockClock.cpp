@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "base/ThreadIf.h"
+#include "AudioThread.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -12,7 +12,7 @@ void BlockClock::start(const std::string& threadName, std::function<void()> bloc
     mStop = false;
     mThread = std::thread([this, threadName, block = std::move(block)] {
         using namespace std::chrono_literals;
-        resip::nameThisThread(threadName.c_str());
+        AudioThread::begin(threadName.c_str());
         auto next = std::chrono::steady_clock::now();
         while (!mStop) {
             block();

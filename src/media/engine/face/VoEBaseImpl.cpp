@@ -2,19 +2,27 @@
 
 #include "../device/AudioDeviceDummy.h"
 #include "../device/FileDevice.h"
+#include "../device/SoundServerDevice.h"
 
 namespace webrtc {
 inline namespace engine {
 
 int VoEBaseImpl::Init(std::unique_ptr<AudioDevice> device) {
     if (mCore.isInitialised()) return mCore.fail(8112, "Init() engine is already initialised");
-    if (!device && mCore.audioLayer == AudioLayer::File) {
-        device = std::make_unique<FileDevice>(mCore.inputFile, mCore.outputFile, mCore.files);
-    } else if (!device) {
-        device = std::make_unique<AudioDeviceDummy>();
-    }
-    mCore.initialise(std::move(device));
+    mCore.initialise(device ? std::move(device) : makeDevice());
     return 0;
+}
+
+std::unique_ptr<AudioDevice> VoEBaseImpl::makeDevice() {
+    switch (mCore.audioLayer) {
+        case AudioLayer::File:
+            return std::make_unique<FileDevice>(mCore.inputFile, mCore.outputFile, mCore.files);
+        case AudioLayer::Dummy:
+            return std::make_unique<AudioDeviceDummy>();
+        default:
+            return std::make_unique<SoundServerDevice>([this] { mCore.soundServerLost(); },
+                                                       mCore.isPlayoutFast);
+    }
 }
 
 int VoEBaseImpl::CreateChannel() {

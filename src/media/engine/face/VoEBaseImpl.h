@@ -28,6 +28,7 @@ public:
     int LastError() override { return mCore.lastError(); }
 
 private:
+    std::unique_ptr<AudioDevice> makeDevice();
     int restart(AudioDevice::Direction direction);
     void closeUnusedDevices();
 

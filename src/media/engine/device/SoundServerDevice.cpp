@@ -1,0 +1,103 @@
+#include "SoundServerDevice.h"
+
+#include "AudioThread.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+using Orvane::SoundDirection;
+using Orvane::SoundEvent;
+using namespace std::chrono_literals;
+
+SoundDirection toServer(AudioDevice::Direction direction) {
+    return direction == AudioDevice::Record ? SoundDirection::Record : SoundDirection::Playout;
+}
+
+}  // namespace
+
+SoundServerDevice::SoundServerDevice(std::function<void()> onLost, const std::atomic<bool>& isFast)
+    : mIsFast(isFast), mWatch(mServer->watch([onLost = std::move(onLost)](SoundEvent event) {
+          if (event == SoundEvent::Lost) onLost();
+      })) {}
+
+SoundServerDevice::~SoundServerDevice() {
+    stop(Record);
+    stop(Playout);
+    mServer->unwatch(mWatch);
+}
+
+std::vector<AudioDevice::Info> SoundServerDevice::list(Direction direction) const {
+    std::vector<Info> all;
+    for (auto& device : mServer->devices(toServer(direction))) {
+        all.push_back({std::move(device.name), std::move(device.guid), std::move(device.hid),
+                       device.isDefault});
+    }
+    return all;
+}
+
+int SoundServerDevice::choose(Direction direction, int index) {
+    std::string guid;
+    if (index >= 0) {
+        const auto all = list(direction);
+        if (static_cast<std::size_t>(index) >= all.size()) return -1;
+        guid = all[static_cast<std::size_t>(index)].guid;
+    }
+    mWays[direction].guid = guid;
+    return 0;
+}
+
+int SoundServerDevice::setVolume(Direction direction, unsigned volume) {
+    return mServer->setVolume(toServer(direction), mWays[direction].guid, volume) ? 0 : -1;
+}
+
+int SoundServerDevice::volume(Direction direction, unsigned& volume) const {
+    return mServer->volume(toServer(direction), mWays[direction].guid, volume) ? 0 : -1;
+}
+
+int SoundServerDevice::start(Direction direction, Client& client) {
+    mWays[direction].stop = false;
+    mWays[direction].thread = std::thread([=, this, &client] { run(direction, client); });
+    return 0;
+}
+
+void SoundServerDevice::stop(Direction direction) {
+    Way& way = mWays[direction];
+    way.stop = true;
+    if (way.thread.joinable()) way.thread.join();
+}
+
+void SoundServerDevice::run(Direction direction, Client& client) {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto kBlock = 10ms, kPatience = 50ms, kRetry = 500ms;
+    constexpr int kUsual = 20, kFast = 10;
+    AudioThread::begin(direction == Record ? "VoiceRecord" : "VoicePlayout");
+
+    std::unique_ptr<Orvane::SoundStream> stream;
+    const int latencyMs = direction == Playout && mIsFast ? kFast : kUsual;
+    std::array<std::int16_t, 480> block;
+    bool isInTime = false;
+    auto due = Clock::now();  // the next block, if the device does not call for it
+    auto retry = due;
+    while (!mWays[direction].stop) {
+        if (stream && stream->state() == Orvane::SoundStream::State::Gone) stream.reset();
+        if (!stream && Clock::now() >= retry) {
+            stream = mServer->open(toServer(direction), mWays[direction].guid, latencyMs);
+            retry = Clock::now() + kRetry;
+        }
+        isInTime = stream && stream->wait(block.size(), isInTime ? kPatience : 0ms);
+        if (!isInTime) std::this_thread::sleep_until(due);
+        if (direction == Record) {
+            block.fill(0);
+            if (isInTime) stream->read(block);
+            client.recorded(block, latencyMs);
+        } else {
+            client.playout(block, latencyMs);
+            if (isInTime) stream->write(block);
+        }
+        due = std::max(isInTime ? Clock::now() : due, Clock::now() - 500ms) + kBlock;
+    }
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,496 @@
+#include <pulse/pulseaudio.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+#include "SoundServer.h"
+
+namespace Orvane {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr pa_sample_spec kFormat{PA_SAMPLE_S16LE, 48000, 1};
+constexpr std::uint32_t kBytesOfMs = 96;
+constexpr unsigned kLoudest = 255;
+
+/// Holds the connection's thread, as all calls of its library want it.
+class LoopLock {
+public:
+    explicit LoopLock(pa_threaded_mainloop* loop) : mLoop(loop) {
+        mIsInside = pa_threaded_mainloop_in_thread(loop) != 0;
+        if (!mIsInside) pa_threaded_mainloop_lock(mLoop);
+    }
+    ~LoopLock() {
+        if (!mIsInside) pa_threaded_mainloop_unlock(mLoop);
+    }
+    LoopLock(const LoopLock&) = delete;
+    LoopLock& operator=(const LoopLock&) = delete;
+
+private:
+    pa_threaded_mainloop* const mLoop;
+    bool mIsInside;
+};
+
+void forget(pa_operation* operation) {
+    if (operation) pa_operation_unref(operation);
+}
+
+struct KnownDevice : SoundDevice {
+    pa_cvolume volume{};
+    bool operator==(const KnownDevice& other) const {
+        return name == other.name && guid == other.guid && hid == other.hid &&
+               isDefault == other.isDefault;
+    }
+};
+
+class PulseSoundServer final : public SoundServer,
+                               public std::enable_shared_from_this<PulseSoundServer> {
+public:
+    PulseSoundServer();
+    ~PulseSoundServer() override;
+
+    std::vector<SoundDevice> devices(SoundDirection direction) override;
+    std::unique_ptr<SoundStream> open(SoundDirection direction, const std::string& guid,
+                                      int latencyMs) override;
+    bool volume(SoundDirection direction, const std::string& guid, unsigned& volume) override;
+    bool setVolume(SoundDirection direction, const std::string& guid, unsigned volume) override;
+    int watch(std::function<void(SoundEvent)> watcher) override;
+    void unwatch(int id) override;
+
+    pa_threaded_mainloop* loop() const { return mLoop; }
+
+private:
+    struct Lists {
+        std::vector<KnownDevice> record, playout;
+        std::string defaultSource, defaultSink;
+        std::vector<KnownDevice>& of(SoundDirection direction) {
+            return direction == SoundDirection::Record ? record : playout;
+        }
+    };
+
+    void connect();
+    void contextChanged();
+    void lose();
+    void askForDevices();
+    template <class Info>
+    void heard(SoundDirection direction, const Info* info, int end);
+    void publish();
+    void tell(SoundEvent event);
+    void waitForAnswer(std::unique_lock<std::mutex>& lock);
+    KnownDevice* find(SoundDirection direction, const std::string& guid);
+
+    pa_threaded_mainloop* const mLoop = pa_threaded_mainloop_new();
+
+    // The connection's thread, or whoever holds it.
+    pa_context* mContext = nullptr;
+    bool mWasLost = false;
+    bool mIsAsking = false, mMustAskAgain = false;
+    Lists mComing;
+    std::map<int, std::function<void(SoundEvent)>> mWatchers;
+    int mNextWatcher = 1;
+
+    // Any thread: the server may hang, and who asks for a list does not.
+    std::mutex mMutex;
+    std::condition_variable mAnswered;
+    bool mHasAnswer = false;
+    Lists mLists;
+};
+
+/// What the two directions share: the stream's state, and a place to wait that has a time limit.
+class PulseStream : public SoundStream {
+public:
+    PulseStream(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* name)
+        : mServer(std::move(server)), mStream(pa_stream_new(context, name, &kFormat, nullptr)) {
+        if (!mStream) return;
+        pa_stream_set_state_callback(
+            mStream,
+            [](pa_stream* stream, void* self) {
+                auto& me = *static_cast<PulseStream*>(self);
+                const auto state = pa_stream_get_state(stream);
+                if (state == PA_STREAM_READY) me.enter(State::Open);
+                if (state == PA_STREAM_FAILED || state == PA_STREAM_TERMINATED) {
+                    me.enter(State::Gone);
+                }
+            },
+            this);
+    }
+    ~PulseStream() override {
+        if (!mStream) return;
+        const LoopLock lock(mServer->loop());
+        pa_stream_set_state_callback(mStream, nullptr, nullptr);
+        pa_stream_set_read_callback(mStream, nullptr, nullptr);
+        pa_stream_set_write_callback(mStream, nullptr, nullptr);
+        pa_stream_disconnect(mStream);
+        pa_stream_unref(mStream);
+    }
+
+    State state() const override {
+        const std::lock_guard lock(mMutex);
+        return mState;
+    }
+    bool wait(std::size_t samples, std::chrono::milliseconds patience) override {
+        std::unique_lock lock(mMutex);
+        mChanged.wait_for(lock, patience,
+                          [&] { return mState == State::Gone || ready() >= samples; });
+        return mState == State::Open && ready() >= samples;
+    }
+    void read(std::span<std::int16_t>) override {}
+    void write(std::span<const std::int16_t>) override {}
+
+protected:
+    /// Samples that can be read or written. Under the lock.
+    virtual std::size_t ready() const = 0;
+    void enter(State state) {
+        const std::lock_guard lock(mMutex);
+        mState = state;
+        mChanged.notify_all();
+    }
+
+    const std::shared_ptr<PulseSoundServer> mServer;
+    pa_stream* const mStream;
+    mutable std::mutex mMutex;
+    std::condition_variable mChanged;
+    State mState = State::Opening;
+};
+
+class PulseMicrophone final : public PulseStream {
+public:
+    PulseMicrophone(std::shared_ptr<PulseSoundServer> server, pa_context* context,
+                    const char* device, int latencyMs)
+        : PulseStream(std::move(server), context, "microphone") {
+        if (!mStream) return;
+        pa_stream_set_read_callback(
+            mStream,
+            [](pa_stream*, std::size_t, void* self) {
+                static_cast<PulseMicrophone*>(self)->hear();
+            },
+            this);
+        pa_buffer_attr buffer{};
+        buffer.maxlength = static_cast<std::uint32_t>(-1);
+        buffer.fragsize = static_cast<std::uint32_t>(latencyMs) * kBytesOfMs / 2;
+        if (pa_stream_connect_record(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY) != 0) {
+            enter(State::Gone);
+        }
+    }
+
+    void read(std::span<std::int16_t> samples) override {
+        const std::lock_guard lock(mMutex);
+        for (auto& sample : samples) sample = mHeard[mRead++ % mHeard.size()];
+    }
+
+private:
+    std::size_t ready() const override { return mWritten - mRead; }
+
+    void hear() {
+        const void* data = nullptr;
+        std::size_t bytes = 0;
+        const std::lock_guard lock(mMutex);
+        while (pa_stream_peek(mStream, &data, &bytes) == 0 && bytes != 0) {
+            const auto* const samples = static_cast<const std::int16_t*>(data);
+            for (std::size_t i = 0; i < bytes / sizeof(std::int16_t); ++i) {
+                mHeard[mWritten++ % mHeard.size()] = samples ? samples[i] : std::int16_t{0};
+            }
+            pa_stream_drop(mStream);
+        }
+        // What nobody took in time is not worth its delay.
+        if (mWritten - mRead > mHeard.size()) mRead = mWritten - mHeard.size() / 2;
+        mChanged.notify_all();
+    }
+
+    std::vector<std::int16_t> mHeard = std::vector<std::int16_t>(4800);  // 100 ms, a ring
+    std::size_t mWritten = 0, mRead = 0;
+};
+
+class PulseSpeaker final : public PulseStream {
+public:
+    PulseSpeaker(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* device,
+                 int latencyMs)
+        : PulseStream(std::move(server), context, "speaker") {
+        if (!mStream) return;
+        pa_stream_set_write_callback(
+            mStream,
+            [](pa_stream*, std::size_t bytes, void* self) {
+                auto& me = *static_cast<PulseSpeaker*>(self);
+                const std::lock_guard lock(me.mMutex);
+                me.mRoom = bytes;
+                me.mChanged.notify_all();
+            },
+            this);
+        pa_buffer_attr buffer{};
+        buffer.maxlength = static_cast<std::uint32_t>(-1);
+        buffer.tlength = static_cast<std::uint32_t>(latencyMs) * kBytesOfMs;
+        buffer.minreq = buffer.tlength / 2;
+        if (pa_stream_connect_playback(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY, nullptr,
+                                       nullptr) != 0) {
+            enter(State::Gone);
+        }
+    }
+
+    void write(std::span<const std::int16_t> samples) override {
+        const LoopLock lock(mServer->loop());
+        pa_stream_write(mStream, samples.data(), samples.size_bytes(), nullptr, 0,
+                        PA_SEEK_RELATIVE);
+        const std::lock_guard counting(mMutex);
+        mRoom -= std::min(mRoom, samples.size_bytes());
+    }
+
+private:
+    std::size_t ready() const override { return mRoom / sizeof(std::int16_t); }
+
+    std::size_t mRoom = 0;  // bytes
+};
+
+// ---- The connection
+
+PulseSoundServer::PulseSoundServer() {
+    pa_threaded_mainloop_set_name(mLoop, "SoundServer");
+    connect();
+    pa_threaded_mainloop_start(mLoop);
+}
+
+PulseSoundServer::~PulseSoundServer() {
+    pa_threaded_mainloop_stop(mLoop);
+    if (mContext) {
+        pa_context_set_state_callback(mContext, nullptr, nullptr);
+        pa_context_disconnect(mContext);
+        pa_context_unref(mContext);
+    }
+    pa_threaded_mainloop_free(mLoop);
+}
+
+void PulseSoundServer::connect() {
+    mContext = pa_context_new(pa_threaded_mainloop_get_api(mLoop), "Orvane");
+    pa_context_set_state_callback(
+        mContext,
+        [](pa_context*, void* self) { static_cast<PulseSoundServer*>(self)->contextChanged(); },
+        this);
+    if (pa_context_connect(mContext, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) != 0 && mContext)
+        lose();
+}
+
+void PulseSoundServer::contextChanged() {
+    const auto state = pa_context_get_state(mContext);
+    if (state == PA_CONTEXT_FAILED || state == PA_CONTEXT_TERMINATED) lose();
+    if (state != PA_CONTEXT_READY) return;
+    pa_context_set_subscribe_callback(
+        mContext,
+        [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
+            static_cast<PulseSoundServer*>(self)->askForDevices();
+        },
+        this);
+    constexpr auto kMask = static_cast<pa_subscription_mask_t>(
+        PA_SUBSCRIPTION_MASK_SINK | PA_SUBSCRIPTION_MASK_SOURCE | PA_SUBSCRIPTION_MASK_SERVER);
+    forget(pa_context_subscribe(mContext, kMask, nullptr, nullptr));
+    askForDevices();
+}
+
+void PulseSoundServer::lose() {
+    constexpr pa_usec_t kRetry = 2 * PA_USEC_PER_SEC;
+    pa_context_set_state_callback(mContext, nullptr, nullptr);
+    pa_context_unref(std::exchange(mContext, nullptr));
+    mIsAsking = false;
+    bool hadServer = false;
+    {
+        const std::lock_guard lock(mMutex);
+        hadServer = !mLists.defaultSink.empty() || !mLists.defaultSource.empty();
+        mLists = {};
+        mHasAnswer = true;
+        mAnswered.notify_all();
+    }
+    if (hadServer) {
+        mWasLost = true;
+        tell(SoundEvent::Lost);
+    }
+    pa_mainloop_api* const api = pa_threaded_mainloop_get_api(mLoop);
+    timeval when{};
+    pa_timeval_add(pa_gettimeofday(&when), kRetry);
+    api->time_new(
+        api, &when,
+        [](pa_mainloop_api* loop, pa_time_event* timer, const timeval*, void* self) {
+            loop->time_free(timer);
+            static_cast<PulseSoundServer*>(self)->connect();
+        },
+        this);
+}
+
+void PulseSoundServer::askForDevices() {
+    if (mIsAsking) {
+        mMustAskAgain = true;
+        return;
+    }
+    mIsAsking = true;
+    mMustAskAgain = false;
+    mComing = {};
+    // Answered in this order.
+    forget(pa_context_get_server_info(
+        mContext,
+        [](pa_context*, const pa_server_info* info, void* self) {
+            auto& lists = static_cast<PulseSoundServer*>(self)->mComing;
+            if (!info) return;
+            lists.defaultSink = info->default_sink_name ? info->default_sink_name : "";
+            lists.defaultSource = info->default_source_name ? info->default_source_name : "";
+        },
+        this));
+    forget(pa_context_get_sink_info_list(
+        mContext,
+        [](pa_context*, const pa_sink_info* info, int end, void* self) {
+            static_cast<PulseSoundServer*>(self)->heard(SoundDirection::Playout, info, end);
+        },
+        this));
+    forget(pa_context_get_source_info_list(
+        mContext,
+        [](pa_context*, const pa_source_info* info, int end, void* self) {
+            auto& me = *static_cast<PulseSoundServer*>(self);
+            const bool isMonitor = info && info->monitor_of_sink != PA_INVALID_INDEX;
+            if (!isMonitor) me.heard(SoundDirection::Record, info, end);
+            if (end != 0) me.publish();
+        },
+        this));
+}
+
+template <class Info>
+void PulseSoundServer::heard(SoundDirection direction, const Info* info, int end) {
+    if (end != 0 || !info) return;
+    KnownDevice device;
+    device.guid = info->name;
+    device.name = info->description ? info->description : info->name;
+    for (const char* const property : {"device.serial", PA_PROP_DEVICE_BUS_PATH}) {
+        const char* const value = pa_proplist_gets(info->proplist, property);
+        if (value && device.hid.empty()) device.hid = value;
+    }
+    device.isDefault = device.guid == (direction == SoundDirection::Record ? mComing.defaultSource
+                                                                           : mComing.defaultSink);
+    device.volume = info->volume;
+    mComing.of(direction).push_back(std::move(device));
+}
+
+void PulseSoundServer::publish() {
+    mIsAsking = false;
+    if (mMustAskAgain) {  // this is old already
+        askForDevices();
+        return;
+    }
+    bool isFirst = false, isChanged = false, hasOtherDefault = false;
+    {
+        const std::lock_guard lock(mMutex);
+        isFirst = mLists.defaultSink.empty() && mLists.defaultSource.empty();
+        isChanged = mLists.record != mComing.record || mLists.playout != mComing.playout;
+        hasOtherDefault = mLists.defaultSink != mComing.defaultSink ||
+                          mLists.defaultSource != mComing.defaultSource;
+        mLists = std::move(mComing);
+        mHasAnswer = true;
+        mAnswered.notify_all();
+    }
+    if (std::exchange(mWasLost, false)) {
+        tell(SoundEvent::Back);
+    } else if (!isFirst) {
+        if (hasOtherDefault) tell(SoundEvent::DefaultChanged);
+        if (isChanged) tell(SoundEvent::DevicesChanged);
+    }
+}
+
+void PulseSoundServer::tell(SoundEvent event) {
+    const auto watchers = mWatchers;  // one may go while it is called
+    for (const auto& [id, watcher] : watchers) {
+        if (mWatchers.count(id) != 0) watcher(event);
+    }
+}
+
+int PulseSoundServer::watch(std::function<void(SoundEvent)> watcher) {
+    const LoopLock lock(mLoop);
+    mWatchers.emplace(mNextWatcher, std::move(watcher));
+    return mNextWatcher++;
+}
+
+void PulseSoundServer::unwatch(int id) {
+    const LoopLock lock(mLoop);
+    mWatchers.erase(id);
+}
+
+// ---- What is asked of it
+
+void PulseSoundServer::waitForAnswer(std::unique_lock<std::mutex>& lock) {
+    if (!mAnswered.wait_for(lock, 1s, [this] { return mHasAnswer; })) mHasAnswer = true;
+}
+
+std::vector<SoundDevice> PulseSoundServer::devices(SoundDirection direction) {
+    std::unique_lock lock(mMutex);
+    waitForAnswer(lock);
+    const auto& known = mLists.of(direction);
+    return {known.begin(), known.end()};
+}
+
+KnownDevice* PulseSoundServer::find(SoundDirection direction, const std::string& guid) {
+    auto& known = mLists.of(direction);
+    const auto device = std::find_if(known.begin(), known.end(), [&](const KnownDevice& candidate) {
+        return guid.empty() ? candidate.isDefault : candidate.guid == guid;
+    });
+    return device == known.end() ? nullptr : &*device;
+}
+
+std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
+                                                    const std::string& guid, int latencyMs) {
+    const LoopLock lock(mLoop);
+    if (!mContext || pa_context_get_state(mContext) != PA_CONTEXT_READY) return nullptr;
+    const char* const device = guid.empty() ? nullptr : guid.c_str();
+    if (direction == SoundDirection::Record) {
+        return std::make_unique<PulseMicrophone>(shared_from_this(), mContext, device, latencyMs);
+    }
+    return std::make_unique<PulseSpeaker>(shared_from_this(), mContext, device, latencyMs);
+}
+
+bool PulseSoundServer::volume(SoundDirection direction, const std::string& guid, unsigned& volume) {
+    std::unique_lock lock(mMutex);
+    waitForAnswer(lock);
+    const KnownDevice* const device = find(direction, guid);
+    if (!device) return false;
+    const std::uint64_t average = pa_cvolume_avg(&device->volume);
+    volume = static_cast<unsigned>(std::min<std::uint64_t>(
+        (average * kLoudest + PA_VOLUME_NORM / 2) / PA_VOLUME_NORM, kLoudest));
+    return true;
+}
+
+bool PulseSoundServer::setVolume(SoundDirection direction, const std::string& guid,
+                                 unsigned volume) {
+    std::string name;
+    pa_cvolume wanted{};
+    {
+        std::unique_lock waiting(mMutex);
+        waitForAnswer(waiting);
+    }
+    const LoopLock lock(mLoop);
+    {
+        const std::lock_guard changing(mMutex);
+        KnownDevice* const device = find(direction, guid);
+        if (!device || !mContext) return false;
+        const std::uint64_t level =
+            (std::uint64_t{std::min(volume, kLoudest)} * PA_VOLUME_NORM + kLoudest / 2) / kLoudest;
+        pa_cvolume_set(&device->volume, device->volume.channels, static_cast<pa_volume_t>(level));
+        wanted = device->volume;
+        name = device->guid;
+    }
+    if (mIsAsking) mMustAskAgain = true;  // the answer would be the old volume
+    forget(direction == SoundDirection::Record
+               ? pa_context_set_source_volume_by_name(mContext, name.c_str(), &wanted, nullptr,
+                                                      nullptr)
+               : pa_context_set_sink_volume_by_name(mContext, name.c_str(), &wanted, nullptr,
+                                                    nullptr));
+    return true;
+}
+
+}  // namespace
+
+std::shared_ptr<SoundServer> SoundServer::shared() {
+    static std::mutex mutex;
+    static std::weak_ptr<SoundServer> running;
+    const std::lock_guard lock(mutex);
+    auto server = running.lock();
+    if (!server) running = server = std::make_shared<PulseSoundServer>();
+    return server;
+}
+
+}  // namespace Orvane

@@ -1,0 +1,138 @@
+// Calls on a sound server that the test starts, changes, kills and stops in its tracks.
+
+#include "SoundServer.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "Pitch.h"
+#include "TestEngine.h"
+#include "media/engine/VoEVolumeControl.h"
+
+namespace webrtc {
+namespace {
+
+using resip::pitch;
+using resip::Program;
+using namespace std::chrono_literals;
+
+/// How much of what a sink plays now is of one pitch, most of the time: a busy machine makes holes.
+/// -1 when it plays nothing.
+double pitchOf(const std::string& sink, double hertz) {
+    constexpr std::size_t kEnough = 28'800, kLooked = 14'400;  // samples: what was before goes by
+    const TestFolder folder;
+    const std::string file = folder / "heard";
+    const Program parec({"sh", "-c",
+                         "exec parec --latency-msec=20 --rate=48000 --channels=1 --format=s16le "
+                         "--device=" +
+                             sink + ".monitor >" + file});
+    std::string bytes;
+    for (int i = 0; i < 100 && bytes.size() < 2 * kEnough; ++i) {
+        std::this_thread::sleep_for(50ms);
+        std::ifstream stream(file, std::ios::binary);
+        bytes.assign(std::istreambuf_iterator<char>(stream), {});
+    }
+    if (bytes.size() < 2 * kEnough) return -1;
+    std::vector<std::int16_t> sound(kLooked);
+    std::memcpy(sound.data(), bytes.data() + (bytes.size() / 2 - kLooked) * 2, 2 * kLooked);
+    std::vector<double> shares;
+    constexpr std::size_t kPiece = 960;
+    for (std::size_t at = 0; at < kLooked; at += kPiece) {
+        shares.push_back(pitch(std::span(sound).subspan(at, kPiece), 48'000, hertz));
+    }
+    std::sort(shares.begin(), shares.end());
+    return shares[shares.size() / 2];
+}
+
+int indexOf(VoEHardware& hardware, const std::string& guid) {
+    int count = 0;
+    hardware.GetNumOfPlayoutDevices(count);
+    for (int i = 0; i < count; ++i) {
+        std::string name, found;
+        if (hardware.GetPlayoutDeviceName(i, name, found) == 0 && found == guid) return i;
+    }
+    return -1;
+}
+
+struct Errors final : SystemAudioServiceErrorCallback {
+    void OnSystemAudioServiceError(int level) override { levels.push_back(level); }
+    std::vector<int> levels;
+};
+
+TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    TestEngine alice(0, {}, AudioLayer::PlatformDefault);
+    TestEngine bob(700);
+    auto& hardware = alice.face<VoEHardware>();
+    Errors errors;
+    EXPECT_EQ(hardware.SetErrorCallback(&errors), 0);
+    int microphones = 0, speakers = 0;
+    EXPECT_EQ(hardware.GetNumOfRecordingDevices(microphones), 0);
+    EXPECT_EQ(hardware.GetNumOfPlayoutDevices(speakers), 0);
+    EXPECT_EQ(microphones, 1);
+    EXPECT_EQ(speakers, 3);
+
+    // The room whistles 400 Hz.
+    const Program whistle({"paplay", "--device=room", alice.folder.tone(400, 48'000, 60'000)});
+    TestCall call(alice, bob);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_GT(pitchOf("speaker", 700), .5);
+
+    EXPECT_EQ(hardware.SetPlayoutDevice(indexOf(hardware, "headset")), 0);
+    EXPECT_GT(pitchOf("headset", 700), .5);
+    EXPECT_LT(pitchOf("speaker", 700), .1);
+    int index = -1;
+    EXPECT_EQ(hardware.GetPlayoutDeviceIndex(index), 0);
+    EXPECT_EQ(index, indexOf(hardware, "headset"));
+    EXPECT_EQ(hardware.SetPlayoutDevice(17), -1);
+
+    // It follows the default.
+    EXPECT_EQ(hardware.SetPlayoutDevice(-2), 0);
+    EXPECT_GT(pitchOf("speaker", 700), .5);
+    resip::SoundServer::control("set-default-sink headset");
+    EXPECT_GT(pitchOf("headset", 700), .5);
+
+    unsigned volume = 0;
+    EXPECT_EQ(alice.face<VoEVolumeControl>().SetSpeakerVolume(128), 0);
+    EXPECT_EQ(alice.face<VoEVolumeControl>().GetSpeakerVolume(volume), 0);
+    EXPECT_EQ(volume, 128u);
+
+    // A server that hangs, and one that goes away.
+    for (const bool isKilled : {false, true}) {
+        const auto begin = std::chrono::steady_clock::now();
+        if (isKilled) {
+            server.kill();
+        } else {
+            server.hang();
+        }
+        std::this_thread::sleep_for(200ms);
+        EXPECT_EQ(hardware.GetNumOfPlayoutDevices(speakers), 0);
+        EXPECT_EQ(speakers, isKilled ? 0 : 3);
+        EXPECT_EQ(hardware.SetPlayoutDevice(-1), 0);
+        EXPECT_EQ(alice.base().RestartRecording(), 0);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+        if (isKilled) {
+            server.start();
+            std::this_thread::sleep_for(3s);
+        } else {
+            server.resume();
+            std::this_thread::sleep_for(1s);
+        }
+        EXPECT_GT(pitchOf(isKilled ? "speaker" : "headset", 700), .5) << isKilled;
+    }
+    EXPECT_EQ(errors.levels, std::vector{1});
+    EXPECT_EQ(hardware.SetErrorCallback(nullptr), 0);
+
+    const auto heard = bob.end();
+    ASSERT_GT(heard.size(), 192'000u);
+    EXPECT_GT(pitch(std::span(heard).subspan(144'000, 24'000), 48'000, 400), .5);
+}
+
+}  // namespace
+}  // namespace webrtc
