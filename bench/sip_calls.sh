@@ -1,9 +1,10 @@
 #!/usr/bin/env bash
-# What a call costs our server, and sipp's own under the same load from sipp.
-# sip_calls.sh <sip_uas> [calls [calls per second]]
+# What a call costs the conversation manager (call_uas), the dialog layer alone (sip_uas) and sipp's
+# own server under the same load from sipp.
+# sip_calls.sh <folder of the programs> [calls [calls per second]]
 set -euo pipefail
 
-server=$1
+folder=$1
 calls=${2:-20000}
 rate=${3:-2000}
 port=$((10000 + $$ * 16 % 22000))
@@ -12,7 +13,10 @@ trap 'kill $(jobs -p) 2> /dev/null || true' EXIT
 main() {
     printf '%-22s %12s %12s %10s\n' "$rate calls/s" "CPU per call" "memory" failed
     for transport in udp tcp; do
-        measure "$transport sip_uas" "$server" --port $((++port)) --transport "$transport"
+        for server in call_uas sip_uas; do
+            measure "$transport $server" "$folder/$server" --port $((++port)) \
+                --transport "$transport"
+        done
         measure "$transport sipp" sipp -sn uas -i 127.0.0.1 -p $((++port)) -t "${transport:0:1}1" \
             -nostdin
     done
