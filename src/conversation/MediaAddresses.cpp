@@ -73,8 +73,6 @@ const StunTuple& MediaAddresses::rtcp() const {
 }
 
 void MediaAddresses::writeCandidates(resip::SdpMedium& line) const {
-    line.clearAttribute("candidate");
-    line.clearAttribute("remote-candidates");
     if (!path) {
         addAll(line, 1, tuples.localRtp, tuples.reflexiveRtp, tuples.relayRtp);
         addAll(line, 2, tuples.localRtcp, tuples.reflexiveRtcp, tuples.relayRtcp);

@@ -29,8 +29,7 @@ struct MediaAddresses {
     }
     const reTurn::StunTuple& rtcp() const;
 
-    /// In place of what the line has had: a=candidate for all that we know, or for the chosen path
-    /// alone, with a=remote-candidates.
+    /// a=candidate for all that we know, or for the chosen path alone, with a=remote-candidates.
     void writeCandidates(resip::SdpMedium& line) const;
 };
 

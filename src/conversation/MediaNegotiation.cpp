@@ -69,15 +69,19 @@ void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
                "participant " << mLeg.handle() << " gets no " << toString(type));
         terms[type].direction = MediaDirection::None;
     } else if (isNew) {
-        mLeg.manager().post([leg = mLeg.AppDialog::getHandle(), type] {
-            if (!leg.isValid()) return;
-            const auto& call = static_cast<const RemoteParticipant&>(*leg);
-            const auto stream = call.set().media().stream(type);
-            if (stream && call.handle()) {
-                call.manager().onParticipantMediaStreamCreated(call.handle(), stream);
-            }
-        });
+        announceStream(type);
     }
+}
+
+void MediaNegotiation::announceStream(MediaType type) {
+    mLeg.manager().post([leg = mLeg.AppDialog::getHandle(), type] {
+        if (!leg.isValid()) return;
+        const auto& call = static_cast<const RemoteParticipant&>(*leg);
+        const auto stream = call.set().media().stream(type);
+        if (stream && call.handle()) {
+            call.manager().onParticipantMediaStreamCreated(call.handle(), stream);
+        }
+    });
 }
 
 // ---- Our offers
@@ -164,6 +168,14 @@ void MediaNegotiation::renew() {
     mKeptBack.reset();
     mProposed.terms.reset();
     mLeg.settleSoon();
+}
+
+void MediaNegotiation::renewMedia() {
+    mLeg.set().renewMedia(mSettings);
+    for (const MediaType type : kMediaTypes) {
+        if (mLeg.set().media().isOpen(type)) announceStream(type);
+    }
+    renew();
 }
 
 void MediaNegotiation::keepBack() {
@@ -310,6 +322,15 @@ void MediaNegotiation::silence() {
     mIsSilent = true;
     for (const MediaType type : kMediaTypes) {
         if (const auto stream = mLeg.set().media().stream(type)) stream->pauseRtpSend();
+    }
+}
+
+void MediaNegotiation::stop() {
+    for (const MediaType type : kMediaTypes) {
+        const auto stream = mLeg.set().media().stream(type);
+        if (!stream) continue;
+        stream->stopRtpSend();
+        stream->stopRtpReceive();
     }
 }
 

@@ -52,6 +52,8 @@ public:
     void settle();
     /// The peer has to hear of us anew.
     void renew();
+    /// The network has changed: our addresses are others, and so are the streams.
+    void renewMedia();
     /// The terms of this moment are not worth an offer of their own.
     void keepBack();
     /// The peer wants an offer.
@@ -71,6 +73,8 @@ public:
 
     /// The peer hears nothing any more, whatever was agreed.
     void silence();
+    /// Nor do we hear it.
+    void stop();
     /// The addresses are there, or a path.
     void onMediaReady();
     /// The streams do what this leg has agreed on, after another leg had them.
@@ -91,9 +95,9 @@ private:
     using Sdp = std::shared_ptr<const resip::SdpContents>;
 
     MediaTerms terms() const;
-    /// Terms that can be kept: media that do not open are left out.
-    MediaTerms openMedia();
+    /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
+    void announceStream(MediaType type);
     resip::SdpContents makeOffer();
     std::optional<resip::SdpContents> makeAnswer();
     void take(resip::SdpContents answer);

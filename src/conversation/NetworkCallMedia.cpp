@@ -235,7 +235,9 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
         }
         hasConnection = true;
 
-        line.clearAttribute("rtcp");
+        for (const char* old : {"rtcp", "candidate", "remote-candidates", "ssrc"}) {
+            line.clearAttribute(old);
+        }
         const bool isImplied =
             rtcp.getAddress().addressText() == own && rtcp.getPort() == rtp.getPort() + 1;
         if (!isImplied && !line.exists("rtcp-mux")) {  // RFC 3605
@@ -246,7 +248,6 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
         if (!medium->usesIce) continue;
         usesIce = true;
         medium->addresses.writeCandidates(line);
-        line.clearAttribute("ssrc");
         line.addAttribute("ssrc", std::to_string(medium->stream->getLocalSSRC()) +
                                       " cname:" + medium->stream->getCname().c_str());
     }

@@ -93,15 +93,14 @@ void RemoteParticipant::updateMedia(const CallMediaSettings& settings, bool send
 }
 
 void RemoteParticipant::updateMediaConnection() {
-    mSet.renewMedia(mMedia.settings());
-    mMedia.renew();
+    mMedia.renewMedia();
 }
 
 void RemoteParticipant::destroy(const resip::Data& reason) {
     if (mLife == Life::Waiting) return reject(603);
     if (mLife >= Life::Ending) return;
     mLife = Life::Ending;
-    mMedia.silence();
+    if (!mSet.hasLost(*this)) mMedia.stop();
     mSet.hangUp(*this, reason);
 }
 
@@ -132,6 +131,7 @@ void RemoteParticipant::terminate(unsigned code, TerminatedReason reason,
         return;
     }
     mManager.onParticipantTerminated(handle(), code, reason, message);
+    mSet.closeMedia();
 }
 
 void RemoteParticipant::markStale() {

@@ -75,6 +75,14 @@ void RemoteParticipantDialogSet::renewMedia(const CallMediaSettings& settings) {
     mMedia->renew(settings, *mProfile);
 }
 
+void RemoteParticipantDialogSet::closeMedia() {
+    const bool isOver = std::all_of(mLegs.begin(), mLegs.end(), [](const auto* leg) {
+        return leg->life() == RemoteParticipant::Life::Ended;
+    });
+    if (!isOver) return;
+    for (const MediaType type : kMediaTypes) mMedia->close(type);
+}
+
 void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& address) {
     mProfile = std::make_shared<ConversationProfile>(*mProfile);
     mProfile->localInterfaceOverride = address;

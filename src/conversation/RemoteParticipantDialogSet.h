@@ -53,8 +53,9 @@ public:
     /// Our keys for these suites, made when they are first wanted.
     std::vector<flowmanager::SrtpKey> keys(MediaType type,
                                            const std::vector<flowmanager::SrtpCryptoSuite>& suites);
-    /// The network has changed.
     void renewMedia(const CallMediaSettings& settings);
+    /// Gives everything back once all legs have ended. A peer that has gone may keep the rest.
+    void closeMedia();
     void overrideLocalInterface(const resip::Data& address);
     void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
 

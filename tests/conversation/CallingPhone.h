@@ -22,7 +22,8 @@ public:
     NegotiatedMedium audio;
     /// What to do at an event, by its word: `on["incoming"]`.
     std::map<std::string, std::function<void()>> on;
-    bool isFriendly = false;  ///< the peer is our server
+    bool isFriendly = false;    ///< the peer is our server
+    bool writesOffers = false;  ///< the application does
 
     std::size_t count(const std::string& word) const {
         std::size_t found = 0;
@@ -99,6 +100,9 @@ public:
         note("refer", participant);
     }
     void onParticipantMediaStreamCreated(ParticipantHandle, std::shared_ptr<RtpStream>) override {}
+    bool onLocalSdpOffer(ParticipantHandle, const CallMediaSettings&) override {
+        return writesOffers;
+    }
     void onParticipantMediaChangeRequested(ParticipantHandle participant, const CallMediaSettings&,
                                            bool, const SipMessage&) override {
         note("offer", participant);

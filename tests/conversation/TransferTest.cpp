@@ -71,6 +71,25 @@ TEST_F(ThreePhones, OneAsksTheThirdFirst) {
     EXPECT_TRUE(carol.manager->has("terminated:Replaced")) << carol.manager->heard;
 }
 
+/// Who wants the place of another call and has no common codec with us leaves it alone.
+TEST_F(ThreePhones, ReplacesOnlyWhatItCanGoOnWith) {
+    carol.manager->on["replacing"] = [&] { carol.answer(); };
+    const auto atCarol = alice.call(carol.port());
+    ASSERT_TRUE(wait([&] { return carol.manager->has("connected"); })) << carol.manager->heard;
+    OutgoingCallOptions options;
+    const auto talk = alice.manager->getInviteSession(atCarol)->getAppDialog()->dialogId();
+    options.replaces = {talk.set.callId, talk.remoteTag, talk.set.localTag};
+    bob.manager->writesOffers = true;
+    const auto second = bob.call(carol.port(), options);
+    bob.manager->provideAppSpecifiedOffer(
+        second, resip::SdpContents("v=0\r\no=- 7 1 IN IP4 127.0.0.1\r\ns=-\r\n"
+                                   "c=IN IP4 127.0.0.1\r\nt=0 0\r\nm=audio 5000 RTP/AVP 15\r\n"));
+    EXPECT_TRUE(wait([&] { return bob.manager->has("terminated"); })) << bob.manager->heard;
+    EXPECT_TRUE(bob.manager->has("terminated:Rejected488")) << bob.manager->heard;
+    EXPECT_FALSE(carol.manager->has("terminated:Replaced"));
+    EXPECT_TRUE(alice.manager->getInviteSession(atCarol)->isConnected());
+}
+
 /// Our server moves calls without asking; a stranger must not make the phone dial.
 TEST_F(ThreePhones, TheServerMovesTheCall) {
     const auto atBob = bob.manager->asked;
