@@ -2,6 +2,7 @@
 
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -27,6 +28,12 @@ bool hasAddress(const ifaddrs& interface) {
 }
 
 }  // namespace
+
+Data DnsUtil::getHostName() {
+    char name[256] = "";
+    ::gethostname(name, sizeof name - 1);
+    return *name ? name : "localhost";
+}
 
 std::vector<std::pair<Data, Data>> DnsUtil::getInterfaces(const Data& nameFilter,
                                                           bool includeLoopback) {

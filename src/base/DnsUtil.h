@@ -10,6 +10,9 @@ namespace resip {
 /// What the names and addresses of this host are, and which texts are addresses.
 class DnsUtil {
 public:
+    /// As the system has it; "localhost" when it has none.
+    static Data getHostName();
+
     /// The addresses of all interfaces that are up, as (interface, address text), in the system's
     /// order: of those named `nameFilter`, or of all. Loopback addresses come last if at all. A
     /// link-local address has no scope here; the interface is its scope.

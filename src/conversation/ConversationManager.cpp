@@ -320,11 +320,9 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
     try {
         if (!invitation.refer) {
             invite = mDum.makeInviteSession(invitation.target, identity, &offer, &call);
-        } else if (invitation.progress.isValid()) {
-            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, invitation.progress, &offer,
-                                                     &call);
         } else {
-            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, identity, &offer, &call);
+            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, identity,
+                                                     invitation.progress, &offer, &call);
         }
     } catch (const resip::BaseException& e) {
         // The call has been deleted, and its leg has told the application.

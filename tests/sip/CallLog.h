@@ -20,7 +20,8 @@ inline SdpContents sdp(int port, int version = 1) {
 /// Writes down, in words, what a user agent hears of its calls.
 class CallLog : public InviteSessionHandler {
 public:
-    std::string heard;  ///< one word for each callback, with the code of a response
+    std::string heard;   ///< one word for each callback, with the code of a response
+    std::string reason;  ///< the Reason header of the latest refusal
     InviteSessionHandle call;
     ClientInviteSessionHandle outgoing;
     ServerInviteSessionHandle incoming;
@@ -44,7 +45,10 @@ public:
         call = h;
         note("new", &m);
     }
-    void onFailure(ClientInviteSessionHandle, const SipMessage& m) override { note("failure", &m); }
+    void onFailure(ClientInviteSessionHandle, const SipMessage& m) override {
+        reason = m.getRawHeader(HeaderType::Reasons).toString();
+        note("failure", &m);
+    }
     void onEarlyMedia(ClientInviteSessionHandle, const SipMessage& m, const SdpContents&) override {
         note("early", &m);
     }

@@ -51,6 +51,7 @@ protected:
 
 private:
     friend class DialogSet;
+    friend class DumCore;
     DialogSet* mSet = nullptr;  ///< null before the first request, and in the end
     bool mDeletedByShutdown = false;
 };

@@ -55,12 +55,15 @@ void ClientPublicationUsage::update(const Contents& body) {
     if (mEnding) throw Exception("the publication is ending");
     mBody = body.clone();
     mBodyIsNew = true;
+    if (mState == State::Retrying) mState = State::Published;  // this news need not wait
     goOn();
 }
 
 void ClientPublicationUsage::refresh(std::uint32_t expires) {
     if (expires) mExpires = expires;
-    if (mState == State::Published && !mEnding) publish(State::Publishing, mExpires);
+    if (mEnding) return;
+    if (mState == State::Retrying) return publishAgain();
+    if (mState == State::Published) publish(State::Publishing, mExpires);
 }
 
 void ClientPublicationUsage::end() {
@@ -170,16 +173,19 @@ bool ClientPublicationUsage::waitToRetry(const SipMessage& response) {
     mState = State::Retrying;
     const int seconds = handler->onRequestRetry(
         handle(), static_cast<int>(std::min(wanted, 0x7FFFFFFFu)), response);
-    if (isFinished() || mEnding) return true;
+    if (mState != State::Retrying || mEnding || isFinished()) return true;
     if (seconds <= 0) return false;
     startTimer(kRetry, std::max<std::uint64_t>(seconds, wanted) * 1000);
     return true;
 }
 
-void ClientPublicationUsage::onTimer(int timer) {
-    // Nobody knows whether the server took what it did not answer.
-    if (timer == kRetry) mBodyIsNew = true;
+void ClientPublicationUsage::publishAgain() {
+    mBodyIsNew = true;  // nobody knows whether the server took what it did not answer
     publish(State::Publishing, mExpires);
+}
+
+void ClientPublicationUsage::onTimer(int timer) {
+    timer == kRetry ? publishAgain() : publish(State::Publishing, mExpires);
 }
 
 }  // namespace resip

@@ -41,6 +41,7 @@ private:
     enum Wait { kRefresh, kRetry };
 
     void publish(State next, std::uint32_t expires);
+    void publishAgain();
     void goOn();
     void onSuccess(const SipMessage& response);
     void onFailure(const SipMessage& response);

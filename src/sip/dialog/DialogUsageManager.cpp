@@ -52,15 +52,14 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeRegistration(const NameAddr&
 
 std::shared_ptr<SipMessage> DialogUsageManager::makeRegistration(
     const NameAddr& target, std::shared_ptr<UserProfile> profile, AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
-    return set.addUsage<ClientRegistrationUsage>(target).request();
+    return mCore->begin<ClientRegistrationUsage>(dialogs, std::move(profile), target).request();
 }
 
 std::shared_ptr<SipMessage> DialogUsageManager::makeOutOfDialogRequest(const NameAddr& target,
                                                                        MethodTypes method,
                                                                        AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
-    return set.addUsage<ClientOutOfDialogUsage>(target, method).request();
+    return mCore->begin<ClientOutOfDialogUsage>(dialogs, mCore->masterProfile, target, method)
+        .request();
 }
 
 std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(const NameAddr& target,
@@ -73,8 +72,9 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(const NameAddr&
 std::shared_ptr<SipMessage> DialogUsageManager::makeSubscription(
     const NameAddr& target, std::shared_ptr<UserProfile> profile, const Data& event,
     std::uint32_t expires, AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
-    return set.addUsage<ClientSubscriptionUsage>(target, event, expires).request();
+    return mCore
+        ->begin<ClientSubscriptionUsage>(dialogs, std::move(profile), target, event, expires)
+        .request();
 }
 
 std::shared_ptr<SipMessage> DialogUsageManager::makePublication(const NameAddr& target,
@@ -82,8 +82,9 @@ std::shared_ptr<SipMessage> DialogUsageManager::makePublication(const NameAddr& 
                                                                 const Data& event,
                                                                 std::uint32_t expires,
                                                                 AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
-    return set.addUsage<ClientPublicationUsage>(target, body, event, expires).request();
+    return mCore
+        ->begin<ClientPublicationUsage>(dialogs, mCore->masterProfile, target, body, event, expires)
+        .request();
 }
 
 std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSession(const NameAddr& target,
@@ -95,22 +96,16 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSession(const NameAddr
 std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSession(
     const NameAddr& target, std::shared_ptr<UserProfile> profile, const SdpContents* offer,
     AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, std::move(profile));
-    return set.addUsage<ClientInvitation>(target, offer).request();
+    return mCore->begin<ClientInvitation>(dialogs, std::move(profile), target, offer).request();
 }
 
 std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSessionFromRefer(
-    const SipMessage& refer, ServerSubscriptionHandle progress, const SdpContents* offer,
-    AppDialogSet* dialogs) {
-    auto invite = makeInviteSessionFromRefer(refer, mCore->masterProfile, offer, dialogs);
-    mCore->sets.at(DialogSetId(*invite))->usage<ClientInvitation>()->reportTo(progress);
-    return invite;
-}
-
-std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSessionFromRefer(
-    const SipMessage& refer, std::shared_ptr<UserProfile> profile, const SdpContents* offer,
-    AppDialogSet* dialogs) {
-    auto invite = makeInviteSession(refer.header(h_ReferTo), std::move(profile), offer, dialogs);
+    const SipMessage& refer, std::shared_ptr<UserProfile> profile,
+    ServerSubscriptionHandle progress, const SdpContents* offer, AppDialogSet* dialogs) {
+    auto& invitation =
+        mCore->begin<ClientInvitation>(dialogs, std::move(profile), refer.header(h_ReferTo), offer);
+    invitation.reportTo(progress);
+    const auto& invite = invitation.request();
     if (refer.isWellFormed(h_ReferredBy)) {
         invite->header(h_ReferredBy) = refer.header(h_ReferredBy);  // RFC 3892 2.2
     }
@@ -119,8 +114,7 @@ std::shared_ptr<SipMessage> DialogUsageManager::makeInviteSessionFromRefer(
 
 ClientPagerMessageHandle DialogUsageManager::makePagerMessage(const NameAddr& target,
                                                               AppDialogSet* dialogs) {
-    DialogSet& set = mCore->makeDialogSet(dialogs, mCore->masterProfile);
-    return set.addUsage<ClientPagerUsage>(target).handle();
+    return mCore->begin<ClientPagerUsage>(dialogs, mCore->masterProfile, target).handle();
 }
 
 void DialogUsageManager::send(std::shared_ptr<SipMessage> message) {

@@ -38,7 +38,8 @@ public:
     bool process();
 
     // ---- Requests. What a `make...` gives back can be changed until it is sent, and costs nothing
-    // when it never is. `dialogs` belongs to the dialog layer from the call on; null: a plain one.
+    // when it never is. `dialogs` belongs to the dialog layer from the call on, also when that
+    // throws; null: a plain one. One that had a request before throws, and nothing changes.
 
     std::shared_ptr<SipMessage> makeRegistration(const NameAddr& target,
                                                  AppDialogSet* dialogs = nullptr);
@@ -52,13 +53,11 @@ public:
                                                   std::shared_ptr<UserProfile> profile,
                                                   const SdpContents* offer,
                                                   AppDialogSet* dialogs = nullptr);
-    /// The call that a REFER asks for. Its progress is reported to the one who asked.
-    std::shared_ptr<SipMessage> makeInviteSessionFromRefer(const SipMessage& refer,
-                                                           ServerSubscriptionHandle progress,
-                                                           const SdpContents* offer,
-                                                           AppDialogSet* dialogs = nullptr);
+    /// The call that a REFER asks for. Whoever asked hears through `progress` how it gets on, when
+    /// that is valid.
     std::shared_ptr<SipMessage> makeInviteSessionFromRefer(const SipMessage& refer,
                                                            std::shared_ptr<UserProfile> profile,
+                                                           ServerSubscriptionHandle progress,
                                                            const SdpContents* offer,
                                                            AppDialogSet* dialogs = nullptr);
     std::shared_ptr<SipMessage> makeSubscription(const NameAddr& target, const Data& event,

@@ -16,6 +16,12 @@
 namespace resip {
 namespace {
 
+/// Does nothing itself: after every message the core lets go of what is over.
+class Sweep final : public DumCommand {
+    void executeCommand() override {}
+    std::ostream& encodeBrief(std::ostream& out) const override { return out << "Sweep"; }
+};
+
 Data newBranch() {
     return "z9hG4bK" + Random::randomHex(8);
 }
@@ -50,6 +56,7 @@ SipStack& DumCore::stack() const {
 }
 
 DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile) {
+    if (app && app->mSet) throw DumException("this dialog set has a request already");
     std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));  // whatever happens
     if (state != State::Running) throw DumException("the dialog layer is shutting down");
     stack();
@@ -57,7 +64,6 @@ DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile
     auto& set = sets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(owned),
                                       profile ? std::move(profile) : masterProfile);
-    mayBeOver(*set);  // when nothing comes of it
     return *set;
 }
 
@@ -108,6 +114,12 @@ void DumCore::postLater(std::unique_ptr<Message> message, std::uint32_t ms) {
     if (mStack) mStack->postMS(std::move(message), ms, &mDum);
 }
 
+void DumCore::mayBeOver(DialogSet& set) {
+    const bool isSweepDue = mIsDispatching || !mMayBeOver.empty();
+    mMayBeOver.insert(set.id());
+    if (!isSweepDue) mDum.post(std::make_unique<Sweep>());
+}
+
 void DumCore::forget(Usage& usage) {
     for (const Data& key : usage.mKeys.requests) {
         const auto sent = mRequests.extract(key);
@@ -154,7 +166,9 @@ std::shared_ptr<const SipMessage> DumCore::requestFor(const SipMessage& response
 // ---- Messages
 
 void DumCore::dispatch(Message& message) {
+    mIsDispatching = true;
     if (!attempt([&] { handle(message); })) attempt([&] { refuseIllegal(message); });
+    mIsDispatching = false;
     sweep();
 }
 
@@ -447,8 +461,7 @@ void DumCore::beginShutdown(DumShutdownHandler* handler) {
     state = State::ShuttingDown;
     shutdownHandler = handler;
     for (const auto& [id, set] : sets) set->end();
-    // So that `process` has a message after which it finds everything ended.
-    mDum.post(std::make_unique<TransactionTerminated>(Data(), true));
+    mDum.post(std::make_unique<Sweep>());  // when there was nothing to end
 }
 
 void DumCore::dropEverything() {

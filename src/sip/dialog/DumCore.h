@@ -23,8 +23,18 @@ public:
     /// Throws DumException when the stack has gone.
     SipStack& stack() const;
 
-    /// A set for something new. `app` null: a plain one.
-    DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
+    /// Something new of ours, in a dialog set of its own. `app` null: a plain one.
+    template <typename UsageType, typename... Args>
+    UsageType& begin(AppDialogSet* app, std::shared_ptr<UserProfile> profile, Args&&... args) {
+        DialogSet& set = makeDialogSet(app, std::move(profile));
+        try {
+            return set.addUsage<UsageType>(std::forward<Args>(args)...);
+        } catch (...) {
+            mayBeOver(set);
+            throw;
+        }
+    }
+
     // ---- For usages
 
     void sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner);
@@ -35,7 +45,7 @@ public:
     void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
     void forget(Usage& usage);
     /// Something in this set has finished. What is over is deleted after the message in hand.
-    void mayBeOver(DialogSet& set) { mMayBeOver.insert(set.id()); }
+    void mayBeOver(DialogSet& set);
     /// The usage that a message belongs to which was given out for editing.
     Usage* ownerOf(const SipMessage& message) const;
     /// The request of ours that a response answers.
@@ -87,6 +97,7 @@ private:
         bool isAnswered = false;  ///< an INVITE whose 2xx may come again
     };
 
+    DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
     void handle(Message& message);
     void refuseIllegal(const Message& message);
     void onTransactionTerminated(const TransactionTerminated& ended);
@@ -116,6 +127,7 @@ private:
     std::map<Data, Usage*> mBegun;       ///< by what tells a copy over another road (8.2.2.2)
     std::map<DialogSetId, Redirection> mRedirections;
     std::set<DialogSetId> mMayBeOver;
+    bool mIsDispatching = false;
 };
 
 }  // namespace resip

@@ -24,7 +24,7 @@ public:
     virtual void provideOffer(const SdpContents& offer) = 0;
     /// The answer to `onOffer`. For an incoming call it waits for `provisional` or `accept`.
     virtual void provideAnswer(const SdpContents& answer) = 0;
-    /// Refuses the call, or, in an answered one, the peer's new offer alone.
+    /// Refuses the call, or, in an answered one, the peer's new offer alone: 300 to 699.
     virtual void reject(int code, const Warning* warning = nullptr) = 0;
     virtual void reject415(const std::vector<Mime>& accepted) = 0;
 
@@ -66,6 +66,7 @@ public:
     virtual void provisional(int code = 180, bool withSdp = true) = 0;
     /// Needs an answer, or an offer, provided before.
     virtual void accept(int code = 200) = 0;
+    /// 300 to 399; `reason` goes into a Reason header.
     virtual void redirect(const ParserContainer<NameAddr>& contacts, int code = 302,
                           const Data& reason = {}) = 0;
 };

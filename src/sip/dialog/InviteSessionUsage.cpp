@@ -132,6 +132,7 @@ void InviteSessionUsage<Interface>::reject415(const std::vector<Mime>& accepted)
 template <typename Interface>
 void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMessage&)>& edit,
                                                 int code) {
+    if (code < 300 || code > 699) refuseNow("no refusal");
     if (mLife == Life::Terminated) refuseNow("the call is over");
     if (mLife == Life::Early && (!mOffers.waiting() || mOffers.waiting()->method() == INVITE)) {
         return refuseCall(edit, code);

@@ -36,10 +36,8 @@ OfferAnswer::MessagePtr OfferAnswer::giveUp() {
 
 bool OfferAnswer::isRepeated(const SipMessage& message) const {
     const SdpContents* sdp = SdpContents::find(message.getContents());
-    if (!sdp || !mRemote || mRemote->session().media().empty()) return false;
-    const auto& now = sdp->session().origin;
-    const auto& before = mRemote->session().origin;
-    return now.sessionId == before.sessionId && now.version == before.version;
+    // Not by the version alone: some peers hold under the old one.
+    return sdp && mRemote && sdp->bodyData() == mRemote->bodyData();
 }
 
 }  // namespace resip

@@ -166,10 +166,11 @@ void ServerInviteUsage::sendFinal(const std::shared_ptr<SipMessage>& response) {
 
 void ServerInviteUsage::redirect(const ParserContainer<NameAddr>& contacts, int code,
                                  const Data& reason) {
+    if (code < 300 || code > 399) throw Exception("no redirection");
     refuseCall(
         [&](SipMessage& response) {
             response.header(h_Contacts) = contacts;
-            if (!reason.empty()) response.header(h_StatusLine).setReason(reason);
+            addReason(response, reason);
         },
         code);
 }

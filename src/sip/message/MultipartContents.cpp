@@ -12,7 +12,7 @@
 namespace resip {
 namespace {
 
-constexpr std::size_t kMostParts = 32;
+constexpr std::size_t kMostParts = 1000;
 constexpr int kDeepest = 4;
 
 const ContentsFactory<MultipartMixedContents> theMixedFactory(Mime("multipart", "mixed"));

@@ -1,10 +1,9 @@
 #include "TransactionController.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "ProbeTransactionState.h"
+#include "base/DnsUtil.h"
 #include "base/Log.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
@@ -13,12 +12,6 @@ namespace resip {
 namespace {
 
 constexpr std::string_view kMagicCookie = "z9hG4bK";
-
-Data ownHostName() {
-    char name[256] = "localhost";
-    ::gethostname(name, sizeof name - 1);
-    return name;
-}
 
 /// RFC 3261 18.2.1 and RFC 3581 4: tells the sender where its request came from.
 void noteSource(SipMessage& request) {
@@ -43,7 +36,7 @@ Uri nextHop(const SipMessage& request) {
 }
 
 TransactionController::TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns)
-    : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(ownHostName()) {
+    : mSelector(std::move(hooks)), mDns(std::move(dns)), mHostName(DnsUtil::getHostName()) {
     // Most requests are new. In a sparse table that is seen without a look at old transactions,
     // which no cache holds any more.
     mServers.max_load_factor(0.25f);

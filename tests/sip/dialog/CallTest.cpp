@@ -88,7 +88,7 @@ TEST_F(CallTest, EndsBeforeItIsAnswered) {
          [&] {
              ParserContainer<NameAddr> contacts;
              contacts.push_back(NameAddr("<sip:other@127.0.0.1:9>"));
-             callee.incoming->redirect(contacts);
+             callee.incoming->redirect(contacts, 302, "lunch");
          },
          {},
          "failure302 terminated:Rejected",
@@ -107,6 +107,26 @@ TEST_F(CallTest, EndsBeforeItIsAnswered) {
         EXPECT_EQ(caller.heard, test.caller);
         EXPECT_EQ(callee.heard, test.callee);
     }
+    EXPECT_EQ(caller.reason, "SIP;text=lunch");
+}
+
+TEST_F(CallTest, EndsBeforeItsInviteLeaves) {
+    class Marked final : public AppDialogSet {
+    public:
+        Marked(DialogUsageManager& dum, int& deleted) : AppDialogSet(dum), mDeleted(deleted) {}
+        ~Marked() override { ++mDeleted; }
+
+    private:
+        int& mDeleted;
+    };
+    int deleted = 0;
+    const SdpContents offer = sdp(4000);
+    auto* const dialogs = new Marked(*alice.dum, deleted);
+    alice.dum->makeInviteSession(bob.address(), &offer, dialogs);
+    EXPECT_THROW(alice.dum->makeInviteSession(bob.address(), &offer, dialogs), DumException);
+    EXPECT_EQ(deleted, 0);
+    dialogs->end();
+    EXPECT_TRUE(until([&] { return deleted == 1; })) << "nothing else comes that would wake it";
 }
 
 TEST_F(CallTest, CalleeMakesTheOffer) {
@@ -129,11 +149,19 @@ TEST_F(CallTest, NewOffersInsideACall) {
     ASSERT_TRUE(until([&] { return caller.has("answer200"); }));
     EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4010);
 
-    callee.on["offer"] = [&] { callee.call->reject(488); };
+    callee.heard.clear();
+    caller.call->provideOffer(sdp(4012, 2));
+    ASSERT_TRUE(until([&] { return caller.count("answer200") == 2; }));
+    EXPECT_EQ(callee.heard, "offer") << "some hold without a new version";
+
+    callee.on["offer"] = [&] {
+        EXPECT_THROW(callee.call->reject(200), DialogUsage::Exception);
+        callee.call->reject(488);
+    };
     caller.call->provideOffer(sdp(4014, 3));
     ASSERT_TRUE(until([&] { return caller.has("rejected488"); }));
     EXPECT_TRUE(caller.call->isConnected());
-    EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4010);
+    EXPECT_EQ(callee.call->remoteSdp().session().media().front().port, 4012);
 
     // Both at once: one comes first after the waits of RFC 3261 14.1, then the other.
     callee.on["offer"] = [&] { callee.call->provideAnswer(sdp(4002, 9)); };
@@ -232,10 +260,15 @@ TEST_F(CallTest, IsTransferred) {
     alice.dum->addClientSubscriptionHandler("refer", &progress);
     bob.dum->addServerSubscriptionHandler("refer", &asked);
     for (UserAgent* agent : {&alice, &bob}) agent->profile->addSupportedMethod(REFER);
+    const auto identity = std::make_shared<UserProfile>(bob.profile);
     callee.on["refer"] = [&] {
         callee.asked->send(callee.asked->accept(202));
         const SdpContents offer = sdp(4002);
-        bob.dum->send(bob.dum->makeInviteSessionFromRefer(*callee.refer, callee.asked, &offer));
+        const auto invite =
+            bob.dum->makeInviteSessionFromRefer(*callee.refer, identity, callee.asked, &offer);
+        const auto dialogs = bob.dum->findAppDialogSet(DialogSetId(*invite));
+        EXPECT_EQ(dialogs->getUserProfile(), identity);
+        bob.dum->send(invite);
     };
     connect();
     const auto first = callee.call;

@@ -55,7 +55,8 @@ public:
     void onFailure(ClientPublicationHandle, const SipMessage& response) override {
         heard += "failed:" + std::to_string(response.header(h_StatusLine).statusCode()) + " ";
     }
-    int onRequestRetry(ClientPublicationHandle, int seconds, const SipMessage&) override {
+    int onRequestRetry(ClientPublicationHandle h, int seconds, const SipMessage&) override {
+        handle = h;
         heard += "retry:" + std::to_string(seconds) + " ";
         return retrySeconds;
     }
@@ -114,6 +115,17 @@ TEST_F(PublicationTest, FollowsTheTagOfTheServer) {
 TEST_F(PublicationTest, AnEndBeforeTheFirstAnswerCountsWhenItComes) {
     publish("a")->end();
     expect("removed ", "/3600/a t1/0/ ");
+}
+
+TEST_F(PublicationTest, NewsDoNotWaitForTheNextTry) {
+    publisher.retrySeconds = 3600;
+    compositor.refusals = {480, 480};
+    publish("a");
+    expect("retry:1 ", "/3600/a ");
+    publisher.handle->update(PlainContents("b"));
+    expect("retry:1 ", "/3600/b ");
+    publisher.handle->refresh();
+    expect("success ", "/3600/b ");
 }
 
 TEST_F(PublicationTest, RefusalsAreMendedAwaitedOrReported) {

@@ -56,7 +56,7 @@ TEST(MultipartContents, FindsItsParts) {
 TEST(MultipartContents, RefusesWhatCannotBeMeant) {
     EXPECT_THROW(list(*received("--b--", Mime("multipart", "mixed"))), ParseException);
     std::string many;
-    for (int i = 0; i < 33; ++i) many += "--b\r\n\r\nx\r\n";
+    for (int i = 0; i < 1001; ++i) many += "--b\r\n\r\nx\r\n";
     EXPECT_THROW(list(*received(many, multipart("related", "b"))), ParseException);
 
     std::string nested;
