@@ -29,9 +29,11 @@ public:
         ::close(mSocket);
     }
 
-    void connect(int peer, VoENetwork& network, int channel) {
+    void connect(int peer) {
         const sockaddr_in address = at(peer);
         ::connect(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    }
+    void read(VoENetwork& network, int channel) {
         mReader = std::thread([this, &network, channel] {
             std::uint8_t packet[1500];
             while (!mStop) {
@@ -83,9 +85,9 @@ TEST(Baresip, HearsUsAndIsHeard) {
     alice.dum->send(alice.dum->makeInviteSession(resip::NameAddr(baresip.uri()), &offer));
     ASSERT_TRUE(resip::drive({&alice}, [&] { return log.has("connected"); })) << log.heard;
 
+    transport.connect(log.call->remoteSdp().session().media().front().port);
     const int channel = engine.call(transport);
-    transport.connect(log.call->remoteSdp().session().media().front().port,
-                      engine.face<VoENetwork>(), channel);
+    transport.read(engine.face<VoENetwork>(), channel);
     resip::drive(
         {&alice}, [] { return false; }, 1500);
     baresip.command("hangup");

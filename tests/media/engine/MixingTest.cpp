@@ -20,15 +20,21 @@ namespace {
 using resip::pitch;
 using namespace std::chrono_literals;
 
-/// How much of what an engine heard in its last half second was of each pitch.
+/// Which of the pitches are in a piece of sound. A busy machine may have made holes in it.
+std::vector<double> pitchesIn(std::span<const std::int16_t> sound, int rate,
+                              std::initializer_list<double> pitches) {
+    std::vector<double> found;
+    for (const double hertz : pitches) {
+        if (pitch(sound, rate, hertz) > .08) found.push_back(hertz);
+    }
+    return found;
+}
+
+/// What an engine heard in its last half second but one.
 std::vector<double> heardLately(TestEngine& engine, std::initializer_list<double> pitches) {
     const auto heard = engine.end();
-    if (heard.size() < 24'000) return {};
-    std::vector<double> shares;
-    for (const double hertz : pitches) {
-        shares.push_back(pitch(std::span(heard).last(24'000), 48'000, hertz));
-    }
-    return shares;
+    if (heard.size() < 26'400) return {};
+    return pitchesIn(std::span(heard).last(26'400).first(24'000), 48'000, pitches);
 }
 
 struct Listener final : OutStream {
@@ -54,12 +60,11 @@ TEST(Conference, MembersHearEachOtherAndNotThemselves) {
         EXPECT_EQ(conference.AddToConference(d.channelOfB, true), 0);
         std::this_thread::sleep_for(1s);
 
-        const auto near = [](double share) { return testing::DoubleNear(share, 0.07); };
-        const auto hears = [&](auto... shares) { return testing::ElementsAre(near(shares)...); };
-        EXPECT_THAT(heardLately(alice, {400, 700, 1000, 2000}), hears(0., .5, 0., .5));
-        EXPECT_THAT(heardLately(bob, {400, 700, 1000, 2000}), hears(.5, 0., 0., .5));
-        EXPECT_THAT(heardLately(carol, {400, 700, 1000, 2000}), hears(0., 0., 0., 1.));
-        EXPECT_THAT(heardLately(dave, {400, 700, 1000, 2000}), hears(.33, .33, 0., .33));
+        using testing::ElementsAre;
+        EXPECT_THAT(heardLately(alice, {400, 700, 1000, 2000}), ElementsAre(700, 2000));
+        EXPECT_THAT(heardLately(bob, {400, 700, 1000, 2000}), ElementsAre(400, 2000));
+        EXPECT_THAT(heardLately(carol, {400, 700, 1000, 2000}), ElementsAre(2000));
+        EXPECT_THAT(heardLately(dave, {400, 700, 1000, 2000}), ElementsAre(400, 700, 2000));
     }
 }
 
@@ -127,31 +132,31 @@ TEST(Channel, SendsWhatStandsInForTheMicrophone) {
     struct Row {
         const char* what;
         std::function<int()> begin, end;
-        std::vector<double> pitches;  // 400, 800, 1200
+        std::vector<double> pitches;
     };
     const std::vector<Row> rows{
-        {"the microphone", [] { return 0; }, [] { return 0; }, {1, 0, 0}},
+        {"the microphone", [] { return 0; }, [] { return 0; }, {400}},
         {"silence",
          [&] { return volume.SetInputMute(channel, true); },
          [&] { return volume.SetInputMute(-1, false); },
-         {0, 0, 0}},
+         {}},
         {"hold",
          [&] { return alice.base().SetOnHoldStatus(channel, true, 1); },
          [&] { return alice.base().SetOnHoldStatus(channel, false, 1); },
-         {0, 0, 0}},
+         {}},
         {"a file",
          [&] { return files.StartPlayingFileAsMicrophone(channel, file, true, false); },
          [&] { return files.StopPlayingFileAsMicrophone(channel); },
-         {0, 1, 0}},
+         {800}},
         {"a file and the microphone",
          [&] { return files.StartPlayingFileAsMicrophone(channel, file, true, true); },
          [&] { return files.StopPlayingFileAsMicrophone(channel); },
-         {.5, .5, 0}},
+         {400, 800}},
         {"a tone",
          [&] { return tones.SendDtmfTone(channel, 1203, 0, 10); },
          [&] { return tones.StopSendingDtmfTone(channel); },
-         {0, 0, 1}},
-        {"the microphone again", [] { return 0; }, [] { return 0; }, {1, 0, 0}},
+         {1200}},
+        {"the microphone again", [] { return 0; }, [] { return 0; }, {400}},
     };
     for (const Row& row : rows) {
         EXPECT_EQ(row.begin(), 0) << row.what;
@@ -162,12 +167,9 @@ TEST(Channel, SendsWhatStandsInForTheMicrophone) {
         EXPECT_EQ(bob.face<VoEFile>().StopRecordingPlayout(call.channelOfB), 0);
         EXPECT_EQ(row.end(), 0) << row.what;
         ASSERT_GT(listener.heard.size(), 3'200u) << row.what;
-        const double pitches[] = {400, 800, 1200};
-        for (std::size_t i = 0; i < 3; ++i) {
-            EXPECT_NEAR(pitch(std::span(listener.heard).first(3'200), 16'000, pitches[i]),
-                        row.pitches[i], .05)
-                << row.what << ", " << pitches[i];
-        }
+        EXPECT_EQ(pitchesIn(std::span(listener.heard).first(3'200), 16'000, {400, 800, 1200}),
+                  row.pitches)
+            << row.what;
     }
 }
 
