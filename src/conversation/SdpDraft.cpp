@@ -32,7 +32,14 @@ void SdpDraft::refuse(const resip::SdpMedium& line) {
     resip::SdpMedium refused(line.name, 0, line.protocol);
     refused.codecs = line.codecs;
     refused.formats = line.formats;
+    if (line.existsOwn("mid")) refused.addAttribute("mid", line.getFirstValue("mid"));
     add(std::move(refused));
+}
+
+void SdpDraft::keep(const resip::SdpMedium& before, resip::SdpMedium& line) {
+    for (const char* name : {"mid", "rtcp-mux"}) {
+        if (before.existsOwn(name)) line.addAttribute(name, before.getFirstValue(name));
+    }
 }
 
 bool SdpDraft::has(MediaType type) const {

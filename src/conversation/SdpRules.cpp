@@ -321,6 +321,7 @@ resip::SdpContents makeOffer(const MediaTerms& wanted, const ConversationProfile
             continue;
         }
         line->protocol = lines[i].protocol;
+        SdpDraft::keep(lines[i], *line);
         if (lines[i].port != 0) {  // else the codecs are the peer's
             const auto ours = std::exchange(line->codecs, lines[i].codecs);
             addCodecs(*line, ours);
@@ -354,11 +355,13 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
     if (!times.empty()) draft.session().times = {times.front()};
     bool isAnswered = offered.mediaLines.empty();
     for (std::size_t i = 0; i < offered.mediaLines.size(); ++i) {
+        const SdpMedium& theirs = offer.session().media()[i];
         if (auto line = answer(draft, offered.mediaLines[i], wanted, codecs)) {
+            SdpDraft::keep(theirs, *line);
             draft.add(std::move(*line));
             isAnswered = true;
         } else {
-            draft.refuse(offer.session().media()[i]);
+            draft.refuse(theirs);
         }
     }
     if (!isAnswered) return std::nullopt;

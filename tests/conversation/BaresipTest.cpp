@@ -70,8 +70,10 @@ void expectBothHear(const std::vector<std::int16_t>& heard, const Baresip& bares
     EXPECT_GT(pitch(std::span(heard).subspan(12'000, 48'000), 48'000, 440), 0.99);
     ASSERT_FALSE(baresip.heard().empty());
     const Baresip::Sound sound = baresip.heard().back();
-    ASSERT_GT(sound.samples.size(), 9'000u);
-    EXPECT_GT(pitch(std::span(sound.samples).subspan(2'000, 7'000), sound.rate, 1000), 0.99);
+    const int rate = sound.rate * sound.channels;  // in both channels the same
+    const auto begin = static_cast<std::size_t>(rate / 4);
+    ASSERT_GT(sound.samples.size(), 4 * begin);
+    EXPECT_GT(pitch(std::span(sound.samples).subspan(begin, 3 * begin), rate, 1000), 0.99);
 }
 
 TEST(BaresipCall, WeCall) {

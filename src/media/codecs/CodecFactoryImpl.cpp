@@ -11,10 +11,10 @@
 namespace webrtc_recon {
 namespace {
 
-/// Null when the engine does not have it.
+/// The plainest of its forms; null when the engine does not have it.
 const webrtc::CodecInst* findEngineCodec(std::string_view name) {
     for (const auto& codec : webrtc::VoECodec::codecs()) {
-        if (codec.channels == 1 && resip::equalsNoCase(codec.plname, name)) return &codec;
+        if (resip::equalsNoCase(codec.plname, name)) return &codec;
     }
     return nullptr;
 }
