@@ -1,0 +1,190 @@
+#pragma once
+
+#include <orvane/NetworkChangeManager.h>
+#include <orvane/SipConversationHandler.h>
+#include <orvane/SipHeader.h>
+#include <orvane/VideoSurfaceType.h>
+
+namespace Orvane {
+
+class Phone;
+
+namespace SipConversation {
+
+/// How a digit travels: as an event beside the sound, as a sound, as a SIP message of its own, or
+/// in several ways at once.
+enum DtmfMode : int {
+    DtmfMode_RFC2833 = 1,
+    DtmfMode_InBand = 2,
+    DtmfMode_SIP_INFO = 3,
+    DtmfMode_RFC2833_InBand = 4,
+    DtmfMode_RFC2833_SIP_INFO = 5,
+    DtmfMode_InBand_SIP_INFO = 6,
+    DtmfMode_Everything = 7,
+};
+
+/// The calls of SIP accounts.
+///
+///     calls->setHandler(account, &handler);  // before the account is enabled
+///     accounts->enable(account);
+///     ...
+///     const auto call = calls->createConversation(account);
+///     calls->addParticipant(call, "bob");
+///     calls->start(call);
+///
+/// Any thread. Calls return at once, with 0 unless something else is said; what becomes of them,
+/// the handler hears. Of handles that do not exist, the phone's error handler.
+///
+/// **All connected calls of a phone hear each other.** Hold one before you take another, or all
+/// three talk. That is also how a conference is made: take them off hold.
+class ORVANE_API SipConversationManager {
+public:
+    /// Null for a null phone and for one that ends.
+    static SipConversationManager* getInterface(Phone* phone);
+
+    /// An account without handler has no calls. Null removes it: it is out of use when this
+    /// returns.
+    virtual int setHandler(SipAccountHandle account, SipConversationHandler* handler) = 0;
+    /// For this network, or for all that have no settings of their own.
+    virtual int setDefaultSettings(SipAccountHandle account,
+                                   const SipConversationSettings& settings,
+                                   NetworkTransport transport) = 0;
+    virtual int setDefaultSettings(SipAccountHandle account,
+                                   const SipConversationSettings& settings) = 0;
+    /// No longer necessary.
+    virtual int setCallInitiatedFromPush(SipConversationHandle call) = 0;
+
+    // ---- An outgoing call, in this order. The account is enabled.
+
+    virtual SipConversationHandle createConversation(SipAccountHandle account) = 0;
+    /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>".
+    virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
+    /// Without it: audio, both ways, not encrypted. One description for each type; in a call, for
+    /// the next `sendMediaChangeRequest` or `accept`.
+    virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
+    virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
+    /// The same, but the medium stays in the descriptions, as inactive.
+    virtual int setMediaEnabledByDirection(SipConversationHandle call, MediaType type,
+                                           bool enabled) = 0;
+    /// Not 0: the peer does not hear who calls.
+    virtual int setAnonymousMode(SipConversationHandle call, unsigned int anonymousMode) = 0;
+    /// Calls encrypted, and again in clear when the peer cannot.
+    virtual int setBestEffortMediaEncryption(SipConversationHandle call, bool enabled) = 0;
+    virtual int setMediaCryptoSuites(SipConversationHandle call,
+                                     const orv::vector<MediaCryptoSuite>& suites) = 0;
+    virtual int setCryptoSuitesForMedia(SipConversationHandle call, MediaType type,
+                                        const orv::vector<MediaCryptoSuite>& suites) = 0;
+    virtual int start(SipConversationHandle call) = 0;
+
+    // ---- In a call
+
+    virtual int hold(SipConversationHandle call) = 0;
+    virtual int unhold(SipConversationHandle call) = 0;
+    /// Offers what `configureMedia` and its neighbours have said.
+    virtual int sendMediaChangeRequest(SipConversationHandle call) = 0;
+    virtual int end(SipConversationHandle call) = 0;
+
+    // ---- An incoming call, or the peer's wish for other media
+
+    /// Sends the caller to somebody else.
+    virtual int redirect(SipConversationHandle call, const orv::string& target,
+                         const orv::string& reason) = 0;
+    virtual int sendRingingResponse(SipConversationHandle call) = 0;
+    /// With a SIP status from 300 to 699. 0: busy, or that the media do not suit.
+    virtual int reject(SipConversationHandle call, unsigned int statusCode) = 0;
+    virtual int accept(SipConversationHandle call) = 0;
+
+    // ---- Transfers
+
+    /// For the call of a TransferRequestEvent.
+    virtual int acceptIncomingTransferRequest(SipConversationHandle target) = 0;
+    virtual int rejectIncomingTransferRequest(SipConversationHandle target) = 0;
+    /// Asks the peer to call `target` instead. That ends the call once they talk.
+    virtual int transfer(SipConversationHandle transferee, const orv::string& target) = 0;
+    /// Connects the peers of two calls: `transferee` takes your place in the call with `target`.
+    /// With `false` the call with the transferee stays.
+    virtual int transfer(SipConversationHandle target, SipConversationHandle transferee,
+                         bool endTransfereeOnSuccess) = 0;
+    virtual int transfer(SipConversationHandle target, SipConversationHandle transferee) = 0;
+
+    // ---- Digits
+
+    /// The account's ways in order of preference, from place 0 to 6: the next one is taken where a
+    /// way is barred. Place 7 and above empties the list. At first DtmfMode_RFC2833_InBand alone.
+    virtual int setDtmfMode(SipAccountHandle account, unsigned int ordinal, DtmfMode mode) = 0;
+    /// 0 to 9, 10 for "*", 11 for "#", 12 to 15 for "A" to "D". It ends by itself.
+    virtual int startDtmfTone(SipConversationHandle call, unsigned int tone, bool playLocally) = 0;
+    /// Does nothing.
+    virtual int stopDtmfTone() = 0;
+
+    /// Does nothing on a network that has no settings of its own.
+    virtual int setAnswerMode(SipAccountHandle account, const AnswerModeSettings& mode,
+                              NetworkTransport transport) = 0;
+
+    // ---- How it goes
+
+    /// Once in three seconds for each call.
+    virtual int refreshConversationStatistics(SipConversationHandle call,
+                                              bool includeNetworkStatistics,
+                                              bool includeJitterStatistics,
+                                              bool includeRemoteStatistics) = 0;
+    /// The network's alone.
+    virtual int refreshConversationStatistics(SipConversationHandle call) = 0;
+
+    // ---- Headers of the application's own
+
+    /// An account keeps its first handler until that is removed with null, which waits until the
+    /// handler is out of use. In force from the next `enable` on.
+    virtual int setAdornmentHandler(SipAccountHandle account,
+                                    SipConversationAdornmentHandler* handler) = 0;
+    /// To be called by the handler, while it runs; otherwise 0x80000001.
+    virtual int adornMessage(SipConversationHandle call, unsigned int messageId,
+                             const orv::vector<SipHeader>& headers) = 0;
+
+    // ---- Sounds for the peer, and how loud it is
+
+    /// The stream stays yours. It is out of use when `stopPlaySound` has returned, and when the
+    /// call's end is reported.
+    virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
+                                bool repeat) = 0;
+    /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or "seq:" and a
+    /// sequence of these.
+    virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
+                          bool repeat) = 0;
+    virtual int stopPlaySound(SipConversationHandle call) = 0;
+    virtual int startMonitoringAudioDeviceLevels(SipConversationHandle call) = 0;
+    virtual int stopMonitoringAudioDeviceLevels(SipConversationHandle call) = 0;
+
+    /// Adds the call settings of a JSON document to `settings`:
+    ///
+    ///     {"conversation": [{"conversationSettings": {"prackMode": 1, "sessionName": "call"}}]}
+    virtual int decodeProvisioningResponse(const orv::string& document,
+                                           orv::vector<SipConversationSettings>& settings) = 0;
+    /// Of all accounts.
+    virtual unsigned int getActiveCallCount() = 0;
+
+    // ---- Other platforms' alone: 0x80000001
+
+    virtual int setCallKitMode(SipConversationHandle call) = 0;
+    virtual int setTelecomFrameworkMode(SipConversationHandle call) = 0;
+    virtual int setIncomingVideoRenderTarget(SipConversationHandle call, void* surface,
+                                             Media::VideoSurfaceType type) = 0;
+
+    /// Keeps the sound devices open for the next call after the end of this one.
+    virtual int setAudioDeviceCloseDelay(SipConversationHandle call, int milliseconds) = 0;
+    /// Where the caller is. Sent with the first message of the call.
+    virtual int setCallGeolocationInfo(SipConversationHandle call, const Geolocation& location) = 0;
+
+    // ---- Runs the handlers: see Phone::process.
+
+    static constexpr int kBlockingModeInfinite = 0;
+    static constexpr int kBlockingModeNonBlocking = -1;
+    virtual int process(int timeout) = 0;
+    virtual void interruptProcess() = 0;
+
+protected:
+    virtual ~SipConversationManager() = default;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane
