@@ -165,6 +165,9 @@ void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& 
         mRelay = relayed;
     }
     mReservationToken = reservationToken;
+    // Given up while the server was busy.
+    const bool isWanted = !mMuxed && mStream->settings().mode != MediaStream::StunBindDiscovery;
+    if (!isWanted) mSocket->destroyAllocation();
     becomeReady();
 }
 
@@ -187,7 +190,7 @@ void FlowImpl::onRefreshFailure(const asio_error_code& error) {
         Warning, FLOWMANAGER,
         "Flow::onRefreshFailure: " << this << " error=" << error << ", componentId=" << mComponent);
     if (mSocket->hasAllocation()) return;
-    const bool carriedMedia = mPath && !makeRoute();
+    const bool carriedMedia = mPath && mPath->viaRelay;
     publishRoute();
     if (carriedMedia) mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
 }
@@ -475,8 +478,8 @@ void FlowImpl::onDtlsEstablished() {
 
 void FlowImpl::onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why) {
     LOG_AT(Err, FLOWMANAGER, "Flow Dtls failed!  ComponentId=" << mComponent);
-    // What somebody else has tried is of no account.
-    if (mPath && *mPath == peer) mStream->onDtlsFailed(why);
+    // What somebody else has tried is of no account. The peer may be faster than its description.
+    if (!mPath || *mPath == peer) mStream->onDtlsFailed(why);
 }
 
 bool FlowImpl::mayBeClear() const {

@@ -3,6 +3,7 @@
 #include "DtlsFactoryMaker.h"
 #include "MediaStreamImpl.h"
 #include "ReactorFactory.h"
+#include "Resolver.h"
 #include "SrtpSession.h"
 #include "TransportLog.h"
 
@@ -25,11 +26,29 @@ StunTuple rtcpTuple(bool rtcp, const StunTuple& rtp) {
 class FlowManager::Impl {
 public:
     explicit Impl(resip::ReactorFactory& reactors) : reactors(reactors) { reactors.addRef(); }
-    ~Impl() { reactors.release(); }
+    ~Impl() {
+        resolvers.clear();
+        reactors.release();
+    }
 
     resip::ReactorFactory& reactors;
     std::shared_ptr<TurnSocketFactory> sockets = std::make_shared<TurnSocketFactory>();
     DtlsFactoryMaker dtls;
+
+    /// The reactor's, or one that asks where the phone asks.
+    std::shared_ptr<resip::Resolver> resolver(resip::Reactor& reactor) {
+        auto found = dnsStub ? resolvers[&reactor] : reactors.getResolver(&reactor);
+        if (!found) {
+            found = std::make_shared<resip::Resolver>(reactor, dnsStub);
+            resolvers[&reactor] = found;
+        }
+        for (const auto& [host, addresses] : knownHosts) found->updateStaticCache(host, addresses);
+        return found;
+    }
+
+    std::shared_ptr<resip::DnsStub> dnsStub;
+    std::map<resip::Reactor*, std::shared_ptr<resip::Resolver>> resolvers;
+    std::map<resip::Data, std::vector<resip::Tuple>> knownHosts;
 };
 
 FlowManager::FlowManager(resip::ReactorFactory& reactors) : mImpl(new Impl(reactors)) {
@@ -48,7 +67,7 @@ MediaStreamPtr FlowManager::createMediaStream(
     reactor->addRef();
     auto stream = MediaStreamImpl::create(
         std::shared_ptr<resip::Reactor>(reactor, [](resip::Reactor* used) { used->release(); }),
-        mImpl->reactors.getResolver(reactor), mImpl->dtls.get(), mImpl->sockets, handler,
+        mImpl->resolver(*reactor), mImpl->dtls.get(), mImpl->sockets, handler,
         {mode, serverHost, serverPort, user, password, turnInIce, mediaKind});
     reinitializeMediaStream(*stream, rtcp, localRtp);
     return stream;
@@ -78,6 +97,19 @@ resip::Data FlowManager::getMyCertFingerprint() const {
 
 void FlowManager::whenDtlsReady(resip::Reactor& worker, std::function<void()> ready) {
     mImpl->dtls.whenReady(worker, std::move(ready));
+}
+
+void FlowManager::setSipDnsStub(std::shared_ptr<resip::DnsStub> stub) {
+    if (mImpl->dnsStub) {
+        LOG_AT(Warning, FLOWMANAGER, "mSipDnsStub was already set; ignoring");
+        return;
+    }
+    mImpl->dnsStub = std::move(stub);
+}
+
+void FlowManager::updateStaticDnsCache(const resip::Data& host,
+                                       const std::vector<resip::Tuple>& addresses) {
+    mImpl->knownHosts[host] = addresses;
 }
 
 void FlowManager::setTurnSocketFactory(std::unique_ptr<TurnSocketFactory> factory) {

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "Resolver.h"
 #include "base/LogSubsystem.h"
 #include "reactor/Reactor.h"
 
@@ -31,7 +32,7 @@ void MediaTransportsReactorFactoryInterface::start() {
         auto* const reactor = new resip::Reactor("MediaTransportsReactor");
         reactor->addRef();
         reactor->start();
-        mReactors.push_back({reactor, nullptr});
+        mReactors.push_back({reactor, std::make_shared<resip::Resolver>(*reactor)});
     }
 }
 

@@ -32,7 +32,7 @@ public:
 
     /// Any thread. From then on the host has these addresses.
     void updateStaticCache(const Data& host, std::vector<Tuple> addresses);
-    /// True when the cache knows the host: the handler has been called.
+    /// True when the cache knows the host: the handler will be called.
     bool lookupStaticCache(const Data& host, const Data& port, ResolverHandler* handler,
                            unsigned short requestId, void* userData);
     /// Asks for addresses of version 4, 6 or both; one answer comes.
@@ -43,6 +43,7 @@ public:
 
 private:
     class Impl;
+    Reactor& mReactor;
     const std::shared_ptr<Impl> mImpl;
 };
 

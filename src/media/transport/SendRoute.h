@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,9 @@ struct FurtherDestination {
 
 /// Where the next packet goes and what protects it. Never changes: the reactor publishes a new one.
 struct SendRoute {
+    /// Sends bytes as they are. Allocates nothing.
+    void send(std::span<const std::uint8_t> data) const;
+
     std::shared_ptr<DatagramSocket> socket;  ///< closes its descriptor when the last holder lets go
     resip::GenericIPAddress to;              ///< the peer, or the TURN server
     std::uint16_t channel = 0;               ///< TURN channel; 0: none

@@ -12,6 +12,9 @@ namespace {
 constexpr std::size_t kLongestDatagram = 4096;
 constexpr int kDatagramsPerTurn = 16;
 
+// How long a socket waits for the server to take its allocation back.
+constexpr int kLongestGoodbyeMs = 2000;
+
 constexpr std::string_view kSoftware = "Orvane Async Client 0.3 - RFC5389/turn-12   ";
 
 std::span<const std::uint8_t> bytesOf(std::string_view text) {
@@ -21,6 +24,10 @@ std::span<const std::uint8_t> bytesOf(std::string_view text) {
 /// RFC 7983: by the first byte.
 bool isStun(std::span<const std::uint8_t> data) {
     return data[0] <= 3;
+}
+
+bool isChannelData(std::span<const std::uint8_t> data) {
+    return data[0] >= 64 && data[0] <= 79;
 }
 
 bool isDtlsOrMedia(std::span<const std::uint8_t> data) {
@@ -43,11 +50,11 @@ IncomingCheck describe(const StunMessage& request, const StunTuple& source, bool
 
 }  // namespace
 
-std::shared_ptr<TurnAsyncUdpSocket> TurnAsyncUdpSocket::create(resip::Reactor& reactor,
-                                                               std::shared_ptr<resip::Resolver>,
-                                                               TurnAsyncSocketHandler& handler,
-                                                               const StunTuple& local) {
-    std::shared_ptr<TurnAsyncUdpSocket> socket(new TurnAsyncUdpSocket(reactor, handler, local));
+std::shared_ptr<TurnAsyncUdpSocket> TurnAsyncUdpSocket::create(
+    resip::Reactor& reactor, std::shared_ptr<resip::Resolver> resolver,
+    TurnAsyncSocketHandler& handler, const StunTuple& local, const TurnPeriods& periods) {
+    std::shared_ptr<TurnAsyncUdpSocket> socket(
+        new TurnAsyncUdpSocket(reactor, std::move(resolver), handler, local, periods));
     if (socket->mSocket && !reactor.watch(socket->mSocket->descriptor(), socket.get())) {
         socket->mBindError = {-1, errno};
         socket->mSocket = nullptr;
@@ -55,9 +62,16 @@ std::shared_ptr<TurnAsyncUdpSocket> TurnAsyncUdpSocket::create(resip::Reactor& r
     return socket;
 }
 
-TurnAsyncUdpSocket::TurnAsyncUdpSocket(resip::Reactor& reactor, TurnAsyncSocketHandler& handler,
-                                       const StunTuple& local)
-    : mReactor(reactor), mHandler(&handler), mLocal(local), mTransactions(reactor, *this) {
+TurnAsyncUdpSocket::TurnAsyncUdpSocket(resip::Reactor& reactor,
+                                       std::shared_ptr<resip::Resolver> resolver,
+                                       TurnAsyncSocketHandler& handler, const StunTuple& local,
+                                       const TurnPeriods& periods)
+    : mReactor(reactor),
+      mResolver(std::move(resolver)),
+      mHandler(&handler),
+      mLocal(local),
+      mTransactions(reactor, *this),
+      mAllocation(reactor, mTransactions, periods, handler) {
     mSocket = flowmanager::DatagramSocket::bind(local.getAddress(), mBindError);
     if (mSocket) {
         mLocal = StunTuple(StunTuple::UDP, mSocket->localAddress());
@@ -67,11 +81,31 @@ TurnAsyncUdpSocket::TurnAsyncUdpSocket(resip::Reactor& reactor, TurnAsyncSocketH
 }
 
 TurnAsyncUdpSocket::~TurnAsyncUdpSocket() {
-    close();
+    finishClose();
+}
+
+void TurnAsyncUdpSocket::disableTurnAsyncHandler() {
+    mHandler = nullptr;
+    mAllocation.disableHandler();
 }
 
 void TurnAsyncUdpSocket::close() {
+    mIsClosing = true;
+    cancelPendingChecks();
+    mAllocation.destroy();
+    if (!mAllocation.isBusy()) return finishClose();
+    mReactor.postMS(
+        resip::makeStaticReadCallback([self = shared_from_this()] { self->finishClose(); }),
+        kLongestGoodbyeMs);
+}
+
+void TurnAsyncUdpSocket::finishCloseIfIdle() {
+    if (mIsClosing && !mAllocation.isBusy()) finishClose();
+}
+
+void TurnAsyncUdpSocket::finishClose() {
     mTransactions.clear();
+    mResolver->cancel(this);
     if (!mSocket) return;
     mReactor.unwatch(mSocket->descriptor());
     mSocket = nullptr;
@@ -94,27 +128,41 @@ void TurnAsyncUdpSocket::setCredentials(const resip::Data& user, const resip::Da
 
 void TurnAsyncUdpSocket::setTurnCredentials(const resip::Data& user, const resip::Data& password,
                                             bool shortTerm) {
-    mTurnCredentials = StunCredentials{.user = user,
-                                       .password = password,
-                                       .key = shortTerm ? password : resip::Data(),
-                                       .isShortTerm = shortTerm};
+    mAllocation.setCredentials({.user = user,
+                                .password = password,
+                                .key = shortTerm ? password : resip::Data(),
+                                .isShortTerm = shortTerm});
 }
 
 // ---- The server
 
+void TurnAsyncUdpSocket::setConnectedTuple(const StunTuple& peer) {
+    mConnected = peer;
+    mUsesRelay = false;
+}
+
 void TurnAsyncUdpSocket::connect(const resip::Data& host, std::uint16_t port) {
-    const auto address = resip::GenericIPAddress::parse(host, port);
-    mReactor.post(resip::makeStaticReadCallback([self = shared_from_this(), address] {
-        if (!self->mHandler) return;
-        if (!address) return self->mHandler->onConnectFailure({asio_error_code::HostNotFound});
-        self->mConnected = StunTuple(StunTuple::UDP, *address);
-        self->mHandler->onConnectSuccess(self->mConnected);
-    }));
+    const resip::Data portText(port);
+    if (mResolver->lookupStaticCache(host, portText, this, 0, nullptr)) return;
+    const bool isV6 = mLocal.getAddress().ipVersion() == resip::IpVersion::V6;
+    mResolver->async_resolveImpl(host, true, isV6, portText, this, 0, nullptr);
+}
+
+void TurnAsyncUdpSocket::onResolved(unsigned short, const std::vector<resip::Tuple>& addresses,
+                                    void*, int) {
+    mServers.clear();
+    for (const resip::Tuple& address : addresses) {
+        if (address.ipVersion() != mLocal.getAddress().ipVersion()) continue;
+        mServers.push_back(StunTuple(StunTuple::UDP, address));
+    }
+    if (!mHandler) return;
+    if (!useNextServerAddress()) return mHandler->onConnectFailure({asio_error_code::HostNotFound});
+    mHandler->onConnectSuccess(mConnected);
 }
 
 bool TurnAsyncUdpSocket::useNextServerAddress() {
     if (mServers.empty()) return false;
-    mConnected = mServers.front();
+    setConnectedTuple(mServers.front());
     mServers.pop_front();
     return true;
 }
@@ -162,11 +210,13 @@ void TurnAsyncUdpSocket::transmit(const StunTransaction& transaction) {
 }
 
 void TurnAsyncUdpSocket::onTimeout(const StunTransaction& transaction) {
-    if (!mHandler) return;
-    if (transaction.request.getMethod() == StunMessage::Binding) {
-        mHandler->onBindFailure({asio_error_code::ResponseTimeout}, transaction.to,
-                                transaction.viaRelay, transaction.request.idText());
+    if (transaction.request.getMethod() != StunMessage::Binding) {
+        mAllocation.onTimeout(transaction);
+        return finishCloseIfIdle();
     }
+    if (!mHandler) return;
+    mHandler->onBindFailure({asio_error_code::ResponseTimeout}, transaction.to,
+                            transaction.viaRelay, transaction.request.idText());
 }
 
 // ---- Reading
@@ -190,11 +240,49 @@ void TurnAsyncUdpSocket::onReadable() {
 void TurnAsyncUdpSocket::handleReceivedData(const StunTuple& source, std::span<std::uint8_t> data) {
     if (isStun(data)) {
         const auto message = StunMessage::parse(data);
-        if (message) handleStunMessage(*message, source, false);
+        if (!message) return;
+        const bool isData = message->getClass() == StunMessage::Indication &&
+                            message->getMethod() == StunMessage::DataIndication;
+        if (isData) return handleDataIndication(*message, source, data);
+        handleStunMessage(*message, source, false);
+    } else if (isChannelData(data)) {
+        handleChannelData(source, data);
     } else if (isDtlsOrMedia(data) && mHandler) {
         mHandler->onReceiveSuccess(source, false, data);
     }
 }
+
+// ---- What the relay sends
+
+void TurnAsyncUdpSocket::handleChannelData(const StunTuple& source, std::span<std::uint8_t> data) {
+    if (source != mAllocation.server() || data.size() < 4) return;
+    const auto channel = static_cast<std::uint16_t>(data[0] << 8 | data[1]);
+    const std::size_t length = static_cast<std::size_t>(data[2] << 8 | data[3]);
+    const auto peer = mAllocation.peerOf(channel);
+    // The server may pad: what stands behind the length is no part of the packet.
+    if (peer && length <= data.size() - 4) handleRelayedData(*peer, data.subspan(4, length));
+}
+
+void TurnAsyncUdpSocket::handleDataIndication(const StunMessage& message, const StunTuple& source,
+                                              std::span<std::uint8_t> buffer) {
+    const auto peer = message.address(StunMessage::XorPeerAddress);
+    const auto data = message.find(StunMessage::TurnData);
+    if (source != mAllocation.server() || !peer || !data) return;
+    std::copy(data->begin(), data->end(), buffer.begin());  // to where it may be changed
+    handleRelayedData(StunTuple(StunTuple::UDP, *peer), buffer.first(data->size()));
+}
+
+void TurnAsyncUdpSocket::handleRelayedData(const StunTuple& peer, std::span<std::uint8_t> data) {
+    if (data.empty()) return;
+    if (isStun(data)) {
+        const auto message = StunMessage::parse(data);
+        if (message) handleStunMessage(*message, peer, true);
+    } else if (isDtlsOrMedia(data) && mHandler) {
+        mHandler->onReceiveSuccess(peer, true, data);
+    }
+}
+
+// ---- STUN
 
 void TurnAsyncUdpSocket::handleStunMessage(const StunMessage& message, const StunTuple& source,
                                            bool viaRelay) {
@@ -215,7 +303,10 @@ void TurnAsyncUdpSocket::handleResponse(const StunMessage& response, const StunT
     if (!response.unknownAttributes().empty()) return;
     const auto transaction = mTransactions.finish(response);
     if (!transaction || mTransactions.answerChallenge(*transaction, response)) return;
-    if (mHandler && response.getMethod() == StunMessage::Binding) {
+    if (response.getMethod() != StunMessage::Binding) {
+        mAllocation.onResponse(*transaction, response);
+        finishCloseIfIdle();
+    } else if (mHandler) {
         handleBindResponse(response, source, viaRelay);
     }
 }
@@ -282,13 +373,27 @@ void TurnAsyncUdpSocket::answer(StunMessage response, const StunTuple& to, bool 
 
 // ---- The relay
 
-void TurnAsyncUdpSocket::createAllocation(unsigned, unsigned, std::uint8_t, std::uint64_t) {}
-void TurnAsyncUdpSocket::destroyAllocation() {}
-bool TurnAsyncUdpSocket::hasAllocation() const {
-    return false;
+void TurnAsyncUdpSocket::createAllocation(unsigned lifetime, unsigned bandwidth,
+                                          std::uint8_t portProperties,
+                                          std::uint64_t reservationToken) {
+    mAllocation.create(mConnected, !mLocal.getAddress().isV4(), lifetime, bandwidth, portProperties,
+                       reservationToken);
 }
-void TurnAsyncUdpSocket::doSetActiveDestination(const StunTuple&) {}
-void TurnAsyncUdpSocket::sendViaRelay(const StunTuple&, std::span<const std::uint8_t>) {}
+
+void TurnAsyncUdpSocket::destroyAllocation() {
+    mAllocation.destroy();
+}
+
+void TurnAsyncUdpSocket::doSetActiveDestination(const StunTuple& peer) {
+    mAllocation.setActivePeer(peer);
+    mUsesRelay = true;
+}
+
+void TurnAsyncUdpSocket::sendViaRelay(const StunTuple& peer, std::span<const std::uint8_t> data) {
+    flowmanager::SendRoute route;
+    route.socket = mSocket;
+    if (mSocket && mAllocation.describe(peer, route)) route.send(data);
+}
 
 // ---- Data
 
@@ -297,8 +402,10 @@ void TurnAsyncUdpSocket::sendDirect(const StunTuple& peer, std::span<const std::
 }
 
 bool TurnAsyncUdpSocket::describeRoute(flowmanager::SendRoute& route) const {
-    if (!mSocket || mConnected == StunTuple()) return false;
     route.socket = mSocket;
+    if (!mSocket) return false;
+    if (mUsesRelay) return mAllocation.describe(route);
+    if (mConnected == StunTuple()) return false;
     route.to = mConnected.getAddress();
     return true;
 }

@@ -4,13 +4,10 @@
 #include <memory>
 
 #include "DatagramSocket.h"
-#include "StunTransactions.h"
+#include "Resolver.h"
+#include "TurnAllocation.h"
 #include "TurnAsyncSocket.h"
 #include "reactor/Reactor.h"
-
-namespace resip {
-class Resolver;
-}
 
 namespace reTurn {
 
@@ -21,16 +18,18 @@ class TurnAsyncSocketHandler;
 class TurnAsyncUdpSocket final : public TurnAsyncSocket,
                                  public std::enable_shared_from_this<TurnAsyncUdpSocket>,
                                  private resip::ReactorSocket,
+                                 private resip::ResolverHandler,
                                  private StunTransactions::Owner {
 public:
     /// Reads from its first turn on the reactor on.
     static std::shared_ptr<TurnAsyncUdpSocket> create(resip::Reactor& reactor,
                                                       std::shared_ptr<resip::Resolver> resolver,
                                                       TurnAsyncSocketHandler& handler,
-                                                      const StunTuple& local);
+                                                      const StunTuple& local,
+                                                      const TurnPeriods& periods);
     ~TurnAsyncUdpSocket() override;
 
-    void disableTurnAsyncHandler() override { mHandler = nullptr; }
+    void disableTurnAsyncHandler() override;
     void close() override;
     asio_error_code bindError() const override { return mBindError; }
     StunTuple getLocalTuple() const override { return mLocal; }
@@ -46,7 +45,7 @@ public:
     }
 
     void connect(const resip::Data& host, std::uint16_t port) override;
-    void setConnectedTuple(const StunTuple& peer) override { mConnected = peer; }
+    void setConnectedTuple(const StunTuple& peer) override;
     bool useNextServerAddress() override;
     StunTuple getConnectedTuple() const override { return mConnected; }
 
@@ -58,7 +57,7 @@ public:
     void createAllocation(unsigned lifetime, unsigned bandwidth, std::uint8_t portProperties,
                           std::uint64_t reservationToken) override;
     void destroyAllocation() override;
-    bool hasAllocation() const override;
+    bool hasAllocation() const override { return mAllocation.isActive(); }
     void doSetActiveDestination(const StunTuple& peer) override;
 
     void sendDirect(const StunTuple& peer, std::span<const std::uint8_t> data) override;
@@ -66,15 +65,25 @@ public:
     bool describeRoute(flowmanager::SendRoute& route) const override;
 
 private:
-    TurnAsyncUdpSocket(resip::Reactor& reactor, TurnAsyncSocketHandler& handler,
-                       const StunTuple& local);
+    TurnAsyncUdpSocket(resip::Reactor& reactor, std::shared_ptr<resip::Resolver> resolver,
+                       TurnAsyncSocketHandler& handler, const StunTuple& local,
+                       const TurnPeriods& periods);
 
     // From the reactor and the transactions.
     void onReadable() override;
     void transmit(const StunTransaction& transaction) override;
     void onTimeout(const StunTransaction& transaction) override;
 
+    void onResolved(unsigned short, const std::vector<resip::Tuple>& addresses, void*,
+                    int error) override;
+
+    void finishClose();
+    void finishCloseIfIdle();
     void handleReceivedData(const StunTuple& source, std::span<std::uint8_t> data);
+    void handleChannelData(const StunTuple& source, std::span<std::uint8_t> data);
+    void handleDataIndication(const StunMessage& message, const StunTuple& source,
+                              std::span<std::uint8_t> buffer);
+    void handleRelayedData(const StunTuple& peer, std::span<std::uint8_t> data);
     void handleStunMessage(const StunMessage& message, const StunTuple& source, bool viaRelay);
     void handleResponse(const StunMessage& response, const StunTuple& source, bool viaRelay);
     void handleBindResponse(const StunMessage& response, const StunTuple& source, bool viaRelay);
@@ -83,6 +92,7 @@ private:
     void answer(StunMessage response, const StunTuple& to, bool viaRelay);
 
     resip::Reactor& mReactor;
+    const std::shared_ptr<resip::Resolver> mResolver;
     TurnAsyncSocketHandler* mHandler;
     StunTuple mLocal;
     asio_error_code mBindError;
@@ -90,10 +100,13 @@ private:
     StunTuple mConnected;
     std::deque<StunTuple> mServers;  ///< further addresses of the server
 
-    StunCredentials mServerCredentials, mIceCredentials, mTurnCredentials;
+    StunCredentials mServerCredentials, mIceCredentials;
     resip::Data mLocalPassword, mLocalFragment;
     bool mHasSkippedRelayedCheck = false;
+    bool mIsClosing = false;
+    bool mUsesRelay = false;  ///< media go by the allocation
     StunTransactions mTransactions;
+    TurnAllocation mAllocation;
 };
 
 }  // namespace reTurn

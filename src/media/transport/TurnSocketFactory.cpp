@@ -8,7 +8,8 @@ std::shared_ptr<reTurn::TurnAsyncSocket> TurnSocketFactory::createSocket(
     resip::Reactor& reactor, std::shared_ptr<resip::Resolver> resolver,
     reTurn::TurnAsyncSocketHandler& handler, const reTurn::StunTuple& local, unsigned) {
     if (local.getTransportType() != reTurn::StunTuple::UDP) return nullptr;
-    return reTurn::TurnAsyncUdpSocket::create(reactor, std::move(resolver), handler, local);
+    return reTurn::TurnAsyncUdpSocket::create(reactor, std::move(resolver), handler, local,
+                                              periods);
 }
 
 std::shared_ptr<reTurn::TurnAsyncSocket> UnixDomainSocketFactory::createSocket(

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "StunTuple.h"
+#include "TurnPeriods.h"
 
 namespace resip {
 class Reactor;
@@ -17,6 +18,8 @@ namespace flowmanager {
 
 /// Makes the sockets of flows. On the flow's reactor.
 struct TurnSocketFactory {
+    reTurn::TurnPeriods periods;
+
     virtual ~TurnSocketFactory() = default;
     /// Null for anything but UDP: the flow stays inactive.
     virtual std::shared_ptr<reTurn::TurnAsyncSocket> createSocket(
