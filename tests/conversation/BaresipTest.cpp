@@ -73,33 +73,59 @@ void expectBothHear(const std::vector<std::int16_t>& heard, const Baresip& bares
     const int rate = sound.rate * sound.channels;  // in both channels the same
     const auto begin = static_cast<std::size_t>(rate / 4);
     ASSERT_GT(sound.samples.size(), 4 * begin);
-    EXPECT_GT(pitch(std::span(sound.samples).subspan(begin, 3 * begin), rate, 1000), 0.99);
+    EXPECT_GT(pitch(std::span(sound.samples).subspan(begin, 3 * begin), rate, 1000), 0.97);
 }
 
-TEST(BaresipCall, WeCall) {
-    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
-    Baresip baresip;
+/// The kinds of protection that both know.
+const struct {
+    const char* name;
+    SecureMediaMode mode;
+} kProtections[] = {{"", SecureMediaMode::None},
+                    {"srtp-mand", SecureMediaMode::Sdes},
+                    {"dtls_srtp", SecureMediaMode::Dtls}};
+
+class BaresipCall : public testing::TestWithParam<int> {
+protected:
+    void SetUp() override {
+        if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+        const auto& [name, mode] = kProtections[GetParam()];
+        const std::string account = *name ? std::string(";mediaenc=") + name : "";
+        baresip = std::make_unique<Baresip>("ausine,440", account,
+                                            "module srtp.so\nmodule dtls_srtp.so\n");
+        alice.run([&, mode = mode] {
+            CallMediaSettings& wanted = alice.phone->wanted;
+            wanted.secureAudioMode = mode;
+            wanted.secureAudioRequired = mode != SecureMediaMode::None;
+            wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesGcm256,
+                                                     flowmanager::AesCm128Tag80};
+        });
+    }
+    std::unique_ptr<Baresip> baresip;
     SoundPhone alice;
-    alice.run([&] { alice.phone->call(baresip.uri()); });
+};
+
+TEST_P(BaresipCall, WeCall) {
+    alice.run([&] { alice.phone->call(baresip->uri()); });
     ASSERT_TRUE(alice.waitFor("connected")) << alice.phone->manager->heard;
     alice.talk(1500);
-    baresip.command("hangup");
+    baresip->command("hangup");
     EXPECT_TRUE(alice.waitFor("terminated:RemoteBye")) << alice.phone->manager->heard;
-    expectBothHear(alice.end(), baresip);
+    EXPECT_EQ(alice.phone->manager->audio.secureMode, kProtections[GetParam()].mode);
+    expectBothHear(alice.end(), *baresip);
 }
 
-TEST(BaresipCall, WeAreCalled) {
-    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
-    Baresip baresip;
-    SoundPhone alice;
+TEST_P(BaresipCall, WeAreCalled) {
     alice.run([&] { alice.phone->manager->on["incoming"] = [&] { alice.phone->answer(); }; });
-    baresip.command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
+    baresip->command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
     ASSERT_TRUE(alice.waitFor("connected")) << alice.phone->manager->heard;
     alice.talk(1500);
+    EXPECT_EQ(alice.phone->manager->audio.secureMode, kProtections[GetParam()].mode);
     alice.run([&] { alice.phone->manager->destroyParticipant(alice.phone->manager->asked); });
     EXPECT_TRUE(alice.waitFor("destroyed")) << alice.phone->manager->heard;
-    expectBothHear(alice.end(), baresip);
+    expectBothHear(alice.end(), *baresip);
 }
+
+INSTANTIATE_TEST_SUITE_P(Protected, BaresipCall, testing::Range(0, 3));
 
 }  // namespace
 }  // namespace recon

@@ -160,7 +160,7 @@ public:
     /// Calls in the phone's conversation.
     ParticipantHandle call(const std::string& uri, const OutgoingCallOptions& options = {}) {
         const auto participant = ConversationManager::getNewParticipantHandle();
-        manager->createRemoteParticipant(participant, conversation, resip::NameAddr(uri), {},
+        manager->createRemoteParticipant(participant, conversation, resip::NameAddr(uri), wanted,
                                          options);
         return participant;
     }
@@ -170,7 +170,7 @@ public:
     /// Takes the call that has come in.
     void answer() {
         manager->addParticipant(conversation, manager->asked);
-        manager->answerParticipant(manager->asked, {});
+        manager->answerParticipant(manager->asked, wanted);
     }
     bool waitFor(const std::string& word, int ms = 5000) {
         return resip::drive(
@@ -192,6 +192,7 @@ public:
     RegistrationManager* getRegistrationManager() override { return nullptr; }
     bool isFromServer(const resip::SipMessage&) const override { return manager->isFriendly; }
 
+    CallMediaSettings wanted;  ///< of the calls that are made or taken
     resip::UserAgent sip;
     SilentNetwork network;
     const std::shared_ptr<SilentStack> media = std::make_shared<SilentStack>();

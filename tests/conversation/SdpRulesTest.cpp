@@ -182,6 +182,21 @@ TEST_F(SdpRules, BothSidesAgreeOnProtection) {
     }
 }
 
+TEST_F(SdpRules, NoticeProtectionThatIsMissing) {
+    const SdpContents clear{resip::Data(SESSION "m=audio 5000 RTP/AVP 0\r\n")};
+    const SdpContents other{resip::Data(SESSION "m=audio 5000 RTP/SAVP 0\r\n" SHORT_KEY)};
+    for (const auto mode : {Sdes, Dtls}) {
+        for (const bool required : {false, true}) {
+            const auto wanted = terms(mode, required);
+            for (const auto* answer : {&clear, &other}) {
+                const auto plan = this->plan(offer(wanted), *answer, wanted);
+                EXPECT_EQ(plan.secureMode, None);
+                EXPECT_EQ(plan.protectionMissing, required);
+            }
+        }
+    }
+}
+
 TEST_F(SdpRules, LaterOffersKeepLinesAndPayloadTypes) {
     const SdpContents first(resip::Data(SESSION
                                         "m=image 5002 udptl t38\r\nm=audio 5000 RTP/AVP 9 120\r\n"
