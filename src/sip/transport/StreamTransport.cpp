@@ -100,7 +100,9 @@ bool StreamTransport::leadsTo(const Connection& connection, const Tuple& destina
     const Tuple& peer = connection.peer();
     if (destination.flowKey()) return peer.flowKey() == destination.flowKey();
     if (connection.side() == Connection::Side::Server) {
-        return connection.alias() == destination &&
+        // Many phones give their own end of the connection as Contact, where nobody listens.
+        if (peer == destination && transport() != TransportType::TLS) return true;
+        return (peer == destination || connection.alias() == destination) &&
                connection.channel().isPeer(destination.targetDomain());
     }
     return peer == destination && (transport() != TransportType::TLS ||

@@ -77,6 +77,17 @@ TEST(TcpTransport, OneConnectionCarriesAllRequestsAndTheirAnswers) {
     EXPECT_EQ(client.terminations, 0);
 }
 
+TEST(TcpTransport, ReachesAPeerOverTheConnectionThatItMade) {
+    TransportOptions unreachable = Peer::local();
+    unreachable.listen = false;
+    Peer client({}, TransportType::TCP, unreachable), server({}, TransportType::TCP);
+    client.stack.send(client.request(OPTIONS, server), &client);
+    const auto request = await(server, client);
+    ASSERT_TRUE(request);
+    server.stack.send(server.request(MESSAGE, request->getSource()), &server);
+    EXPECT_TRUE(await(client, server));
+}
+
 TEST(TcpTransport, TellsItsOwnerOfEverySocket) {
     std::set<int> open;
     int created = 0;
