@@ -85,6 +85,7 @@ void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
 void ClientInviteUsage::onAccepted(const SipMessage& response) {
     if (mLife != Life::Early) return onResponse(response);  // our ACK was lost
     const bool isUnwanted = mInvitation.isCancelled();
+    mDialog.takeRoute(response);
     learnFrom(response);
     mLife = Life::Connected;
     if (isUnwanted) {

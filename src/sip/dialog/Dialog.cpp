@@ -12,8 +12,8 @@ namespace resip {
 
 Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
     : mSet(set), mId(message), mApp(std::move(app)) {
-    if (message.isWellFormed(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
     if (message.isRequest()) {
+        if (message.isWellFormed(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
         // Theirs: our tag is the one that every answer will carry.
         mId = DialogId(set.id().callId, set.id().localTag, message.header(h_From).param("tag"));
         mLocal = message.header(h_To);
@@ -22,7 +22,7 @@ Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDia
         mRemoteSequence = message.header(h_CSeq).sequence();
         mLocalContact = makeContact(*set.profile(), mLocal);
     } else {
-        std::reverse(mRoute.begin(), mRoute.end());
+        takeRoute(message);
         mLocal = message.header(h_From);
         mRemote = message.header(h_To);
         mLocalSequence = message.header(h_CSeq).sequence();
@@ -41,10 +41,17 @@ void Dialog::refreshTarget(const SipMessage& message) {
     if (!target.empty()) mRemoteTarget = target;
 }
 
+void Dialog::takeRoute(const SipMessage& response) {
+    mRoute.clear();
+    if (!response.isWellFormed(h_RecordRoutes)) return;
+    mRoute = response.header(h_RecordRoutes);
+    std::reverse(mRoute.begin(), mRoute.end());
+}
+
 bool Dialog::acceptSequence(const SipMessage& request) {
     const std::uint32_t sequence = request.header(h_CSeq).sequence();
     const bool repeats = request.method() == ACK || request.method() == CANCEL;
-    if (mRemoteSequence && !repeats && sequence <= *mRemoteSequence) return false;
+    if (mRemoteSequence && !repeats && sequence < *mRemoteSequence) return false;
     if (!repeats) mRemoteSequence = sequence;
     return true;
 }
@@ -65,7 +72,8 @@ std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
         request->header(h_Routes) = mRoute;
         const Uri first = mRoute.front().uri();
         if (!first.hasParam("lr")) {
-            // A strict router wants to be the Request-URI: 12.2.1.1.
+            // A strict router wants to be the Request-URI, and to get the request: 12.2.1.1.
+            request->setForceTarget(first);
             request->header(h_Routes).pop_front();
             request->header(h_Routes).push_back(NameAddr(line.uri()));
             line.setUri(first);

@@ -26,9 +26,10 @@ public:
     /// A response with our Contact.
     std::shared_ptr<SipMessage> makeResponse(const SipMessage& request, int statusCode) const;
 
-    /// Takes the remote target, and from the first answer the route, out of a message. RFC 3261
-    /// 12.2.1.2.
+    /// Takes the remote target out of a message: RFC 3261 12.2.1.2.
     void refreshTarget(const SipMessage& message);
+    /// Of a 2xx: provisional responses need not name every proxy (RFC 3261 13.2.2.4).
+    void takeRoute(const SipMessage& response);
     /// False for a request that is older than one we have seen.
     bool acceptSequence(const SipMessage& request);
 

@@ -112,6 +112,50 @@ TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
     EXPECT_EQ(log.heard, "lost");
 }
 
+TEST_F(ForkTest, FollowsTheRouteOfTheAnswer) {
+    for (const char* routing : {";lr", ""}) {
+        SCOPED_TRACE(routing);
+        Peer router;
+        const std::string address = "sip:127.0.0.1:" + std::to_string(router.transport->port());
+        const auto routed = [&] {
+            std::unique_ptr<SipMessage> message;
+            until([&] {
+                FdSet fds;
+                router.stack.buildFdSet(fds);
+                fds.wait(0);
+                router.stack.process(fds);
+                return (message = router.next()) != nullptr;
+            });
+            return message;
+        };
+        answer(*invite, 180, "a");  // names no proxy
+        auto response = makeResponse(*invite, 200);
+        response->header(h_To).setParam("tag", "a");
+        response->header(h_Contacts).push_back(this->address());
+        response->header(h_RecordRoutes).push_back(NameAddr("<" + address + routing + ">"));
+        const SdpContents body = sdp(5000);
+        response->setContents(&body);
+        proxy.stack.send(std::move(response), &proxy);
+        const auto ack = routed();
+        ASSERT_EQ(ack ? ack->method() : UNKNOWN, ACK);
+        const bool isLoose = *routing;
+        EXPECT_EQ(ack->header(h_RequestLine).uri(), isLoose ? this->address().uri() : Uri(address));
+
+        // RFC 3261 12.2.2: only lower numbers are out of order.
+        for (const MethodTypes method : {INFO, BYE}) {
+            auto request = router.request(method, alice.transport->tuple());
+            request->header(h_From) = ack->header(h_To);
+            request->header(h_To) = ack->header(h_From);
+            request->header(h_CallID) = ack->header(h_CallID);
+            router.stack.send(std::move(request), &router);
+            const char* const heard = method == INFO ? "info" : "terminated:RemoteBye";
+            EXPECT_TRUE(until([&] { return log.has(heard); }));
+        }
+        log.heard.clear();
+        call();
+    }
+}
+
 TEST_F(ForkTest, ShutsDownWhileAnotherPlaceStillRings) {
     struct Done : DumShutdownHandler {
         void onDumCanBeDeleted() override { isDone = true; }
