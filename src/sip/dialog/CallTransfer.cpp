@@ -19,6 +19,7 @@ void CallTransfer::refer(const NameAddr& target, bool wantsReports) {
     Dialog& dialog = mCall.dialog();
     mOurs = dialog.makeRequest(REFER);
     mOurs->header(h_ReferTo) = target;
+    mOurs->header(h_ReferTo).removeParam("tag");  // of a peer's address
     mOurs->header(h_ReferredBy) = mOurs->header(h_From);
     mOurs->header(h_ReferredBy).removeParam("tag");
     if (!wantsReports) mOurs->header(h_ReferSub).setValue("false");

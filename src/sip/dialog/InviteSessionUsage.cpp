@@ -139,6 +139,11 @@ void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMess
     }
     if (!mOffers.waiting()) refuseNow("there is nothing to refuse");
     const auto message = mOffers.giveUp();
+    if (message->method() == PRACK) {
+        // RFC 3262 3 wants a 2xx for every PRACK: only the call itself can be refused.
+        transmit(mDialog.makeResponse(*message, 200));
+        return refuseCall(edit, code);
+    }
     if (message->isResponse()) {
         // An offer in a 2xx cannot be refused, only the call.
         acknowledge(*message, nullptr);
@@ -220,6 +225,11 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
     if (mOffers.peerOwesAnswer() && !mOfferRequest) {
         if (const SdpContents* answer = sdpOf(request)) {
             takeAnswer(request, *answer);
+        } else if (!begins) {
+            mOffers.giveUp();
+            tell([&](InviteSessionHandler& handler) {
+                handler.onOfferRejected(session(), nullptr);
+            });
         } else {
             LOG_AT(Info, Subsystem::RESIP, "an offer that nobody answers ends the call");
             sendBye(Data());

@@ -272,12 +272,15 @@ TEST_F(CallTest, IsTransferred) {
     };
     connect();
     const auto first = callee.call;
-    caller.call->refer(carol.address());
+    NameAddr target = carol.address();
+    target.setParam("tag", "as-in-peerAddress");
+    caller.call->refer(target);
     const std::initializer_list<UserAgent*> all = {&alice, &bob, &carol};
     ASSERT_TRUE(drive(all, [&] {
         return third.has("connected") && progress.heard.find("terminated") != std::string::npos;
     }));
     EXPECT_EQ(caller.heard, "referred202");
+    EXPECT_FALSE(callee.refer->header(h_ReferTo).hasParam("tag"));
     EXPECT_EQ(progress.heard,
               "new active:SIP/2.0 100 Trying\r\n terminated:noresource:SIP/2.0 200 OK\r\n ");
     // The old call is as alive as before.

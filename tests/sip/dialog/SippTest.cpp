@@ -59,6 +59,10 @@ TEST_F(SippTest, WeCall) {
          {"< INVITE", "> 200 sdp", "< ACK", "> INFO", "< 200", "> UPDATE", "< 200", "> INVITE",
           "< 200", "> ACK sdp", "> BYE", "< 200"},
          "new200 answer200 connected200 info required answer terminated:RemoteBye"},
+        {"an offer that the peer does not answer",
+         {"< INVITE", "> 200 sdp", "< ACK", "> INVITE", "< 200", "> ACK", "> INFO", "< 200",
+          "> BYE", "< 200"},
+         "new200 answer200 connected200 required rejected info terminated:RemoteBye"},
         {"a session that has to last longer",
          {"< INVITE", "> 422|Min-SE: 7200", "< ACK", "< INVITE",
           "> 200 sdp|Session-Expires: 7200;refresher=uac", "< ACK", "> BYE", "< 200"},
@@ -91,9 +95,20 @@ TEST_F(SippTest, WeAreCalled) {
          {"> INVITE sdp|Require: 100rel", "<? 100", "< 180|RSeq", "> PRACK|RAck: [$kept] 1 INVITE",
           "< 200", "< 200", "> ACK", "> BYE", "< 200"},
          "new offer connected terminated:RemoteBye"},
+        {"a new offer with the PRACK, which we refuse",
+         {"> INVITE sdp|Require: 100rel", "<? 100", "< 183|RSeq",
+          "> PRACK sdp|RAck: [$kept] 1 INVITE", "< 200", "< 488", "> ACK"},
+         "new offer offer terminated:Rejected"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
+        if (test.heard.find("Rejected") != test.heard.npos) {
+            log.on["offer"] = [&] {
+                if (log.count("offer") == 2) return log.call->reject(488);
+                log.call->provideAnswer(sdp(4002));
+                log.incoming->provisional(183);
+            };
+        }
         Sipp bob(test.steps, alice.transport->port());
         EXPECT_EQ(play(bob), test.heard);
     }
