@@ -78,10 +78,12 @@ public:
 
     /// The digits that the peer pressed.
     std::string digits() {
-        const std::string mark = R"("type":"CALL_DTMF_START","param":")";
+        const std::string parameter = R"("param":")";
         std::string digits;
-        for (auto at = events().find(mark); at != mEvents.npos; at = mEvents.find(mark, at + 1)) {
-            digits += mEvents[at + mark.size()];
+        for (auto at = events().find("CALL_DTMF_START"); at != mEvents.npos;
+             at = mEvents.find("CALL_DTMF_START", at + 1)) {
+            const auto digit = mEvents.find(parameter, at);
+            if (digit != mEvents.npos) digits += mEvents[digit + parameter.size()];
         }
         return digits;
     }

@@ -203,8 +203,7 @@ void AudioRtpStream::bindPayloadTypes(const recon::SdpCodecs& local) {
     }
     for (webrtc::CodecInst codec : webrtc::VoECodec::codecs()) {
         const bool isWanted = std::any_of(wanted.begin(), wanted.end(), [&](const auto& other) {
-            return resip::equalsNoCase(codec.plname, other.plname) &&
-                   codec.plfreq == other.plfreq && codec.channels == other.channels;
+            return resip::equalsNoCase(codec.plname, other.plname) && codec.plfreq == other.plfreq;
         });
         if (isWanted) continue;
         codec.pltype = -1;
