@@ -7,6 +7,7 @@
 #include "media/stack/MediaStackImpl.h"
 #include "media/stack/MixerImpl.h"
 #include "media/stack/RtpStreamImpl.h"
+#include "platform/SoundServer.h"
 
 namespace Orvane {
 namespace Media {
@@ -77,11 +78,27 @@ void AudioImpl::onMediaStackStarted() {
     applyCaptureDevice();
     applyRenderDevice();
     applyVolumes();
+    watchDevices();
+}
+
+void AudioImpl::watchDevices() {
+    const auto layer = mMedia.getMediaStack()->config().audioLayer;
+    if (layer == webrtc::AudioLayer::Dummy || layer == webrtc::AudioLayer::File) return;
+    mWatch = std::make_shared<Watch>(Watch{SoundServer::shared()});
+    // Called on the connection's thread.
+    auto* const worker = mMedia.phone()->getSdkReactor();
+    mWatch->id = mWatch->server->watch([=, this, weak = std::weak_ptr(mWatch)](SoundEvent event) {
+        if (event == SoundEvent::Lost) return;
+        worker->post(resip::makeStaticReadCallback([=, this] {
+            if (!weak.expired()) reportDevices();
+        }));
+    });
 }
 
 void AudioImpl::onMediaStackStopping() {
     while (!mSounds.empty()) endSound(mSounds.begin()->first, true);
     mMeter.reset();
+    if (const auto watch = std::exchange(mWatch, nullptr)) watch->server->unwatch(watch->id);
 }
 
 // ---- Devices

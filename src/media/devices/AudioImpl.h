@@ -12,6 +12,8 @@
 
 namespace Orvane {
 
+class SoundServer;
+
 namespace Media {
 
 class MediaManagerInterface;
@@ -78,6 +80,11 @@ private:
         bool on;
         float factor;
     };
+    /// An ear at the sound server, while the media are started and use it.
+    struct Watch {
+        std::shared_ptr<SoundServer> server;
+        int id = 0;
+    };
     struct Sound {
         AudioDeviceRole role;
         std::shared_ptr<PlaySoundHelper> player;  ///< null: on no device, until it is stopped
@@ -92,6 +99,7 @@ private:
 
     webrtc_recon::EngineInterfaces* engine() const;
     webrtc_recon::EngineInterfaces::Options ownEngine(int usage) const;
+    void watchDevices();
     void reportDevices();
 
     std::optional<Lists> enumerate() const;
@@ -117,6 +125,7 @@ private:
     std::map<unsigned int, Sound> mSounds;
     std::unique_ptr<LevelMeter> mMeter;
 
+    std::shared_ptr<Watch> mWatch;
     std::size_t mCaptureDevices = 0, mRenderDevices = 0;  ///< when last listed
 };
 

@@ -157,6 +157,12 @@ void Channel::scaleForSpeaker(MutableBlockView block) {
     mOutputLevel.measure(block);
 }
 
+bool Channel::nextOfLocalFile(MutableBlockView block) {
+    if (!mLocalFile.next(block)) return false;
+    mOutputLevel.measureAlso(block);
+    return true;
+}
+
 void Channel::process() {
     mRtp.process();
     sendDigits();

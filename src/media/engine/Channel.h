@@ -101,7 +101,7 @@ public:
     void scaleForSpeaker(MutableBlockView block);
 
     /// False when no file plays here.
-    bool nextOfLocalFile(MutableBlockView block) { return mLocalFile.next(block); }
+    bool nextOfLocalFile(MutableBlockView block);
 
     /// The module thread.
     void process() override;

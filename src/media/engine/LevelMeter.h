@@ -16,6 +16,12 @@ public:
         mPeaks[mNext].store(peak(block), std::memory_order_relaxed);
         mNext = (mNext + 1) % mPeaks.size();
     }
+    /// Something else that sounded at the same time as the latest block.
+    void measureAlso(BlockView block) {
+        auto& latest = mPeaks[(mNext + mPeaks.size() - 1) % mPeaks.size()];
+        latest.store(std::max(latest.load(std::memory_order_relaxed), peak(block)),
+                     std::memory_order_relaxed);
+    }
     unsigned level() const {
         int highest = 0;
         for (const auto& value : mPeaks) {

@@ -5,12 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <cstring>
-#include <fstream>
-#include <iterator>
 #include <thread>
 
-#include "Pitch.h"
+#include "SinkPitch.h"
 #include "TestEngine.h"
 #include "media/engine/VoEVolumeControl.h"
 
@@ -20,34 +17,6 @@ namespace {
 using resip::pitch;
 using resip::Program;
 using namespace std::chrono_literals;
-
-/// How much of what a sink plays now is of one pitch, most of the time: a busy machine makes holes.
-/// -1 when it plays nothing.
-double pitchOf(const std::string& sink, double hertz) {
-    constexpr std::size_t kEnough = 28'800, kLooked = 14'400;  // samples: what was before goes by
-    const TestFolder folder;
-    const std::string file = folder / "heard";
-    const Program parec({"sh", "-c",
-                         "exec parec --latency-msec=20 --rate=48000 --channels=1 --format=s16le "
-                         "--device=" +
-                             sink + ".monitor >" + file});
-    std::string bytes;
-    for (int i = 0; i < 100 && bytes.size() < 2 * kEnough; ++i) {
-        std::this_thread::sleep_for(50ms);
-        std::ifstream stream(file, std::ios::binary);
-        bytes.assign(std::istreambuf_iterator<char>(stream), {});
-    }
-    if (bytes.size() < 2 * kEnough) return -1;
-    std::vector<std::int16_t> sound(kLooked);
-    std::memcpy(sound.data(), bytes.data() + (bytes.size() / 2 - kLooked) * 2, 2 * kLooked);
-    std::vector<double> shares;
-    constexpr std::size_t kPiece = 960;
-    for (std::size_t at = 0; at < kLooked; at += kPiece) {
-        shares.push_back(pitch(std::span(sound).subspan(at, kPiece), 48'000, hertz));
-    }
-    std::sort(shares.begin(), shares.end());
-    return shares[shares.size() / 2];
-}
 
 int indexOf(VoEHardware& hardware, const std::string& guid) {
     int count = 0;

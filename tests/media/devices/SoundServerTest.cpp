@@ -1,0 +1,89 @@
+// Sounds, devices and levels on a sound server that the test starts, changes and kills.
+
+#include "SoundServer.h"
+
+#include "TestMedia.h"
+#include "media/devices/AudioImpl.h"
+#include "media/engine/SinkPitch.h"
+
+namespace Orvane::Media {
+namespace {
+
+using resip::Program;
+
+/// Whether a sink plays this pitch, soon: a busy machine takes its time.
+bool sounds(const std::string& sink, double hertz, double share = 0.5) {
+    for (int i = 0; i < 5; ++i) {
+        if (webrtc::pitchOf(sink, hertz) > share) return true;
+    }
+    return false;
+}
+
+TEST(AudioOnASoundServer, PlaysWhereItShould) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    TestMedia phone(AudioLayers_PlatformDefault);
+    const webrtc::TestFolder folder;
+    phone.audio->queryDeviceList();
+    ASSERT_TRUE(phone.hears("devices"));
+    ASSERT_EQ(phone.devices.deviceInfo.size(), 4u);  // three speakers and a microphone
+    EXPECT_EQ(phone.devices.deviceInfo[3].deviceType, MediaDeviceType_Capture);
+    EXPECT_TRUE(phone.devices.deviceInfo[3].defaultSystemDevice);
+
+    // A sound moves with its role, and another role's stays.
+    const std::string ring = folder.tone(500), knock = folder.tone(900);
+    const unsigned int ringing = phone.audio->playSound(AudioDeviceRole_Ringing, ring, true);
+    phone.audio->playSound(AudioDeviceRole_Headset, knock, true);
+    EXPECT_TRUE(sounds("speaker", 500, 0.2));
+    EXPECT_TRUE(sounds("speaker", 900, 0.2));
+    phone.audio->setRenderDevice(audioId("headset"), AudioDeviceRole_Ringing);
+    EXPECT_TRUE(sounds("headset", 500));
+    EXPECT_TRUE(sounds("speaker", 900));
+    EXPECT_EQ(phone.heard.find("complete"), std::string::npos) << phone.heard;
+    phone.audio->stopPlaySound(ringing);
+    EXPECT_TRUE(phone.hears("complete:" + std::to_string(ringing)));
+
+    // The list follows what is plugged in and what the system prefers.
+    for (const char* change :
+         {"load-module module-null-sink sink_name=new", "set-default-sink headset"}) {
+        phone.heard.clear();
+        resip::SoundServer::control(change);
+        EXPECT_TRUE(phone.hears("devices")) << change;
+    }
+    EXPECT_TRUE(phone.drive([&] { return phone.devices.deviceInfo.size() == 5; }));
+
+    phone.heard.clear();
+    server.kill();
+    EXPECT_TRUE(phone.hears("service-error")) << phone.heard;
+    server.start();
+    EXPECT_TRUE(phone.hears("devices")) << phone.heard;
+}
+
+TEST(AudioOnASoundServer, MetersWithoutACall) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    TestMedia phone(AudioLayers_PlatformDefault);
+    const webrtc::TestFolder folder;
+    const std::string tone = folder.tone(500, 48000, 30'000);
+    const Program whistle({"paplay", "--device=room", tone});
+    const auto hasLevel = [&](bool input, bool output) {
+        phone.heard.clear();
+        return phone.drive([&] {
+            const auto at = phone.heard.rfind("level:");
+            if (at == std::string::npos) return false;
+            unsigned in = 0, out = 0;
+            std::sscanf(phone.heard.c_str() + at, "level:%u/%u", &in, &out);
+            return (in > 15) == input && (out > 15) == output;
+        });
+    };
+    phone.audio->startMonitoringCaptureDeviceLevels(1);
+    EXPECT_TRUE(hasLevel(true, false)) << phone.heard;
+    phone.audio->startMonitoringRenderDeviceLevels(1, tone);
+    EXPECT_TRUE(hasLevel(true, true)) << phone.heard;
+    EXPECT_TRUE(sounds("speaker", 500));
+    phone.audio->stopMonitoringRenderDeviceLevels();
+    phone.audio->stopMonitoringCaptureDeviceLevels();
+}
+
+}  // namespace
+}  // namespace Orvane::Media
