@@ -315,6 +315,7 @@ void MediaNegotiation::onMediaReady() {
 void MediaNegotiation::writeAddresses() {
     auto written = std::make_shared<resip::SdpContents>(*mProposed.description);
     mLeg.set().media().writeAddresses(*written, *mLeg.set().profile());
+    if (mLocal) keepVersion(*written, *mLocal);
     mProposed.description = std::move(written);
 }
 

@@ -368,6 +368,16 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
     return draft.finish();
 }
 
+void keepVersion(resip::SdpContents& description, const resip::SdpContents& before) {
+    const auto latest = description.session().origin.version;
+    const auto version = before.session().origin.version;
+    if (latest != version + 1) return;  // others went out in between
+    description.session().origin.version = version;
+    if (description.bodyData() != before.bodyData()) {
+        description.session().origin.version = latest;
+    }
+}
+
 OfferedMedia readOffer(const resip::SdpContents& offer, const ConversationProfile& profile,
                        CodecFactory& codecs) {
     OfferedMedia offered;

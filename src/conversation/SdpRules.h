@@ -35,6 +35,10 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
                                              CodecFactory& codecs,
                                              const resip::SdpContents* before);
 
+/// Gives the description the version of the one before when it says the same: RFC 3264 8. The peer
+/// need not look at it then.
+void keepVersion(resip::SdpContents& description, const resip::SdpContents& before);
+
 /// What each stream has to do: one plan for audio, one for video. `remote` null: only our offer is
 /// out. Throws a ParseException when a description is malformed.
 std::vector<StreamPlan> planStreams(const resip::SdpContents& local,

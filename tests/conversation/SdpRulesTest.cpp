@@ -8,6 +8,7 @@
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/transport/MediaStream.h"
 #include "sip/message/SdpContents.h"
+#include "sip/message/SipMessage.h"
 
 namespace recon {
 namespace {
@@ -59,8 +60,9 @@ protected:
     SdpContents offer(const MediaTerms& wanted, const SdpContents* before = nullptr) {
         return makeOffer(wanted, profile, codecs, before);
     }
-    std::optional<SdpContents> answer(const SdpContents& offer, const MediaTerms& wanted) {
-        return makeAnswer(offer, wanted, profile, codecs, nullptr);
+    std::optional<SdpContents> answer(const SdpContents& offer, const MediaTerms& wanted,
+                                      const SdpContents* before = nullptr) {
+        return makeAnswer(offer, wanted, profile, codecs, before);
     }
     StreamPlan plan(const SdpContents& local, const SdpContents& remote, const MediaTerms& wanted) {
         return planStreams(local, &remote, wanted, codecs).at(0);
@@ -215,6 +217,13 @@ TEST_F(SdpRules, LaterOffersKeepLinesAndPayloadTypes) {
     const auto none = offer(wanted, &held);
     EXPECT_EQ(text(none), "image 0 udptl | audio 0 RTP/AVP 9 120 121 0 101");
 
+    auto same = answer(first, terms(None, false), &*answered);
+    keepVersion(*same, *answered);
+    EXPECT_EQ(same->session().origin.version, answered->session().origin.version);
+    auto other = held;
+    keepVersion(other, *answered);
+    EXPECT_EQ(other.session().origin.version, held.session().origin.version);
+
     // Another protection has a line of its own, and keeps it.
     auto secure = offer(terms(Sdes, true), &held);
     secure = offer(terms(Sdes, true), &secure);
@@ -247,6 +256,31 @@ TEST_F(SdpRules, ReadWhatACallerWants) {
         EXPECT_EQ(offered.codecMismatch, c.mismatch) << c.offer;
         EXPECT_EQ(offered.audioMismatch, c.mismatch) << c.offer;
         EXPECT_EQ(offered.isUnknown, c.unknown) << c.offer;
+    }
+}
+
+TEST(ConversationProfile, WhoMayMakeThePhoneAnswer) {
+    struct Case {
+        const char* headers;
+        bool allowed, required;
+    };
+    ConversationProfile profile{std::make_shared<resip::MasterProfile>()};
+    profile.answerModeAllowed = profile.autoAnswerModeAllowed = true;
+    for (const auto& c : std::initializer_list<Case>{
+             {"Answer-Mode: Auto;require\r\n", true, true},
+             {"Answer-Mode: auto\r\n", false, false},
+             {"Priv-Answer-Mode: Auto;require\r\nAnswer-Mode: Auto\r\n", false, true},
+             {"Call-Info: <sip:x@y>;answer-after=0\r\n", true, false},
+             {"Call-Info: <http://y/?answer-after=0>\r\n", false, false},
+             {"Call-Info: Answer-After = 0\r\n", true, false},
+             {"Call-Info: <sip:x@y>;answer-after=10\r\n", false, false},
+             {"", false, false},
+         }) {
+        const auto invite = resip::SipMessage::fromWire(std::string("INVITE sip:a@b SIP/2.0\r\n") +
+                                                        c.headers + "\r\n");
+        const auto decision = profile.allowsAutomaticAnswer(*invite);
+        EXPECT_EQ(decision.allowed, c.allowed) << c.headers;
+        EXPECT_EQ(decision.required, c.required) << c.headers;
     }
 }
 
