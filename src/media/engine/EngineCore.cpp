@@ -84,11 +84,16 @@ void EngineCore::soundServerLost() {
     if (mErrorCallback) mErrorCallback->OnSystemAudioServiceError(kGone);
 }
 
-void EngineCore::recorded(BlockView block, int) {
-    transmit.process(block);
+void EngineCore::recorded(BlockView block, int delayMs) {
+    Block heard = transmit.adjust(block);
+    if (isMicrophoneProcessed) processor.process(heard, delayMs + mPlayoutDelayMs);
+    transmit.process(heard);
 }
-void EngineCore::playout(MutableBlockView block, int) {
+
+void EngineCore::playout(MutableBlockView block, int delayMs) {
     output.process(block);
+    mPlayoutDelayMs = delayMs;
+    if (isMicrophoneProcessed) processor.hearSpeaker(block);
 }
 
 }  // namespace engine

@@ -17,6 +17,7 @@
 #include "VoEHardware.h"
 #include "VoiceEngine.h"
 #include "device/DeviceControl.h"
+#include "processing/AudioProcessor.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -60,6 +61,9 @@ public:
 
     bool isMuteAtFirst = false;  ///< the microphone, for later channels
 
+    AudioProcessor processor;
+    std::atomic<bool> isMicrophoneProcessed{false};
+
     // Those that come later use those before them, and end first.
     ModuleThread modules{"VoiceModules"};
     ModuleThread files{"VoiceFiles"};
@@ -75,6 +79,7 @@ private:
     void recorded(BlockView block, int delayMs) override;
     void playout(MutableBlockView block, int delayMs) override;
 
+    std::atomic<int> mPlayoutDelayMs{0};
     mutable std::atomic<int> mLastError{0};
     mutable std::mutex mMutex;  // around the map: packets come on any thread
     std::map<int, std::shared_ptr<Channel>> mChannels;

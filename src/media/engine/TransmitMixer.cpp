@@ -27,17 +27,22 @@ bool TransmitMixer::has(const Channel& channel) const {
                        [&](const Sender& sender) { return sender.channel == &channel; });
 }
 
-void TransmitMixer::process(BlockView microphone) {
+Block TransmitMixer::adjust(BlockView microphone) const {
     Block heard{};
     if (mMicrophoneOn) std::copy(microphone.begin(), microphone.end(), heard.begin());
     scale(heard, mSoftwareVolume);
+    return heard;
+}
+
+void TransmitMixer::process(BlockView heard) {
     mInputLevel.measure(heard);
     mRecorders.microphone(heard);
 
     const std::lock_guard lock(mProcessing);
     mConference.nextBlock();
     for (const auto& [channel, queue] : mSenders) {
-        Block block = heard;
+        Block block;
+        std::copy(heard.begin(), heard.end(), block.begin());
         channel->replaceMicrophone(block);
         mConference.addOthers(channel->id(), block);
         channel->tone().Get10msTone(block);

@@ -38,8 +38,11 @@ public:
     /// Of the microphone, muted channels or not.
     unsigned inputLevel() const { return mInputLevel.level(); }
 
-    /// The record thread.
-    void process(BlockView microphone);
+    // The record thread.
+
+    /// The microphone as its switch and its software volume leave it.
+    Block adjust(BlockView microphone) const;
+    void process(BlockView heard);
 
 private:
     struct Sender {

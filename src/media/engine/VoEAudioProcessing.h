@@ -17,16 +17,16 @@ public:
     static VoEAudioProcessing* GetInterface(VoiceEngine* engine);
 
     /// Echo: mode 1 or 3 moderate, 2 high, 4 for small machines. Off ends that mode alone.
-    virtual int SetEcStatus(bool /*on*/, int /*mode*/) { return -1; }
+    virtual int SetEcStatus(bool on, int mode) = 0;
 
     /// For echo mode 4. Routing 1 (earpiece) to 4 (loud speakerphone).
-    virtual int SetAECMMode(int /*routing*/, bool /*comfortNoise*/) { return -1; }
+    virtual int SetAECMMode(int routing, bool comfortNoise) = 0;
 
     /// Noise: level 3 (low) to 6 (very high).
-    virtual int SetNsStatus(bool /*on*/, int /*level*/) { return -1; }
+    virtual int SetNsStatus(bool on, int level) = 0;
 
-    virtual int SetAgcStatus(bool /*on*/, int /*mode*/ = 0) { return -1; }
-    virtual int GetAgcConfig(AgcConfig&) { return -1; }
+    virtual int SetAgcStatus(bool on, int mode = 0) = 0;
+    virtual int GetAgcConfig(AgcConfig&) = 0;
 
 protected:
     ~VoEAudioProcessing() = default;

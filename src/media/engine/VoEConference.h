@@ -11,11 +11,11 @@ public:
     static VoEConference* GetInterface(VoiceEngine* engine);
 
     /// A member sends the microphone and all that the others of its group receive.
-    virtual int AddToConference(int /*channel*/, bool /*on*/, int /*group*/ = 0) { return -1; }
+    virtual int AddToConference(int channel, bool on, int group = 0) = 0;
 
     /// What `receive` receives leaves through `send` as it came, without decoding.
-    virtual int AddToPassthruConference(int /*receive*/, int /*send*/) { return -1; }
-    virtual int RemoveFromPassthruConference(int /*receive*/, int /*send*/) { return -1; }
+    virtual int AddToPassthruConference(int receive, int send) = 0;
+    virtual int RemoveFromPassthruConference(int receive, int send) = 0;
 
 protected:
     ~VoEConference() = default;

@@ -12,27 +12,21 @@ public:
 
     /// Events queue up, 100 ms apart. In band 0 to 38, as telephone events (RFC 4733) 0 to 15;
     /// attenuation 0 to 36 dB.
-    virtual int SendTelephoneEvent(int /*channel*/, int /*event*/, bool /*outOfBand*/, int /*ms*/,
-                                   int /*attenuationDb*/) {
-        return -1;
-    }
-    virtual int SetSendTelephoneEventPayloadType(int /*channel*/, unsigned char /*type*/) {
-        return -1;
-    }
+    virtual int SendTelephoneEvent(int channel, int event, bool outOfBand, int ms,
+                                   int attenuationDb) = 0;
+    virtual int SetSendTelephoneEventPayloadType(int channel, unsigned char type) = 0;
 
     /// Whether digits that are sent are heard here too.
-    virtual int SetDtmfFeedbackStatus(bool /*on*/, bool /*direct*/ = false) { return -1; }
+    virtual int SetDtmfFeedbackStatus(bool on, bool direct = false) = 0;
 
     /// Local tones; a channel must play.
-    virtual int PlayDtmfTone(int /*event*/, int /*ms*/, int /*attenuationDb*/) { return -1; }
-    virtual int StartPlayingDtmfTone(int /*event*/, int /*attenuationDb*/) { return -1; }
-    virtual int StopPlayingDtmfTone() { return -1; }
+    virtual int PlayDtmfTone(int event, int ms, int attenuationDb) = 0;
+    virtual int StartPlayingDtmfTone(int event, int attenuationDb) = 0;
+    virtual int StopPlayingDtmfTone() = 0;
 
     /// A pair of frequencies in place of the microphone, until it is stopped. Twice 0 is silence.
-    virtual int SendDtmfTone(int /*channel*/, int /*tone1*/, int /*tone2*/, int /*attenuationDb*/) {
-        return -1;
-    }
-    virtual int StopSendingDtmfTone(int /*channel*/) { return -1; }
+    virtual int SendDtmfTone(int channel, int tone1, int tone2, int attenuationDb) = 0;
+    virtual int StopSendingDtmfTone(int channel) = 0;
 
 protected:
     ~VoEDtmf() = default;

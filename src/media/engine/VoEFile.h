@@ -51,51 +51,41 @@ public:
     static VoEFile* GetInterface(VoiceEngine* engine);
 
     /// In place of the channel's microphone or mixed with it, which is back at the end.
-    virtual int StartPlayingFileAsMicrophone(int /*channel*/, const std::string& /*wav*/,
-                                             bool /*loop*/, bool /*mixWithMicrophone*/,
-                                             float /*scaling*/ = 1) {
-        return -1;
-    }
+    virtual int StartPlayingFileAsMicrophone(int channel, const std::string& wav, bool loop,
+                                             bool mixWithMicrophone, float scaling = 1) = 0;
 
     /// The stream gives 16 bits, 16 kHz, one channel.
-    virtual int StartPlayingFileAsMicrophone(int /*channel*/, InStream&, bool /*mixWithMicrophone*/,
-                                             float /*scaling*/ = 1) {
-        return -1;
-    }
-    virtual int StopPlayingFileAsMicrophone(int /*channel*/) { return -1; }
+    virtual int StartPlayingFileAsMicrophone(int channel, InStream&, bool mixWithMicrophone,
+                                             float scaling = 1) = 0;
+    virtual int StopPlayingFileAsMicrophone(int channel) = 0;
 
     /// `stopMs` 0 plays to the end.
-    virtual int StartPlayingFileLocally(int /*channel*/, const std::string& /*wav*/, bool /*loop*/,
-                                        float /*scaling*/ = 1, int /*startMs*/ = 0,
-                                        int /*stopMs*/ = 0) {
-        return -1;
-    }
-    virtual int StopPlayingFileLocally(int /*channel*/) { return -1; }
+    virtual int StartPlayingFileLocally(int channel, const std::string& wav, bool loop,
+                                        float scaling = 1, int startMs = 0, int stopMs = 0) = 0;
+    virtual int StopPlayingFileLocally(int channel) = 0;
 
     /// 1, 0, or -1 without the channel.
-    virtual int IsPlayingFileLocally(int /*channel*/) { return -1; }
+    virtual int IsPlayingFileLocally(int channel) = 0;
 
-    virtual int RegisterFileEventObserver(int /*channel*/, VoEFileEventObserver&) { return -1; }
-    virtual int DeRegisterFileEventObserver(int /*channel*/) { return -1; }
+    virtual int RegisterFileEventObserver(int channel, VoEFileEventObserver&) = 0;
+    virtual int DeRegisterFileEventObserver(int channel) = 0;
 
     /// The decoded sound of one channel, 16 bits, at 8000, 16000, 32000 or 48000 Hz, every 10 ms.
-    virtual int StartRecordingPlayout(int /*channel*/, OutStream&, int /*rate*/) { return -1; }
-    virtual int StopRecordingPlayout(int /*channel*/) { return -1; }
+    virtual int StartRecordingPlayout(int channel, OutStream&, int rate) = 0;
+    virtual int StopRecordingPlayout(int channel) = 0;
 
     /// A recorder writes both sides of its channels: into one file, or into two with `separate`.
     /// Ids are the caller's.
-    virtual int CreateFileRecorder(int /*id*/, const std::string& /*file*/,
-                                   VoEFileRecorderObserver&, bool /*separate*/) {
-        return -1;
-    }
-    virtual int DestroyFileRecorder(int /*id*/) { return -1; }
-    virtual int AddChannelToFileRecorder(int /*id*/, int /*channel*/) { return -1; }
-    virtual int RemoveChannelFromFileRecorder(int /*id*/, int /*channel*/) { return -1; }
-    virtual int StartFileRecorder(int /*id*/) { return -1; }
-    virtual int StopFileRecorder(int /*id*/) { return -1; }
+    virtual int CreateFileRecorder(int id, const std::string& file, VoEFileRecorderObserver&,
+                                   bool separate) = 0;
+    virtual int DestroyFileRecorder(int id) = 0;
+    virtual int AddChannelToFileRecorder(int id, int channel) = 0;
+    virtual int RemoveChannelFromFileRecorder(int id, int channel) = 0;
+    virtual int StartFileRecorder(int id) = 0;
+    virtual int StopFileRecorder(int id) = 0;
 
     /// Also after `DestroyFileRecorder`. Any thread.
-    virtual std::vector<std::string> GetFileRecorderFileNames(int /*id*/) { return {}; }
+    virtual std::vector<std::string> GetFileRecorderFileNames(int id) = 0;
 
 protected:
     ~VoEFile() = default;

@@ -28,9 +28,9 @@ class VoENetEqStats {
 public:
     static VoENetEqStats* GetInterface(VoiceEngine* engine);
 
-    virtual int RegisterStatsObserver(int /*channel*/, VoENetEqStatsObserver&) { return -1; }
-    virtual int DeRegisterStatsObserver(int /*channel*/) { return -1; }
-    virtual int GetNetworkStatistics(int /*channel*/, NetworkStatistics&) { return -1; }
+    virtual int RegisterStatsObserver(int channel, VoENetEqStatsObserver&) = 0;
+    virtual int DeRegisterStatsObserver(int channel) = 0;
+    virtual int GetNetworkStatistics(int channel, NetworkStatistics&) = 0;
 
 protected:
     ~VoENetEqStats() = default;

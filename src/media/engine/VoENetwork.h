@@ -12,17 +12,13 @@ class VoENetwork {
 public:
     static VoENetwork* GetInterface(VoiceEngine* engine);
 
-    virtual int RegisterExternalTransport(int /*channel*/, Transport&) { return -1; }
-    virtual int DeRegisterExternalTransport(int /*channel*/) { return -1; }
+    virtual int RegisterExternalTransport(int channel, Transport&) = 0;
+    virtual int DeRegisterExternalTransport(int channel) = 0;
 
     /// Any thread, for one channel one at a time. -1 for what is malformed, and while the channel
     /// does not receive.
-    virtual int ReceivedRTPPacket(int /*channel*/, const void* /*data*/, std::size_t /*length*/) {
-        return -1;
-    }
-    virtual int ReceivedRTCPPacket(int /*channel*/, const void* /*data*/, std::size_t /*length*/) {
-        return -1;
-    }
+    virtual int ReceivedRTPPacket(int channel, const void* data, std::size_t length) = 0;
+    virtual int ReceivedRTCPPacket(int channel, const void* data, std::size_t length) = 0;
 
 protected:
     ~VoENetwork() = default;

@@ -24,60 +24,52 @@ class VoERTP_RTCP {
 public:
     static VoERTP_RTCP* GetInterface(VoiceEngine* engine);
 
-    virtual int GetLocalSSRC(int /*channel*/, unsigned& /*ssrc*/) { return -1; }
+    virtual int GetLocalSSRC(int channel, unsigned& ssrc) = 0;
 
     /// -1 until a packet came.
-    virtual int GetRemoteSSRC(int /*channel*/, unsigned& /*ssrc*/) { return -1; }
+    virtual int GetRemoteSSRC(int channel, unsigned& ssrc) = 0;
 
-    virtual int SetRTCP_CNAME(int /*channel*/, const std::string& /*name*/) { return -1; }
+    virtual int SetRTCP_CNAME(int channel, const std::string& name) = 0;
 
     /// On at first.
-    virtual int SetRTCPStatus(int /*channel*/, bool /*on*/) { return -1; }
+    virtual int SetRTCPStatus(int channel, bool on) = 0;
 
-    virtual int GetRTCPStatistics(int /*channel*/, CallStatistics&) { return -1; }
+    virtual int GetRTCPStatistics(int channel, CallStatistics&) = 0;
 
     /// Since `CreateChannel`.
-    virtual int GetRTPStatistics(int /*channel*/, unsigned& /*averageJitterMs*/,
-                                 unsigned& /*maxJitterMs*/, unsigned& /*discardedPackets*/) {
-        return -1;
-    }
+    virtual int GetRTPStatistics(int channel, unsigned& averageJitterMs, unsigned& maxJitterMs,
+                                 unsigned& discardedPackets) = 0;
 
     /// The latest about our stream; may be empty.
-    virtual int GetRemoteRTCPReportBlocks(int /*channel*/, std::vector<ReportBlock>&) { return -1; }
+    virtual int GetRemoteRTCPReportBlocks(int channel, std::vector<ReportBlock>&) = 0;
 
-    virtual int RegisterRTCPObserver(int /*channel*/, VoERTCPPacketObserver&) { return -1; }
-    virtual int DeRegisterRTCPObserver(int /*channel*/) { return -1; }
+    virtual int RegisterRTCPObserver(int channel, VoERTCPPacketObserver&) = 0;
+    virtual int DeRegisterRTCPObserver(int channel) = 0;
 
     /// Cannot be changed while the channel sends.
-    virtual int SetRTPKeepaliveStatus(int /*channel*/, bool /*on*/,
-                                      unsigned char /*unknownPayloadType*/,
-                                      int /*deltaTransmitTimeSeconds*/) {
-        return -1;
-    }
-    virtual int GetRTPKeepaliveStatus(int /*channel*/, bool& /*on*/,
-                                      unsigned char& /*unknownPayloadType*/,
-                                      int& /*deltaTransmitTimeSeconds*/) {
-        return -1;
-    }
+    virtual int SetRTPKeepaliveStatus(int channel, bool on, unsigned char unknownPayloadType,
+                                      int deltaTransmitTimeSeconds) = 0;
+    virtual int GetRTPKeepaliveStatus(int channel, bool& on, unsigned char& unknownPayloadType,
+                                      int& deltaTransmitTimeSeconds) = 0;
 
     /// Returns 0; the first burst comes by itself.
-    virtual int SendRTPKeepalive(int /*channel*/, int /*packetDelay*/) { return -1; }
+    virtual int SendRTPKeepalive(int channel, int packetDelay) = 0;
 
     /// Sent once, in the next compound packet.
-    virtual int SetRTCPVoipMetric(int /*channel*/, const RTCPVoIPMetric&) { return -1; }
+    virtual int SetRTCPVoipMetric(int channel, const RTCPVoIPMetric&) = 0;
 
     /// Puts a statistics summary into each compound packet.
-    virtual int SetRTCPXRStatisticsSummaryStatus(int /*channel*/, bool /*on*/) { return -1; }
+    virtual int SetRTCPXRStatisticsSummaryStatus(int channel, bool on) = 0;
 
     /// The peer's latest; -1 when there is none.
-    virtual int GetRTCPXRVoipMetric(int /*channel*/, RTCPVoIPMetric&) { return -1; }
-    virtual int GetRTCPXRStatsSummary(int /*channel*/, StatisticsSummary&) { return -1; }
+    virtual int GetRTCPXRVoipMetric(int channel, RTCPVoIPMetric&) = 0;
+    virtual int GetRTCPXRStatsSummary(int channel, StatisticsSummary&) = 0;
 
     /// `EngineClock::ms()` of the last RTCP packet; 0 for none, -1 without the channel.
-    virtual std::int64_t LastReceived(int /*channel*/) { return -1; }
+    virtual std::int64_t LastReceived(int channel) = 0;
 
     /// The same of the last RTP packet; false when none came.
-    virtual bool LastReceivedRtpTimeMs(int /*channel*/, std::int64_t& /*ms*/) { return false; }
+    virtual bool LastReceivedRtpTimeMs(int channel, std::int64_t& ms) = 0;
 
 protected:
     ~VoERTP_RTCP() = default;

@@ -1,7 +1,7 @@
 #include "VoiceEngine.h"
 
 #include "EngineCore.h"
-#include "VoEAudioProcessing.h"
+#include "face/VoEAudioProcessingImpl.h"
 #include "face/VoEBaseImpl.h"
 #include "face/VoECodecImpl.h"
 #include "face/VoEConferenceImpl.h"
@@ -17,9 +17,6 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-template <class Face>
-struct Silent final : Face {};
-
 struct VoiceEngineImpl final : VoiceEngine {
     explicit VoiceEngineImpl(const Config& config) : core(config) {}
 
@@ -34,7 +31,7 @@ struct VoiceEngineImpl final : VoiceEngine {
     VoEFileImpl file{core};
     VoEConferenceImpl conference{core};
     VoEVolumeControlImpl volumeControl{core};
-    Silent<VoEAudioProcessing> audioProcessing;
+    VoEAudioProcessingImpl audioProcessing{core};
 };
 
 template <class Impl>
