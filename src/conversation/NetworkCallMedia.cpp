@@ -333,7 +333,7 @@ void NetworkCallMedia::drive(Medium& medium, const StreamPlan& plan) {
     if (plan.rtpPort == 0) return;
     plan.receive == Way::Running ? stream.resumeRtpReceive() : stream.pauseRtpReceive();
     if (plan.send != Way::Running) stream.pauseRtpSend();
-    if (plan.send != Way::Stopped) {
+    if (plan.send != Way::Stopped && !plan.address.empty()) {
         stream.startRtpSend(plan.address, static_cast<int>(plan.rtpPort), plan.sendLocal,
                             plan.sendRemote, plan.sendOptions, plan.negotiated);
     }

@@ -2,6 +2,8 @@
 
 #include "Baresip.h"
 
+#include <regex>
+
 #include "CallingPhone.h"
 #include "Pitch.h"
 #include "media/engine/TestFolder.h"
@@ -65,67 +67,128 @@ public:
     std::unique_ptr<CallingPhone> phone;
 };
 
-void expectBothHear(const std::vector<std::int16_t>& heard, const Baresip& baresip) {
-    ASSERT_GT(heard.size(), 60'000u);
-    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 48'000), 48'000, 440), 0.99);
-    ASSERT_FALSE(baresip.heard().empty());
-    const Baresip::Sound sound = baresip.heard().back();
-    const int rate = sound.rate * sound.channels;  // in both channels the same
-    const auto begin = static_cast<std::size_t>(rate / 4);
-    ASSERT_GT(sound.samples.size(), 4 * begin);
-    EXPECT_GT(pitch(std::span(sound.samples).subspan(begin, 3 * begin), rate, 1000), 0.97);
+/// A sound at a glance, a sign for each tenth of a second: '#' the tone alone, '.' silence.
+std::string picture(std::span<const std::int16_t> sound, int rate, double hertz) {
+    const auto tenth = static_cast<std::size_t>(rate / 10);
+    std::string signs;
+    for (; sound.size() >= tenth; sound = sound.subspan(tenth)) {
+        const auto piece = sound.first(tenth);
+        const auto peak = std::abs(*std::max_element(piece.begin(), piece.end()));
+        signs += peak < 100 ? '.' : pitch(piece, rate, hertz) > 0.97 ? '#' : '?';
+    }
+    return signs;
+}
+std::string picture(const Baresip& baresip, double hertz) {
+    std::string signs;
+    for (const auto& piece : baresip.heard()) {
+        // Both channels say the same.
+        signs += picture(piece.samples, piece.rate * piece.channels, hertz);
+    }
+    return signs;
 }
 
-/// The kinds of protection that both know.
-const struct {
-    const char* name;
-    SecureMediaMode mode;
-} kProtections[] = {{"", SecureMediaMode::None},
-                    {"srtp-mand", SecureMediaMode::Sdes},
-                    {"dtls_srtp", SecureMediaMode::Dtls}};
-
-class BaresipCall : public testing::TestWithParam<int> {
+class BaresipCall : public testing::Test {
 protected:
     void SetUp() override {
         if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
-        const auto& [name, mode] = kProtections[GetParam()];
-        const std::string account = *name ? std::string(";mediaenc=") + name : "";
-        baresip = std::make_unique<Baresip>("ausine,440", account,
-                                            "module srtp.so\nmodule dtls_srtp.so\n");
-        alice.run([&, mode = mode] {
-            CallMediaSettings& wanted = alice.phone->wanted;
-            wanted.secureAudioMode = mode;
-            wanted.secureAudioRequired = mode != SecureMediaMode::None;
-            wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesGcm256,
-                                                     flowmanager::AesCm128Tag80};
-        });
     }
-    std::unique_ptr<Baresip> baresip;
+    const std::string& heard() const { return alice.phone->manager->heard; }
+    void expectBothHear(const Baresip& baresip) {
+        const std::string here = picture(alice.end(), 48'000, 440);
+        EXPECT_TRUE(here.find("##########") != here.npos) << here;
+        const std::string there = picture(baresip, 1000);
+        EXPECT_TRUE(there.find("##########") != there.npos) << there;
+    }
+
     SoundPhone alice;
 };
 
-TEST_P(BaresipCall, WeCall) {
-    alice.run([&] { alice.phone->call(baresip->uri()); });
-    ASSERT_TRUE(alice.waitFor("connected")) << alice.phone->manager->heard;
-    alice.talk(1500);
-    baresip->command("hangup");
-    EXPECT_TRUE(alice.waitFor("terminated:RemoteBye")) << alice.phone->manager->heard;
-    EXPECT_EQ(alice.phone->manager->audio.secureMode, kProtections[GetParam()].mode);
-    expectBothHear(alice.end(), *baresip);
+TEST_F(BaresipCall, WeCallAndHold) {
+    Baresip baresip;
+    ParticipantHandle call = 0;
+    alice.run([&] { call = alice.phone->call(baresip.uri()); });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(1000);
+    CallingPhone& phone = *alice.phone;
+    alice.run([&] { phone.manager->removeParticipant(phone.conversation, phone.device); });
+    alice.talk(1000);
+    alice.run([&] { phone.manager->addParticipant(phone.conversation, phone.device); });
+    alice.talk(1000);
+    baresip.command("hangup");
+    EXPECT_TRUE(alice.waitFor("terminated:RemoteBye")) << heard();
+
+    const std::string here = picture(alice.end(), 48'000, 440);
+    EXPECT_TRUE(std::regex_search(here, std::regex("#{6,}[?]{0,2}[.]{6,}[?]{0,2}#{6,}"))) << here;
+    const std::string there = picture(baresip, 1000);  // without the time in which nothing came
+    EXPECT_TRUE(there.find("##########") != there.npos) << there;
+    EXPECT_LT(there.size() + 6, here.size()) << there << '\n' << here;
 }
 
-TEST_P(BaresipCall, WeAreCalled) {
+TEST_F(BaresipCall, WeAreCalled) {
+    Baresip baresip;
     alice.run([&] { alice.phone->manager->on["incoming"] = [&] { alice.phone->answer(); }; });
-    baresip->command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
-    ASSERT_TRUE(alice.waitFor("connected")) << alice.phone->manager->heard;
+    baresip.command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
     alice.talk(1500);
-    EXPECT_EQ(alice.phone->manager->audio.secureMode, kProtections[GetParam()].mode);
     alice.run([&] { alice.phone->manager->destroyParticipant(alice.phone->manager->asked); });
-    EXPECT_TRUE(alice.waitFor("destroyed")) << alice.phone->manager->heard;
-    expectBothHear(alice.end(), *baresip);
+    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
+    expectBothHear(baresip);
 }
 
-INSTANTIATE_TEST_SUITE_P(Protected, BaresipCall, testing::Range(0, 3));
+struct Protection {
+    const char* name;
+    SecureMediaMode mode;
+};
+class ProtectedCall : public BaresipCall, public testing::WithParamInterface<Protection> {
+protected:
+    ProtectedCall()
+        : baresip("ausine,440", std::string(";mediaenc=") + GetParam().name,
+                  "module srtp.so\nmodule dtls_srtp.so\n") {
+        CallMediaSettings& settings = alice.phone->wanted;
+        settings.secureAudioMode = GetParam().mode;
+        settings.secureAudioRequired = true;
+        settings.secureAudioDefaultCryptoSuites = {flowmanager::AesCm128Tag80};
+    }
+    Baresip baresip;
+};
+INSTANTIATE_TEST_SUITE_P(Baresip, ProtectedCall,
+                         testing::Values(Protection{"srtp-mand", SecureMediaMode::Sdes},
+                                         Protection{"dtls_srtp", SecureMediaMode::Dtls}));
+
+TEST_P(ProtectedCall, OutAndIn) {
+    alice.run([&] { alice.phone->call(baresip.uri()); });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    EXPECT_EQ(alice.phone->manager->audio.secureMode, GetParam().mode);
+    alice.talk(1500);
+    baresip.command("hangup");
+    ASSERT_TRUE(alice.waitFor("destroyed")) << heard();
+    alice.run([&] {
+        alice.phone->manager->heard.clear();
+        alice.phone->manager->on["incoming"] = [&] { alice.phone->answer(); };
+    });
+    baresip.command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    EXPECT_EQ(alice.phone->manager->audio.secureMode, GetParam().mode);
+    alice.talk(1500);
+    baresip.command("hangup");
+    ASSERT_TRUE(alice.waitFor("destroyed")) << heard();
+    const std::regex twice("#{10}.*#{10}");
+    const std::string here = picture(alice.end(), 48'000, 440);
+    EXPECT_TRUE(std::regex_search(here, twice)) << here;
+    const std::string there = picture(baresip, 1000);
+    EXPECT_TRUE(std::regex_search(there, twice)) << there;
+}
+
+/// Rather no call than one in clear.
+TEST_F(BaresipCall, EndsWithoutTheProtectionThatWeNeed) {
+    Baresip baresip;
+    alice.phone->wanted.secureAudioMode = SecureMediaMode::Sdes;
+    alice.phone->wanted.secureAudioRequired = true;
+    alice.phone->wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesCm128Tag80};
+    alice.run([&] { alice.phone->call(baresip.uri()); });
+    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
+    EXPECT_FALSE(alice.phone->manager->has("connected")) << heard();
+}
 
 }  // namespace
 }  // namespace recon
