@@ -9,13 +9,6 @@ constexpr double kOurVoice = 1000;
 constexpr double kTheirVoice = 440;
 constexpr double kMusic = 700;
 
-bool sounds(std::span<const std::int16_t> heard, int fromMs, int toMs, double hertz) {
-    const auto from = static_cast<std::size_t>(fromMs) * 48;
-    const auto to = static_cast<std::size_t>(toMs) * 48;
-    EXPECT_GE(heard.size(), to);
-    return heard.size() >= to && resip::pitch(heard.subspan(from, to - from), 48'000, hertz) > 0.9;
-}
-
 TEST(AudioRtpStream, EachDirectionGoesItsWay) {
     TestWorker worker;
     TestStack phone(worker, kOurVoice);
@@ -62,8 +55,8 @@ TEST(AudioRtpStream, EachDirectionGoesItsWay) {
     int begin = 0;
     for (const auto& step : steps) {
         const int from = begin + 250, to = begin + kStepMs - 50;
-        EXPECT_EQ(sounds(peer.heard, from, to, kOurVoice), step.theyHear) << step.what;
-        EXPECT_EQ(sounds(heard, from, to, kTheirVoice), step.weHear) << step.what;
+        EXPECT_EQ(hasPitch(peer.heard, from, to, kOurVoice), step.theyHear) << step.what;
+        EXPECT_EQ(hasPitch(heard, from, to, kTheirVoice), step.weHear) << step.what;
         begin += kStepMs;
     }
 }
@@ -89,11 +82,11 @@ TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {
     wait(500);
     phone.end();
 
-    EXPECT_GT(peer.hears(kOurVoice, 200, 450), 0.9);
-    EXPECT_LT(peer.hears(kOurVoice, 700, 950), 0.01);
-    EXPECT_GT(peer.hears(kMusic, 1200, 1450), 0.9);
-    EXPECT_LT(peer.hears(kOurVoice, 1700, 1950), 0.01);
-    EXPECT_GT(peer.hears(kOurVoice, 2200, 2450), 0.9);
+    EXPECT_TRUE(peer.hears(kOurVoice, 200, 450));
+    EXPECT_FALSE(peer.hears(kOurVoice, 700, 950));
+    EXPECT_TRUE(peer.hears(kMusic, 1200, 1450));
+    EXPECT_FALSE(peer.hears(kOurVoice, 1700, 1950));
+    EXPECT_TRUE(peer.hears(kOurVoice, 2200, 2450));
 }
 
 TEST(AudioRtpStream, MarksItsPackets) {

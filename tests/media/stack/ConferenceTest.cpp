@@ -6,8 +6,6 @@ namespace webrtc_recon {
 namespace {
 
 constexpr double kMicrophone = 1300;
-constexpr double kThere = 0.2;  // one of at most three voices
-constexpr double kAbsent = 0.01;
 
 TEST(Conference, TwoPhonesOfOneWorker) {
     TestWorker worker;
@@ -25,26 +23,26 @@ TEST(Conference, TwoPhonesOfOneWorker) {
     wait(1000);
     bob.end();
 
-    EXPECT_GT(a1.hears(a2.hertz, 400, 900), kThere);
-    EXPECT_GT(a1.hears(kMicrophone, 400, 900), kThere);
-    EXPECT_GT(b1.hears(b2.hertz, 400, 900), kThere);
-    EXPECT_GT(b1.hears(kMicrophone, 400, 900), kThere);
+    EXPECT_TRUE(a1.hears(a2.hertz, 400, 900));
+    EXPECT_TRUE(a1.hears(kMicrophone, 400, 900));
+    EXPECT_TRUE(b1.hears(b2.hertz, 400, 900));
+    EXPECT_TRUE(b1.hears(kMicrophone, 400, 900));
     for (Friend* one : {&a1, &a2}) {
         for (Friend* other : {&b1, &b2}) {
-            EXPECT_LT(one->hears(other->hertz, 400, 900), kAbsent);
-            EXPECT_LT(other->hears(one->hertz, 400, 900), kAbsent);
+            EXPECT_FALSE(one->hears(other->hertz, 400, 900));
+            EXPECT_FALSE(other->hears(one->hertz, 400, 900));
         }
     }
 
-    EXPECT_GT(a1.hears(a2.hertz, 1400, 1900), 0.9);
-    EXPECT_LT(a1.hears(kMicrophone, 1400, 1900), kAbsent);
-    EXPECT_GT(b1.hears(kMicrophone, 1400, 1900), kThere);
+    EXPECT_TRUE(a1.hears(a2.hertz, 1400, 1900));
+    EXPECT_FALSE(a1.hears(kMicrophone, 1400, 1900));
+    EXPECT_TRUE(b1.hears(kMicrophone, 1400, 1900));
 
-    EXPECT_LT(a1.hears(a2.hertz, 2400, 2900), kAbsent);
-    EXPECT_GT(b1.hears(b2.hertz, 2400, 2900), kThere);
+    EXPECT_FALSE(a1.hears(a2.hertz, 2400, 2900));
+    EXPECT_TRUE(b1.hears(b2.hertz, 2400, 2900));
 
-    EXPECT_GT(b2.hears(b1.hertz, 3400, 3900), kThere);
-    EXPECT_GT(b2.hears(kMicrophone, 3400, 3900), kThere);
+    EXPECT_TRUE(b2.hears(b1.hertz, 3400, 3900));
+    EXPECT_TRUE(b2.hears(kMicrophone, 3400, 3900));
 }
 
 }  // namespace

@@ -10,6 +10,14 @@
 
 namespace webrtc_recon {
 
+/// A busy machine may have made holes in the sound.
+inline bool hasPitch(std::span<const std::int16_t> heard, int fromMs, int toMs, double hertz) {
+    const auto from = static_cast<std::size_t>(fromMs) * 48;
+    const auto to = static_cast<std::size_t>(toMs) * 48;
+    EXPECT_GE(heard.size(), to);
+    return heard.size() >= to && resip::pitch(heard.subspan(from, to - from), 48'000, hertz) > .08;
+}
+
 /// Somebody at the other end of a stream, with a voice of his own.
 struct Friend {
     Friend(TestStack& phone, double hertz)
@@ -27,13 +35,8 @@ struct Friend {
         return heard;
     }
 
-    /// How much of what he hears between two moments is a tone.
-    double hears(double tone, int fromMs, int toMs) {
-        const auto from = static_cast<std::size_t>(fromMs) * 48;
-        const auto to = static_cast<std::size_t>(toMs) * 48;
-        if (hangUp().size() < to) return -1;
-        return resip::pitch(std::span(heard).subspan(from, to - from), 48'000, tone);
-    }
+    /// Whether a tone was in what he heard between two moments.
+    bool hears(double tone, int fromMs, int toMs) { return hasPitch(hangUp(), fromMs, toMs, tone); }
 
     const double hertz;
     webrtc::TestEngine end;

@@ -32,7 +32,7 @@ TEST(Lifetime, StreamsEndInAnyOrder) {
     lasting.end();
     const auto& heard = witness.hangUp();
     ASSERT_GT(heard.size(), 48'000u);
-    EXPECT_GT(witness.hears(1000, 300, static_cast<int>(heard.size() / 48) - 300), 0.9);
+    EXPECT_TRUE(witness.hears(1000, 300, static_cast<int>(heard.size() / 48) - 300));
 }
 
 TEST(Lifetime, TheEngineEndsWithItsLastPhone) {

@@ -45,7 +45,8 @@ public:
     void setDscp(int value) override { dscp = value; }
 
     void send(std::span<const std::uint8_t> packet, bool isRtcp) override {
-        ++(isRtcp ? sentRtcp : sentRtp);
+        const int sent = ++(isRtcp ? sentRtcp : sentRtp);
+        if (!isRtcp && lostEvery != 0 && sent % lostEvery == 0) return;
         const sockaddr_in address = at(mPeer);
         ::sendto(mSocket, packet.data(), packet.size(), 0,
                  reinterpret_cast<const sockaddr*>(&address), sizeof address);
@@ -70,6 +71,7 @@ public:
 
     const int port = resip::freePort();
     std::atomic<int> dscp{-1}, sentRtp{0}, sentRtcp{0};
+    std::atomic<int> lostEvery{0};  ///< of the packets; 0: none
 
 private:
     static sockaddr_in at(int port) {
