@@ -152,7 +152,20 @@ resip::Data StunMessage::idText() const {
 }
 
 void StunMessage::renewId() {
-    mBytes.replace(kId + kCookie.size(), 12, resip::Random::getCryptoRandom(12).toString());
+    constexpr std::size_t kRandom = kId + kCookie.size();
+    const std::string before = mBytes.substr(kRandom, 12);
+    const std::string after = resip::Random::getCryptoRandom(12).toString();
+    mBytes.replace(kRandom, 12, after);
+    // The id hides the last 12 bytes of IPv6 addresses.
+    std::vector<std::size_t> hidden;
+    forEachAttribute([&](std::uint16_t type, std::size_t at, std::string_view value) {
+        if (isXored(static_cast<Attribute>(type)) && value.size() == 20) hidden.push_back(at + 12);
+    });
+    for (const std::size_t at : hidden) {
+        for (std::size_t i = 0; i < before.size(); ++i) {
+            mBytes[at + i] = static_cast<char>(mBytes[at + i] ^ before[i] ^ after[i]);
+        }
+    }
 }
 
 // ---- Attributes

@@ -81,6 +81,7 @@ TEST(StunMessage, WhatItWritesItReads) {
     StunMessage written(StunMessage::Request, StunMessage::ChannelBind);
     const auto peer = *resip::GenericIPAddress::parse("2001:db8::7", 4000);
     written.addAddress(StunMessage::XorPeerAddress, peer);
+    written.renewId();
     written.add(StunMessage::TurnData, "odd");
     written.add(StunMessage::RequestedAddressFamily, std::string(4, '\1'));
     std::string wire = written.encode("key", false);

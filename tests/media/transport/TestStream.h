@@ -3,6 +3,7 @@
 #include <orvane/MediaTransportsReactorFactory.h>
 
 #include <condition_variable>
+#include <iostream>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -28,9 +29,13 @@ public:
                                        : one == line;
         };
         std::unique_lock lock(mMutex);
-        return mChanged.wait_for(lock, std::chrono::seconds(10), [&] {
+        const bool came = mChanged.wait_for(lock, std::chrono::seconds(10), [&] {
             return std::count_if(mLines.begin(), mLines.end(), isWanted) >= count;
         });
+        for (const auto& one : mLines) {
+            if (!came && !one.starts_with("rt")) std::cerr << "  heard: " << one << '\n';
+        }
+        return came;
     }
     std::vector<std::string> lines() {
         std::lock_guard lock(mMutex);
@@ -123,7 +128,8 @@ public:
     }
 
     Log log;
-    RtpRtcpTuples tuples;  ///< once "ready" is there
+    RtpRtcpTuples tuples;                ///< once "ready" is there
+    reTurn::IceCandidate local, remote;  ///< once "ice" is there
     MediaStreamPtr stream;
 
 private:
@@ -150,8 +156,11 @@ private:
     void onMediaStreamError(MediaStream&, unsigned code) override {
         log.add("error " + std::to_string(code));
     }
-    void onIceComplete(MediaStream&, const reTurn::IceCandidate&, const reTurn::IceCandidate&,
-                       const reTurn::IceCandidate&, const reTurn::IceCandidate&, bool) override {
+    void onIceComplete(MediaStream&, const reTurn::IceCandidate& rtp, const reTurn::IceCandidate&,
+                       const reTurn::IceCandidate& peer, const reTurn::IceCandidate&,
+                       bool) override {
+        local = rtp;
+        remote = peer;
         log.add("ice");
     }
     void onIceFailed(MediaStream&, const reTurn::StunTuple&, const reTurn::StunTuple&,

@@ -1,62 +1,67 @@
 // Through the relay of another maker's TURN server.
 
-#include <fstream>
-
-#include "Introduction.h"
-#include "Program.h"
+#include "Coturn.h"
+#include "TestStream.h"
 
 namespace flowmanager {
 namespace {
 
-constexpr const char* kUser = "alice";
-constexpr const char* kPassword = "secret";
-
-class Coturn {
-public:
-    Coturn() {
-        mServer = std::make_unique<resip::Program>(std::vector<std::string>{
-            "turnserver", "-n", "--no-tls", "--no-dtls", "--no-cli", "--log-file=stdout",
-            "--listening-ip=127.0.0.1", "--listening-ip=::1", "--relay-ip=127.0.0.1",
-            "--listening-port=" + std::to_string(port), "--lt-cred-mech", "--stale-nonce=2",
-            "--allow-loopback-peers", "--realm=example.org",
-            std::string("--user=") + kUser + ":" + kPassword});
-    }
-    void stop() { mServer = nullptr; }
-
-    const int port = resip::freePort();
-
-private:
-    std::unique_ptr<resip::Program> mServer;
-};
+using resip::Coturn;
 
 TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
-    if (!resip::Program::isInstalled("turnserver")) GTEST_SKIP() << "needs coturn";
-    Coturn server;
+    if (!Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    const int port = resip::freePort();
+    // No more allocations than four flows have.
+    const std::vector<std::string> arguments{"--listening-ip=127.0.0.1", "--listening-ip=::1",
+                                             "--relay-ip=127.0.0.1", "--user-quota=4"};
+    auto server = std::make_unique<Coturn>(port, arguments);
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     auto sockets = std::make_unique<TurnSocketFactory>();
     sockets->periods = {.allocationMs = 300, .peerMs = 300, .retryMs = 300};
     manager.setTurnSocketFactory(std::move(sockets));
-    const TestStreamOptions options{.mode = MediaStream::TurnAllocation,
-                                    .rtcp = true,
-                                    .server = "127.0.0.1",
-                                    .serverPort = static_cast<std::uint16_t>(server.port),
-                                    .user = kUser,
-                                    .password = kPassword};
-    TestStream a(manager, options), b(manager, options);
-    ASSERT_TRUE(a.log.waitFor("ready"));
-    ASSERT_TRUE(b.log.waitFor("ready"));
-    EXPECT_EQ(a.tuples.sessionRtp, a.tuples.relayRtp);
-    EXPECT_EQ(a.tuples.relayRtcp.getPort(), a.tuples.relayRtp.getPort() + 1);
-    a.sendTo(b.tuples.relayRtp);
-    b.sendTo(a.tuples.relayRtp);
-    for (int i = 0; i < 200; ++i) {
-        a.send("on");
-        b.send("on");
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    const auto options = [&](const std::string& address, const std::string& password) {
+        return TestStreamOptions{.mode = MediaStream::TurnAllocation,
+                                 .rtcp = true,
+                                 .address = address,
+                                 .server = address,
+                                 .serverPort = static_cast<std::uint16_t>(port),
+                                 .user = Coturn::kUser,
+                                 .password = password};
+    };
+
+    // The second round gets relays only if the first has given its own back.
+    for (int round = 0; round < 2; ++round) {
+        TestStream a(manager, options("127.0.0.1", Coturn::kPassword));
+        TestStream b(manager, options("::1", Coturn::kPassword));
+        ASSERT_TRUE(a.log.waitFor("ready")) << round;
+        ASSERT_TRUE(b.log.waitFor("ready")) << round;
+        EXPECT_EQ(a.tuples.sessionRtp, a.tuples.relayRtp);
+        EXPECT_EQ(a.tuples.relayRtcp.getPort(), a.tuples.relayRtp.getPort() + 1);
+        a.sendTo(b.tuples.relayRtp);
+        b.sendTo(a.tuples.relayRtp);
+        // Meanwhile the server takes no old nonce any more.
+        const int packets = round == 0 ? 200 : 20;
+        for (int i = 0; i < packets; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            a.send("on");
+            b.send("on");
+        }
+        EXPECT_TRUE(a.log.waitFor("rtp on", packets - 10));
+        EXPECT_TRUE(b.log.waitFor("rtp on", packets - 10));
+        if (round == 0) {
+            a.stream = nullptr;
+            b.stream = nullptr;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // it is in no hurry
+            continue;
+        }
+
+        server = nullptr;
+        server = std::make_unique<Coturn>(port, arguments);
+        EXPECT_TRUE(a.log.waitFor("error 437"));
     }
-    EXPECT_TRUE(a.log.waitFor("rtp on", 190));
-    EXPECT_TRUE(b.log.waitFor("rtp on", 190));
+    TestStream c(manager, options("127.0.0.1", "wrong"));
+    EXPECT_TRUE(c.log.waitFor("error 401"));
 }
 
 }  // namespace
