@@ -32,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         now += reader.u8();
         for (; played < now; played += 10) jitter.pull(block);
         const auto packet = module.received(reader.bytes(std::min(length, reader.left())));
-        if (packet) jitter.insert(*packet, now);
+        if (packet) jitter.insert(*packet);
     }
     for (int i = 0; i < 20; ++i) jitter.pull(block);
     for (JitterReport report; jitter.nextReport(report);) {

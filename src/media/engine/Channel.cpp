@@ -106,7 +106,7 @@ bool Channel::received(std::span<const std::uint8_t> packet) {
     const std::lock_guard lock(mReceivingPacket);
     if (!mReceiving) return false;
     const auto view = mRtp.received(packet);
-    if (view) mJitter.insert(*view, EngineClock::ms());
+    if (view) mJitter.insert(*view);
     return view.has_value();
 }
 

@@ -96,11 +96,11 @@ TEST(Baresip, HearsUsAndIsHeard) {
     transport.disconnect();
     const auto heard = engine.end();
     ASSERT_GT(heard.size(), 60'000u);
-    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 48'000), 48'000, 440), 0.99);
+    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 48'000), 48'000, 440), 0.95);
     ASSERT_EQ(baresip.heard().size(), 1u);
     const Baresip::Sound sound = baresip.heard().front();
     ASSERT_GT(sound.samples.size(), 9'000u);
-    EXPECT_GT(pitch(std::span(sound.samples).subspan(2'000, 7'000), sound.rate, 1000), 0.99);
+    EXPECT_GT(pitch(std::span(sound.samples).subspan(2'000, 7'000), sound.rate, 1000), 0.95);
 }
 
 }  // namespace

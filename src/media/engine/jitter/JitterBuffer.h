@@ -27,7 +27,7 @@ public:
 
     /// Copies the packet. A type that is not bound, and a packet without payload, leave no hole.
     /// Any thread, one at a time.
-    void insert(const RtpPacket& packet, std::int64_t arrivalMs);
+    void insert(const RtpPacket& packet);
 
     /// On the owner's thread, also while sound is pulled.
     void bind(std::uint8_t payloadType, std::unique_ptr<AudioDecoder> decoder);

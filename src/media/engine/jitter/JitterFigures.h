@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "../NetworkStatistics.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Sums up how a jitter buffer has fared over the last 10 s, block by block.
+class JitterFigures {
+public:
+    struct Counts {
+        unsigned packets = 0, lost = 0, discarded = 0;
+        unsigned played = 0, concealed = 0, added = 0, removed = 0;  // samples of 48 kHz
+
+        void operator+=(const Counts& other);
+    };
+
+    /// What happens now.
+    Counts& now() { return mSeconds[mSecond]; }
+
+    /// 10 ms are over.
+    void next();
+    void waited(int ms);
+
+    /// The rates and waiting times.
+    void fill(NetworkStatistics& statistics) const;
+
+private:
+    std::array<Counts, 10> mSeconds{};
+    std::size_t mSecond = 0;
+    int mBlocks = 0;
+    std::uint64_t mAddedSamples = 0;
+    std::array<int, 100> mWaits{};
+    std::size_t mWaitCount = 0;
+};
+
+}  // namespace engine
+}  // namespace webrtc

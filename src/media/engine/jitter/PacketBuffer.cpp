@@ -1,0 +1,84 @@
+#include "PacketBuffer.h"
+
+#include <algorithm>
+
+namespace webrtc {
+inline namespace engine {
+
+PacketBuffer::Outcome PacketBuffer::insert(const RtpPacket& packet, std::int64_t position,
+                                           std::int64_t arrival) {
+    const std::uint16_t number = packet.sequenceNumber;
+    if (mNext == mEnd && !mHasBegun) mNext = mEnd = number;
+    const bool isBefore = distance(number) >= 0x8000;
+    if (isBefore && (mHasBegun || static_cast<std::uint16_t>(mEnd - number) > mSlots.size())) {
+        return Outcome::Late;
+    }
+    if (isBefore) mNext = number;
+    while (distance(number) >= mSlots.size() || mSize >= kMost) drop();
+
+    Slot& place = slot(number);
+    const auto state = packet.payload.empty() ? State::Empty : State::Full;
+    if (place.state >= state) return Outcome::Double;
+    place.state = state;
+    place.packet.header = packet;
+    place.packet.payload.assign(packet.payload.begin(), packet.payload.end());
+    place.packet.position = position;
+    place.packet.arrival = arrival;
+    if (state == State::Full) {
+        ++mSize;
+        mLast = mSize == 1 ? position : std::max(mLast, position);
+    }
+    if (distance(number) >= distance(mEnd)) mEnd = static_cast<std::uint16_t>(number + 1);
+    while (span() > kLongest) drop();
+    return Outcome::Taken;
+}
+
+void PacketBuffer::drop() {
+    Slot& first = slot(mNext);
+    if (first.state == State::Full) {
+        --mSize;
+        ++mOverflow;
+    }
+    first.state = State::Absent;
+    if (mNext++ == mEnd) ++mEnd;
+    mHasBegun = true;
+}
+
+const PacketBuffer::Packet* PacketBuffer::front() const {
+    if (mSize == 0) return nullptr;
+    std::uint16_t number = mNext;
+    while (slot(number).state != State::Full) ++number;
+    return &slot(number).packet;
+}
+
+int PacketBuffer::missing() const {
+    int missing = 0;
+    for (std::uint16_t number = mNext; mSize != 0 && slot(number).state != State::Full; ++number) {
+        missing += slot(number).state == State::Absent;
+    }
+    return mHasBegun ? missing : 0;
+}
+
+void PacketBuffer::take(Packet& packet) {
+    while (slot(mNext).state != State::Full) slot(mNext++).state = State::Absent;
+    Slot& first = slot(mNext++);
+    first.state = State::Absent;
+    std::swap(first.packet, packet);
+    --mSize;
+    mHasBegun = true;
+}
+
+std::int64_t PacketBuffer::span() const {
+    const Packet* const first = front();
+    return first ? mLast - first->position : 0;
+}
+
+void PacketBuffer::clear() {
+    for (auto& place : mSlots) place.state = State::Absent;
+    mSize = 0;
+    mNext = mEnd = 0;
+    mHasBegun = false;
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace webrtc {
+inline namespace engine {
+
+/// The sound that waits to be played, and the last of what was played: 48 kHz, one channel. It
+/// fills holes, and becomes longer or shorter by whole periods of the voice, so that nobody hears
+/// where. Allocates nothing.
+class SoundLine {
+public:
+    /// Samples that wait.
+    std::size_t size() const { return mEnd - mNext; }
+
+    void add(std::span<const std::int16_t> sound);
+
+    /// Adds what does not go on where the line ends, with a cross-fade. Leaves out up to `spare` of
+    /// its first samples where the two then fit better; returns how many.
+    std::size_t join(std::span<const std::int16_t> sound, std::size_t spare = 0);
+
+    /// Goes on with the last period, softer and softer; after 200 ms it is silent.
+    void conceal(std::size_t samples);
+
+    /// Whether the end of the line is made up.
+    bool isConcealed() const { return mConcealed != 0; }
+
+    /// Both return by how many samples: 0 where the sound has no period that could be left out or
+    /// repeated, or where too little waits.
+    std::size_t shorten(std::size_t most);
+    std::size_t lengthen();
+
+    void play(std::span<std::int16_t> out);
+
+private:
+    static constexpr std::size_t kShortestPeriod = 120, kLongestPeriod = 720;  // 400 to 67 Hz
+    static constexpr std::size_t kWindow = 480;                                // compared
+    static constexpr std::size_t kFade = 240;
+    static constexpr std::size_t kBehind = 2400;            // kept of what was played
+    static constexpr std::size_t kAhead = 5760 + 2 * 1920;  // the longest packet and more
+
+    struct Period {
+        std::size_t length;
+        double likeness;  // 1: the same
+    };
+    /// Compares the window at `at` with those up to `longest` later or earlier.
+    Period findPeriod(std::size_t at, bool later, std::size_t longest = kLongestPeriod) const;
+    bool isQuiet(std::size_t at) const;
+    void makeRoom(std::size_t samples);
+    void goOn(std::span<std::int16_t> out);
+
+    std::array<std::int16_t, 2 * (kBehind + kAhead)> mSound{};
+    std::size_t mNext = kBehind, mEnd = kBehind;
+
+    std::array<std::int16_t, kLongestPeriod> mPeriod{};  // what concealment repeats
+    std::size_t mPeriodLength = 0, mPeriodAt = 0;
+    std::size_t mConcealed = 0;  // samples in a row
+};
+
+}  // namespace engine
+}  // namespace webrtc

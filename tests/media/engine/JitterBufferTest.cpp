@@ -1,0 +1,188 @@
+// The jitter buffer against networks of all kinds, in the test's own time.
+
+#include "media/engine/jitter/JitterBuffer.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "Pitch.h"
+#include "media/engine/coding/CodecTable.h"
+
+namespace webrtc {
+namespace {
+
+using resip::pitch;
+using Sound = std::vector<std::int16_t>;
+
+/// A sender of PCMU in packets of 20 ms, and the buffer at the other end of its network.
+class JitterBufferTest : public testing::Test {
+protected:
+    JitterBufferTest() {
+        buffer.bind(0, CreateAudioDecoder(0));
+        buffer.bind(101, CreateAudioDecoder(20));
+    }
+
+    /// 20 ms of a whistle.
+    std::vector<std::uint8_t> whistle(double hertz = 1000) {
+        std::vector<std::uint8_t> payload(160);
+        for (std::size_t at = 0; at < 160; at += 80) {
+            Sound block(80);
+            for (auto& sample : block) {
+                mAngle += 2 * std::numbers::pi * hertz / 8000;
+                sample = static_cast<std::int16_t>(8000 * std::sin(mAngle));
+            }
+            mEncoder->encode(0, block, payload);
+        }
+        return payload;
+    }
+    void arrive(std::uint8_t type, std::span<const std::uint8_t> payload) {
+        buffer.insert({type, false, number, timestamp, ssrc, payload});
+    }
+    /// Plays for that long and reads the reports.
+    Sound play(int ms) {
+        Sound sound;
+        for (; ms > 0; ms -= 10) {
+            std::array<std::int16_t, 480> block;
+            buffer.pull(block);
+            sound.insert(sound.end(), block.begin(), block.end());
+            for (JitterReport report; buffer.nextReport(report);) {
+                ++reports[report.kind];
+                packets[report.kind] += report.packets;
+            }
+        }
+        return sound;
+    }
+    /// Packets that come in time, played at once.
+    Sound talk(int count, double hertz = 1000) {
+        Sound sound;
+        for (; count > 0; --count, ++number, timestamp += 160) {
+            arrive(0, whistle(hertz));
+            const Sound part = play(20);
+            sound.insert(sound.end(), part.begin(), part.end());
+        }
+        return sound;
+    }
+
+    JitterBuffer buffer;
+    std::uint32_t ssrc = 1, timestamp = 0xffff'0000;
+    std::uint16_t number = 65'500;
+    std::map<int, int> reports, packets;
+
+private:
+    std::unique_ptr<AudioEncoder> mEncoder =
+        CodecTable::createEncoder({CodecTable::codecs().front()});
+    double mAngle = 0;
+};
+
+TEST_F(JitterBufferTest, PlaysOnThroughLossDelayAndDoubles) {
+    struct Arrival {
+        std::vector<std::uint8_t> payload;
+        std::uint32_t timestamp, ssrc;
+        std::uint16_t number;
+    };
+    std::multimap<double, Arrival> network;
+    std::mt19937 random(1);
+    const auto delay = [&] { return 40.0 * static_cast<double>(random()) / 4294967296.0; };
+    int dropped = 0;
+    double now = 0;
+    for (int i = 0; i < 1500; ++i, ++number, timestamp += 160) {
+        now += 20 * (1 - 200e-6);  // its clock is fast
+        if (i == 750) {
+            ssrc = 2;
+            number = 7;
+        }
+        const Arrival arrival{whistle(), timestamp, ssrc, number};
+        if (i % 20 == 13) {
+            ++dropped;
+            continue;
+        }
+        const bool isWild = i < 1000;
+        network.emplace(now + (isWild ? delay() : 0), arrival);
+        if (i % 30 == 1) network.emplace(now + (isWild ? delay() : 0), arrival);
+    }
+
+    Sound heard;
+    int waitInStorm = 0;
+    for (int ms = 0; ms < 30'000; ms += 10) {
+        for (; !network.empty() && network.begin()->first <= ms; network.erase(network.begin())) {
+            const Arrival& arrival = network.begin()->second;
+            buffer.insert(
+                {0, false, arrival.number, arrival.timestamp, arrival.ssrc, arrival.payload});
+        }
+        const Sound part = play(10);
+        heard.insert(heard.end(), part.begin(), part.end());
+        if (ms == 19'000) waitInStorm = buffer.statistics().preferredBufferSizeMs;
+    }
+    EXPECT_GT(pitch(std::span(heard).subspan(4800), 48'000, 1000), 0.97);
+    EXPECT_NEAR(packets[JitterReport::Missing], dropped, 8) << "and a few that came too late";
+    EXPECT_EQ(reports[JitterReport::Periodic], 2);
+    EXPECT_GT(waitInStorm, 45);
+    const NetworkStatistics statistics = buffer.statistics();
+    EXPECT_LE(statistics.preferredBufferSizeMs, 30) << "the wait is short again";
+    EXPECT_LE(statistics.maxWaitingTimeMs, 40);
+    EXPECT_NEAR(statistics.currentEffectivePacketLossRate, (1 << 14) / 20, 100);
+}
+
+TEST_F(JitterBufferTest, SilenceIsNoLoss) {
+    talk(50);
+    arrive(13, std::vector<std::uint8_t>{50});  // 50 dB below full scale
+    ++number;
+    timestamp += 160;
+    const Sound silence = play(2000);
+    double energy = 0;
+    for (std::size_t i = silence.size() / 2; i < silence.size(); ++i) {
+        energy += static_cast<double>(silence[i]) * silence[i];
+    }
+    const double level = std::sqrt(energy / static_cast<double>(silence.size() / 2));
+    EXPECT_NEAR(20 * std::log10(level / 32768), -50, 2);
+
+    timestamp += 2000 * 8 - 160;
+    const Sound voice = talk(20, 600);
+    EXPECT_GT(pitch(std::span(voice).last(9600), 48'000, 600), 0.98);
+    // A keepalive has no sound; some peers give its number to the next packet as well.
+    arrive(20, {});
+    play(500);
+    timestamp += 4000;
+    talk(20);
+    EXPECT_EQ(packets[JitterReport::Missing], 0);
+    EXPECT_EQ(buffer.discardedPackets(), 0u);
+}
+
+TEST_F(JitterBufferTest, ADigitFillsTheHoleThatItsSenderLeaves) {
+    talk(20);
+    Sound heard;
+    for (int i = 0; i < 8; ++i) {
+        const bool isEnd = i >= 5;  // 100 ms, told three times
+        const int duration = std::min(i + 1, 5) * 160;
+        arrive(101, std::vector<std::uint8_t>{5, static_cast<std::uint8_t>(isEnd ? 0x8a : 10),
+                                              static_cast<std::uint8_t>(duration >> 8),
+                                              static_cast<std::uint8_t>(duration)});
+        ++number;
+        const Sound part = play(20);
+        heard.insert(heard.end(), part.begin(), part.end());
+    }
+    timestamp += 8 * 160;
+    const std::span<const std::int16_t> tone = std::span(heard).subspan(1440, 2880);
+    EXPECT_NEAR(pitch(tone, 48'000, 770), 0.5, 0.1);
+    EXPECT_NEAR(pitch(tone, 48'000, 1340), 0.5, 0.1);
+    EXPECT_LT(pitch(std::span(heard).subspan(6240), 48'000, 770), 0.1);
+    const Sound voice = talk(10);
+    EXPECT_GT(pitch(std::span(voice).last(4800), 48'000, 1000), 0.98);
+    EXPECT_EQ(packets[JitterReport::Missing], 0);
+}
+
+TEST_F(JitterBufferTest, TellsOfEachBeginningAndOfWhatItHadToDrop) {
+    talk(5);
+    EXPECT_EQ(reports[JitterReport::FirstDecoded], 1);
+    buffer.clear();
+    talk(5);
+    EXPECT_EQ(reports[JitterReport::FirstDecoded], 2);
+    for (int i = 0; i < 300; ++i, ++number, timestamp += 160) arrive(0, whistle());
+    play(20);
+    EXPECT_GE(packets[JitterReport::Discarded], 190) << "2 s are kept";
+    EXPECT_EQ(static_cast<int>(buffer.discardedPackets()), packets[JitterReport::Discarded]);
+}
+
+}  // namespace
+}  // namespace webrtc
