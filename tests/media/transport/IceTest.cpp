@@ -1,4 +1,6 @@
 #include "Introduction.h"
+#include "media/transport/DatagramSocket.h"
+#include "media/transport/StunMessage.h"
 
 namespace flowmanager {
 namespace {
@@ -25,6 +27,57 @@ TEST(Ice, FindsAPathForEachFlowAndAnotherWithoutLosingMedia) {
         EXPECT_TRUE(a.log.waitFor("ice", 2));
         EXPECT_TRUE(b.log.waitFor("ice", 2));
     }
+}
+
+TEST(Ice, TwoThatBothBelieveToControlAgree) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    for (int i = 0; i < 5; ++i) {
+        TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
+        introduce(a, b, "1", true);
+        EXPECT_TRUE(a.log.waitFor("ice"));
+        EXPECT_TRUE(b.log.waitFor("ice"));
+    }
+}
+
+/// A check as somebody else may send it.
+struct Check {
+    const char* user;
+    const char* password;
+    bool isAnswered;
+};
+
+TEST(Ice, NobodyElseTakesTheMedia) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto attacker = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    a.stream->setIcePassword("ans1-password");
+    a.stream->setIceUsernameAndPassword("off1:ans1", "off1-password");
+    a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
+
+    for (const Check& check : {Check{"ans1:off1", "", false}, Check{"ans1:off1", "wrong", false},
+                               Check{"other:off1", "ans1-password", false},
+                               // Our peer's own, repeated from another address.
+                               Check{"ans1:off1", "ans1-password", true}}) {
+        reTurn::StunMessage request(reTurn::StunMessage::Request, reTurn::StunMessage::Binding);
+        request.add(reTurn::StunMessage::Username, check.user);
+        request.addNumber64(reTurn::StunMessage::IceControlling, 1);
+        request.add(reTurn::StunMessage::UseCandidate, {});
+        const std::string bytes = request.encode(check.password, true);
+        attacker->send({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()},
+                       a.rtpAddress().getAddress());
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        EXPECT_EQ(!attacker->receive(buffer, source, error).empty(), check.isAnswered)
+            << check.user << ' ' << check.password;
+    }
+    introduce(b, a, "1");
+    ASSERT_TRUE(a.log.waitFor("ice"));
+    EXPECT_EQ(a.remote.address, b.rtpAddress());
 }
 
 }  // namespace

@@ -5,8 +5,9 @@
 namespace flowmanager {
 
 /// Lets two streams know of each other as two descriptions would. Each `round` has credentials of
-/// its own. The first one controls.
-inline void introduce(TestStream& offerer, TestStream& answerer, const std::string& round) {
+/// its own. The first one controls, and the other as well where both believe so.
+inline void introduce(TestStream& offerer, TestStream& answerer, const std::string& round,
+                      bool doBothControl = false) {
     for (auto* const one : {&offerer, &answerer}) {
         TestStream& other = one == &offerer ? answerer : offerer;
         const std::string ours = (one == &offerer ? "off" : "ans") + round;
@@ -20,7 +21,7 @@ inline void introduce(TestStream& offerer, TestStream& answerer, const std::stri
             ++component;
             if (!flow) continue;
             const auto address = peer->getLocalTuple();
-            flow->setIceRole(one == &offerer);
+            flow->setIceRole(one == &offerer || doBothControl);
             flow->setActiveDestination(
                 address.getAddress().addressText(), static_cast<std::uint16_t>(address.getPort()),
                 {{.address = address, .foundation = "1", .component = component}}, {}, true);
