@@ -128,15 +128,13 @@ void AccountRegistration::beginWithoutRegistrar() {
     AccountStack& stack = *mAccount.stack();
     const auto profile = stack.profile();
     const resip::Uri proxy = profile->getOutboundProxy();
-    mServerLookup = std::make_unique<ServerLookup>(
-        stack.sip().dnsStub(), stack.transports(),
-        proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
-        [this](const resip::Tuple& server) {
-            if (!server.isAnyAddress()) mServer = server;
-            mAccount.forEachFeature(
-                &SipAccountAwareFeature::onRegistrationSuccess,
-                SipRegistrationSuccessEvent{server, {}, mAccount.getNat64SourceOverride()});
-        });
+    mServerLookup =
+        std::make_unique<ServerLookup>(stack.sip().dnsStub(), stack.transports(),
+                                       proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
+                                       [this](const resip::Tuple& server) {
+                                           if (!server.isAnyAddress()) mServer = server;
+                                           mAccount.onRegistered(server, {});
+                                       });
 }
 
 void AccountRegistration::refresh(unsigned seconds) {
@@ -450,9 +448,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
         mAccount.stack()->transportHold().onRegistered(response.getReceivedTransport(), mLocalHost,
                                                        mAccount.networkTransport());
     }
-    mAccount.forEachFeature(
-        &SipAccountAwareFeature::onRegistrationSuccess,
-        SipRegistrationSuccessEvent{*mServer, contact, mAccount.getNat64SourceOverride()});
+    mAccount.onRegistered(*mServer, contact);
 }
 
 bool AccountRegistration::leaveOutbound(const SipMessage& response) {

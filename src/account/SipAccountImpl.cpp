@@ -373,6 +373,8 @@ void SipAccountImpl::finishShutdown() {
     mStack->dum()->forceShutdown(this);
     mRegistration.reset();
     mStack.reset();
+    mServer = {};
+    mContact = {};
     forEachFeature(&SipAccountAwareFeature::onAccountShutdown);
     fireStatus(mFinalStatus, true);
     switch (std::exchange(mAfterShutdown, AfterShutdown::Stay)) {
@@ -413,6 +415,10 @@ void SipAccountImpl::registerAccountAwareFeature(SipAccountAwareFeature* feature
 void SipAccountImpl::unregisterAccountAwareFeature(SipAccountAwareFeature* feature) {
     const auto entry = std::find(mFeatures.begin(), mFeatures.end(), feature);
     if (entry != mFeatures.end()) mFeatures.erase(entry);
+}
+
+void SipAccountImpl::setDefaultInviteHandler(resip::InviteSessionHandler* handler) {
+    if (mStack) mStack->inviteHandlers().setDefaultHandler(handler);
 }
 
 void SipAccountImpl::onRedirectReceived(resip::AppDialogSetHandle dialogs,
@@ -493,36 +499,20 @@ int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
     return kSuccess;
 }
 
+void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) {
+    mServer = server;
+    mContact = contact;
+    forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
+                   SipRegistrationSuccessEvent{server, contact, getNat64SourceOverride()});
+}
+
+std::optional<resip::Nat64Prefix> SipAccountImpl::nat64Prefix() const {
+    return mStack ? mStack->nat64Prefix() : std::nullopt;
+}
+
 void SipAccountImpl::getStunServerFromSrv(StunClient::Callback found) {
     if (!mStack) return found({});
     mStack->stunClient().resolveStunServer(getSettings().domain.view(), std::move(found));
-}
-
-void SipAccountImpl::adornOutgoingMessage(SipMessage& message) {
-    if (!mAdornment) return;
-    static std::atomic<unsigned> count{0};
-    SipAccountAdornmentEvent event;
-    event.messageId = ++count;
-    if (message.isRequest()) {
-        event.method = message.header(resip::h_RequestLine).methodText();
-        event.target = message.header(resip::h_To).uri().getAOR(true);
-    } else {
-        event.responseCode = message.header(resip::h_StatusLine).statusCode();
-    }
-    event.message = message.toWire();
-    const auto adornment = mAdornment;  // it may remove itself
-    try {
-        adornment(event);
-    } catch (const std::exception& error) {
-        fireError(std::string("the adornment handler failed: ") + error.what());
-    }
-    for (const auto& [name, value] : event.headers) {
-        try {
-            SipHelpers::setHeader(message, name, value);
-        } catch (const resip::ParseException& error) {
-            fireError("invalid header " + name + ": " + error.message());
-        }
-    }
 }
 
 // ---- Calls

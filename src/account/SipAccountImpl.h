@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "Account.h"
 #include "AccountRegistration.h"
 #include "AccountStack.h"
 #include "ConnectivityProbes.h"
@@ -36,7 +37,8 @@ std::ostream& operator<<(std::ostream& out, Restriction restriction);
 ///
 /// It is Created, Enabled, Disabling while its SIP stack shuts down, and then Released, from where
 /// it can be enabled again. Of the phone's worker; `destroy` ends it.
-class SipAccountImpl final : public resip::ReactorBinded,
+class SipAccountImpl final : public Account,
+                             public resip::ReactorBinded,
                              public resip::RedirectHandler,
                              public resip::MarvoltTunnelEventHandler,
                              private resip::DumShutdownHandler,
@@ -46,8 +48,8 @@ public:
     SipAccountImpl(SipAccountHandle handle, const resip::Data& instanceId, SipAccountOwner* owner,
                    PhoneInterface* phone);
 
-    SipAccountHandle handle() const noexcept { return mHandle; }
-    PhoneInterface* phone() const noexcept { return mPhone; }
+    SipAccountHandle handle() const noexcept override { return mHandle; }
+    PhoneInterface* phone() const noexcept override { return mPhone; }
     /// The owner goes before the account: nobody hears of it any more.
     void disown() noexcept { mOwner = nullptr; }
 
@@ -57,8 +59,7 @@ public:
     void configure(NetworkTransport network, const SipAccountSettings& settings);
     /// Puts in force what was configured since; an enabled account starts anew when it must.
     int applySettings();
-    /// Those for the present network. Valid until the next `applySettings`.
-    const SipAccountSettings& getSettings() const;
+    const SipAccountSettings& getSettings() const override;
 
     // ---- Restrictions
 
@@ -74,7 +75,7 @@ public:
 
     // ---- Life
 
-    bool isEnabled() const noexcept { return mState == State::Enabled; }
+    bool isEnabled() const noexcept override { return mState == State::Enabled; }
     bool isDisabling() const noexcept { return mState == State::Disabling; }
     bool isShutDown() const noexcept {
         return mState == State::Created || mState == State::Released;
@@ -102,15 +103,18 @@ public:
     bool handle5xx(const resip::SipMessage& response);
 
     /// Offers every REGISTER to the application before it is sent. Null: no more.
-    using Adornment = std::function<void(SipAccountAdornmentEvent&)>;
     void setAdornment(Adornment adornment) { mAdornment = std::move(adornment); }
-    void adornOutgoingMessage(resip::SipMessage& message);
+    void adornOutgoingMessage(resip::SipMessage& message) { adorn(message, mAdornment); }
+    /// Reports a successful registration to the features; for an account without registrar that it
+    /// is enabled.
+    void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact);
 
     // ---- Networks
 
-    /// The STUN server that the DNS names for the account's domain. `found` is called at once while
-    /// no stack runs, and never once it has gone.
-    void getStunServerFromSrv(StunClient::Callback found);
+    const resip::Tuple& server() const override { return mServer; }
+    const resip::NameAddr& contact() const override { return mContact; }
+    void getStunServerFromSrv(StunClient::Callback found) override;
+    std::optional<resip::Nat64Prefix> nat64Prefix() const override;
     /// Whether the change concerns this account not at all. `previous` may be null.
     bool shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                    const NetworkChangeEvent& event) const;
@@ -136,25 +140,21 @@ public:
     bool hasCalls() const;
     /// Over any account.
     bool phoneHasCalls() const;
-    /// The first one has begun, and the last one has ended.
-    void newCallStarted();
-    void allCallsEnded();
+    void newCallStarted() override;
+    void allCallsEnded() override;
 
     // ---- Features
 
-    /// Refused, with an error event, while the account is enabled.
-    void registerAccountAwareFeature(SipAccountAwareFeature* feature);
-    void unregisterAccountAwareFeature(SipAccountAwareFeature* feature);
+    void registerAccountAwareFeature(SipAccountAwareFeature* feature) override;
+    void unregisterAccountAwareFeature(SipAccountAwareFeature* feature) override;
     template <typename Member, typename... Args>
     void forEachFeature(Member member, Args&&... args) {
         for (SipAccountAwareFeature* feature : std::vector(mFeatures)) {
             if (isAttached(feature)) (feature->*member)(args...);  // it may have gone meanwhile
         }
     }
-    /// Gets the message-summary NOTIFYs that nobody subscribed to; true when it has answered.
-    using MessageSummaryHandler =
-        std::function<bool(resip::ServerOutOfDialogReqHandle, const resip::SipMessage&)>;
-    void setMessageSummaryHandler(MessageSummaryHandler handler) {
+    void setDefaultInviteHandler(resip::InviteSessionHandler* handler) override;
+    void setMessageSummaryHandler(MessageSummaryHandler handler) override {
         mMessageSummaryHandler = std::move(handler);
     }
 
@@ -164,7 +164,7 @@ public:
     AccountRegistration* registration() const noexcept { return mRegistration.get(); }
     const MessageSummaryHandler& messageSummaryHandler() const { return mMessageSummaryHandler; }
 
-    void fireError(const orv::string& text);
+    void fireError(const orv::string& text) override;
     /// `onlyChanges`: not when the account was in that status already.
     void fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges = false);
     template <typename Member, typename Event>
@@ -235,6 +235,9 @@ private:
     std::vector<SipAccountAwareFeature*> mFeatures;
     Adornment mAdornment;
     MessageSummaryHandler mMessageSummaryHandler;
+
+    resip::Tuple mServer;      ///< that answered last
+    resip::NameAddr mContact;  ///< as it knows it
 
     SipAccountStatusChangedEvent mFinalStatus;  ///< reported when the stack has gone
     SipAccountStatusChangedEvent::Status mLastStatus =

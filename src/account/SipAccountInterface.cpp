@@ -278,24 +278,6 @@ int SipAccountInterface::decodeProvisioningResponse(const orv::string& document,
 
 // ---- Handlers
 
-int SipAccountInterface::setHandler(SipAccountHandle handle, SipAccountHandler* handler) {
-    if (handler) return post([=, this] { setHandlerImpl(handle, handler); });
-    process(kBlockingModeNonBlocking);
-    sdkReactor()->execute(
-        resip::makeStaticReadCallback([=, this] { setHandlerImpl(handle, nullptr); }));
-    return kSuccess;
-}
-
-void SipAccountInterface::setHandlerImpl(SipAccountHandle handle, SipAccountHandler* handler) {
-    SipAccountHandler* const former = std::exchange(mHandlers[handle], handler);
-    if (former != handler) removeAppHandler(former, handle);
-    if (handler) {
-        addAppHandler(handler, handle);
-    } else {
-        mHandlers.erase(handle);
-    }
-}
-
 void SipAccountInterface::setCallbackHook(void (*hook)(void*), void* context) {
     if (hook) post([=] { hook(context); });
 }

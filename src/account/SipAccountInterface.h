@@ -11,6 +11,7 @@
 
 #include "SipAccountOwner.h"
 #include "phone/PhoneInterface.h"
+#include "phone/events/AppHandlers.h"
 #include "phone/network/NetworkChangeManagerInterface.h"
 
 namespace Orvane {
@@ -61,6 +62,9 @@ public:
     /// Reports what went wrong with a call, to the phone's error handlers.
     void fireError(const orv::string& text);
 
+    /// Null: there are no calls.
+    void setCalls(const SipAccountCalls* calls) { mCalls = calls; }
+
     /// Called with the settings that an account has just put in force.
     [[nodiscard]] auto subscribeAccountConfigured(
         Subscribers<SipAccountConfiguredEvent>::Function function) {
@@ -83,7 +87,9 @@ public:
                                           NetworkTransport transport) override;
     int applySettings(SipAccountHandle handle) override;
     int destroy(SipAccountHandle handle) override;
-    int setHandler(SipAccountHandle handle, SipAccountHandler* handler) override;
+    int setHandler(SipAccountHandle handle, SipAccountHandler* handler) override {
+        return mHandlers.set(handle, handler);
+    }
     int enable(SipAccountHandle handle) override;
     int disable(SipAccountHandle handle, bool force) override;
     int requestRegistrationRefresh(SipAccountHandle handle, unsigned int seconds) override;
@@ -124,6 +130,7 @@ public:
     // ---- SipAccountOwner
 
     SipAccountEventSource& events() override { return *this; }
+    const SipAccountCalls* calls() const override { return mCalls; }
     void notifyAccountConfigured(SipAccountHandle handle,
                                  const SipAccountConfiguredEvent& event) override {
         mConfiguredSubscribers.notify(handle, event);
@@ -156,7 +163,6 @@ private:
     void enableImpl(SipAccountHandle handle);
     void disableImpl(SipAccountImpl& account, bool force);
     void destroyImpl(SipAccountImpl& account);
-    void setHandlerImpl(SipAccountHandle handle, SipAccountHandler* handler);
     void setNetworkRestrictionImpl(SipAccountImpl& account, NetworkTransport transport,
                                    bool restricted);
     void setAdornmentHandlerImpl(SipAccountHandle handle, SipAccountAdornmentHandler* handler);
@@ -171,9 +177,10 @@ private:
 
     // Of the worker.
     std::map<SipAccountHandle, SipAccountImpl*> mAccounts;
-    std::map<SipAccountHandle, SipAccountHandler*> mHandlers;
+    AppHandlers<SipAccountHandler, SipAccountHandle> mHandlers{*this, *this};
     std::map<SipAccountHandle, SipAccountAdornmentHandler*> mAdornmentHandlers;
     SipAccountAdornmentEvent* mAdorned = nullptr;  ///< while an adornment handler runs
+    const SipAccountCalls* mCalls = nullptr;
     std::optional<NetworkChangeEvent> mLastNetworkChange;
     Subscribers<SipAccountConfiguredEvent> mConfiguredSubscribers;
     Subscribers<SipAccountPreEnabledEvent> mPreEnabledSubscribers;

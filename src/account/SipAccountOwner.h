@@ -40,7 +40,7 @@ class SipAccountOwner {
 public:
     virtual SipAccountEventSource& events() = 0;
     /// Null: there are no calls.
-    virtual const SipAccountCalls* calls() const { return nullptr; }
+    virtual const SipAccountCalls* calls() const = 0;
 
     virtual void notifyAccountConfigured(SipAccountHandle account,
                                          const SipAccountConfiguredEvent& event) = 0;

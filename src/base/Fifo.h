@@ -30,6 +30,11 @@ public:
     /// Takes the oldest entry. `ms` 0 waits without limit, a negative value never waits. Null when
     /// nothing came, or when the entry itself is null.
     std::unique_ptr<T> getNext(int ms) {
+        return getNext(ms, [](T*) {});
+    }
+    /// Calls `taken` with the entry before anybody can see that it has left the queue.
+    template <typename Taken>
+    std::unique_ptr<T> getNext(int ms, Taken taken) {
         std::unique_lock lock(mMutex);
         const auto generation = mInterruptsSeen;
         const auto ready = [&] {
@@ -44,6 +49,7 @@ public:
         if (mEntries.empty()) return nullptr;
         auto entry = std::move(mEntries.front());
         mEntries.pop_front();
+        taken(entry.get());
         return entry;
     }
 

@@ -5,7 +5,6 @@
 
 #include "CapabilityTags.h"
 #include "RcsCapabilityDiscoveryInterface.h"
-#include "account/SipAccountImpl.h"
 #include "sip/message/SipHelpers.h"
 
 namespace Orvane {
@@ -34,15 +33,9 @@ RcsCapabilityStatus capable(orv::vector<RcsCapability> capabilities) {
 }  // namespace
 
 RcsCapabilityDiscoveryImpl::RcsCapabilityDiscoveryImpl(RcsCapabilityDiscoveryInterface* module,
-                                                       SipAccount::SipAccountImpl* account)
-    : mModule(module), mAccount(account) {
+                                                       SipAccount::Account& account)
+    : FeatureEngine(module, account) {
     updateSettings({});
-    mAccount->registerAccountAwareFeature(this);
-}
-
-RcsCapabilityDiscoveryImpl::~RcsCapabilityDiscoveryImpl() {
-    mAccount->unregisterAccountAwareFeature(this);
-    if (mModule) mModule->onEngineGone(mAccount->handle());
 }
 
 void RcsCapabilityDiscoveryImpl::updateSettings(const RcsCapabilityDiscoverySettings& settings) {
@@ -59,14 +52,14 @@ void RcsCapabilityDiscoveryImpl::adornMasterProfile(resip::MasterProfile& profil
 }
 
 void RcsCapabilityDiscoveryImpl::addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
-                                             const std::string&) {
-    mDum = dum;
+                                             const std::string& overrideSourceIp) {
+    FeatureEngine::addHandlers(dum, overrideSourceIp);
     mDum->addOutOfDialogHandler(resip::OPTIONS, this, false);
 }
 
 void RcsCapabilityDiscoveryImpl::onDumBeingDestroyed() {
     if (mDum) mDum->removeOutOfDialogHandler(resip::OPTIONS, this);
-    mDum.reset();
+    FeatureEngine::onDumBeingDestroyed();
     mQueries.clear();  // their contacts are still due
     mWaiting.clear();
     for (auto& [address, contact] : mContacts) contact.isWaiting = false;
@@ -174,7 +167,7 @@ bool RcsCapabilityDiscoveryImpl::onAnswer(const resip::SipMessage& response) {
 /// What remains of a contact that does not answer right now.
 RcsCapabilityStatus RcsCapabilityDiscoveryImpl::unreachable(const orv::string& address) const {
     RcsCapabilityStatus status =
-        mModule ? mModule->statusOf(mAccount->handle(), address) : RcsCapabilityStatus();
+        mModule ? mModule->statusOf(mAccount.handle(), address) : RcsCapabilityStatus();
     const auto before = std::exchange(status.capabilities, {});
     RcsCapability chat;
     RcsCapability::getById(kChat, chat);
@@ -209,7 +202,7 @@ void RcsCapabilityDiscoveryImpl::report(const orv::string& address, int code,
     const auto contact = mContacts.find(address);
     if (contact != mContacts.end()) contact->second.ageMs = 0;
     status.targetAddress = address;
-    if (mModule) mModule->updateStatus(mAccount->handle(), code, status);
+    if (mModule) mModule->updateStatus(mAccount.handle(), code, status);
 }
 
 }  // namespace RcsCapabilityDiscovery

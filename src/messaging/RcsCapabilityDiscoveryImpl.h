@@ -6,26 +6,20 @@
 #include <map>
 #include <memory>
 
-#include "account/SipAccountAwareFeature.h"
-#include "sip/dialog/DialogUsageManager.h"
+#include "feature/FeatureEngine.h"
 
 namespace Orvane {
-namespace SipAccount {
-class SipAccountImpl;
-}
-
 namespace RcsCapabilityDiscovery {
 
 class RcsCapabilityDiscoveryInterface;
 
 /// Asks the contacts of one account what they can do, each when what is known has become old, and
-/// a few at a time. On the phone's worker; the account ends it, and the module may go before.
-class RcsCapabilityDiscoveryImpl final : public SipAccount::SipAccountAwareFeature,
+/// a few at a time.
+class RcsCapabilityDiscoveryImpl final : public FeatureEngine<RcsCapabilityDiscoveryInterface>,
                                          public resip::OutOfDialogHandler {
 public:
     RcsCapabilityDiscoveryImpl(RcsCapabilityDiscoveryInterface* module,
-                               SipAccount::SipAccountImpl* account);
-    void disown() { mModule = nullptr; }
+                               SipAccount::Account& account);
 
     /// `lastUpdated` in seconds since 1970.
     void addContact(const orv::string& address, std::int64_t lastUpdated);
@@ -44,14 +38,13 @@ private:
         bool isWaiting = false;  ///< to be asked
     };
 
-    ~RcsCapabilityDiscoveryImpl() override;
+    ~RcsCapabilityDiscoveryImpl() override = default;
 
     // ---- SipAccountAwareFeature
     void adornMasterProfile(resip::MasterProfile& profile) override;
     void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
                      const std::string&) override;
     void onDumBeingDestroyed() override;
-    void release() override { delete this; }
 
     // ---- OutOfDialogHandler
     bool onSuccess(resip::ClientOutOfDialogReqHandle, const resip::SipMessage& response) override {
@@ -72,9 +65,6 @@ private:
     void announceTo(resip::SipMessage& message) const;
     void report(const orv::string& address, int code, RcsCapabilityStatus status);
 
-    RcsCapabilityDiscoveryInterface* mModule;  ///< null when it has gone
-    SipAccount::SipAccountImpl* const mAccount;
-    std::shared_ptr<resip::DialogUsageManager> mDum;  ///< while the account is enabled
     RcsCapabilityDiscoverySettings mSettings;
     orv::vector<RcsCapability> mMyCapabilities;
     std::map<orv::string, Contact> mContacts;

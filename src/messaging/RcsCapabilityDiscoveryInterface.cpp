@@ -4,7 +4,6 @@
 #include <ctime>
 
 #include "RcsCapabilityDiscoveryImpl.h"
-#include "account/SipAccountImpl.h"
 
 namespace Orvane {
 namespace RcsCapabilityDiscovery {
@@ -16,39 +15,16 @@ constexpr int kTickMs = 1000;
 }  // namespace
 
 RcsCapabilityDiscoveryManager* RcsCapabilityDiscoveryManager::getInterface(Phone* phone) {
-    auto* const accounts = SipAccount::SipAccountManager::getInterface(phone);
-    if (!accounts) return nullptr;
-    return PhoneInterface::getOrCreateModule<RcsCapabilityDiscoveryInterface>(
-        phone, "RcsCapabilityDiscoveryInterface",
-        static_cast<SipAccount::SipAccountInterface*>(accounts));
+    return RcsCapabilityDiscoveryInterface::get(phone, "RcsCapabilityDiscoveryInterface");
 }
 
 RcsCapabilityDiscoveryInterface::RcsCapabilityDiscoveryInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : EventSource2(phone, false, LogSubsystem::PHONE),
-      mAccounts(accounts),
-      mTimer(phone->getSdkReactor()) {}
-
-void RcsCapabilityDiscoveryInterface::Release() {
-    for (const auto& [account, engine] : mEngines) engine->disown();
-    delete this;
-}
-
-template <typename Work>
-int RcsCapabilityDiscoveryInterface::post(SipAccountHandle account, const char* operation,
-                                          Work work) {
-    sdkReactor()->post(resip::makeStaticReadCallback([=, this] {
-        const auto engine = mEngines.find(account);
-        if (engine != mEngines.end()) return work(*engine->second);
-        mAccounts->fireError(std::string("Invalid account handle for RcsCapabilityDiscovery::") +
-                             operation);
-    }));
-    return 0;
-}
+    : FeatureModule(phone, accounts, "RcsCapabilityDiscovery"), mTimer(phone->getSdkReactor()) {}
 
 void RcsCapabilityDiscoveryInterface::onTimer(unsigned short, void*) {
-    for (const auto& [account, engine] : mEngines) engine->onTick();
-    if (!mEngines.empty()) mTimer.async_wait(this, 0, nullptr);
+    for (const auto& [account, engine] : engines()) engine->onTick();
+    if (!engines().empty()) mTimer.async_wait(this, 0, nullptr);
 }
 
 // ---- Handlers
@@ -59,40 +35,27 @@ int RcsCapabilityDiscoveryInterface::setHandler(SipAccountHandle account,
         const std::lock_guard lock(mMutex);
         mKnown[account];  // by now: the caller may go on with contacts
     }
-    const auto work = [=, this] { setHandlerImpl(account, handler); };
-    if (handler) {
-        sdkReactor()->post(resip::makeStaticReadCallback(work));
-    } else {
-        process(SipAccount::SipAccountManager::kBlockingModeNonBlocking);
-        sdkReactor()->execute(resip::makeStaticReadCallback(work));
-    }
-    return 0;
+    const int result = setHandlerFor(account, handler);
+    post([=, this] {
+        if (!engines().contains(account)) forget(account);  // it was refused
+    });
+    return result;
 }
 
-void RcsCapabilityDiscoveryInterface::setHandlerImpl(SipAccountHandle account,
-                                                     RcsCapabilityDiscoveryHandler* handler) {
-    const auto refuse = [&](const std::string& why) {
-        mAccounts->fireError(why);
-        const std::lock_guard lock(mMutex);
-        mKnown.erase(account);
-    };
-    auto* const impl = mAccounts->getAccountImpl(account);
-    // The former one goes in any case, since the caller may delete it.
-    RcsCapabilityDiscoveryHandler* const next = impl ? handler : nullptr;
-    if (auto& former = mHandlers[account]; former != next) {
-        if (former) removeAppHandler(former, account);
-        former = next;
-        if (next) addAppHandler(next, account);
-    }
-    if (!impl) return refuse("Invalid account handle for RcsCapabilityDiscovery::setHandler");
-    if (mEngines.contains(account)) return;
-    if (impl->isEnabled()) {
-        return refuse("RcsCapabilityDiscovery::setHandler came after the account was enabled: " +
-                      std::to_string(account));
-    }
-    mEngines[account] = new RcsCapabilityDiscoveryImpl(this, impl);
+void RcsCapabilityDiscoveryInterface::makeEngine(SipAccount::Account& account) {
+    FeatureModule::makeEngine(account);
     mTimer.expires_from_now(kTickMs);
-    if (mEngines.size() == 1) mTimer.async_wait(this, 0, nullptr);
+    if (engines().size() == 1) mTimer.async_wait(this, 0, nullptr);
+}
+
+void RcsCapabilityDiscoveryInterface::onEngineGone(SipAccountHandle account) {
+    FeatureModule::onEngineGone(account);
+    forget(account);
+}
+
+void RcsCapabilityDiscoveryInterface::forget(SipAccountHandle account) {
+    const std::lock_guard lock(mMutex);
+    mKnown.erase(account);
 }
 
 // ---- What is known
@@ -110,15 +73,15 @@ void RcsCapabilityDiscoveryInterface::add(SipAccountHandle account, Contacts& co
     if (!isNew) return;
     contact->second.status.targetAddress = address;
     const std::int64_t lastUpdated = status.lastUpdated;
-    post(account, "addContacts",
-         [=](RcsCapabilityDiscoveryImpl& engine) { engine.addContact(address, lastUpdated); });
+    postTo(account, "addContacts",
+           [=](RcsCapabilityDiscoveryImpl& engine) { engine.addContact(address, lastUpdated); });
 }
 
 void RcsCapabilityDiscoveryInterface::remove(SipAccountHandle account, Contacts& contacts,
                                              const orv::string& address) {
     if (!contacts.erase(address)) return;
-    post(account, "removeContacts",
-         [=](RcsCapabilityDiscoveryImpl& engine) { engine.removeContact(address); });
+    postTo(account, "removeContacts",
+           [=](RcsCapabilityDiscoveryImpl& engine) { engine.removeContact(address); });
 }
 
 int RcsCapabilityDiscoveryInterface::addContactsWithStatus(
@@ -185,8 +148,8 @@ int RcsCapabilityDiscoveryInterface::getContactCapabilityStatus(SipAccountHandle
     const Contacts* const contacts = contactsOf(account);
     const auto known = contacts ? contacts->find(address) : Contacts::const_iterator();
     if (!contacts || known == contacts->end()) return kFailure;
-    post(account, "getContactCapabilityStatus",
-         [=](RcsCapabilityDiscoveryImpl& engine) { engine.queryContact(address, true); });
+    postTo(account, "getContactCapabilityStatus",
+           [=](RcsCapabilityDiscoveryImpl& engine) { engine.queryContact(address, true); });
     if (known->second.responseCode == 0) return kCompletedAsynchronously;
     status = known->second.status;
     return kCompletedSynchronously;
@@ -221,15 +184,15 @@ void RcsCapabilityDiscoveryInterface::updateStatus(SipAccountHandle account, int
 
 int RcsCapabilityDiscoveryInterface::setMyCapabilities(
     SipAccountHandle account, const orv::vector<RcsCapability>& capabilities) {
-    return post(account, "setMyCapabilities", [=](RcsCapabilityDiscoveryImpl& engine) {
+    return postTo(account, "setMyCapabilities", [=](RcsCapabilityDiscoveryImpl& engine) {
         engine.setMyCapabilities(capabilities);
     });
 }
 
 int RcsCapabilityDiscoveryInterface::updateSettings(
     SipAccountHandle account, const RcsCapabilityDiscoverySettings& settings) {
-    return post(account, "updateSettings",
-                [=](RcsCapabilityDiscoveryImpl& engine) { engine.updateSettings(settings); });
+    return postTo(account, "updateSettings",
+                  [=](RcsCapabilityDiscoveryImpl& engine) { engine.updateSettings(settings); });
 }
 
 }  // namespace RcsCapabilityDiscovery

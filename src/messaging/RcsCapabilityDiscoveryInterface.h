@@ -5,9 +5,7 @@
 #include <map>
 #include <mutex>
 
-#include "account/SipAccountInterface.h"
-#include "phone/PhoneInterface.h"
-#include "phone/events/EventSource2.h"
+#include "feature/FeatureModule.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {
@@ -23,9 +21,9 @@ inline std::ostream& operator<<(std::ostream& out,
 /// The module behind RcsCapabilityDiscoveryManager. It keeps what is known of the contacts, for
 /// applications to read on their own threads; the accounts' engines find it out.
 class RcsCapabilityDiscoveryInterface final
-    : public EventSource2<EventHandler<RcsCapabilityDiscoveryHandler, SipAccountHandle>>,
+    : public FeatureModule<RcsCapabilityDiscoveryInterface, RcsCapabilityDiscoveryHandler,
+                           RcsCapabilityDiscoveryImpl>,
       public RcsCapabilityDiscoveryManager,
-      public PhoneModule,
       private resip::DeadlineTimerHandler {
 public:
     RcsCapabilityDiscoveryInterface(PhoneInterface* phone,
@@ -33,7 +31,7 @@ public:
 
     // ---- For the engines, on the worker.
 
-    void onEngineGone(SipAccountHandle account) { mEngines.erase(account); }
+    void onEngineGone(SipAccountHandle account) override;
     RcsCapabilityStatus statusOf(SipAccountHandle account, const orv::string& address) const;
     /// Tells the application, if the contact is still there.
     void updateStatus(SipAccountHandle account, int responseCode,
@@ -57,8 +55,6 @@ public:
     int updateSettings(SipAccountHandle account,
                        const RcsCapabilityDiscoverySettings& settings) override;
 
-    void Release() override;
-
 private:
     /// A contact whose response code is 0 has never answered.
     struct Known {
@@ -70,22 +66,15 @@ private:
     ~RcsCapabilityDiscoveryInterface() override = default;
 
     void onTimer(unsigned short, void*) override;
-    void setHandlerImpl(SipAccountHandle account, RcsCapabilityDiscoveryHandler* handler);
-    /// Posts `work` on the engine of an account.
-    template <typename Work>
-    int post(SipAccountHandle account, const char* operation, Work work);
+    void makeEngine(SipAccount::Account& account) override;
+    void forget(SipAccountHandle account);
     // With the lock held; null when no handler was ever set for the account.
     Contacts* contactsOf(SipAccountHandle account);
     void add(SipAccountHandle account, Contacts& contacts, const orv::string& address,
              const RcsCapabilityStatus& status);
     void remove(SipAccountHandle account, Contacts& contacts, const orv::string& address);
 
-    SipAccount::SipAccountInterface* const mAccounts;
     resip::DeadlineTimer mTimer;  ///< once a second while there are engines
-
-    // Of the worker.
-    std::map<SipAccountHandle, RcsCapabilityDiscoveryHandler*> mHandlers;
-    std::map<SipAccountHandle, RcsCapabilityDiscoveryImpl*> mEngines;
 
     mutable std::mutex mMutex;
     std::map<SipAccountHandle, Contacts> mKnown;  ///< under mMutex

@@ -1,15 +1,11 @@
 #include "SipInstantMessageImpl.h"
 
-#include <orvane/AddressTransformer.h>
-
 #include <algorithm>
 
 #include "account/AppDialogSetFactory.h"
-#include "account/SipAccountImpl.h"
 #include "base/Log.h"
 #include "chat/CpmHelper.h"
 #include "sip/message/GenericContents.h"
-#include "sip/message/SipHelpers.h"
 
 namespace Orvane {
 namespace SipInstantMessage {
@@ -51,21 +47,8 @@ std::string essence(const orv::string& mimeType) {
 }  // namespace
 
 SipInstantMessageImpl::SipInstantMessageImpl(SipInstantMessageInterface* module,
-                                             SipAccount::SipAccountImpl* account)
-    : IsComposingManager(account->phone()), mModule(module), mAccount(account) {
-    mAccount->registerAccountAwareFeature(this);
-}
-
-SipInstantMessageImpl::~SipInstantMessageImpl() {
-    mAccount->unregisterAccountAwareFeature(this);
-    if (mModule) mModule->onEngineGone(mAccount->handle());
-}
-
-template <typename Member, typename Event>
-void SipInstantMessageImpl::fire(const char* name, Member member, const Event& event) {
-    if (!mModule) return;
-    mModule->fireEvent({}, name, member, mAccount->handle(), mAccount->handle(), event);
-}
+                                             SipAccount::Account& account)
+    : FeatureEngine(module, account), IsComposingManager(account.phone()) {}
 
 void SipInstantMessageImpl::fireError(const std::string& text) {
     fire("SipInstantMessageHandler::onError", &SipInstantMessageHandler::onError, ErrorEvent{text});
@@ -91,8 +74,7 @@ void SipInstantMessageImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSet
 }
 
 void SipInstantMessageImpl::onDumBeingDestroyed() {
-    mDum.reset();
-    mServer = {};
+    FeatureEngine::onDumBeingDestroyed();
     mIncoming.clear();
     mIsComposingRequests.clear();
     for (const auto& [pager, message] : std::exchange(mOutgoing, {})) {
@@ -108,13 +90,7 @@ void SipInstantMessageImpl::onDumBeingDestroyed() {
 // ---- Outgoing messages
 
 bool SipInstantMessageImpl::readTarget(const orv::string& typed, resip::NameAddr& address) {
-    AddressTransformer* const transformer = mPhone->getAddressTransformer();
-    orv::string whole;
-    const bool isRead =
-        (transformer &&
-         transformer->transform(typed, {4, mAccount->getSettings().domain}, whole) == 0 &&
-         SipHelpers::parseNameAddr(whole, address)) ||
-        SipHelpers::parseNameAddr(typed, address);
+    const bool isRead = mAccount.readTarget(typed, 4, address);
     if (!isRead) {
         fireError("Invalid targetAddress for outgoing message '" + std::string(typed) + "'");
     }
@@ -213,7 +189,7 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (hasType && message.header(resip::h_ContentType) == kIsComposingType) {
         return onIsComposingDocument(pager, message);
     }
-    if (!mModule || !mModule->hasHandler(mAccount->handle())) {
+    if (!mModule || !mModule->hasHandler(mAccount.handle())) {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "No handler set");
         return pager->send(pager->reject(488));
     }
@@ -223,12 +199,12 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     }
 
     SipIncomingInstantMessageEvent event;
-    event.account = mAccount->handle();
+    event.account = mAccount.handle();
     event.messageHandle = mModule->nextIncomingHandle();
     event.content = message.rawBody();
     if (hasType) event.mimeType = CpmHelper::mimeToString(message.header(resip::h_ContentType));
     event.to = wholeAddress(message.header(resip::h_To));
-    event.from = wholeAddress(senderOf(message));
+    event.from = wholeAddress(mAccount.senderOf(message));
     event.messageType = message.header(resip::h_To).param("messagetype").c_str();
     for (const auto& header : message.unknownHeaders()) {
         event.headers.push_back({header.name.c_str(), header.values.front().c_str()});
@@ -240,15 +216,6 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
     fire("SipInstantMessageHandler::onIncomingInstantMessage",
          &SipInstantMessageHandler::onIncomingInstantMessage, event);
-}
-
-resip::NameAddr SipInstantMessageImpl::senderOf(const resip::SipMessage& message) const {
-    const bool isTrusted = mAccount->getSettings().preferPAssertedIdentity &&
-                           message.getSource() == mServer &&
-                           message.isWellFormed(resip::h_PAssertedIdentities) &&
-                           !message.header(resip::h_PAssertedIdentities).empty();
-    return isTrusted ? message.header(resip::h_PAssertedIdentities).front()
-                     : message.header(resip::h_From);
 }
 
 void SipInstantMessageImpl::acceptMimeType(const orv::string& mimeType) {

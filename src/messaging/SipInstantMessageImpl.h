@@ -5,25 +5,19 @@
 #include <vector>
 
 #include "SipInstantMessageInterface.h"
-#include "account/SipAccountAwareFeature.h"
 #include "account/ZMPagerMessageHandler.h"
 #include "chat/IsComposingManager.h"
-#include "sip/dialog/DialogUsageManager.h"
+#include "feature/FeatureEngine.h"
 
 namespace Orvane {
-namespace SipAccount {
-class SipAccountImpl;
-}
-
 namespace SipInstantMessage {
 
-/// The messages of one account. The account ends it; the module may go before.
-class SipInstantMessageImpl final : public SipAccount::SipAccountAwareFeature,
+/// The messages of one account.
+class SipInstantMessageImpl final : public FeatureEngine<SipInstantMessageInterface>,
                                     public SipAccount::ZMPagerMessageHandlerDelegate,
                                     private IsComposing::IsComposingManager {
 public:
-    SipInstantMessageImpl(SipInstantMessageInterface* module, SipAccount::SipAccountImpl* account);
-    void disown() { mModule = nullptr; }
+    SipInstantMessageImpl(SipInstantMessageInterface* module, SipAccount::Account& account);
 
     void acceptMimeType(const orv::string& mimeType);
     bool hasIncomingMessage(unsigned int message) const;
@@ -42,21 +36,13 @@ private:
     };
     using Peers = std::map<resip::Data, std::unique_ptr<InstantMessageIsComposingInfo>>;
 
-    ~SipInstantMessageImpl() override;
+    ~SipInstantMessageImpl() override = default;
 
     // ---- SipAccountAwareFeature
     void adornMasterProfile(resip::MasterProfile& profile) override;
     void registerSdkPagerMessageHandler(SipAccount::ZMPagerMessageHandler& handler) override;
     void registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) override;
-    void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
-                     const std::string&) override {
-        mDum = dum;
-    }
-    void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent& event) override {
-        mServer = event.server;
-    }
     void onDumBeingDestroyed() override;
-    void release() override { delete this; }
 
     // ---- ZMPagerMessageHandlerDelegate
     bool isMyMessage(const resip::SipMessage& message) override;
@@ -84,22 +70,14 @@ private:
     /// False, with an error for the application, when `typed` leads nowhere.
     bool readTarget(const orv::string& typed, resip::NameAddr& address);
     bool accepts(const orv::string& mimeType) const;
-    /// Who sent it, as far as that can be believed.
-    resip::NameAddr senderOf(const resip::SipMessage& message) const;
     /// The record of a peer; null when there is none and `create` is false.
     InstantMessageIsComposingInfo* peer(const resip::NameAddr& address, bool create);
     void discardIfIdle(IsComposing::IsComposingInfo* info);
     template <typename Answer>
     void answer(unsigned int message, Answer makeResponse);
-    template <typename Member, typename Event>
-    void fire(const char* name, Member member, const Event& event);
     void fireError(const std::string& text);
 
-    SipInstantMessageInterface* mModule;  ///< null when it has gone
-    SipAccount::SipAccountImpl* const mAccount;
-    std::shared_ptr<resip::DialogUsageManager> mDum;  ///< while the account is enabled
-    resip::Tuple mServer;                             ///< the registrar or proxy
-    orv::vector<orv::string> mAcceptedMimeTypes;      ///< empty: all
+    orv::vector<orv::string> mAcceptedMimeTypes;                        ///< empty: all
     std::map<unsigned int, resip::ServerPagerMessageHandle> mIncoming;  ///< not answered yet
     /// Without outcome yet.
     std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;

@@ -22,96 +22,31 @@ orv::string mimeText(SipInstantMessageManager::MimeType mimeType) {
 }  // namespace
 
 SipInstantMessageManager* SipInstantMessageManager::getInterface(Phone* phone) {
-    auto* const accounts = SipAccount::SipAccountManager::getInterface(phone);
-    if (!accounts) return nullptr;
-    return PhoneInterface::getOrCreateModule<SipInstantMessageInterface>(
-        phone, "SipInstantMessageInterface",
-        static_cast<SipAccount::SipAccountInterface*>(accounts));
+    return SipInstantMessageInterface::get(phone, "SipInstantMessageInterface");
 }
 
 SipInstantMessageInterface::SipInstantMessageInterface(PhoneInterface* phone,
                                                        SipAccount::SipAccountInterface* accounts)
-    : EventSource2(phone, false, LogSubsystem::PHONE), mAccounts(accounts) {}
-
-void SipInstantMessageInterface::Release() {
-    for (const auto& [account, engine] : mEngines) engine->disown();
-    delete this;
-}
-
-void SipInstantMessageInterface::fireError(const std::string& text) {
-    mAccounts->fireError(text);
-}
-
-template <typename Work>
-int SipInstantMessageInterface::post(Work work) {
-    sdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
-    return 0;
-}
-
-// ---- Handlers
-
-int SipInstantMessageInterface::setHandler(SipAccountHandle account,
-                                           SipInstantMessageHandler* handler) {
-    if (handler) return post([=, this] { setHandlerImpl(account, handler); });
-    process(SipAccount::SipAccountManager::kBlockingModeNonBlocking);
-    sdkReactor()->execute(
-        resip::makeStaticReadCallback([=, this] { setHandlerImpl(account, nullptr); }));
-    return 0;
-}
-
-void SipInstantMessageInterface::setHandlerImpl(SipAccountHandle account,
-                                                SipInstantMessageHandler* handler) {
-    // First of all, since the caller may delete it, whatever has become of the account.
-    if (const auto former = mHandlers.find(account); former != mHandlers.end()) {
-        removeAppHandler(former->second, account);
-        mHandlers.erase(former);
-    }
-    auto* const impl = mAccounts->getAccountImpl(account);
-    if (!impl) return fireError("Invalid account handle for SipInstantMessage::setHandler");
-    if (!mEngines.contains(account)) {
-        if (impl->isEnabled()) {  // and takes no features
-            if (!handler) return;
-            return fireError("SipInstantMessage::setHandler came after the account was enabled: " +
-                             std::to_string(account));
-        }
-        mEngines[account] = new SipInstantMessageImpl(this, impl);
-    }
-    if (!handler) return;
-    mHandlers[account] = handler;
-    addAppHandler(handler, account);
-}
+    : FeatureModule(phone, accounts, "SipInstantMessage") {}
 
 // ---- Incoming messages
 
 int SipInstantMessageInterface::acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) {
-    return post(
-        [=, this] { acceptMimeTypeImpl(account, mimeText(mimeType), "acceptMimeTypeEnum"); });
+    return postTo(account, "acceptMimeTypeEnum", [=](SipInstantMessageImpl& engine) {
+        engine.acceptMimeType(mimeText(mimeType));
+    });
 }
 
 int SipInstantMessageInterface::acceptMimeType(SipAccountHandle account,
                                                const orv::string& mimeType) {
-    return post([=, this] { acceptMimeTypeImpl(account, mimeType, "acceptMimeType"); });
-}
-
-void SipInstantMessageInterface::acceptMimeTypeImpl(SipAccountHandle account,
-                                                    const orv::string& mimeType,
-                                                    const char* operation) {
-    const std::string name = std::string("SipInstantMessageInterface::") + operation;
-    if (!mAccounts->getAccountImpl(account)) {
-        return fireError("Invalid account handle for " + name);
-    }
-    const auto engine = mEngines.find(account);
-    if (engine == mEngines.end()) {
-        return fireError(
-            name + " was called before handler was set for account: " + std::to_string(account));
-    }
-    engine->second->acceptMimeType(mimeType);
+    return postTo(account, "acceptMimeType",
+                  [=](SipInstantMessageImpl& engine) { engine.acceptMimeType(mimeType); });
 }
 
 template <typename Work>
 int SipInstantMessageInterface::postAnswer(unsigned int message, const char* operation, Work work) {
     return post([=, this] {
-        for (const auto& [account, engine] : mEngines) {
+        for (const auto& [account, engine] : engines()) {
             if (engine->hasIncomingMessage(message)) return work(*engine);
         }
         fireError(std::string("SipInstantMessageInterface::") + operation +
@@ -143,7 +78,7 @@ int SipInstantMessageInterface::rejectIncomingMimeType(
 SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle account,
                                                                 const char* operation) {
     const std::string name = std::string("SipInstantMessageInterface::") + operation;
-    const auto* const impl = mAccounts->getAccountImpl(account);
+    const auto* const impl = accounts().getAccountImpl(account);
     if (!impl) {
         fireError("Invalid account handle for " + name);
         return nullptr;
@@ -152,10 +87,7 @@ SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle
         fireError(name + " was called before account enabled: " + std::to_string(account));
         return nullptr;
     }
-    const auto engine = mEngines.find(account);
-    if (engine != mEngines.end()) return engine->second;
-    fireError(name + " failed to find account in mInstantMessageMap");
-    return nullptr;
+    return engineOf(account, operation);
 }
 
 unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,

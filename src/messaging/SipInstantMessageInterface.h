@@ -3,12 +3,8 @@
 #include <orvane/SipInstantMessageManager.h>
 
 #include <atomic>
-#include <map>
-#include <memory>
 
-#include "account/SipAccountInterface.h"
-#include "phone/PhoneInterface.h"
-#include "phone/events/EventSource2.h"
+#include "feature/FeatureModule.h"
 
 namespace Orvane {
 namespace SipInstantMessage {
@@ -38,25 +34,23 @@ protected:
     ~SipInstantMessageManagerInternal() = default;
 };
 
-/// The module behind SipInstantMessageManager. Each account with a handler has an engine, which
-/// goes with the account.
+/// The module behind SipInstantMessageManager.
 class SipInstantMessageInterface final
-    : public EventSource2<EventHandler<SipInstantMessageHandler, SipAccountHandle>>,
+    : public FeatureModule<SipInstantMessageInterface, SipInstantMessageHandler,
+                           SipInstantMessageImpl>,
       public SipInstantMessageManager,
-      public SipInstantMessageManagerInternal,
-      public PhoneModule {
+      public SipInstantMessageManagerInternal {
 public:
     SipInstantMessageInterface(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts);
 
-    // ---- For the engines, on the worker.
-
-    bool hasHandler(SipAccountHandle account) const { return mHandlers.contains(account); }
+    /// For the engines, on the worker.
     unsigned int nextIncomingHandle() { return mNextIncoming++; }
-    void onEngineGone(SipAccountHandle account) { mEngines.erase(account); }
 
     // ---- SipInstantMessageManager
 
-    int setHandler(SipAccountHandle account, SipInstantMessageHandler* handler) override;
+    int setHandler(SipAccountHandle account, SipInstantMessageHandler* handler) override {
+        return setHandlerFor(account, handler);
+    }
     int acceptMimeTypeEnum(SipAccountHandle account, MimeType mimeType) override;
     int acceptMimeType(SipAccountHandle account, const orv::string& mimeType) override;
     int acceptIncoming(unsigned int message, unsigned int reserved) override;
@@ -81,30 +75,17 @@ public:
                      const char* content, unsigned int length, const orv::string& mimeType,
                      const orv::string& messageType) override;
 
-    void Release() override;
-
 private:
     ~SipInstantMessageInterface() override = default;
 
-    void setHandlerImpl(SipAccountHandle account, SipInstantMessageHandler* handler);
-    void acceptMimeTypeImpl(SipAccountHandle account, const orv::string& mimeType,
-                            const char* operation);
-    template <typename Work>
-    int post(Work work);
     /// Posts an answer to an incoming message, of whichever account.
     template <typename Work>
     int postAnswer(unsigned int message, const char* operation, Work work);
     /// The engine of an enabled account; null, and reported, when there is none.
     SipInstantMessageImpl* engineToSend(SipAccountHandle account, const char* operation);
-    void fireError(const std::string& text);
 
-    SipAccount::SipAccountInterface* const mAccounts;
     std::atomic<unsigned int> mNextOutgoing{1};
-
-    // Of the worker.
-    std::map<SipAccountHandle, SipInstantMessageHandler*> mHandlers;
-    std::map<SipAccountHandle, SipInstantMessageImpl*> mEngines;
-    unsigned int mNextIncoming = 1;
+    unsigned int mNextIncoming = 1;  ///< of the worker
 };
 
 }  // namespace SipInstantMessage

@@ -197,12 +197,14 @@ void PhoneInterface::getSslErrorOnSdkThread(unsigned long* error) {
 /// Returns when the former handler is out of use.
 template <typename Handler>
 void PhoneInterface::replaceHandler(std::atomic<Handler*>& current, Handler* next) {
+    auto& registry = static_cast<EventHandler<Handler, null_handle_t>&>(*this);
+    Handler* former = nullptr;
     getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
-        auto& registry = static_cast<EventHandler<Handler, null_handle_t>&>(*this);
-        Handler* const former = current.exchange(next);
+        former = current.exchange(next);
         if (former != next) registry.removeAppHandler(former);
         registry.addAppHandler(next);
     }));
+    if (former != next) registry.awaitHandler(former);
 }
 
 void PhoneInterface::setHandler(PhoneHandler* handler) {

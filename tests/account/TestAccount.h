@@ -110,6 +110,7 @@ public:
 
     // ---- SipAccountOwner
     SipAccountEventSource& events() override { return *mEvents; }
+    const SipAccountCalls* calls() const override { return nullptr; }
     void notifyAccountConfigured(SipAccountHandle, const SipAccountConfiguredEvent&) override {}
     void notifyAccountPreEnabled(SipAccountHandle, const SipAccountPreEnabledEvent&) override {}
     void accountDestroyed(SipAccountHandle) override {

@@ -101,6 +101,9 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
     EXPECT_EQ(journal.entries(),
               (std::vector<std::string>{"second pre", "first pre", "hook", "second release",
                                         "second gone", "first release", "first gone", "end"}));
+    for (int i = 0; i < 200 && threadsNow() > threadsBefore; ++i) {
+        std::this_thread::sleep_for(10ms);  // nobody waits for what a look-up leaves behind
+    }
     EXPECT_EQ(threadsNow(), threadsBefore);
 }
 

@@ -1,5 +1,7 @@
 #include "CallbackFifoHolder.h"
 
+#include <algorithm>
+
 namespace Orvane {
 
 void CallbackFifoHolder::post(resip::ReadCallbackBase* callback) {
@@ -15,22 +17,52 @@ void CallbackFifoHolder::shutDown() {
 int CallbackFifoHolder::process(const std::shared_ptr<CallbackFifoHolder>& holder, int timeout) {
     // The caller's own pointer may die in a callback.
     const auto kept = holder;
-    if (!kept->mShutDown) runFrom(kept, kept->mFifo.getNext(timeout));
+    if (!kept->mShutDown) runFrom(kept, kept->take(timeout));
     return kept->mShutDown ? -1 : 0;
 }
 
 bool CallbackFifoHolder::runQueued(const std::shared_ptr<CallbackFifoHolder>& holder) {
-    return !holder->mShutDown && runFrom(holder, holder->mFifo.getNext(-1));
+    return !holder->mShutDown && runFrom(holder, holder->take(-1));
+}
+
+std::unique_ptr<resip::ReadCallbackBase> CallbackFifoHolder::take(int ms) {
+    return mFifo.getNext(ms, [this](const resip::ReadCallbackBase* callback) {
+        const std::lock_guard lock(mRunningMutex);
+        if (callback) mRunning.push_back({callback, std::this_thread::get_id()});
+    });
+}
+
+void CallbackFifoHolder::finish(std::unique_ptr<resip::ReadCallbackBase> callback) {
+    const std::lock_guard lock(mRunningMutex);
+    std::erase_if(mRunning, [&](const Running& one) { return one.callback == callback.get(); });
+    mFinished.notify_all();
+}
+
+void CallbackFifoHolder::awaitCalls(const Matches& matches) {
+    std::unique_lock lock(mRunningMutex);
+    const auto isOurs = [&](const Running& one) {
+        return one.thread == std::this_thread::get_id() && matches(*one.callback);
+    };
+    if (std::any_of(mRunning.begin(), mRunning.end(), isOurs)) return;
+    mFinished.wait(lock, [&] {
+        return std::none_of(mRunning.begin(), mRunning.end(),
+                            [&](const Running& one) { return matches(*one.callback); });
+    });
 }
 
 bool CallbackFifoHolder::runFrom(const std::shared_ptr<CallbackFifoHolder>& holder,
                                  std::unique_ptr<resip::ReadCallbackBase> callback) {
     const bool any = callback != nullptr;
     while (callback) {
-        (*callback)();
-        callback.reset();
+        try {
+            (*callback)();
+        } catch (...) {
+            holder->finish(std::move(callback));
+            throw;
+        }
+        holder->finish(std::move(callback));
         if (holder->mShutDown) break;
-        callback = holder->mFifo.getNext(-1);
+        callback = holder->take(-1);
     }
     return any;
 }

@@ -1,8 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
 
 #include "base/Fifo.h"
 #include "reactor/ReadCallback.h"
@@ -44,16 +48,33 @@ public:
         mFifo.removeIf(matches);
     }
 
+    /// Returns when no other thread is inside a call that `matches`. At once on a thread that is
+    /// inside such a call itself, since somebody may wait for it.
+    using Matches = std::function<bool(const resip::ReadCallbackBase&)>;
+    void awaitCalls(const Matches& matches);
+
 protected:
     /// After every queued call, on the thread that queued it.
     virtual void onQueued() = 0;
 
 private:
+    /// A call that some thread has taken from the queue and not finished.
+    struct Running {
+        const resip::ReadCallbackBase* callback;
+        std::thread::id thread;
+    };
+
+    std::unique_ptr<resip::ReadCallbackBase> take(int ms);
+    void finish(std::unique_ptr<resip::ReadCallbackBase> callback);
     static bool runFrom(const std::shared_ptr<CallbackFifoHolder>& holder,
                         std::unique_ptr<resip::ReadCallbackBase> callback);
 
     std::atomic<bool> mShutDown{false};
     resip::Fifo<resip::ReadCallbackBase> mFifo;
+
+    std::mutex mRunningMutex;  ///< guards the next two; taken inside the queue's own
+    std::vector<Running> mRunning;
+    std::condition_variable mFinished;
 };
 
 /// What a phone offers to its event sources.

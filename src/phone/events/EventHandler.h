@@ -61,6 +61,17 @@ public:
         remove(mApps.byFilter, {handle, filter}, handler);
     }
 
+    /// Any thread but the worker, for which a call may be waiting: returns when no other thread is
+    /// inside a call to a handler that has been removed, so that it can be deleted.
+    void awaitHandler(Handler* handler) {
+        if (mSdkReactor->isCurrentThread() || !isCallableHandler(handler)) return;
+        const void* const object = dynamic_cast<const void*>(handler);
+        mCallbackFifo->awaitCalls([&](const resip::ReadCallbackBase& callback) {
+            const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+            return call && call->isFor(this, object);
+        });
+    }
+
     // ---- Observers. Adding: any thread, takes effect in the order of posted work. Removing: any
     // thread, and the observer is out of use when the call returns.
 

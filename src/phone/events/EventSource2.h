@@ -23,8 +23,6 @@ public:
     }
 
     const std::shared_ptr<CallbackFifoHolder>& callbackFifo() const { return mCallbackFifo; }
-
-protected:
     resip::Reactor* sdkReactor() const { return mSdkReactor; }
 
 private:
@@ -52,6 +50,7 @@ public:
     using Parts::addAppHandler...;
     using Parts::addSdkObserver...;
     using Parts::addSharedSdkObserver...;
+    using Parts::awaitHandler...;
     using Parts::purgeHandler...;
     using Parts::removeAppHandler...;
     using Parts::removeSdkObserver...;

@@ -32,31 +32,22 @@ void NetworkChangeManagerInterface::initialize(bool startPolling) {
 }
 
 int NetworkChangeManagerInterface::setHandler(int handle, NetworkChangeHandler* handler) {
-    sdkReactor()->execute(resip::makeReadCallback(&NetworkChangeManagerInterface::setHandlerImpl,
-                                                  this, handle, handler));
-    return 0;
-}
-
-void NetworkChangeManagerInterface::setHandlerImpl(int handle, NetworkChangeHandler* handler) {
-    NetworkChangeHandler* const former = std::exchange(mHandlers[handle], handler);
-    if (former != handler) removeAppHandler(former, handle);
-    if (handler) {
-        addAppHandler(handler, handle);
+    mHandlers.remove(handle);
+    if (!handler) return 0;
+    return mHandlers.set(handle, handler, [this] {
         start();
-    } else {
-        mHandlers.erase(handle);
-    }
+        return true;
+    });
 }
 
 int NetworkChangeManagerInterface::destroy(int handle) {
-    process(kBlockingModeNonBlocking);
-    return setHandler(handle, nullptr);
+    return mHandlers.set(handle, nullptr);
 }
 
 void NetworkChangeManagerInterface::fireNetworkChangeEvent(const NetworkChangeEvent& event) {
     fireEvent({}, "NetworkChangeHandler::onNetworkChange", &NetworkChangeHandler::onNetworkChange,
               event);
-    for (const auto& [handle, handler] : mHandlers) {
+    for (const auto& [handle, handler] : mHandlers.all()) {
         fireEvent({}, "NetworkChangeHandler::onNetworkChangeEx",
                   &NetworkChangeHandler::onNetworkChangeEx, handle, handle, event);
     }

@@ -3,11 +3,10 @@
 #include <orvane/NetworkChangeManager.h>
 
 #include <atomic>
-#include <map>
 
 #include "NetworkChangeManagerImpl.h"
 #include "phone/PhoneModule.h"
-#include "phone/events/EventSource2.h"
+#include "phone/events/AppHandlers.h"
 
 namespace Orvane {
 
@@ -44,12 +43,11 @@ public:
     void Release() override;
 
 private:
-    void setHandlerImpl(int handle, NetworkChangeHandler* handler);
     void fireNetworkChangeEvent(const NetworkChangeEvent& event);
 
     PhoneInterface* const mPhone;
     std::atomic<int> mNextHandle{1};
-    std::map<int, NetworkChangeHandler*> mHandlers;
+    AppHandlers<NetworkChangeHandler, int> mHandlers{*this, *this};
     NetworkChangeManagerImpl mImpl;
 };
 

@@ -1,0 +1,90 @@
+#include "Account.h"
+
+#include <orvane/AddressTransformer.h>
+
+#include "base/LogSubsystem.h"
+#include "phone/PhoneInterface.h"
+#include "sip/message/SipHelpers.h"
+#include "sip/message/SipMessage.h"
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+/// What the application makes of the text; nothing when it is no address to it.
+std::optional<orv::string> transformed(AddressTransformer* transformer, const orv::string& typed,
+                                       const AddressTransformContext& context) {
+    orv::string whole;
+    if (!transformer || transformer->transform(typed, context, whole) != 0) return std::nullopt;
+    return whole;
+}
+
+/// A name with its URI.
+bool parseNamed(const orv::string& text, resip::NameAddr& address) {
+    try {
+        const resip::NameAddr read(text.view());
+        if (read.isAllContacts() || read.uri().host().empty()) return false;
+        address = read;
+        return true;
+    } catch (const resip::ParseException&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+bool Account::isFromServer(const resip::SipMessage& message) const {
+    return message.getSource() == server();
+}
+
+resip::NameAddr Account::senderOf(const resip::SipMessage& message) const {
+    const bool isTrusted = getSettings().preferPAssertedIdentity && isFromServer(message) &&
+                           message.isWellFormed(resip::h_PAssertedIdentities) &&
+                           !message.header(resip::h_PAssertedIdentities).empty();
+    return isTrusted ? message.header(resip::h_PAssertedIdentities).front()
+                     : message.header(resip::h_From);
+}
+
+bool Account::readTarget(const orv::string& typed, int usage, resip::NameAddr& address) const {
+    if (typed == "*" || typed == "<>") return false;  // what REGISTER and a 3xx say for nobody
+    try {
+        const auto whole =
+            transformed(phone()->getAddressTransformer(), typed, {usage, getSettings().domain});
+        // A URI comes first: read as a name, it would lose its parameters.
+        return (whole && SipHelpers::parseNameAddr(*whole, address)) ||
+               SipHelpers::parseNameAddr(typed, address) || parseNamed(typed, address);
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "the address transformer threw " << error.what());
+        return false;
+    }
+}
+
+void Account::adorn(resip::SipMessage& message, const Adornment& adornment) {
+    if (!adornment) return;
+    static std::atomic<unsigned> count{0};
+    SipAccountAdornmentEvent event;
+    event.messageId = ++count;
+    if (message.isRequest()) {
+        event.method = message.header(resip::h_RequestLine).methodText();
+        event.target = message.header(resip::h_To).uri().getAOR(true);
+    } else {
+        event.responseCode = message.header(resip::h_StatusLine).statusCode();
+    }
+    event.message = message.toWire();
+    const auto kept = adornment;  // it may remove itself
+    try {
+        kept(event);
+    } catch (const std::exception& error) {
+        fireError(std::string("the adornment handler failed: ") + error.what());
+    }
+    for (const auto& [name, value] : event.headers) {
+        try {
+            SipHelpers::setHeader(message, name, value);
+        } catch (const resip::ParseException& error) {
+            fireError("invalid header " + name + ": " + error.message());
+        }
+    }
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "account/SipAccountImpl.h"
+#include "account/SipAccountInterface.h"
+#include "phone/PhoneInterface.h"
+#include "phone/events/AppHandlers.h"
+
+namespace Orvane {
+
+/// Base of the module behind a manager that serves SIP accounts. An account that gets a handler
+/// before it is enabled has an engine from then on (FeatureEngine), which goes with the account.
+///
+/// `Module` derives from this, makes itself known to its engines as such, and is made with the
+/// phone and the module of the accounts.
+template <typename Module, typename Handler, typename Engine>
+class FeatureModule : public EventSource2<EventHandler<Handler, SipAccount::SipAccountHandle>>,
+                      public PhoneModule {
+public:
+    using SipAccountHandle = SipAccount::SipAccountHandle;
+
+    /// The body of the manager's `getInterface`. Null for a phone that is null or ends.
+    static Module* get(Phone* phone, const char* moduleName) {
+        auto* const accounts = SipAccount::SipAccountManager::getInterface(phone);
+        if (!accounts) return nullptr;
+        return PhoneInterface::getOrCreateModule<Module>(
+            phone, moduleName, static_cast<SipAccount::SipAccountInterface*>(accounts));
+    }
+
+    // ---- For the engines, on the worker.
+
+    bool hasHandler(SipAccountHandle account) const { return mHandlers.contains(account); }
+    virtual void onEngineGone(SipAccountHandle account) { mEngines.erase(account); }
+
+    void Release() override {
+        for (const auto& [account, engine] : mEngines) engine->disown();
+        delete this;
+    }
+
+protected:
+    /// `name` is what the errors call the feature: "SipInstantMessage".
+    FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
+                  const char* name)
+        : EventSource2<EventHandler<Handler, SipAccountHandle>>(phone, false, LogSubsystem::PHONE),
+          mAccounts(accounts),
+          mName(name) {}
+    ~FeatureModule() override = default;
+
+    /// See AppHandlers::set.
+    int setHandlerFor(SipAccountHandle account, Handler* handler) {
+        return mHandlers.set(account, handler, [=, this] { return admit(account, handler); });
+    }
+    /// Whether the account has an engine now. One that is enabled takes no new one.
+    bool admit(SipAccountHandle account, const Handler* handler) {
+        auto* const impl = mAccounts->getAccountImpl(account);
+        if (!impl) {
+            fireError("Invalid account handle for " + mName + "::setHandler");
+            return false;
+        }
+        if (mEngines.contains(account)) return true;
+        if (!handler) return false;
+        if (impl->isEnabled()) {
+            fireError(mName + "::setHandler came after the account was enabled: " +
+                      std::to_string(account));
+            return false;
+        }
+        makeEngine(*impl);
+        return true;
+    }
+    virtual void makeEngine(SipAccount::Account& account) {
+        mEngines[account.handle()] = new Engine(static_cast<Module*>(this), account);
+    }
+
+    /// Null, and reported, when the account has none.
+    Engine* engineOf(SipAccountHandle account, const char* operation) {
+        if (const auto engine = mEngines.find(account); engine != mEngines.end()) {
+            return engine->second;
+        }
+        if (!mAccounts->getAccountImpl(account)) {
+            fireError("Invalid account handle for " + mName + "::" + operation);
+        } else {
+            fireError(mName + "::" + operation +
+                      " was called before handler was set for account: " + std::to_string(account));
+        }
+        return nullptr;
+    }
+    const std::map<SipAccountHandle, Engine*>& engines() const { return mEngines; }
+
+    template <typename Work>
+    int post(Work work) {
+        this->sdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+        return 0;
+    }
+    /// Posts what `operation` does with the engine of an account.
+    template <typename Work>
+    int postTo(SipAccountHandle account, const char* operation, Work work) {
+        return post([=, this]() mutable {
+            if (Engine* const engine = engineOf(account, operation)) work(*engine);
+        });
+    }
+
+    /// Tells the phone's error handlers.
+    void fireError(const std::string& text) { mAccounts->fireError(text); }
+    SipAccount::SipAccountInterface& accounts() const { return *mAccounts; }
+
+private:
+    SipAccount::SipAccountInterface* const mAccounts;
+    const std::string mName;
+    AppHandlers<Handler, SipAccountHandle> mHandlers{*this, *this};
+    std::map<SipAccountHandle, Engine*> mEngines;  ///< of the worker
+};
+
+}  // namespace Orvane
