@@ -22,6 +22,15 @@ struct Levels final : webrtc::VoEVolumeControl {
         level = output->second == 0 ? 0 : fullRange(output->second);
         return 0;
     }
+
+    int SetSpeakerVolume(unsigned) override { return -1; }
+    int GetSpeakerVolume(unsigned&) override { return -1; }
+    int SetMicVolume(unsigned) override { return -1; }
+    int GetMicVolume(unsigned&) override { return -1; }
+    int SetInputMute(int, bool) override { return -1; }
+    int GetInputMute(int, bool&) override { return -1; }
+    int SetChannelOutputVolumeScaling(int, float) override { return -1; }
+    int GetChannelOutputVolumeScaling(int, float&) override { return -1; }
 };
 
 struct Reports final : AudioLevelObserver {

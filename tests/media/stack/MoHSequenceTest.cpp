@@ -1,70 +1,58 @@
+#include "Friend.h"
 #include "media/stack/MoHSequenceCtl.h"
-
-#include <gtest/gtest.h>
-
-#include <atomic>
-#include <thread>
-
-#include "base/Clock.h"
-#include "media/engine/VoEDtmf.h"
-#include "media/engine/VoEFile.h"
 
 namespace webrtc_recon {
 namespace {
 
-/// Writes down what is played, in tenths of a second.
-struct Ear final : webrtc::VoEDtmf, webrtc::VoEFile {
-    std::string heard;
-    const std::uint64_t begin = resip::Clock::monoMs();
-
-    void note(const std::string& what) {
-        heard += std::to_string((resip::Clock::monoMs() - begin + 50) / 100) + what + ' ';
-    }
-    int SendDtmfTone(int, int tone1, int tone2, int) override {
-        note('+' + std::to_string(tone1) + '/' + std::to_string(tone2));
-        return 0;
-    }
-    int StopSendingDtmfTone(int) override {
-        note("-");
-        return 0;
-    }
-    using VoEFile::StartPlayingFileAsMicrophone;
-    int StartPlayingFileAsMicrophone(int, const std::string& wav, bool, bool, float) override {
-        note('+' + wav);
-        return 0;
-    }
-    int StopPlayingFileAsMicrophone(int) override {
-        note("-file");
-        return 0;
-    }
-};
-
-TEST(MoHSequence, PlaysAsWritten) {
+TEST(MoHSequence, IsReadAsWritten) {
     const struct {
         const char* sequence;
-        bool repeat;
-        const char* heard;
+        const char* elements;
     } cases[] = {
-        {";;anno=a=b.wav,length=200;silence=100;;unknown=3;tone=440,480,200;", false,
-         "0+a=b.wav 2-file 2+0/0 3- 3+440/480 5- "},
-        {"tone=350,440,400", true, "0+350/440 4- 4+350/440 7- "},
-        {"silence=0;tone=1,2,-5", true, "0+0/0 0- 0+1/2 0- "},
-        {"", true, ""},
+        {";;anno=a=b,c.wav,length=4000;silence=500;;unknown=3;tone=440,480,2000;",
+         "a=b,c.wav:4000 0/0:500 440/480:2000 "},
+        {"tone=350;tone=1,2,-5;silence=x;anno=a.wav", "350/0:0 1/2:0 0/0:0 a.wav:0 "},
+        {"", ""},
     };
-    auto* const worker = new resip::Reactor("test");
-    worker->start();
     for (const auto& c : cases) {
-        Ear ear;
-        std::unique_ptr<MoHSequenceCtl> sequence;
-        worker->execute(resip::makeStaticReadCallback([&] {
-            sequence = std::make_unique<MoHSequenceCtl>(ear, ear, 0, *worker);
-            sequence->start(MoHSequenceCtl::parse(c.sequence), c.repeat);
-        }));
-        std::this_thread::sleep_for(std::chrono::milliseconds(700));
-        worker->execute(resip::makeStaticReadCallback([&] { sequence.reset(); }));
-        EXPECT_EQ(ear.heard, c.heard) << c.sequence;
+        std::string elements;
+        for (const auto& element : MoHSequenceCtl::parse(c.sequence)) {
+            const std::string tones =
+                std::to_string(element.tone1) + '/' + std::to_string(element.tone2);
+            elements += (element.file.empty() ? tones : element.file.toString()) + ':' +
+                        std::to_string(element.ms) + ' ';
+        }
+        EXPECT_EQ(elements, c.elements) << c.sequence;
     }
-    worker->release();
+}
+
+TEST(MoHSequence, LastsAsLongAsWritten) {
+    constexpr double kMicrophone = 1000, kFile = 700, kTone = 1500;
+    TestWorker worker;
+    TestStack phone(worker, kMicrophone);
+    Friend peer(phone, 0);
+    const std::string file = phone.folder.tone(kFile);
+    const auto play = [&](const std::string& sequence, bool repeat) {
+        worker.run([&] { peer.stream.stream->playSeq(sequence, repeat); });
+    };
+    wait(500);
+    play("anno=" + file + ",length=500;silence=500;tone=1500,1500,500", true);
+    wait(2000);
+    play("silence=0;tone=1,2,-5", true);  // ends at once, and holds up nobody
+    wait(500);
+    play("silence=500", false);
+    wait(1000);
+    phone.end();
+
+    const double pieces[] = {kMicrophone, kFile, 0, kTone, kFile, kMicrophone, 0, kMicrophone};
+    int begin = 0;
+    for (const double sound : pieces) {
+        for (const double hertz : {kMicrophone, kFile, kTone}) {
+            EXPECT_EQ(peer.hears(hertz, begin + 200, begin + 450), hertz == sound)
+                << hertz << " at " << begin;
+        }
+        begin += 500;
+    }
 }
 
 }  // namespace

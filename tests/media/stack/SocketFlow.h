@@ -4,17 +4,15 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 
-#include <atomic>
-#include <mutex>
 #include <thread>
 
 #include "Program.h"
-#include "media/transport/Flow.h"
+#include "TestFlow.h"
 
 namespace webrtc_recon {
 
 /// A flow that is a bare socket of 127.0.0.1, for RTP and RTCP together.
-class SocketFlow final : public flowmanager::Flow, public flowmanager::FlowSender {
+class SocketFlow final : public TestFlow, public flowmanager::FlowSender {
 public:
     static std::shared_ptr<SocketFlow> create() {
         auto flow = std::make_shared<SocketFlow>();
@@ -35,14 +33,9 @@ public:
     void talkTo(int peerPort) { mPeer = peerPort; }
 
     std::shared_ptr<FlowSender> sender() const override { return mSelf.lock(); }
-    void setHandler(std::shared_ptr<flowmanager::FlowHandler> handler) override {
-        const std::lock_guard lock(mMutex);
-        mHandler = std::move(handler);
-    }
     reTurn::StunTuple getLocalTuple() const override {
         return {reTurn::StunTuple::UDP, "127.0.0.1", unsigned(port)};
     }
-    void setDscp(int value) override { dscp = value; }
 
     void send(std::span<const std::uint8_t> packet, bool isRtcp) override {
         const int sent = ++(isRtcp ? sentRtcp : sentRtp);
@@ -53,24 +46,8 @@ public:
     }
     bool isReadyToSend() const override { return true; }
 
-    void beginReceiving() override {}
-    void setIceRole(bool) override {}
-    void setPriority(std::uint32_t) override {}
-    void setActiveDestination(const resip::Data&, std::uint16_t, std::vector<reTurn::IceCandidate>,
-                              std::vector<reTurn::IceCandidate>, bool) override {}
-    void setRemoteSDPFingerprint(const resip::Data&) override {}
-    void createDtlsClient(const resip::Data&, std::uint16_t) override {}
-    void startDtlsClient() override {}
-    void setRedundancyFactor(unsigned) override {}
-    void addAdditionalDestinationWithQos(const resip::Data&, std::uint16_t, int) override {}
-    void removeAdditionalDestination(const resip::Data&, std::uint16_t) override {}
-    void pauseTxMedia(const resip::Data&, std::uint16_t) override {}
-    reTurn::StunTuple getReflexiveTuple() const override { return {}; }
-    reTurn::StunTuple getRelayTuple() const override { return {}; }
-    bool isRtcpMuxed() const override { return false; }
-
     const int port = resip::freePort();
-    std::atomic<int> dscp{-1}, sentRtp{0}, sentRtcp{0};
+    std::atomic<int> sentRtp{0}, sentRtcp{0};
     std::atomic<int> lostEvery{0};  ///< of the packets; 0: none
 
 private:
@@ -89,10 +66,8 @@ private:
             const auto size = ::recv(mSocket, packet, sizeof packet, 0);
             if (size < 2) continue;
             const bool isRtcp = packet[1] >= 192 && packet[1] <= 223;  // RFC 5761 4
-            const std::lock_guard lock(mMutex);
-            if (!mHandler) continue;
-            mHandler->onReceiveSuccess(*this, resip::Tuple("127.0.0.1", mPeer),
-                                       {packet, static_cast<std::size_t>(size)}, isRtcp);
+            receive(resip::Tuple("127.0.0.1", mPeer), {packet, static_cast<std::size_t>(size)},
+                    isRtcp);
         }
     }
 
@@ -100,8 +75,6 @@ private:
     const int mSocket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     std::atomic<int> mPeer{9};
     std::atomic<bool> mStop{false};
-    std::mutex mMutex;
-    std::shared_ptr<flowmanager::FlowHandler> mHandler;
     std::thread mReader;
 };
 
