@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "media/session/MediaTypes.h"
 #include "media/transport/SrtpCryptoSuite.h"
 #include "sip/message/DialogId.h"
 
@@ -13,17 +14,6 @@ namespace recon {
 using ConversationHandle = std::uint32_t;
 using ParticipantHandle = std::uint32_t;
 using ConversationProfileHandle = std::uint32_t;
-
-enum class MediaType { Audio, Video };
-inline constexpr MediaType kMediaTypes[] = {MediaType::Audio, MediaType::Video};
-const char* toString(MediaType type);  ///< as descriptions name it: "audio"
-
-/// Seen from the side that says it. None: no such medium.
-enum class MediaDirection { None, SendReceive, SendOnly, ReceiveOnly, Inactive };
-const char* toString(MediaDirection direction);  ///< "sendrecv"; "none"
-
-/// How the keys of a medium are agreed: in the description itself, or between the two streams.
-enum class SecureMediaMode { None, Sdes, Dtls };
 
 /// What an application wants of the media of one call, or what a peer has offered.
 struct CallMediaSettings {

@@ -4,7 +4,7 @@
 
 #include "ConversationEvents.h"
 #include "MediaProposal.h"
-#include "StreamPlan.h"
+#include "media/session/StreamPlan.h"
 #include "sip/message/SdpContents.h"
 
 namespace recon {

@@ -3,12 +3,8 @@
 #include <algorithm>
 
 #include "NetworkMediaFactory.h"
-#include "StreamPlan.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
-#include "base/Random.h"
-#include "media/stack/MediaStack.h"
-#include "media/transport/Flow.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SdpContents.h"
 
@@ -41,14 +37,6 @@ Traversal traversalOf(ConversationProfile::NatTraversal wanted, bool peerKnowsIc
     }
 }
 
-std::vector<reTurn::IceCandidate> ofComponent(const std::vector<reTurn::IceCandidate>& candidates,
-                                              unsigned component) {
-    std::vector<reTurn::IceCandidate> found;
-    std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(found),
-                 [&](const auto& candidate) { return candidate.component == component; });
-    return found;
-}
-
 class MediaNews final : public resip::DumCommand {
 public:
     explicit MediaNews(std::function<void()> news) : mNews(std::move(news)) {}
@@ -66,18 +54,7 @@ NetworkCallMedia::NetworkCallMedia(UserAgent& userAgent, NetworkMediaFactory& fa
     : mUserAgent(userAgent),
       mFactory(factory),
       mListener(listener),
-      mCname(resip::Random::cryptoHex(8)) {
-    drawIceCredentials();
-}
-
-NetworkCallMedia::~NetworkCallMedia() {
-    for (const MediaType type : kMediaTypes) close(type);
-}
-
-void NetworkCallMedia::drawIceCredentials() {
-    mIceUfrag = resip::Random::cryptoHex(3);
-    mIcePassword = resip::Random::cryptoHex(16);
-}
+      mCname(resip::Random::cryptoHex(8)) {}
 
 // ---- Opening and closing
 
@@ -87,58 +64,40 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
     const auto stack = mUserAgent.getMediaStack();
     if (!stack) return false;
     const bool isAudio = type == MediaType::Audio;
-    const resip::Data& address = profile.localInterfaceOverride;
-    Medium medium;
-    unsigned rtcpPort = 0;
-    if (!mFactory.ports().allocateRTPPort(medium.port, rtcpPort, mUserAgent.getPortRange(type),
-                                          address)) {
-        LOG_AT(Err, kUserAgentLog, "no port is free for " << toString(type) << " on " << address);
-        return false;
-    }
     const Traversal traversal = traversalOf(profile.natTraversalMode, mPeerKnowsIce);
-    medium.usesIce = traversal.mode == MediaStream::Ice;
-    medium.contribution = isAudio ? settings.audioMixContribution : settings.videoMixContribution;
-    medium.transport = mFactory.flows().createMediaStream(
-        *this, StunTuple(traversal.transport, address, medium.port), true, traversal.mode,
-        profile.natTraversalServerHostname, profile.natTraversalServerPort,
-        profile.natTraversalServerUsername, profile.natTraversalServerPassword,
-        profile.natTraversalServerAllowsTurn, static_cast<unsigned>(type));
-    medium.stream = stack->createRtpStream(isAudio ? settings.audioMixId : settings.videoMixId,
-                                           static_cast<int>(type), medium.transport->rtpFlow(),
-                                           medium.transport->rtcpFlow());
-    if (!medium.stream) {
-        RTPPortAllocator::freeRTPPortPair(medium.port);
+    const MediumStreams::Options options{
+        .localAddress = profile.localInterfaceOverride,
+        .ports = mUserAgent.getPortRange(type),
+        .natTraversal = traversal.mode,
+        .toServer = traversal.transport,
+        .serverHost = profile.natTraversalServerHostname,
+        .serverPort = profile.natTraversalServerPort,
+        .serverUser = profile.natTraversalServerUsername,
+        .serverPassword = profile.natTraversalServerPassword,
+        .useRelay = profile.natTraversalServerAllowsTurn,
+        .mixId = isAudio ? settings.audioMixId : settings.videoMixId,
+        .contribution = isAudio ? settings.audioMixContribution : settings.videoMixContribution,
+        .cname = mCname};
+    flowmanager::MediaStreamHandler& news = *this;
+    auto streams = std::make_unique<MediumStreams>(type, options, stack, mFactory.flows(),
+                                                   mFactory.ports(), news);
+    if (!streams->isOpen()) {
+        LOG_AT(Err, kUserAgentLog,
+               "no port or no stream for " << toString(type) << " on " << options.localAddress);
         return false;
     }
-    medium.stream->setCname(mCname);
-    if (medium.usesIce) medium.transport->setIcePassword(mIcePassword);
-    of(type) = std::move(medium);
+    if (streams->usesIce()) streams->network().setIcePassword(mIce.password);
+    of(type) = std::move(streams);
     return true;
-}
-
-void NetworkCallMedia::close(MediaType type) {
-    close(type, false);
-}
-
-void NetworkCallMedia::close(MediaType type, bool keepDeviceOpen) {
-    auto& entry = of(type);
-    if (!entry) return;
-    Medium medium = std::move(*entry);
-    entry.reset();
-    if (const auto stack = mUserAgent.getMediaStack()) {
-        stack->getMixer()->removeRtpStream(medium.stream);
-    }
-    medium.stream->shutdown(keepDeviceOpen);
-    medium.transport.reset();
-    RTPPortAllocator::freeRTPPortPair(medium.port);
 }
 
 void NetworkCallMedia::renew(const CallMediaSettings& settings,
                              const ConversationProfile& profile) {
-    drawIceCredentials();
+    mIce = IceCredentials();
     for (const MediaType type : kMediaTypes) {
         if (!isOpen(type)) continue;
-        close(type, true);
+        of(type)->keepDevice();
+        close(type);
         open(type, settings, profile);
     }
 }
@@ -146,12 +105,12 @@ void NetworkCallMedia::renew(const CallMediaSettings& settings,
 // ---- News of the network
 
 void NetworkCallMedia::post(const MediaStream& stream,
-                            std::function<void(NetworkCallMedia&, Medium&)> news) {
+                            std::function<void(NetworkCallMedia&, MediumStreams&)> news) {
     const auto deliver = [self = resip::Handle<NetworkCallMedia>(*this), id = stream.id(),
                           news = std::move(news)] {
         if (!self.isValid()) return;
         for (auto& medium : self->mMedia) {
-            if (medium && medium->transport->id() == id) return news(*self, *medium);
+            if (medium && medium->id() == id) return news(*self, *medium);
         }
     };
     mUserAgent.getDialogUsageManager()->post(std::make_unique<MediaNews>(deliver));
@@ -159,16 +118,15 @@ void NetworkCallMedia::post(const MediaStream& stream,
 
 void NetworkCallMedia::onMediaStreamReady(MediaStream& stream,
                                           const flowmanager::RtpRtcpTuples& tuples) {
-    post(stream, [tuples](NetworkCallMedia& self, Medium& medium) {
-        medium.addresses.tuples = tuples;
-        if (medium.state != Medium::State::Opening) return;
-        medium.state = Medium::State::Ready;
-        if (self.isReady()) self.mListener.onReady();
+    post(stream, [tuples](NetworkCallMedia& self, MediumStreams& medium) {
+        const bool isNews = medium.state() == MediumStreams::State::Opening;
+        medium.onReady(tuples);
+        if (isNews && self.isReady()) self.mListener.onReady();
     });
 }
 
 void NetworkCallMedia::onMediaStreamError(MediaStream& stream, unsigned code) {
-    post(stream, [code](NetworkCallMedia& self, Medium&) { self.mListener.onFailed(code); });
+    post(stream, [code](NetworkCallMedia& self, MediumStreams&) { self.mListener.onFailed(code); });
 }
 
 void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandidate& localRtp,
@@ -176,34 +134,29 @@ void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandi
                                      const reTurn::IceCandidate& remoteRtp,
                                      const reTurn::IceCandidate& remoteRtcp, bool controlling) {
     const IcePath path{localRtp, localRtcp, remoteRtp, remoteRtcp};
-    post(stream, [path, controlling](NetworkCallMedia& self, Medium& medium) {
-        medium.addresses.path = path;
-        medium.state = Medium::State::Checked;
+    post(stream, [path, controlling](NetworkCallMedia& self, MediumStreams& medium) {
+        medium.onPath(path);
         if (self.isPathKnown()) self.mListener.onPath(true, controlling);
     });
 }
 
 void NetworkCallMedia::onIceFailed(MediaStream& stream, const StunTuple& rtp, const StunTuple& rtcp,
                                    bool controlling) {
-    post(stream, [rtp, rtcp, controlling](NetworkCallMedia& self, Medium& medium) {
-        medium.addresses.tuples.sessionRtp = rtp;
-        medium.addresses.tuples.sessionRtcp = rtcp;
-        medium.addresses.path.reset();
-        medium.usesIce = false;
-        medium.state = Medium::State::Ready;
+    post(stream, [rtp, rtcp, controlling](NetworkCallMedia& self, MediumStreams& medium) {
+        medium.onNoPath(rtp, rtcp);
         if (self.isPathKnown()) self.mListener.onPath(false, controlling);
     });
 }
 
 bool NetworkCallMedia::isReady() const {
     return std::all_of(std::begin(mMedia), std::end(mMedia), [](const auto& medium) {
-        return !medium || medium->state != Medium::State::Opening;
+        return !medium || medium->state() != MediumStreams::State::Opening;
     });
 }
 
 bool NetworkCallMedia::isPathKnown() const {
     return std::all_of(std::begin(mMedia), std::end(mMedia), [](const auto& medium) {
-        return !medium || !medium->usesIce || medium->state == Medium::State::Checked;
+        return !medium || !medium->usesIce() || medium->state() == MediumStreams::State::Checked;
     });
 }
 
@@ -221,39 +174,17 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
         const bool isVideo = resip::equalsNoCase(line.name, "video");
         const auto& medium = of(isVideo ? MediaType::Video : MediaType::Audio);
         if (line.port == 0 || !medium) continue;
-        const StunTuple& rtp = medium->addresses.rtp();
-        const StunTuple& rtcp = medium->addresses.rtcp();
-        // A name for our own address, which the peer could not reach as it is.
-        const resip::Data own = rtp.getAddress().addressText();
-        const bool isOwn = own == profile.localInterfaceOverride;
-        const resip::SdpConnection connection(
-            isOwn && !profile.sessionAddress.empty() ? profile.sessionAddress : own);
-        line.port = static_cast<int>(rtp.getPort());
+        const auto connection = medium->writeAddresses(line, profile.sessionAddress);
         if (!hasConnection) session.setConnection(connection);
         if (!isHeldByAddress && session.connection().address != connection.address) {
             line.setConnection(connection);
         }
         hasConnection = true;
-
-        for (const char* old : {"rtcp", "candidate", "remote-candidates", "ssrc"}) {
-            line.clearAttribute(old);
-        }
-        const bool isImplied =
-            rtcp.getAddress().addressText() == own && rtcp.getPort() == rtp.getPort() + 1;
-        if (!isImplied && !line.exists("rtcp-mux")) {  // RFC 3605
-            line.addAttribute("rtcp", std::to_string(rtcp.getPort()) +
-                                          (rtcp.getAddress().isV4() ? " IN IP4 " : " IN IP6 ") +
-                                          rtcp.getAddress().addressText().c_str());
-        }
-        if (!medium->usesIce) continue;
-        usesIce = true;
-        medium->addresses.writeCandidates(line);
-        line.addAttribute("ssrc", std::to_string(medium->stream->getLocalSSRC()) +
-                                      " cname:" + medium->stream->getCname().c_str());
+        usesIce = usesIce || medium->usesIce();
     }
     if (!usesIce) return;
-    session.addAttribute("ice-ufrag", mIceUfrag);
-    session.addAttribute("ice-pwd", mIcePassword);
+    session.addAttribute("ice-ufrag", mIce.ufrag);
+    session.addAttribute("ice-pwd", mIce.password);
 }
 
 // ---- Streams
@@ -262,86 +193,12 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
     if (plan.direction == MediaDirection::None) return close(plan.type);
     auto& medium = of(plan.type);
     if (!medium) return;
-    if (!plan.address.empty()) {
-        protect(*medium, plan);
-        findPath(*medium, plan, offered);
-    }
-    drive(*medium, plan);
-}
-
-void NetworkCallMedia::protect(Medium& medium, const StreamPlan& plan) {
-    MediaStream& transport = *medium.transport;
-    switch (plan.secureMode) {
-        case SecureMediaMode::None:
-            transport.setSrtpOutboundActive(false);
-            break;
-        case SecureMediaMode::Sdes:
-            transport.createInboundSRTPSession(plan.remoteKey);
-            transport.createOutboundSRTPSession(plan.localKey);
-            break;
-        case SecureMediaMode::Dtls:
-            for (const auto& [flow, port] : {std::pair(transport.rtpFlow(), plan.rtpPort),
-                                             std::pair(transport.rtcpFlow(), plan.rtcpPort)}) {
-                if (!flow || port == 0) continue;
-                flow->setRemoteSDPFingerprint(plan.fingerprint);
-                if (plan.isDtlsClient) {
-                    flow->createDtlsClient(plan.address, static_cast<std::uint16_t>(port));
-                }
-            }
-            break;
-    }
-}
-
-void NetworkCallMedia::findPath(Medium& medium, const StreamPlan& plan, bool offered) {
-    MediaStream& transport = *medium.transport;
-    transport.setRtcpMux(plan.negotiated.rtcpMux);
-    const auto rtp = transport.rtpFlow();
-    const auto rtcp = transport.rtcpFlow();
-    bool beginsAnew = false;
-    if (medium.usesIce && !plan.ice) {
-        mPeerKnowsIce = false;
-        medium.usesIce = false;
-        transport.disableIce();
-    } else if (medium.usesIce && medium.peerUfrag != plan.iceUfrag) {
-        beginsAnew = !medium.peerUfrag.empty();
-        if (beginsAnew && !offered) drawIceCredentials();  // RFC 8839 4.4.3
-        medium.peerUfrag = plan.iceUfrag;
-        medium.addresses.path.reset();
-        medium.state = Medium::State::Ready;
-        transport.setIcePassword(mIcePassword);
-        transport.setIceUsernameAndPassword(plan.iceUfrag + ":" + mIceUfrag, plan.icePassword);
-        for (const auto& flow : {rtp, rtcp}) {
-            if (flow) flow->setIceRole(offered || plan.peerIsLite);
-        }
-    }
-    rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
-                              ofComponent(plan.candidates, 1),
-                              ofComponent(plan.remoteCandidates, 1), beginsAnew);
-    if (!rtcp || plan.rtcpPort == 0) return;
-    rtcp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtcpPort),
-                               ofComponent(plan.candidates, 2),
-                               ofComponent(plan.remoteCandidates, 2), beginsAnew);
-}
-
-void NetworkCallMedia::drive(Medium& medium, const StreamPlan& plan) {
-    using Way = StreamPlan::Way;
-    RtpStream& stream = *medium.stream;
-    if (const auto stack = mUserAgent.getMediaStack()) {
-        stack->getMixer()->addRtpStream(medium.stream, medium.contribution);
-    }
-    if (plan.receive != Way::Stopped) stream.startRtpReceive(plan.receiveLocal, plan.negotiated);
-    if (plan.rtpPort == 0) return;
-    plan.receive == Way::Running ? stream.resumeRtpReceive() : stream.pauseRtpReceive();
-    if (plan.send != Way::Running) stream.pauseRtpSend();
-    if (plan.send != Way::Stopped && !plan.address.empty()) {
-        stream.startRtpSend(plan.address, static_cast<int>(plan.rtpPort), plan.sendLocal,
-                            plan.sendRemote, plan.sendOptions, plan.negotiated);
-    }
-    if (plan.send == Way::Running) stream.resumeRtpSend();
+    if (!plan.address.empty() && !plan.ice) mPeerKnowsIce = false;
+    medium->follow(plan, offered, mIce);
 }
 
 std::shared_ptr<RtpStream> NetworkCallMedia::stream(MediaType type) const {
-    return isOpen(type) ? of(type)->stream : nullptr;
+    return isOpen(type) ? of(type)->engine() : nullptr;
 }
 
 }  // namespace recon

@@ -1,13 +1,11 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "CallMedia.h"
 #include "ConversationProfile.h"
-#include "MediaAddresses.h"
 #include "base/Handle.h"
-#include "media/transport/MediaStream.h"
+#include "media/session/MediumStreams.h"
 
 namespace recon {
 
@@ -22,14 +20,13 @@ class NetworkCallMedia final : public CallMedia,
                                private flowmanager::MediaStreamHandler {
 public:
     NetworkCallMedia(UserAgent& userAgent, NetworkMediaFactory& factory, Listener& listener);
-    ~NetworkCallMedia() override;
 
     bool open(MediaType type, const CallMediaSettings& settings,
               const ConversationProfile& profile) override;
-    void close(MediaType type) override;
+    void close(MediaType type) override { of(type).reset(); }
     void renew(const CallMediaSettings& settings, const ConversationProfile& profile) override;
 
-    bool isOpen(MediaType type) const override { return of(type).has_value(); }
+    bool isOpen(MediaType type) const override { return of(type) != nullptr; }
     bool isReady() const override;
     bool isPathKnown() const override;
 
@@ -39,17 +36,6 @@ public:
     std::shared_ptr<RtpStream> stream(MediaType type) const override;
 
 private:
-    struct Medium {
-        unsigned port = 0;
-        flowmanager::MediaStreamPtr transport;
-        std::shared_ptr<RtpStream> stream;
-        MediaAddresses addresses;
-        int contribution = 0;  ///< to the phone's conference
-        enum class State { Opening, Ready, Checked } state = State::Opening;
-        bool usesIce = false;
-        resip::Data peerUfrag;  ///< empty: no checks yet
-    };
-
     // ---- MediaStreamHandler, on the streams' reactors
     void onMediaStreamReady(flowmanager::MediaStream& stream,
                             const flowmanager::RtpRtcpTuples& tuples) override;
@@ -62,25 +48,22 @@ private:
     void onDtlsHandshakeComplete(flowmanager::MediaStream&) override {}
     /// Hands the news of a stream to the worker. They are lost when the stream has been closed.
     void post(const flowmanager::MediaStream& stream,
-              std::function<void(NetworkCallMedia&, Medium&)> news);
+              std::function<void(NetworkCallMedia&, MediumStreams&)> news);
 
-    std::optional<Medium>& of(MediaType type) { return mMedia[static_cast<std::size_t>(type)]; }
-    const std::optional<Medium>& of(MediaType type) const {
+    std::unique_ptr<MediumStreams>& of(MediaType type) {
         return mMedia[static_cast<std::size_t>(type)];
     }
-    void close(MediaType type, bool keepDeviceOpen);
-    void drawIceCredentials();
-    void protect(Medium& medium, const StreamPlan& plan);
-    void findPath(Medium& medium, const StreamPlan& plan, bool offered);
-    void drive(Medium& medium, const StreamPlan& plan);
+    const std::unique_ptr<MediumStreams>& of(MediaType type) const {
+        return mMedia[static_cast<std::size_t>(type)];
+    }
 
     UserAgent& mUserAgent;
     NetworkMediaFactory& mFactory;
     Listener& mListener;
     const resip::Data mCname;  ///< by which the peer keeps sound and picture in step
-    resip::Data mIceUfrag, mIcePassword;
+    IceCredentials mIce;
     bool mPeerKnowsIce = true;  ///< until it says otherwise
-    std::optional<Medium> mMedia[std::size(kMediaTypes)];
+    std::unique_ptr<MediumStreams> mMedia[std::size(kMediaTypes)];
 };
 
 }  // namespace recon

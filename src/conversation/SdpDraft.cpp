@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "ConversationProfile.h"
-#include "MediaLine.h"
 #include "SdpRules.h"
 #include "base/Clock.h"
+#include "media/session/MediaLine.h"
 
 namespace recon {
 
@@ -28,32 +28,11 @@ const resip::SdpMedium* SdpDraft::capability(MediaType type) const {
     return found == mCapabilities.end() ? nullptr : &*found;
 }
 
-void SdpDraft::refuse(const resip::SdpMedium& line) {
-    resip::SdpMedium refused(line.name, 0, line.protocol);
-    refused.codecs = line.codecs;
-    refused.formats = line.formats;
-    if (line.existsOwn("mid")) refused.addAttribute("mid", line.getFirstValue("mid"));
-    add(std::move(refused));
-}
-
-void SdpDraft::keep(const resip::SdpMedium& before, resip::SdpMedium& line) {
-    for (const char* name : {"mid", "rtcp-mux"}) {
-        if (before.existsOwn(name)) line.addAttribute(name, before.getFirstValue(name));
-    }
-}
-
 bool SdpDraft::has(MediaType type) const {
     const auto lines = mDescription.session().media();
     return std::any_of(lines.begin(), lines.end(), [&](const auto& line) {
         return line.port != 0 && typeOf(line.name) == type;
     });
-}
-
-void SdpDraft::writeFingerprint(const resip::Data& fingerprint, const char* setup) {
-    session().clearAttribute("fingerprint");
-    session().clearAttribute("setup");
-    session().addAttribute("fingerprint", resip::Data("SHA-256 ") + fingerprint);
-    session().addAttribute("setup", setup);
 }
 
 resip::SdpContents SdpDraft::finish() {

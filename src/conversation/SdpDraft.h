@@ -18,16 +18,8 @@ public:
     /// All that we can do with such media; null: nothing.
     const resip::SdpMedium* capability(MediaType type) const;
 
-    resip::SdpMedium& add(resip::SdpMedium line) { return session().addMedium(std::move(line)); }
-    /// A line that means nothing any more, or never did. It still stands in its place.
-    void refuse(const resip::SdpMedium& line);
-    /// What a line says, wherever it comes from, as long as it is that line: its name, and whether
-    /// RTCP goes the way of RTP.
-    static void keep(const resip::SdpMedium& before, resip::SdpMedium& line);
+    void add(resip::SdpMedium line) { session().addMedium(std::move(line)); }
     bool has(MediaType type) const;
-
-    /// The key of DTLS, and who begins with the handshake.
-    void writeFingerprint(const resip::Data& fingerprint, const char* setup);
 
     resip::SdpSession& session() { return mDescription.session(); }
     resip::SdpContents finish();

@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "ConversationProfile.h"
-#include "MediaLine.h"
 #include "SdpDraft.h"
 #include "UserAgentLog.h"
 #include "media/sdp/SdpBodyConverter.h"
+#include "media/session/MediaLine.h"
+#include "media/session/MediumRules.h"
 #include "media/transport/MediaStream.h"
 
 namespace recon {
@@ -17,185 +18,6 @@ using resip::SdpMedium;
 using sdpcontainer::SdpMediaLine;
 
 namespace {
-
-constexpr int kFirstDynamicType = 96;  // RFC 3551 6
-constexpr int kDynamicTypes = 32;
-
-bool isTelephoneEvent(const Data& codec) {
-    return codec.equalsNoCase("telephone-event");
-}
-
-bool isSpeech(const resip::SdpCodec& codec) {
-    return !isTelephoneEvent(codec.name);
-}
-
-/// What we say about a medium. On hold the peer may still hear music.
-MediaDirection toldDirection(const MediumTerms& terms) {
-    const bool isOn =
-        terms.direction != MediaDirection::None && terms.direction != MediaDirection::Inactive;
-    return isOn && terms.held ? MediaDirection::SendOnly : terms.direction;
-}
-
-// ---- Capabilities
-
-resip::SdpCodec toLine(const sdpcontainer::SdpCodec& codec) {
-    return {codec.mimeSubtype, static_cast<int>(codec.payloadType), static_cast<int>(codec.rate),
-            codec.channels > 1 ? Data(codec.channels) : Data(), codec.formatParameters};
-}
-
-// ---- Offers
-
-bool isSameCodec(const resip::SdpCodec& a, const resip::SdpCodec& b) {
-    return a.name.equalsNoCase(b.name) && a.clockRate == b.clockRate &&
-           (!a.name.equalsNoCase("H264") || a.formatParameters.equalsNoCase(b.formatParameters));
-}
-
-bool isTaken(const std::vector<resip::SdpCodec>& codecs, int payloadType) {
-    return std::any_of(codecs.begin(), codecs.end(),
-                       [&](const auto& codec) { return codec.payloadType == payloadType; });
-}
-
-/// The next one behind those in use; -1 when there is none.
-int freePayloadType(const std::vector<resip::SdpCodec>& codecs) {
-    int highest = kFirstDynamicType;
-    for (const auto& codec : codecs) highest = std::max(highest, codec.payloadType);
-    for (int i = 1; i <= kDynamicTypes; ++i) {
-        const int type = kFirstDynamicType + (highest - kFirstDynamicType + i) % kDynamicTypes;
-        if (!isTaken(codecs, type)) return type;
-    }
-    return -1;
-}
-
-/// What was agreed on stays first, and each payload type keeps its meaning: RFC 3264 8.3.2.
-void addCodecs(SdpMedium& line, const std::vector<resip::SdpCodec>& more) {
-    for (resip::SdpCodec codec : more) {
-        const bool isThere = std::any_of(line.codecs.begin(), line.codecs.end(),
-                                         [&](const auto& one) { return isSameCodec(one, codec); });
-        if (isThere) continue;
-        if (isTaken(line.codecs, codec.payloadType)) {
-            codec.payloadType = freePayloadType(line.codecs);
-        }
-        if (codec.payloadType >= 0) line.codecs.push_back(std::move(codec));
-    }
-}
-
-/// Protection that the peer may decline stands beside a plain protocol: RFC 5939. What is protected
-/// already stays so.
-void offerProtection(SdpDraft& draft, SdpMedium& line, const MediumTerms& wanted,
-                     const Data& fingerprint) {
-    const char* protocol = nullptr;
-    if (wanted.secureMode == SecureMediaMode::Sdes && !wanted.keys.empty()) {
-        protocol = "RTP/SAVP";
-    } else if (wanted.secureMode == SecureMediaMode::Dtls && !fingerprint.empty()) {
-        protocol = "UDP/TLS/RTP/SAVP";
-    }
-    const bool wasSecure = isSecure(line.protocol);
-    if (!protocol) {
-        if (wasSecure) line.protocol = "RTP/AVP";
-        return;
-    }
-    const bool isAgreed = wasSecure && line.protocol.startsWith(protocol);
-    const bool isOptional = !wanted.secureRequired && !isAgreed;
-    if (!isAgreed) line.protocol = isOptional ? "RTP/AVP" : protocol;
-    if (wanted.secureMode == SecureMediaMode::Sdes) {
-        unsigned tag = 0;
-        for (const auto& key : wanted.keys) line.addAttribute("crypto", toCrypto(++tag, key));
-        if (isOptional) line.addAttribute("encryption", "optional");
-    } else {
-        draft.writeFingerprint(fingerprint, "actpass");
-    }
-    if (!isOptional) return;
-    line.addAttribute("tcap", Data("1 ") + protocol);
-    line.addAttribute("pcfg", "1 t=1");
-}
-
-void offer(SdpDraft& draft, SdpMedium line, const MediumTerms& wanted,
-           const ConversationProfile& profile, const Data& fingerprint) {
-    line.port = kPortToCome;
-    offerProtection(draft, line, wanted, fingerprint);
-    const MediaDirection direction = toldDirection(wanted);
-    line.addAttribute(toString(direction));
-    draft.add(std::move(line));
-    const bool isHeld = wanted.held && direction == MediaDirection::SendOnly;
-    if (isHeld && profile.rfc2543HoldMode) {
-        draft.session().setConnection(resip::SdpConnection("0.0.0.0"));
-    }
-}
-
-// ---- Answers
-
-/// False when the line cannot be protected as it must be.
-bool answerProtection(SdpDraft& draft, SdpMedium& line, const SdpMediaLine& offered,
-                      const MediumTerms& wanted, const Data& fingerprint) {
-    if (wanted.secureMode == SecureMediaMode::Sdes) {
-        for (const auto& crypto : offered.cryptos) {
-            const auto theirs = keyOf(crypto);
-            const auto ours =
-                std::find_if(wanted.keys.begin(), wanted.keys.end(),
-                             [&](const auto& key) { return theirs && key.suite == theirs->suite; });
-            if (ours == wanted.keys.end()) continue;
-            line.addAttribute("crypto", toCrypto(crypto.tag, *ours));
-            return true;
-        }
-    }
-    const bool canShakeHands = !fingerprint.empty() && !fingerprintOf(offered).empty();
-    if (wanted.secureMode == SecureMediaMode::Dtls && canShakeHands) {
-        const bool peerBegins = offered.tcpSetup == sdpcontainer::TcpSetup::Active;
-        draft.writeFingerprint(fingerprint, peerBegins ? "passive" : "active");
-        return true;
-    }
-    return !wanted.secureRequired && !isSecure(offered.protocolText);
-}
-
-/// The peer's order and payload types, and of each codec one.
-void answerCodecs(SdpMedium& line, const SdpMediaLine& offered, const SdpMedium& capability,
-                  CodecFactory& codecs) {
-    SdpCodecs known;
-    const SdpCodecs ours = toSdpCodecList(capability.codecs, capability.name);
-    for (const auto& theirs : offered.codecs) {
-        int place = -1;
-        if (!codecs.findMatchingCodec(known, ours, theirs, place)) continue;
-        resip::SdpCodec codec = capability.codecs[static_cast<std::size_t>(place)];
-        const bool isThere =
-            std::any_of(line.codecs.begin(), line.codecs.end(), [&](const auto& one) {
-                return isSameCodec(one, codec) &&
-                       one.encodingParameters == codec.encodingParameters;
-            });
-        if (isThere) continue;
-        codec.payloadType = static_cast<int>(theirs.payloadType);
-        codecs.adjustOutgoingCodec(codec.name, codec.clockRate, theirs, codec);
-        line.codecs.push_back(std::move(codec));
-    }
-}
-
-MediaDirection answerDirection(MediaDirection ours, MediaDirection theirs) {
-    using enum MediaDirection;
-    const bool sends = ours != ReceiveOnly && theirs != SendOnly;
-    const bool receives = ours != SendOnly && theirs != ReceiveOnly;
-    if (ours == Inactive || theirs == Inactive || !(sends || receives)) return Inactive;
-    return !receives ? SendOnly : !sends ? ReceiveOnly : SendReceive;
-}
-
-/// Nothing when the line is to be refused.
-std::optional<SdpMedium> answer(SdpDraft& draft, const SdpMediaLine& offered,
-                                const MediaTerms& wanted, CodecFactory& codecs) {
-    const auto type = typeOf(offered.mediaTypeText);
-    if (!type || !isUsable(offered) || draft.has(*type)) return std::nullopt;
-    const SdpMedium* const capability = draft.capability(*type);
-    const MediumTerms& terms = wanted[*type];
-    if (!capability || terms.direction == MediaDirection::None) return std::nullopt;
-
-    SdpMedium line = *capability;
-    line.name = offered.mediaTypeText;
-    line.protocol = offered.protocolText.toUpper();
-    line.port = kPortToCome;
-    line.codecs.clear();
-    answerCodecs(line, offered, *capability, codecs);
-    if (std::none_of(line.codecs.begin(), line.codecs.end(), isSpeech)) return std::nullopt;
-    if (!answerProtection(draft, line, offered, terms, wanted.fingerprint)) return std::nullopt;
-    line.addAttribute(toString(answerDirection(toldDirection(terms), directionOf(offered))));
-    return line;
-}
 
 // ---- What an offer wants
 
@@ -249,6 +71,29 @@ MediaTerms anything(SecureMediaMode audio, SecureMediaMode video) {
     return all;
 }
 
+// ---- Which lines belong together
+
+using Lines = std::vector<SdpMediaLine>;
+
+/// The line of a medium that is in use; null: there is none.
+const SdpMediaLine* find(const Lines& lines, MediaType type) {
+    const auto found = std::find_if(lines.begin(), lines.end(), [&](const auto& line) {
+        return typeOf(line.mediaTypeText) == type && isUsable(line);
+    });
+    return found == lines.end() ? nullptr : &*found;
+}
+
+/// What the peer says to it. Lines that we do not use have their places on both sides.
+const SdpMediaLine* findOther(const Lines& remote, const Lines& local, MediaType type) {
+    for (std::size_t i = 0; i < remote.size(); ++i) {
+        if (typeOf(remote[i].mediaTypeText) != type || !isUsable(remote[i])) continue;
+        const bool isOurs =
+            i >= local.size() || typeOf(local[i].mediaTypeText) != type || isUsable(local[i]);
+        if (isOurs) return &remote[i];
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 // ---- The rules
@@ -268,20 +113,7 @@ resip::SdpContents makeCapabilities(const ConversationProfile& profile, CodecFac
     factory.getSdpCodecs(profile.audioCapabilitiesEnabled, profile.videoCapabilitiesEnabled, false,
                          codecs);
     for (const MediaType type : kMediaTypes) {
-        SdpMedium line(toString(type), 0, "RTP/AVP");
-        std::optional<resip::SdpCodec> events;
-        for (const auto& codec : codecs) {
-            if (typeOf(codec.mimeType) != type) continue;
-            if (isTelephoneEvent(codec.mimeSubtype)) {
-                events = toLine(codec);
-            } else {
-                line.codecs.push_back(toLine(codec));
-            }
-        }
-        if (events) {  // the last: no speech comes in it
-            if (events->formatParameters.empty()) events->formatParameters = "0-15";
-            line.codecs.push_back(std::move(*events));
-        }
+        SdpMedium line = describeMedium(type, codecs);
         if (line.codecs.empty()) continue;
         if (type == MediaType::Audio) {
             line.alwaysWriteRtpmap = profile.includeAttribsForStaticPLs;
@@ -297,14 +129,17 @@ resip::SdpContents makeCapabilities(const ConversationProfile& profile, CodecFac
 resip::SdpContents makeOffer(const MediaTerms& wanted, const ConversationProfile& profile,
                              CodecFactory& codecs, const resip::SdpContents* before) {
     SdpDraft draft(profile, codecs, before);
-    const auto lineFor = [&](MediaType type) -> std::optional<SdpMedium> {
-        const SdpMedium* const capability = draft.capability(type);
-        if (!capability || draft.has(type)) return std::nullopt;
-        SdpMedium line = *capability;
+    const auto offer = [&](MediaType type, const SdpMedium* line) {
+        const MediumTerms& terms = wanted[type];
+        SdpMedium next = offerMedium(*draft.capability(type), line, terms, wanted.fingerprint);
         if (!profile.offerTelephoneEvent) {
-            std::erase_if(line.codecs, [](const auto& codec) { return !isSpeech(codec); });
+            std::erase_if(next.codecs, [](const auto& codec) { return !isSpeech(codec); });
         }
-        return line;
+        draft.add(std::move(next));
+        const bool isHeld = terms.held && toldDirection(terms) == MediaDirection::SendOnly;
+        if (isHeld && profile.rfc2543HoldMode) {
+            draft.session().setConnection(resip::SdpConnection("0.0.0.0"));
+        }
     };
 
     const auto lines = before ? before->session().media() : std::span<const SdpMedium>();
@@ -312,28 +147,20 @@ resip::SdpContents makeOffer(const MediaTerms& wanted, const ConversationProfile
         before ? SdpBodyConverter::convert(*before).mediaLines : std::vector<SdpMediaLine>();
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto type = typeOf(lines[i].name);
-        auto line = type ? lineFor(*type) : std::nullopt;
-        const bool isWanted = line && wanted[*type].direction != MediaDirection::None;
+        const bool isWanted = type && draft.capability(*type) && !draft.has(*type) &&
+                              wanted[*type].direction != MediaDirection::None;
         // Another protection that must be there gets a line of its own.
-        if (!isWanted || (wanted[*type].secureRequired &&
-                          protectionOf(meanings[i]) != wanted[*type].secureMode)) {
-            draft.refuse(lines[i]);
-            continue;
+        if (isWanted && (!wanted[*type].secureRequired ||
+                         protectionOf(meanings[i]) == wanted[*type].secureMode)) {
+            offer(*type, &lines[i]);
+        } else {
+            draft.add(refuseMedium(lines[i]));
         }
-        line->protocol = lines[i].protocol;
-        SdpDraft::keep(lines[i], *line);
-        if (lines[i].port != 0) {  // else the codecs are the peer's
-            const auto ours = std::exchange(line->codecs, lines[i].codecs);
-            addCodecs(*line, ours);
-        }
-        offer(draft, std::move(*line), wanted[*type], profile, wanted.fingerprint);
     }
     for (const MediaType type : kMediaTypes) {
         const MediaDirection direction = wanted[type].direction;
         if (direction == MediaDirection::None || direction == MediaDirection::Inactive) continue;
-        if (auto line = lineFor(type)) {
-            offer(draft, std::move(*line), wanted[type], profile, wanted.fingerprint);
-        }
+        if (draft.capability(type) && !draft.has(type)) offer(type, nullptr);
     }
     return draft.finish();
 }
@@ -355,17 +182,36 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
     if (!times.empty()) draft.session().times = {times.front()};
     bool isAnswered = offered.mediaLines.empty();
     for (std::size_t i = 0; i < offered.mediaLines.size(); ++i) {
-        const SdpMedium& theirs = offer.session().media()[i];
-        if (auto line = answer(draft, offered.mediaLines[i], wanted, codecs)) {
-            SdpDraft::keep(theirs, *line);
-            draft.add(std::move(*line));
-            isAnswered = true;
-        } else {
-            draft.refuse(theirs);
+        const SdpMedium& line = offer.session().media()[i];
+        const auto type = typeOf(line.name);
+        const SdpMedium* const capability =
+            type && !draft.has(*type) ? draft.capability(*type) : nullptr;
+        std::optional<SdpMedium> answer;
+        if (capability) {
+            answer = answerMedium(line, offered.mediaLines[i], *capability, wanted[*type],
+                                  wanted.fingerprint, codecs);
         }
+        isAnswered = isAnswered || answer;
+        draft.add(answer ? std::move(*answer) : refuseMedium(line));
     }
     if (!isAnswered) return std::nullopt;
     return draft.finish();
+}
+
+std::vector<StreamPlan> planStreams(const resip::SdpContents& local,
+                                    const resip::SdpContents* remote, const MediaTerms& wanted,
+                                    CodecFactory& codecs) {
+    const auto ours = SdpBodyConverter::convert(local);
+    const auto theirs = remote ? SdpBodyConverter::convert(*remote) : sdpcontainer::Sdp();
+    std::vector<StreamPlan> plans;
+    for (const MediaType type : kMediaTypes) {
+        const SdpMediaLine* const line = find(ours.mediaLines, type);
+        const SdpMediaLine* const answer = findOther(theirs.mediaLines, ours.mediaLines, type);
+        const bool isInUse = line && (answer || !remote);
+        plans.push_back(isInUse ? planStream(ours, *line, theirs, answer, wanted[type], codecs)
+                                : StreamPlan{.type = type});
+    }
+    return plans;
 }
 
 void keepVersion(resip::SdpContents& description, const resip::SdpContents& before) {

@@ -3,8 +3,9 @@
 #include <optional>
 #include <vector>
 
+#include "CallMediaSettings.h"
 #include "MediaTerms.h"
-#include "StreamPlan.h"
+#include "media/session/StreamPlan.h"
 
 namespace resip {
 class SdpContents;

@@ -11,7 +11,7 @@
 #include "base/Socket.h"
 #include "conversation/CallMediaFactory.h"
 #include "conversation/ConversationProfile.h"
-#include "conversation/StreamPlan.h"
+#include "media/session/StreamPlan.h"
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/stack/MediaStack.h"
 #include "sip/dialog/DialogUsageManager.h"

@@ -53,6 +53,7 @@ struct Sdp {
     ConferenceType conferenceType = ConferenceType::None;
     double maxPacketRate = 0;
     bool icePassive = false;
+    bool iceLite = false;  ///< who says it leaves all checks to the other: RFC 8445 2.5
     std::vector<SdpGroup> groups;
 
     std::vector<SdpMediaLine> mediaLines;

@@ -288,6 +288,7 @@ Sdp SdpBodyConverter::convert(const resip::SdpContents& body) {
     sdp.conferenceType = fromWord<ConferenceType>(text("type"));
     sdp.maxPacketRate = toDouble(text("maxprate"));
     sdp.icePassive = session.exists("ice-passive");
+    sdp.iceLite = session.exists("ice-lite");
     sdp.groups = toGroups(session.getValues("group"));
 
     const bool rtcpEnabled = allowsRtcp(sdp.bandwidths, true);

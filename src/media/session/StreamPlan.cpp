@@ -4,9 +4,8 @@
 #include <ostream>
 
 #include "MediaLine.h"
-#include "SdpRules.h"
-#include "media/sdp/SdpBodyConverter.h"
-#include "sip/message/SdpContents.h"
+#include "media/sdp/Sdp.h"
+#include "media/transport/MediaStream.h"
 
 namespace recon {
 
@@ -15,27 +14,6 @@ using reTurn::StunTuple;
 using sdpcontainer::SdpMediaLine;
 
 namespace {
-
-using Lines = std::vector<SdpMediaLine>;
-
-/// The line of a medium that is in use; null: there is none.
-const SdpMediaLine* find(const Lines& lines, MediaType type) {
-    const auto found = std::find_if(lines.begin(), lines.end(), [&](const auto& line) {
-        return typeOf(line.mediaTypeText) == type && isUsable(line);
-    });
-    return found == lines.end() ? nullptr : &*found;
-}
-
-/// What the peer says to it. Lines that we do not use have their places on both sides.
-const SdpMediaLine* findOther(const Lines& remote, const Lines& local, MediaType type) {
-    for (std::size_t i = 0; i < remote.size(); ++i) {
-        if (typeOf(remote[i].mediaTypeText) != type || !isUsable(remote[i])) continue;
-        const bool isOurs =
-            i >= local.size() || typeOf(local[i].mediaTypeText) != type || isUsable(local[i]);
-        if (isOurs) return &remote[i];
-    }
-    return nullptr;
-}
 
 MediaDirection agree(MediaDirection ours, MediaDirection theirs) {
     using enum MediaDirection;
@@ -191,28 +169,19 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
 
 }  // namespace
 
-std::vector<StreamPlan> planStreams(const resip::SdpContents& local,
-                                    const resip::SdpContents* remote, const MediaTerms& wanted,
-                                    CodecFactory& codecs) {
-    const auto ours = SdpBodyConverter::convert(local);
-    const auto theirs = remote ? SdpBodyConverter::convert(*remote) : sdpcontainer::Sdp();
-    std::vector<StreamPlan> plans;
-    for (const MediaType type : kMediaTypes) {
-        StreamPlan& plan = plans.emplace_back();
-        plan.type = type;
-        const SdpMediaLine* const line = find(ours.mediaLines, type);
-        const SdpMediaLine* const answer = findOther(theirs.mediaLines, ours.mediaLines, type);
-        if (!line || (remote && !answer)) continue;
-        plan.direction = directionOf(*line);
-        plan.receive = StreamPlan::Way::Running;
-        plan.receiveLocal = line->codecs;
-        plan.sendOptions.forcedBitrateTag = ours.name;
-        plan.ice = !line->iceUfrag.empty();
-        if (!remote) continue;
-        plan.peerIsLite = remote->session().exists("ice-lite");
-        planWithPeer(theirs, *line, *answer, wanted[type], codecs, plan);
-    }
-    return plans;
+StreamPlan planStream(const sdpcontainer::Sdp& local, const SdpMediaLine& line,
+                      const sdpcontainer::Sdp& remote, const SdpMediaLine* answer,
+                      const MediumTerms& wanted, CodecFactory& codecs) {
+    StreamPlan plan;
+    plan.type = typeOf(line.mediaTypeText).value_or(MediaType::Audio);
+    plan.direction = directionOf(line);
+    plan.receive = StreamPlan::Way::Running;
+    plan.receiveLocal = line.codecs;
+    plan.sendOptions.forcedBitrateTag = local.name;
+    plan.ice = !line.iceUfrag.empty();
+    plan.peerIsLite = remote.iceLite;
+    if (answer) planWithPeer(remote, line, *answer, wanted, codecs, plan);
+    return plan;
 }
 
 std::ostream& operator<<(std::ostream& out, const StreamPlan& plan) {

@@ -1,4 +1,4 @@
-#include "CallMediaSettings.h"
+#include "MediaTypes.h"
 
 namespace recon {
 

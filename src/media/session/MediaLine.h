@@ -2,7 +2,8 @@
 
 #include <optional>
 
-#include "CallMediaSettings.h"
+#include "MediumTerms.h"
+
 #include "media/sdp/SdpMediaLine.h"
 
 namespace resip {

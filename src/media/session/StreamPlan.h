@@ -3,11 +3,16 @@
 #include <iosfwd>
 #include <vector>
 
-#include "CallMediaSettings.h"
+#include "MediumTerms.h"
 #include "media/codecs/CodecFactory.h"
 #include "media/sdp/SdpCodec.h"
 #include "media/stack/RtpOptions.h"
 #include "media/transport/IceCandidate.h"
+
+namespace sdpcontainer {
+struct Sdp;
+struct SdpMediaLine;
+}  // namespace sdpcontainer
 
 namespace recon {
 
@@ -57,6 +62,12 @@ struct StreamPlan {
     std::vector<reTurn::IceCandidate> candidates;
     std::vector<reTurn::IceCandidate> remoteCandidates;  ///< the pair that the peer has chosen
 };
+
+/// What follows from our line in the description `local`, and from the peer's for it; null: only
+/// our offer is out.
+StreamPlan planStream(const sdpcontainer::Sdp& local, const sdpcontainer::SdpMediaLine& line,
+                      const sdpcontainer::Sdp& remote, const sdpcontainer::SdpMediaLine* answer,
+                      const MediumTerms& wanted, CodecFactory& codecs);
 
 /// One line without keys: "audio sendrecv PCMU 127.0.0.1:5000 srtp".
 std::ostream& operator<<(std::ostream& out, const StreamPlan& plan);

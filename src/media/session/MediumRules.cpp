@@ -1,0 +1,231 @@
+#include "MediumRules.h"
+
+#include <algorithm>
+
+#include "MediaLine.h"
+#include "media/sdp/SdpBodyConverter.h"
+
+namespace recon {
+
+using resip::Data;
+using resip::SdpMedium;
+using sdpcontainer::SdpMediaLine;
+
+namespace {
+
+constexpr int kFirstDynamicType = 96;  // RFC 3551 6
+constexpr int kDynamicTypes = 32;
+
+bool isTelephoneEvent(const Data& codec) {
+    return codec.equalsNoCase("telephone-event");
+}
+
+resip::SdpCodec toLine(const sdpcontainer::SdpCodec& codec) {
+    return {codec.mimeSubtype, static_cast<int>(codec.payloadType), static_cast<int>(codec.rate),
+            codec.channels > 1 ? Data(codec.channels) : Data(), codec.formatParameters};
+}
+
+/// The name of a line, and whether RTCP goes the way of RTP: what stays as long as the line does.
+void keepIdentity(const SdpMedium& before, SdpMedium& line) {
+    for (const char* name : {"mid", "rtcp-mux"}) {
+        if (before.existsOwn(name)) line.addAttribute(name, before.getFirstValue(name));
+    }
+}
+
+void writeFingerprint(SdpMedium& line, const Data& fingerprint, const char* setup) {
+    line.addAttribute("setup", setup);
+    line.addAttribute("fingerprint", Data("SHA-256 ") + fingerprint);
+}
+
+// ---- Offers
+
+bool isSameCodec(const resip::SdpCodec& a, const resip::SdpCodec& b) {
+    return a.name.equalsNoCase(b.name) && a.clockRate == b.clockRate &&
+           (!a.name.equalsNoCase("H264") || a.formatParameters.equalsNoCase(b.formatParameters));
+}
+
+bool isTaken(const std::vector<resip::SdpCodec>& codecs, int payloadType) {
+    return std::any_of(codecs.begin(), codecs.end(),
+                       [&](const auto& codec) { return codec.payloadType == payloadType; });
+}
+
+/// The next one behind those in use; -1 when there is none.
+int freePayloadType(const std::vector<resip::SdpCodec>& codecs) {
+    int highest = kFirstDynamicType;
+    for (const auto& codec : codecs) highest = std::max(highest, codec.payloadType);
+    for (int i = 1; i <= kDynamicTypes; ++i) {
+        const int type = kFirstDynamicType + (highest - kFirstDynamicType + i) % kDynamicTypes;
+        if (!isTaken(codecs, type)) return type;
+    }
+    return -1;
+}
+
+/// What was agreed on stays first, and each payload type keeps its meaning: RFC 3264 8.3.2.
+void addCodecs(SdpMedium& line, const std::vector<resip::SdpCodec>& more) {
+    for (resip::SdpCodec codec : more) {
+        const bool isThere = std::any_of(line.codecs.begin(), line.codecs.end(),
+                                         [&](const auto& one) { return isSameCodec(one, codec); });
+        if (isThere) continue;
+        if (isTaken(line.codecs, codec.payloadType)) {
+            codec.payloadType = freePayloadType(line.codecs);
+        }
+        if (codec.payloadType >= 0) line.codecs.push_back(std::move(codec));
+    }
+}
+
+/// Protection that the peer may decline stands beside a plain protocol: RFC 5939. What is protected
+/// already stays so.
+void offerProtection(SdpMedium& line, const MediumTerms& wanted, const Data& fingerprint) {
+    const char* protocol = nullptr;
+    if (wanted.secureMode == SecureMediaMode::Sdes && !wanted.keys.empty()) {
+        protocol = "RTP/SAVP";
+    } else if (wanted.secureMode == SecureMediaMode::Dtls && !fingerprint.empty()) {
+        protocol = "UDP/TLS/RTP/SAVP";
+    }
+    const bool wasSecure = isSecure(line.protocol);
+    if (!protocol) {
+        if (wasSecure) line.protocol = "RTP/AVP";
+        return;
+    }
+    const bool isAgreed = wasSecure && line.protocol.startsWith(protocol);
+    const bool isOptional = !wanted.secureRequired && !isAgreed;
+    if (!isAgreed) line.protocol = isOptional ? "RTP/AVP" : protocol;
+    if (wanted.secureMode == SecureMediaMode::Sdes) {
+        unsigned tag = 0;
+        for (const auto& key : wanted.keys) line.addAttribute("crypto", toCrypto(++tag, key));
+        if (isOptional) line.addAttribute("encryption", "optional");
+    } else {
+        writeFingerprint(line, fingerprint, "actpass");
+    }
+    if (!isOptional) return;
+    line.addAttribute("tcap", Data("1 ") + protocol);
+    line.addAttribute("pcfg", "1 t=1");
+}
+
+// ---- Answers
+
+/// False when the line cannot be protected as it must be.
+bool answerProtection(SdpMedium& line, const SdpMediaLine& offered, const MediumTerms& wanted,
+                      const Data& fingerprint) {
+    if (wanted.secureMode == SecureMediaMode::Sdes) {
+        for (const auto& crypto : offered.cryptos) {
+            const auto theirs = keyOf(crypto);
+            const auto ours =
+                std::find_if(wanted.keys.begin(), wanted.keys.end(),
+                             [&](const auto& key) { return theirs && key.suite == theirs->suite; });
+            if (ours == wanted.keys.end()) continue;
+            line.addAttribute("crypto", toCrypto(crypto.tag, *ours));
+            return true;
+        }
+    }
+    const bool canShakeHands = !fingerprint.empty() && !fingerprintOf(offered).empty();
+    if (wanted.secureMode == SecureMediaMode::Dtls && canShakeHands) {
+        const bool peerBegins = offered.tcpSetup == sdpcontainer::TcpSetup::Active;
+        writeFingerprint(line, fingerprint, peerBegins ? "passive" : "active");
+        return true;
+    }
+    return !wanted.secureRequired && !isSecure(offered.protocolText);
+}
+
+/// The peer's order and payload types, and of each codec one.
+void answerCodecs(SdpMedium& line, const SdpMediaLine& offered, const SdpMedium& capability,
+                  CodecFactory& codecs) {
+    SdpCodecs known;
+    const SdpCodecs ours = toSdpCodecList(capability.codecs, capability.name);
+    for (const auto& theirs : offered.codecs) {
+        int place = -1;
+        if (!codecs.findMatchingCodec(known, ours, theirs, place)) continue;
+        resip::SdpCodec codec = capability.codecs[static_cast<std::size_t>(place)];
+        const bool isThere =
+            std::any_of(line.codecs.begin(), line.codecs.end(), [&](const auto& one) {
+                return isSameCodec(one, codec) &&
+                       one.encodingParameters == codec.encodingParameters;
+            });
+        if (isThere) continue;
+        codec.payloadType = static_cast<int>(theirs.payloadType);
+        codecs.adjustOutgoingCodec(codec.name, codec.clockRate, theirs, codec);
+        line.codecs.push_back(std::move(codec));
+    }
+}
+
+MediaDirection answerDirection(MediaDirection ours, MediaDirection theirs) {
+    using enum MediaDirection;
+    const bool sends = ours != ReceiveOnly && theirs != SendOnly;
+    const bool receives = ours != SendOnly && theirs != ReceiveOnly;
+    if (ours == Inactive || theirs == Inactive || !(sends || receives)) return Inactive;
+    return !receives ? SendOnly : !sends ? ReceiveOnly : SendReceive;
+}
+
+}  // namespace
+
+bool isSpeech(const resip::SdpCodec& codec) {
+    return !isTelephoneEvent(codec.name);
+}
+
+MediaDirection toldDirection(const MediumTerms& terms) {
+    const bool isOn =
+        terms.direction != MediaDirection::None && terms.direction != MediaDirection::Inactive;
+    return isOn && terms.held ? MediaDirection::SendOnly : terms.direction;
+}
+
+SdpMedium describeMedium(MediaType type, const SdpCodecs& codecs) {
+    SdpMedium line(toString(type), 0, "RTP/AVP");
+    std::optional<resip::SdpCodec> events;
+    for (const auto& codec : codecs) {
+        if (typeOf(codec.mimeType) != type) continue;
+        if (isTelephoneEvent(codec.mimeSubtype)) {
+            events = toLine(codec);
+        } else {
+            line.codecs.push_back(toLine(codec));
+        }
+    }
+    if (events) {  // the last: no speech comes in it
+        if (events->formatParameters.empty()) events->formatParameters = "0-15";
+        line.codecs.push_back(std::move(*events));
+    }
+    return line;
+}
+
+SdpMedium offerMedium(const SdpMedium& capability, const SdpMedium* before,
+                      const MediumTerms& wanted, const Data& fingerprint) {
+    SdpMedium line = capability;
+    if (before) {
+        line.protocol = before->protocol;
+        keepIdentity(*before, line);
+        if (before->port != 0) {  // else the codecs are the peer's
+            line.codecs = before->codecs;
+            addCodecs(line, capability.codecs);
+        }
+    }
+    line.port = kPortToCome;
+    offerProtection(line, wanted, fingerprint);
+    line.addAttribute(toString(toldDirection(wanted)));
+    return line;
+}
+
+std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLine& meaning,
+                                      const SdpMedium& capability, const MediumTerms& wanted,
+                                      const Data& fingerprint, CodecFactory& codecs) {
+    if (!isUsable(meaning) || wanted.direction == MediaDirection::None) return std::nullopt;
+    SdpMedium line = capability;
+    line.name = offered.name;
+    line.protocol = offered.protocol.toUpper();
+    line.port = kPortToCome;
+    keepIdentity(offered, line);
+    line.codecs.clear();
+    answerCodecs(line, meaning, capability, codecs);
+    if (std::none_of(line.codecs.begin(), line.codecs.end(), isSpeech)) return std::nullopt;
+    if (!answerProtection(line, meaning, wanted, fingerprint)) return std::nullopt;
+    line.addAttribute(toString(answerDirection(toldDirection(wanted), directionOf(meaning))));
+    return line;
+}
+
+SdpMedium refuseMedium(const SdpMedium& line) {
+    SdpMedium refused(line.name, 0, line.protocol);
+    refused.codecs = line.codecs;
+    refused.formats = line.formats;
+    if (line.existsOwn("mid")) refused.addAttribute("mid", line.getFirstValue("mid"));
+    return refused;
+}
+
+}  // namespace recon

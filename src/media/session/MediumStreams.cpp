@@ -1,0 +1,175 @@
+#include "MediumStreams.h"
+
+#include <algorithm>
+
+#include "media/transport/Flow.h"
+#include "media/transport/FlowManager.h"
+#include "sip/message/SdpMedium.h"
+
+namespace recon {
+
+using flowmanager::MediaStream;
+using reTurn::StunTuple;
+
+namespace {
+
+std::vector<reTurn::IceCandidate> ofComponent(const std::vector<reTurn::IceCandidate>& candidates,
+                                              unsigned component) {
+    std::vector<reTurn::IceCandidate> found;
+    std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(found),
+                 [&](const auto& candidate) { return candidate.component == component; });
+    return found;
+}
+
+}  // namespace
+
+MediumStreams::MediumStreams(MediaType type, const Options& options,
+                             std::shared_ptr<MediaStack> stack, flowmanager::FlowManager& flows,
+                             RTPPortAllocator& ports, flowmanager::MediaStreamHandler& handler)
+    : mOptions(options), mStack(stack), mUsesIce(options.natTraversal == MediaStream::Ice) {
+    unsigned rtcpPort = 0;
+    const resip::Data& address = options.localAddress;
+    if (!ports.allocateRTPPort(mPort, rtcpPort, options.ports, address)) return;
+    const int mediaType = static_cast<int>(type);
+    mNetwork = flows.createMediaStream(
+        handler, StunTuple(options.toServer, address, mPort), options.rtcp, options.natTraversal,
+        options.serverHost, options.serverPort, options.serverUser, options.serverPassword,
+        options.useRelay, static_cast<unsigned>(mediaType));
+    mEngine =
+        stack->createRtpStream(options.mixId, mediaType, mNetwork->rtpFlow(), mNetwork->rtcpFlow());
+    if (mEngine) mEngine->setCname(options.cname);
+}
+
+MediumStreams::~MediumStreams() {
+    if (mEngine) {
+        if (const auto stack = mStack.lock()) stack->getMixer()->removeRtpStream(mEngine);
+        mEngine->shutdown(mKeepDevice);
+    }
+    mNetwork.reset();
+    if (mPort != 0) RTPPortAllocator::freeRTPPortPair(mPort);
+}
+
+// ---- News of the network
+
+void MediumStreams::onReady(const flowmanager::RtpRtcpTuples& tuples) {
+    mAddresses.tuples = tuples;
+    if (mState == State::Opening) mState = State::Ready;
+}
+
+void MediumStreams::onPath(const IcePath& path) {
+    mAddresses.path = path;
+    mState = State::Checked;
+}
+
+void MediumStreams::onNoPath(const StunTuple& rtp, const StunTuple& rtcp) {
+    mAddresses.tuples.sessionRtp = rtp;
+    mAddresses.tuples.sessionRtcp = rtcp;
+    mAddresses.path.reset();
+    mUsesIce = false;
+    mState = State::Ready;
+}
+
+// ---- What is agreed
+
+resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
+                                                   const resip::Data& shown) const {
+    const StunTuple& rtp = mAddresses.rtp();
+    const StunTuple& rtcp = mAddresses.rtcp();
+    const resip::Data own = rtp.getAddress().addressText();
+    line.port = static_cast<int>(rtp.getPort());
+    for (const char* old : {"rtcp", "candidate", "remote-candidates", "ssrc"}) {
+        line.clearAttribute(old);
+    }
+    const bool isImplied =
+        rtcp.getAddress().addressText() == own && rtcp.getPort() == rtp.getPort() + 1;
+    if (mOptions.rtcp && !isImplied && !line.exists("rtcp-mux")) {  // RFC 3605
+        line.addAttribute("rtcp", std::to_string(rtcp.getPort()) +
+                                      (rtcp.getAddress().isV4() ? " IN IP4 " : " IN IP6 ") +
+                                      rtcp.getAddress().addressText().c_str());
+    }
+    if (mUsesIce) {
+        mAddresses.writeCandidates(line);
+        line.addAttribute("ssrc", std::to_string(mEngine->getLocalSSRC()) +
+                                      " cname:" + mEngine->getCname().c_str());
+    }
+    const bool isOwn = own == mOptions.localAddress;
+    return resip::SdpConnection(isOwn && !shown.empty() ? shown : own);
+}
+
+void MediumStreams::follow(const StreamPlan& plan, bool offered, IceCredentials& credentials) {
+    if (!plan.address.empty()) {
+        protect(plan);
+        findPath(plan, offered, credentials);
+    }
+    drive(plan);
+}
+
+void MediumStreams::protect(const StreamPlan& plan) {
+    switch (plan.secureMode) {
+        case SecureMediaMode::None:
+            mNetwork->setSrtpOutboundActive(false);
+            break;
+        case SecureMediaMode::Sdes:
+            mNetwork->createInboundSRTPSession(plan.remoteKey);
+            mNetwork->createOutboundSRTPSession(plan.localKey);
+            break;
+        case SecureMediaMode::Dtls:
+            for (const auto& [flow, port] : {std::pair(mNetwork->rtpFlow(), plan.rtpPort),
+                                             std::pair(mNetwork->rtcpFlow(), plan.rtcpPort)}) {
+                if (!flow || port == 0) continue;
+                flow->setRemoteSDPFingerprint(plan.fingerprint);
+                if (plan.isDtlsClient) {
+                    flow->createDtlsClient(plan.address, static_cast<std::uint16_t>(port));
+                }
+            }
+            break;
+    }
+}
+
+void MediumStreams::findPath(const StreamPlan& plan, bool offered, IceCredentials& credentials) {
+    mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
+    const auto rtp = mNetwork->rtpFlow();
+    const auto rtcp = mNetwork->rtcpFlow();
+    bool beginsAnew = false;
+    if (mUsesIce && !plan.ice) {
+        mUsesIce = false;
+        mNetwork->disableIce();
+    } else if (mUsesIce && mPeerUfrag != plan.iceUfrag) {
+        beginsAnew = !mPeerUfrag.empty();
+        if (beginsAnew && !offered) credentials = IceCredentials();  // RFC 8839 4.4.3
+        mPeerUfrag = plan.iceUfrag;
+        mAddresses.path.reset();
+        mState = State::Ready;
+        mNetwork->setIcePassword(credentials.password);
+        mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + credentials.ufrag,
+                                            plan.icePassword);
+        for (const auto& flow : {rtp, rtcp}) {
+            if (flow) flow->setIceRole(offered || plan.peerIsLite);
+        }
+    }
+    rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
+                              ofComponent(plan.candidates, 1),
+                              ofComponent(plan.remoteCandidates, 1), beginsAnew);
+    if (!rtcp || plan.rtcpPort == 0) return;
+    rtcp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtcpPort),
+                               ofComponent(plan.candidates, 2),
+                               ofComponent(plan.remoteCandidates, 2), beginsAnew);
+}
+
+void MediumStreams::drive(const StreamPlan& plan) {
+    using Way = StreamPlan::Way;
+    if (const auto stack = mStack.lock()) {
+        stack->getMixer()->addRtpStream(mEngine, mOptions.contribution);
+    }
+    if (plan.receive != Way::Stopped) mEngine->startRtpReceive(plan.receiveLocal, plan.negotiated);
+    if (plan.rtpPort == 0) return;
+    plan.receive == Way::Running ? mEngine->resumeRtpReceive() : mEngine->pauseRtpReceive();
+    if (plan.send != Way::Running) mEngine->pauseRtpSend();
+    if (plan.send != Way::Stopped) {
+        mEngine->startRtpSend(plan.address, static_cast<int>(plan.rtpPort), plan.sendLocal,
+                              plan.sendRemote, plan.sendOptions, plan.negotiated);
+    }
+    if (plan.send == Way::Running) mEngine->resumeRtpSend();
+}
+
+}  // namespace recon

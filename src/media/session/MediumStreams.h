@@ -1,0 +1,101 @@
+#pragma once
+
+#include <memory>
+
+#include "IceCredentials.h"
+#include "MediaAddresses.h"
+#include "StreamPlan.h"
+#include "media/stack/MediaStack.h"
+#include "media/transport/MediaStream.h"
+#include "media/transport/RTPPortAllocator.h"
+
+namespace flowmanager {
+class FlowManager;
+}
+namespace resip {
+struct SdpConnection;
+}
+
+namespace recon {
+
+/// A medium at work: a pair of ports, a stream on the network and one in the engine, which do what
+/// was agreed. Lives on the phone's worker; its end gives everything back.
+class MediumStreams {
+public:
+    using NatTraversalMode = flowmanager::MediaStream::NatTraversalMode;
+
+    struct Options {
+        resip::Data localAddress;
+        PortRange ports;
+        bool rtcp = true;
+
+        NatTraversalMode natTraversal = NatTraversalMode::NoNatTraversal;
+        reTurn::StunTuple::TransportType toServer = reTurn::StunTuple::UDP;
+        resip::Data serverHost;  ///< of STUN and TURN; empty: none
+        std::uint16_t serverPort = 0;
+        resip::Data serverUser, serverPassword;
+        bool useRelay = true;
+
+        int mixId = 0;         ///< streams with the same hear each other
+        int contribution = 0;  ///< to the phone's conference; 0: none
+        resip::Data cname;     ///< one for all media of a session
+    };
+
+    /// The handler hears of the stream on the network until this object ends.
+    MediumStreams(MediaType type, const Options& options, std::shared_ptr<MediaStack> stack,
+                  flowmanager::FlowManager& flows, RTPPortAllocator& ports,
+                  flowmanager::MediaStreamHandler& handler);
+    ~MediumStreams();
+    MediumStreams(const MediumStreams&) = delete;
+    MediumStreams& operator=(const MediumStreams&) = delete;
+
+    /// Else there was no port, or the engine has no such stream, and this object does nothing.
+    bool isOpen() const { return mEngine != nullptr; }
+    /// The sound device stays open for the next streams.
+    void keepDevice() { mKeepDevice = true; }
+
+    /// Of the stream on the network, by which its news are known.
+    std::uint64_t id() const { return mNetwork->id(); }
+    flowmanager::MediaStream& network() const { return *mNetwork; }
+    const std::shared_ptr<RtpStream>& engine() const { return mEngine; }
+
+    // ---- News of the network
+
+    enum class State { Opening, Ready, Checked };
+    State state() const { return mState; }
+    /// The addresses are there, or others than before.
+    void onReady(const flowmanager::RtpRtcpTuples& tuples);
+    void onPath(const IcePath& path);
+    /// ICE has found none. The peer is tried at the address that its description names.
+    void onNoPath(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
+    bool usesIce() const { return mUsesIce; }
+
+    // ---- What is agreed
+
+    /// Port, rtcp, candidates and source in the line. Gives back what belongs into its c=, where
+    /// `shown` (if not empty) stands for our own address.
+    resip::SdpConnection writeAddresses(resip::SdpMedium& line, const resip::Data& shown) const;
+
+    /// `offered`: the exchange was begun by us. A peer that begins with ICE anew gets credentials
+    /// that are new, too.
+    void follow(const StreamPlan& plan, bool offered, IceCredentials& credentials);
+
+private:
+    void protect(const StreamPlan& plan);
+    void findPath(const StreamPlan& plan, bool offered, IceCredentials& credentials);
+    void drive(const StreamPlan& plan);
+
+    const Options mOptions;
+    const std::weak_ptr<MediaStack> mStack;
+    unsigned mPort = 0;
+    flowmanager::MediaStreamPtr mNetwork;
+    std::shared_ptr<RtpStream> mEngine;
+    bool mKeepDevice = false;
+
+    State mState = State::Opening;
+    MediaAddresses mAddresses;
+    bool mUsesIce = false;
+    resip::Data mPeerUfrag;  ///< empty: no checks yet
+};
+
+}  // namespace recon
