@@ -124,6 +124,7 @@ public:
         pa_stream_set_state_callback(mStream, nullptr, nullptr);
         pa_stream_set_read_callback(mStream, nullptr, nullptr);
         pa_stream_set_write_callback(mStream, nullptr, nullptr);
+        pa_stream_set_underflow_callback(mStream, nullptr, nullptr);
         pa_stream_disconnect(mStream);
         pa_stream_unref(mStream);
     }
@@ -209,7 +210,7 @@ class PulseSpeaker final : public PulseStream {
 public:
     PulseSpeaker(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* device,
                  int latencyMs)
-        : PulseStream(std::move(server), context, "speaker") {
+        : PulseStream(std::move(server), context, "speaker"), mLatencyMs(latencyMs) {
         if (!mStream) return;
         pa_stream_set_write_callback(
             mStream,
@@ -220,10 +221,10 @@ public:
                 me.mChanged.notify_all();
             },
             this);
-        pa_buffer_attr buffer{};
-        buffer.maxlength = static_cast<std::uint32_t>(-1);
-        buffer.tlength = static_cast<std::uint32_t>(latencyMs) * kBytesOfMs;
-        buffer.minreq = buffer.tlength / 2;
+        pa_stream_set_underflow_callback(
+            mStream, [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->ranDry(); },
+            this);
+        const pa_buffer_attr buffer = attributes();
         if (pa_stream_connect_playback(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY, nullptr,
                                        nullptr) != 0) {
             enter(State::Gone);
@@ -241,6 +242,24 @@ public:
 private:
     std::size_t ready() const override { return mRoom / sizeof(std::int16_t); }
 
+    pa_buffer_attr attributes() const {
+        pa_buffer_attr buffer{};
+        buffer.maxlength = buffer.prebuf = static_cast<std::uint32_t>(-1);
+        buffer.tlength = static_cast<std::uint32_t>(mLatencyMs) * kBytesOfMs;
+        buffer.minreq = std::min(buffer.tlength / 2, 10 * kBytesOfMs);
+        return buffer;
+    }
+
+    /// On a busy machine holes are worse than a little more delay.
+    void ranDry() {
+        constexpr int kMost = 60, kStep = 10;
+        if (mLatencyMs >= kMost) return;
+        mLatencyMs += kStep;
+        const pa_buffer_attr buffer = attributes();
+        forget(pa_stream_set_buffer_attr(mStream, &buffer, nullptr, nullptr));
+    }
+
+    int mLatencyMs;         // the connection's thread
     std::size_t mRoom = 0;  // bytes
 };
 

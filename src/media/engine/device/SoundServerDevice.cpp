@@ -69,7 +69,7 @@ void SoundServerDevice::stop(Direction direction) {
 
 void SoundServerDevice::run(Direction direction, Client& client) {
     using Clock = std::chrono::steady_clock;
-    constexpr auto kBlock = 10ms, kPatience = 50ms, kRetry = 500ms;
+    constexpr auto kBlock = 10ms, kPatience = 100ms, kRetry = 500ms;
     constexpr int kUsual = 20, kFast = 10;
     AudioThread::begin(direction == Record ? "VoiceRecord" : "VoicePlayout");
 
