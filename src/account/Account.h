@@ -77,6 +77,10 @@ public:
     using Adornment = std::function<void(SipAccountAdornmentEvent&)>;
     void adorn(resip::SipMessage& message, const Adornment& adornment);
 
+    /// A server in trouble has sent this. True when the settings want the account to register anew
+    /// after that, which it does.
+    virtual bool handle5xx(const resip::SipMessage& response) = 0;
+
     // ---- Calls
 
     /// The first one has begun, and the last one has ended.

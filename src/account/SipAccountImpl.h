@@ -100,7 +100,7 @@ public:
     void requestRegistrationRefresh(unsigned seconds);
     void discardRegistration();
     int sendOptionsRequest(const orv::string& target);
-    bool handle5xx(const resip::SipMessage& response);
+    bool handle5xx(const resip::SipMessage& response) override;
 
     /// Offers every REGISTER to the application before it is sent. Null: no more.
     void setAdornment(Adornment adornment) { mAdornment = std::move(adornment); }

@@ -40,30 +40,35 @@ public:
     }
 
 protected:
-    /// `name` is what the errors call the feature: "SipInstantMessage".
+    /// `name` is what the errors call the feature: "SipInstantMessage". With a `log` the events are
+    /// written there.
     FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
-                  const char* name)
-        : EventSource2<EventHandler<Handler, SipAccountHandle>>(phone, false, LogSubsystem::PHONE),
+                  const char* name, const LogSubsystem* log = nullptr)
+        : EventSource2<EventHandler<Handler, SipAccountHandle>>(phone, log != nullptr,
+                                                                log ? *log : LogSubsystem::PHONE),
           mAccounts(accounts),
           mName(name) {}
     ~FeatureModule() override = default;
 
     /// See AppHandlers::set.
     int setHandlerFor(SipAccountHandle account, Handler* handler) {
-        return mHandlers.set(account, handler, [=, this] { return admit(account, handler); });
+        return mHandlers.set(account, handler, [=, this] {
+            return admit(account, "setHandler", handler != nullptr);
+        });
     }
-    /// Whether the account has an engine now. One that is enabled takes no new one.
-    bool admit(SipAccountHandle account, const Handler* handler) {
+    /// Whether the account has an engine now, which it gets when `operation` needs one. An account
+    /// that is enabled takes no new one.
+    bool admit(SipAccountHandle account, const char* operation, bool needsEngine = true) {
         auto* const impl = mAccounts->getAccountImpl(account);
         if (!impl) {
-            fireError("Invalid account handle for " + mName + "::setHandler");
+            fireError("Invalid account handle for " + mName + "::" + operation);
             return false;
         }
         if (mEngines.contains(account)) return true;
-        if (!handler) return false;
+        if (!needsEngine) return false;
         if (impl->isEnabled()) {
-            fireError(mName + "::setHandler came after the account was enabled: " +
-                      std::to_string(account));
+            fireError(mName + "::" + operation +
+                      " came after the account was enabled: " + std::to_string(account));
             return false;
         }
         makeEngine(*impl);

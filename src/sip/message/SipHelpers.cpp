@@ -55,21 +55,33 @@ std::size_t endOfAddress(std::string_view value) {
     return in.position() - value.data();
 }
 
-/// RFC 7044 5.1: the response that sent the request on travels inside the URI.
-orv::string reasonFor(const resip::Uri& uri) try {
-    const SipMessage embedded = SipMessage::fromEmbeddedHeaders(uri);
-    if (!embedded.exists(resip::h_Reasons)) return {};
+/// `SIP;cause=302;text="Moved"`
+Data reasonText(const resip::TokenValue& reason) {
+    Data result = reason.value();
+    if (reason.hasParam("cause")) result += ";cause=" + Data(reason.param("cause").toInt());
+    const Data text = reason.param("text");
+    if (!text.empty()) {
+        result += ";text=\"" + Data(SipHelpers::escapeSipString(text).view()) + "\"";
+    }
+    return result;
+}
+
+/// Of the last value whose protocol is one of these.
+orv::string lastReason(const SipMessage& message, std::initializer_list<std::string_view> known) {
+    if (!message.isWellFormed(resip::h_Reasons)) return {};
     Data result;
-    for (const auto& reason : embedded.header(resip::h_Reasons)) {
-        if (reason.value().find("SIP") == std::string_view::npos) continue;
-        result = reason.value();
-        if (reason.hasParam("cause")) result += ";cause=" + Data(reason.param("cause").toInt());
-        const Data text = reason.param("text");
-        if (!text.empty()) {
-            result += ";text=\"" + Data(SipHelpers::escapeSipString(text).view()) + "\"";
+    for (const auto& reason : message.header(resip::h_Reasons)) {
+        for (const std::string_view protocol : known) {
+            if (reason.value().find(protocol) != std::string_view::npos)
+                result = reasonText(reason);
         }
     }
     return result;
+}
+
+/// RFC 7044 5.1: the response that sent the request on travels inside the URI.
+orv::string reasonFor(const resip::Uri& uri) try {
+    return lastReason(SipMessage::fromEmbeddedHeaders(uri), {"SIP"});
 } catch (const resip::ParseException&) {
     return {};
 }
@@ -156,6 +168,10 @@ DialogId SipHelpers::getDialogId(const SipMessage& message) {
 orv::string SipHelpers::getFirstAlertInfoOrCallInfo(const SipMessage& message) {
     const std::string_view alert = firstText(message, resip::h_AlertInfos);
     return alert.empty() ? firstText(message, resip::h_CallInfos) : alert;
+}
+
+orv::string SipHelpers::getReason(const SipMessage& message) {
+    return lastReason(message, {"SIP", "Q.850"});
 }
 
 orv::string SipHelpers::getFirstWarning(const SipMessage& message) {

@@ -58,6 +58,8 @@ public:
     static orv::string getFirstAlertInfoOrCallInfo(const resip::SipMessage& message);
     /// As it was received, or "".
     static orv::string getFirstWarning(const resip::SipMessage& message);
+    /// Why a call ended, in the words of SIP or of the telephone network: `Q.850;cause=16`. Or "".
+    static orv::string getReason(const resip::SipMessage& message);
 
     /// Who redirected the call last: RFC 5806.
     static void populateDiversion(const resip::SipMessage& message, orv::string& address,

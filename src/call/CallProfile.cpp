@@ -1,0 +1,140 @@
+#include "CallProfile.h"
+
+#include <orvane/IpHelpers.h>
+#include <orvane/SipAccountSettings.h>
+
+#include <algorithm>
+
+#include "base/LogSubsystem.h"
+#include "conversation/ConversationProfile.h"
+
+namespace Orvane {
+namespace SipConversation {
+namespace {
+
+using recon::ConversationProfile;
+
+constexpr int kStunPort = 3478;
+
+/// Only the way there matters: nothing is sent to them.
+constexpr const char* kSomewhereV4 = "8.8.8.8";
+constexpr const char* kSomewhereV6 = "2001:4860:4860::8888";
+
+bool isAddress(const orv::string& text) {
+    return !text.empty() && text != "0.0.0.0" && text != "::";
+}
+
+/// Where media come in and go out: on the way to the server, or else to the rest of the world.
+resip::Data localAddress(const SipAccount::Account& account) {
+    const orv::string& given = account.getSettings().sourceAddress;
+    if (isAddress(given)) return given.view();
+    const auto towards = [](const char* destination) {
+        return IpHelpers::getPreferredLocalIpAddress(destination);
+    };
+    orv::string found;
+    if (!account.server().isAnyAddress()) {
+        found = towards(account.server().addressText().c_str());
+    }
+    const bool prefersV6 = account.nat64Prefix().has_value();
+    if (!isAddress(found)) found = towards(prefersV6 ? kSomewhereV6 : kSomewhereV4);
+    if (!isAddress(found)) found = towards(prefersV6 ? kSomewhereV4 : kSomewhereV6);
+    if (!isAddress(found)) found = IpHelpers::getPreferredLocalIpAddress();
+    return isAddress(found) ? found.view() : "127.0.0.1";
+}
+
+ConversationProfile::NatTraversal traversalFor(NatTraversalMode mode, bool hasServer) {
+    switch (mode) {
+        case NatTraversalMode_Auto:
+            return hasServer ? ConversationProfile::NatTraversalIce
+                             : ConversationProfile::NatTraversalNone;
+        case NatTraversalMode_STUN:
+            return ConversationProfile::NatTraversalStunBinding;
+        case NatTraversalMode_TURN:
+            return ConversationProfile::NatTraversalTurnUdp;
+        case NatTraversalMode_ICE:
+            return ConversationProfile::NatTraversalIce;
+        default:
+            return ConversationProfile::NatTraversalNone;
+    }
+}
+
+StunClient::Server natServer(const CallProfileSources& sources) {
+    const SipConversationSettings& settings = sources.settings;
+    if (settings.natTraversalMode == NatTraversalMode_None ||
+        settings.natTraversalServerSource == NatTraversalServerSource_None) {
+        return {};
+    }
+    const bool byDns = settings.natTraversalServerSource == NatTraversalServerSource_SRV;
+    if (byDns && !sources.stunServer.host.empty()) return sources.stunServer;
+    return parseNatServer(settings.natTraversalServer.view());
+}
+
+void fillAnswerModes(ConversationProfile& profile, const AnswerModeSettings& mode) {
+    profile.answerModeAllowed = mode.allowAuto || mode.allowManual;
+    profile.privilegedAnswerModeAllowed = profile.answerModeAllowed && mode.allowPrivileged;
+    profile.manualAnswerModeAllowed = mode.allowManual;
+    profile.autoAnswerModeAllowed = mode.allowAuto;
+    profile.answerModeChallenge = mode.challenge;
+    profile.outgoingAnswerModeEnabled = mode.mode != AnswerMode_Disabled;
+    profile.outgoingAnswerModeManual = mode.mode == AnswerMode_Manual;
+    profile.outgoingAnswerModePrivileged = mode.privileged;
+    profile.outgoingAnswerModeRequired = mode.required;
+}
+
+}  // namespace
+
+StunClient::Server parseNatServer(std::string_view text) {
+    StunClient::Server server{text, kStunPort};
+    const std::size_t bracket = text.rfind(']');
+    const std::size_t colon = text.rfind(':');
+    const bool isBareV6 = bracket == text.npos && std::count(text.begin(), text.end(), ':') > 1;
+    const bool hasPort =
+        colon != text.npos && !isBareV6 && (bracket == text.npos || bracket < colon);
+    if (hasPort) {
+        if (colon + 1 < text.size()) server.port = resip::Data(text.substr(colon + 1)).toInt();
+        text = text.substr(0, colon);
+    }
+    if (bracket != text.npos && !text.empty()) text = text.substr(1, text.rfind(']') - 1);
+    server.host = text;
+    const bool isPort = server.port > 0 && server.port <= 65535;
+    return isPort && !server.host.empty() ? server : StunClient::Server{};
+}
+
+void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& account,
+                     const CallProfileSources& sources) {
+    const SipConversationSettings& settings = sources.settings;
+    const SipAccount::SipAccountSettings& accountSettings = account.getSettings();
+
+    profile.localInterfaceOverride = localAddress(account);
+    profile.sessionAddress = sources.overrideSourceIp;
+
+    profile.sessionName = settings.sessionName.empty() ? " " : settings.sessionName.view();
+    profile.includeAttribsForStaticPLs = settings.includeAttribsForStaticPLs;
+    profile.rfc2543HoldMode = settings.holdMode == HoldMode_RFC2543;
+    profile.offerTelephoneEvent = sources.offersTelephoneEvents;
+    profile.videoNackEnabled = sources.videoNackEnabled;
+
+    const StunClient::Server server = natServer(sources);
+    profile.natTraversalMode = traversalFor(settings.natTraversalMode, !server.host.empty());
+    profile.natTraversalServerHostname = server.host;
+    profile.natTraversalServerPort = static_cast<std::uint16_t>(server.port);
+    profile.natTraversalServerAllowsTurn =
+        settings.natTraversalServerType != NatTraversalServerType_StunOnly;
+    profile.natTraversalServerUsername = settings.turnUsername.view();
+    profile.natTraversalServerPassword = settings.turnPassword.view();
+
+    profile.dtlsSrtpEnabled = sources.dtlsSrtpEnabled;
+    profile.dtlsTlsVersion = static_cast<int>(accountSettings.sslVersion);
+    profile.dtlsCipherSuites = accountSettings.cipherSuite.view();
+
+    profile.includePPreferredIdentity = settings.includePPreferredIdentity;
+    profile.includePAssertedIdentity = settings.includePAssertedIdentity;
+    fillAnswerModes(profile, settings.answerMode);
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "media of account " << account.handle() << " use " << profile.localInterfaceOverride
+                               << ", NAT traversal " << profile.natTraversalMode << " by "
+                               << server.host << ":" << server.port);
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

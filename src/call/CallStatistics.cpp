@@ -1,0 +1,201 @@
+#include "CallStatistics.h"
+
+#include <algorithm>
+
+#include "CallStreams.h"
+#include "MediaConversion.h"
+#include "base/Clock.h"
+#include "base/LogSubsystem.h"
+#include "media/codecs/CodecFactoryImpl.h"
+#include "media/engine/VoECodec.h"
+#include "media/engine/VoENetEqStats.h"
+#include "media/engine/VoERTP_RTCP.h"
+#include "media/stack/CallQuality.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+
+namespace Orvane {
+namespace SipConversation {
+namespace {
+
+constexpr std::uint64_t kLeastIntervalMs = 3000;
+
+/// The engine's record and ours name the same things in the same way.
+template <typename Statistics>
+StreamStatistics toStreamStatistics(const Statistics& from) {
+    return {from.fractionLost, from.cumulativeLost, from.extendedMax, from.jitterSamples,
+            from.rttMs};
+}
+
+XRVoipMetrics toMetrics(const webrtc::RTCPVoIPMetric& m) {
+    return {m.lossRate,    m.discardRate,    m.burstDensity,   m.gapDensity,  m.burstDuration,
+            m.gapDuration, m.roundTripDelay, m.endSystemDelay, m.signalLevel, m.noiseLevel,
+            m.RERL,        m.Gmin,           m.Rfactor,        m.extRfactor,  m.MOSLQ,
+            m.MOSCQ,       m.RXconfig,       m.JBnominal,      m.JBmax,       m.JBabsMax};
+}
+
+XRStatisticsSummary toSummary(const webrtc::StatisticsSummary& s) {
+    return {s.begin_seq,     s.end_seq,       s.lost_packets,   s.dup_packets,
+            s.min_jitter,    s.max_jitter,    s.mean_jitter,    s.dev_jitter,
+            s.min_ttl_or_hl, s.max_ttl_or_hl, s.mean_ttl_or_hl, s.dev_ttl_or_hl};
+}
+
+AudioJitterBufferStatistics toJitterBuffer(const webrtc::NetworkStatistics& n) {
+    return {n.currentBufferSizeMs,
+            n.preferredBufferSizeMs,
+            n.jitterBurstsFound,
+            n.currentEffectivePacketLossRate,
+            n.currentDiscardRate,
+            n.currentSynthesizedAudioInsertRate,
+            n.currentSynthesizedAudioPreemptiveInsertRate,
+            n.currentAccelerateRate,
+            n.clockDriftPPM,
+            n.meanWaitingTimeMs,
+            n.medianWaitingTimeMs,
+            n.minWaitingTimeMs,
+            n.maxWaitingTimeMs,
+            n.addedSamples};
+}
+
+MediaEndpoint toEndpoint(const resip::Tuple& tuple) {
+    return {tuple.addressText(), tuple.getPort()};
+}
+
+/// Reads the figures of one channel.
+class ChannelReader {
+public:
+    ChannelReader(const webrtc_recon::RtpStreamImpl& stream, webrtc_recon::MediaStackImpl& stack)
+        : mStream(stream), mStack(stack), mEngine(*stack.engine()), mChannel(stream.channel()) {}
+
+    AudioStatistics local(const CallStatistics::Choice& choice) const {
+        AudioStatistics local;
+        webrtc::CodecInst codec;
+        if (mEngine.codec->GetSendCodec(mChannel, codec) == 0) local.encoder = named(codec);
+        if (mEngine.codec->GetRecCodec(mChannel, codec) == 0) local.decoder = named(codec);
+        local.intervalCallQualityReport = mStream.getVQmonIntervalReport();
+        local.callStartTimeNTP = static_cast<std::uint64_t>(mStream.startTimeNtpMs());
+        local.endpoint = toEndpoint(mStream.getLocalTuple());
+        if (choice.network || choice.jitter) {
+            mEngine.rtpRtcp->GetRTPStatistics(mChannel, local.averageJitterMs, local.maxJitterMs,
+                                              local.discardedPackets);
+        }
+        webrtc::CallStatistics figures;
+        if (choice.network && mEngine.rtpRtcp->GetRTCPStatistics(mChannel, figures) == 0) {
+            local.streamStatistics = toStreamStatistics(figures);
+            local.streamDataCounters = {figures.bytesSent, figures.packetsSent,
+                                        figures.bytesReceived, figures.packetsReceived};
+            webrtc::RTCPVoIPMetric metrics;
+            if (mStream.getRemoteRTCPXRVoipMetrics(metrics) == 0) {
+                local.XRvoipMetrics = toMetrics(metrics);
+            }
+            webrtc::StatisticsSummary summary;
+            if (mStream.getRemoteRTCPXRStatsSummary(summary) == 0) {
+                local.XRstatisticsSummary = toSummary(summary);
+            }
+        }
+        return local;
+    }
+
+    RemoteAudioStatistics remote() const {
+        RemoteAudioStatistics remote;
+        remote.endpoint = toEndpoint(mStream.getRemoteTuple());
+        remote.lastRtcpReceived = static_cast<std::uint64_t>(
+            std::max<std::int64_t>(mEngine.rtpRtcp->LastReceived(mChannel), 0));
+        std::vector<webrtc::ReportBlock> blocks;
+        mEngine.rtpRtcp->GetRemoteRTCPReportBlocks(mChannel, blocks);
+        if (!blocks.empty()) {
+            remote.sender_SSRC = blocks.front().sender_SSRC;
+            remote.source_SSRC = blocks.front().source_SSRC;
+            remote.streamStatistics = toStreamStatistics(blocks.front());
+            remote.lastSenderReportReceived = remote.lastRtcpReceived;
+        }
+        webrtc::RTCPVoIPMetric metrics;
+        if (mEngine.rtpRtcp->GetRTCPXRVoipMetric(mChannel, metrics) == 0) {
+            remote.XRvoipMetrics = toMetrics(metrics);
+            remote.lastRtcpXrReceived = remote.lastRtcpReceived;
+        }
+        webrtc::StatisticsSummary summary;
+        if (mEngine.rtpRtcp->GetRTCPXRStatsSummary(mChannel, summary) == 0) {
+            remote.XRstatisticsSummary = toSummary(summary);
+            remote.lastRtcpXrReceived = remote.lastRtcpReceived;
+        }
+        return remote;
+    }
+
+    AudioJitterBufferStatistics jitterBuffer() const {
+        webrtc::NetworkStatistics figures;
+        mEngine.netEqStats->GetNetworkStatistics(mChannel, figures);
+        return toJitterBuffer(figures);
+    }
+
+private:
+    AudioCodec named(const webrtc::CodecInst& codec) const {
+        AudioCodec result = toAudioCodec(codec);
+        const auto known = mStack.codecs().getAudioCodecByName(codec.plname, codec.plfreq);
+        if (known) result.displayName = known->facts.displayName;
+        return result;
+    }
+
+    const webrtc_recon::RtpStreamImpl& mStream;
+    webrtc_recon::MediaStackImpl& mStack;
+    webrtc_recon::EngineInterfaces& mEngine;
+    const int mChannel;
+};
+
+}  // namespace
+
+bool CallStatistics::isDue() {
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (now < mNextMs) return false;
+    mNextMs = now + kLeastIntervalMs;
+    return true;
+}
+
+CallQuality CallStatistics::rate(const Figures& figures) {
+    if (figures.staleLooks > 3) return CallQuality_Poor;
+    if (figures.received == 0 && figures.sent == 0) return CallQuality_Unknown;
+    const unsigned percent = std::max(figures.lossHere, figures.lossThere) * 100 / 255;
+    if (percent > 15 || figures.rttMs > 750) return CallQuality_Poor;
+    if (percent >= 5 || figures.rttMs >= 500) return CallQuality_Fair;
+    return CallQuality_Good;
+}
+
+void CallStatistics::rate(const AudioStatistics& local, const RemoteAudioStatistics& remote) {
+    const unsigned received = local.streamDataCounters.packetsReceived;
+    const bool isStale = received == mReceived && remote.lastRtcpReceived == mLastRtcp;
+    mStaleLooks = isStale ? mStaleLooks + 1 : 0;
+    mReceived = received;
+    mLastRtcp = remote.lastRtcpReceived;
+    mQuality =
+        rate({local.streamStatistics.fractionLost, remote.streamStatistics.fractionLost, received,
+              local.streamDataCounters.packetsSent, local.streamStatistics.rttMs, mStaleLooks});
+    LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+           "incoming fraction lost: " << local.streamStatistics.fractionLost
+                                      << "/256, rttMs: " << local.streamStatistics.rttMs
+                                      << ", packets received: " << received
+                                      << ", packets sent: " << local.streamDataCounters.packetsSent
+                                      << ", call quality: " << getCallQualityText(mQuality));
+}
+
+std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
+    const CallStreams& streams, webrtc_recon::MediaStackImpl& stack, const Choice& choice) {
+    const auto stream = streams.audio();
+    if (!stream || !stack.engine()) return std::nullopt;
+    const ChannelReader reader(*stream, stack);
+    const AudioStatistics local = reader.local(choice);
+    const RemoteAudioStatistics remote = reader.remote();
+    if (choice.network) rate(local, remote);
+
+    ConversationStatisticsUpdatedEvent event;
+    event.conversationStatistics.audioChannels.push_back(local);
+    event.conversationStatistics.remoteAudioChannels.push_back(
+        choice.remote ? remote : RemoteAudioStatistics{.endpoint = remote.endpoint});
+    event.conversationStatistics.callQuality = mQuality;
+    if (choice.jitter) {
+        event.jitterBufferStatistics.audioChannels.push_back(reader.jitterBuffer());
+    }
+    return event;
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

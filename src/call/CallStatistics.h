@@ -1,0 +1,53 @@
+#pragma once
+
+#include <orvane/SipConversationHandler.h>
+
+#include <optional>
+
+namespace webrtc_recon {
+class MediaStackImpl;
+}
+
+namespace Orvane {
+namespace SipConversation {
+
+class CallStreams;
+
+/// How well a call is heard: the engine's figures, and what they come to. On the phone's worker.
+class CallStatistics {
+public:
+    struct Choice {
+        bool network = true;
+        bool jitter = false;
+        bool remote = false;  ///< what the peer reports
+    };
+    /// Once in three seconds.
+    bool isDue();
+    /// Nothing when there is no sound.
+    std::optional<ConversationStatisticsUpdatedEvent> collect(const CallStreams& streams,
+                                                              webrtc_recon::MediaStackImpl& stack,
+                                                              const Choice& choice);
+
+    /// Losses in 1/256 of either side.
+    struct Figures {
+        unsigned lossHere = 0;
+        unsigned lossThere = 0;
+        unsigned received = 0;
+        unsigned sent = 0;
+        std::int64_t rttMs = 0;
+        unsigned staleLooks = 0;  ///< in a row that have found nothing new
+    };
+    static CallQuality rate(const Figures& figures);
+
+private:
+    void rate(const AudioStatistics& local, const RemoteAudioStatistics& remote);
+
+    std::uint64_t mNextMs = 0;
+    CallQuality mQuality = CallQuality_Unknown;
+    unsigned mReceived = 0;
+    std::uint64_t mLastRtcp = 0;
+    unsigned mStaleLooks = 0;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane

@@ -1,0 +1,152 @@
+#include "CallStreams.h"
+
+#include "base/LogSubsystem.h"
+#include "media/devices/SoundResource.h"
+#include "media/engine/VoEBase.h"
+#include "media/engine/VoEDtmf.h"
+#include "media/engine/VoEFile.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+#include "reactor/Reactor.h"
+
+namespace Orvane {
+namespace SipConversation {
+namespace {
+
+using webrtc_recon::RtpStreamImpl;
+
+constexpr int kWhistleHz = 1000;
+constexpr int kDigitMs = 200;
+constexpr int kAttenuationDb = 10;
+
+/// Gives the engine what the application's stream has.
+class PlaySoundStreamToInStream final : public webrtc::InStream {
+public:
+    explicit PlaySoundStreamToInStream(PlaySoundStream* stream) : mStream(stream) {}
+    int Read(void* buffer, int length) override {
+        return std::clamp(mStream->read(buffer, length), 0, length);
+    }
+    int Rewind() override { return mStream->rewind(); }
+
+private:
+    PlaySoundStream* const mStream;
+};
+
+}  // namespace
+
+std::shared_ptr<RtpStreamImpl> CallStreams::audio() const {
+    auto stream = mAudio.lock();
+    return stream && stream->channel() >= 0 ? stream : nullptr;
+}
+
+int CallStreams::channel() const {
+    const auto stream = audio();
+    return stream ? stream->channel() : -1;
+}
+
+void CallStreams::follow(const std::shared_ptr<recon::RtpStream>& stream) {
+    const auto audio = std::dynamic_pointer_cast<RtpStreamImpl>(stream);
+    if (!audio || audio->mediaType() != 0) return;
+    mAudio = audio;
+    audio->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);
+    for (const int recorder : mRecorders) addRecorder(recorder);
+    if (mSound) mSound(*audio);
+}
+
+resip::Data CallStreams::end() {
+    stopSound();
+    for (const int recorder : std::set(mRecorders)) removeRecorder(recorder);
+    const auto stream = mAudio.lock();
+    mAudio.reset();
+    if (!stream) return {};
+    stream->setErrorCallback(nullptr);
+    stream->endVQmonCalls();
+    return stream->getVQmonSessionReport();
+}
+
+// ---- Recorders
+
+void CallStreams::addRecorder(int recorder) {
+    mRecorders.insert(recorder);
+    if (channel() < 0 || !mStack->engine()) return;  // it hears the stream to come
+    mStack->engine()->file->AddChannelToFileRecorder(recorder, channel());
+}
+
+void CallStreams::removeRecorder(int recorder) {
+    if (!mRecorders.erase(recorder) || channel() < 0 || !mStack->engine()) return;
+    mStack->engine()->file->RemoveChannelFromFileRecorder(recorder, channel());
+}
+
+void CallStreams::setCloseDeviceDelay(int ms) {
+    mCloseDeviceDelayMs = ms;
+    if (const auto stream = audio()) stream->setCloseAudioDeviceDelay(ms);
+}
+
+// ---- Sounds
+
+void CallStreams::play(Sound sound) {
+    stopSound();
+    mSound = std::move(sound);
+    if (const auto stream = audio()) mSound(*stream);
+}
+
+void CallStreams::playSound(const orv::string& resource, bool repeat) {
+    switch (Media::getSoundSourceType(resource.view())) {
+        case Media::SoundSourceType::Tone:
+            return play([](RtpStreamImpl& stream) {
+                stream.playTone(kWhistleHz, kWhistleHz, kAttenuationDb);
+            });
+        case Media::SoundSourceType::Silence:
+            return play([](RtpStreamImpl& stream) { stream.playTone(0, 0, kAttenuationDb); });
+        case Media::SoundSourceType::File:
+            return play([file = Media::soundFile(resource.view()), repeat](RtpStreamImpl& stream) {
+                stream.playFile(file, repeat);
+            });
+        case Media::SoundSourceType::Sequence:
+            return play(
+                [sequence = resip::Data(resource.view().substr(resource.view().find(':') + 1)),
+                 repeat](RtpStreamImpl& stream) { stream.playSeq(sequence, repeat); });
+        case Media::SoundSourceType::Other:
+            LOG_AT(Warning, LogSubsystem::SIP_CALL, "no sound is named " << resource);
+    }
+}
+
+void CallStreams::playStream(PlaySoundStream* stream) {
+    if (!stream) return stopSound();
+    play([source = std::make_shared<PlaySoundStreamToInStream>(stream)](RtpStreamImpl& audio) {
+        audio.playFileStream(source);
+    });
+}
+
+void CallStreams::stopSound() {
+    if (!std::exchange(mSound, nullptr)) return;
+    const auto stream = audio();
+    if (!stream) return;
+    stream->stopFile();
+    stream->stopTone();
+    stream->stopSeq();
+}
+
+void CallStreams::playDigit(int event, bool asRtpEvent, bool asSound, bool locally) {
+    const auto stream = audio();
+    if (!stream) return;
+    stream->playTelephoneEvent(event, locally, asSound, asRtpEvent, kDigitMs, kAttenuationDb);
+}
+
+void CallStreams::playDigitHere(int event) {
+    constexpr int kUntilSilentMs = 250;
+    webrtc_recon::EngineInterfaces* const engine = mStack->engine();
+    if (!engine) return;
+    // One that plays, so that the sound device runs.
+    const int player = engine->base->CreateChannel();
+    if (player < 0) return;
+    engine->base->StartPlayout(player);
+    engine->dtmf->PlayDtmfTone(event, kDigitMs, kAttenuationDb);
+    const auto end = [stack = mStack, engine, player] {
+        if (stack->engine() == engine) engine->base->DeleteChannel(player);
+    };
+    mStack->worker().postMS(resip::makeStaticReadCallback(end), kUntilSilentMs);
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <orvane/SipConversationHandler.h>
+
+#include <functional>
+#include <memory>
+#include <set>
+
+#include "media/stack/RtpStreamImpl.h"
+
+namespace webrtc_recon {
+class MediaStackImpl;
+}
+
+namespace Orvane {
+namespace SipConversation {
+
+/// The sound of a call, with all that the application has attached to it: recorders, and what the
+/// peer is to hear. It goes over to the next stream when the call moves to another place or
+/// network. On the phone's worker.
+class CallStreams {
+public:
+    explicit CallStreams(std::shared_ptr<webrtc_recon::MediaStackImpl> stack)
+        : mStack(std::move(stack)) {}
+    ~CallStreams() { end(); }
+    CallStreams(const CallStreams&) = delete;
+    CallStreams& operator=(const CallStreams&) = delete;
+
+    void follow(const std::shared_ptr<recon::RtpStream>& stream);
+    /// Null when there is none (any more).
+    std::shared_ptr<webrtc_recon::RtpStreamImpl> audio() const;
+    /// Of the voice engine; -1 when there is none.
+    int channel() const;
+    /// Everything that was attached is out of use. Gives back how good the call was, as RFC 6035
+    /// writes it.
+    resip::Data end();
+
+    /// The numbers are the engine's own of recorders.
+    void addRecorder(int recorder);
+    void removeRecorder(int recorder);
+    void setCloseDeviceDelay(int ms);
+
+    // ---- One sound at a time. A text that names none plays nothing.
+    void playSound(const orv::string& resource, bool repeat);
+    void playStream(PlaySoundStream* stream);
+    void stopSound();
+
+    /// See DtmfMode. The first two apply to the stream.
+    void playDigit(int event, bool asRtpEvent, bool asSound, bool locally);
+    /// For this side's user alone, also while the call has no sound.
+    void playDigitHere(int event);
+
+private:
+    using Sound = std::function<void(webrtc_recon::RtpStreamImpl&)>;
+    void play(Sound sound);
+
+    const std::shared_ptr<webrtc_recon::MediaStackImpl> mStack;
+    std::weak_ptr<webrtc_recon::RtpStreamImpl> mAudio;
+    std::set<int> mRecorders;
+    int mCloseDeviceDelayMs = 0;
+    Sound mSound;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane

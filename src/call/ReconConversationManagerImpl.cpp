@@ -1,0 +1,405 @@
+#include "ReconConversationManagerImpl.h"
+
+#include "CallEvents.h"
+#include "CallRecords.h"
+#include "MediaConversion.h"
+#include "SipAVConversationManagerImpl.h"
+#include "conversation/RemoteParticipant.h"
+#include "conversation/RemoteParticipantDialogSet.h"
+#include "media/stack/MediaStackImpl.h"
+#include "sip/dialog/Subscription.h"
+#include "sip/message/SdpContents.h"
+#include "sip/message/SipHelpers.h"
+
+namespace Orvane {
+namespace SipConversation {
+
+using recon::ParticipantHandle;
+
+ReconConversationManagerImpl::ReconConversationManagerImpl(
+    SipAVConversationManagerImpl& owner, ReconUserAgent& userAgent,
+    std::shared_ptr<webrtc_recon::MediaStackImpl> media)
+    : ConversationManager(userAgent),
+      mOwner(owner),
+      mMediaStack(std::move(media)),
+      mProfile(std::make_shared<recon::ConversationProfile>(dum().getMasterProfile())),
+      mDevice(createLocalParticipant()) {
+    updateProfile();
+    addConversationProfile(mProfile, true);
+}
+
+ReconConversationManagerImpl::~ReconConversationManagerImpl() {
+    endCalls();
+}
+
+// ---- Calls
+
+std::shared_ptr<SipCall> ReconConversationManagerImpl::addCall(SipConversationHandle handle) {
+    return mCalls[handle] = std::make_shared<SipCall>(*this, handle);
+}
+
+std::shared_ptr<SipCall> ReconConversationManagerImpl::find(SipConversationHandle call) const {
+    const auto entry = mCalls.find(call);
+    return entry == mCalls.end() ? nullptr : entry->second;
+}
+
+std::vector<std::shared_ptr<SipCall>> ReconConversationManagerImpl::calls() const {
+    std::vector<CallPtr> all;
+    for (const auto& [handle, call] : mCalls) all.push_back(call);
+    return all;
+}
+
+void ReconConversationManagerImpl::endCalls() {
+    for (const CallPtr& call : calls()) call->end();
+}
+
+void ReconConversationManagerImpl::file(ParticipantHandle participant, SipCall* call) {
+    if (call) {
+        mLegs[participant] = call;
+    } else {
+        mLegs.erase(participant);
+    }
+}
+
+ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::callOf(
+    ParticipantHandle participant) const {
+    const auto entry = mLegs.find(participant);
+    return entry == mLegs.end() ? nullptr : entry->second->shared_from_this();
+}
+
+template <typename Usage>
+ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::callOf(
+    const resip::Handle<Usage>& usage) const {
+    if (!usage.isValid() || !usage->getAppDialog().isValid()) return nullptr;
+    const auto* const leg = dynamic_cast<recon::RemoteParticipant*>(usage->getAppDialog().get());
+    return leg ? callOf(leg->handle()) : nullptr;
+}
+
+SipConversationHandle ReconConversationManagerImpl::handleOf(ParticipantHandle participant) const {
+    const auto call = callOf(participant);
+    return call ? call->handle() : 0;
+}
+
+recon::ConversationHandle ReconConversationManagerImpl::openConversation(bool withDevice) {
+    updateProfile();
+    const auto conversation = createConversation();
+    if (withDevice) addParticipant(conversation, mDevice);
+    return conversation;
+}
+
+void ReconConversationManagerImpl::setOnHold(recon::ConversationHandle conversation, bool on) {
+    on ? removeParticipant(conversation, mDevice) : addParticipant(conversation, mDevice);
+}
+
+unsigned ReconConversationManagerImpl::responseTimeMs(ParticipantHandle participant) const {
+    const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
+    return leg ? leg->set().getResponseTime() : 0;
+}
+
+// ---- The way to the peers
+
+void ReconConversationManagerImpl::updateProfile() {
+    mOwner.fillProfile(*mProfile);
+}
+
+void ReconConversationManagerImpl::updateConversationProfile(
+    std::shared_ptr<recon::ConversationProfile>& profile) {
+    mOwner.fillProfile(*profile);
+}
+
+void ReconConversationManagerImpl::onRegistered(const resip::NameAddr& contact) {
+    const resip::Data before = mProfile->localInterfaceOverride;
+    updateProfile();
+    const resip::NameAddr formerContact = std::exchange(mContact, contact);
+    const bool hasMoved = before != mProfile->localInterfaceOverride || mOwner.ignoresBinding() ||
+                          (!formerContact.uri().empty() && formerContact != contact);
+    if (!hasMoved) return;
+    if (mOwner.settings().networkChangeHandoverMode == NetworkChangeHandoverMode_Starcode) {
+        const CallPtr kept = mOwner.keepOneCall();
+        if (kept && &kept->bridge() == this) {
+            handOver(*kept, SipAVConversationManagerImpl::nextHandle());
+        }
+        return;
+    }
+    for (const CallPtr& call : calls()) call->move();
+}
+
+void ReconConversationManagerImpl::handOver(SipCall& call, SipConversationHandle successor) {
+    if (!mOwner.account().isEnabled()) return;
+    addCall(successor)->startHandover(call, mOwner.settings().networkChangeHandoverStarcode);
+}
+
+void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
+    recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
+    if (!leg) return;
+    resip::NameAddr contact = mContact;
+    if (contact.uri().host().empty()) {  // the transport knows its address
+        contact = leg->getLocalContact();
+        resip::Uri uri = contact.uri();
+        uri.setHost("");
+        uri.setPort(0);
+        contact.setUri(uri);
+    }
+    leg->setLocalContact(contact);
+    updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
+    updateMediaConnection(participant);
+}
+
+// ---- Incoming calls
+
+void ReconConversationManagerImpl::offer(ParticipantHandle participant, const SipMessage& invite,
+                                         const recon::IncomingCall& call,
+                                         const NewConversationEvent& kind) {
+    if (callOf(participant)) return;  // the caller offers other media before anybody has answered
+    if (!mOwner.account().isEnabled()) return rejectParticipant(participant, 480);
+    NewConversationEvent event =
+        describeIncomingCall(invite, call, mOwner.account().senderOf(invite));
+    event.conversationType = kind.conversationType;
+    event.conversationToReplace = kind.conversationToReplace;
+    event.conversationToJoin = kind.conversationToJoin;
+    addCall(SipAVConversationManagerImpl::nextHandle())
+        ->onOffered(participant, invite, std::move(event));
+}
+
+void ReconConversationManagerImpl::onIncomingParticipant(ParticipantHandle participant,
+                                                         const SipMessage& invite,
+                                                         const recon::IncomingCall& call) {
+    offer(participant, invite, call, {});
+}
+
+void ReconConversationManagerImpl::onIncomingTransferRequest(ParticipantHandle participant,
+                                                             ParticipantHandle replaced,
+                                                             const SipMessage& invite,
+                                                             const recon::IncomingCall& call) {
+    NewConversationEvent kind;
+    kind.conversationType = ConversationType_IncomingTransferRequest;
+    kind.conversationToReplace = handleOf(replaced);
+    offer(participant, invite, call, kind);
+}
+
+void ReconConversationManagerImpl::onIncomingJoinRequest(ParticipantHandle participant,
+                                                         ParticipantHandle joined,
+                                                         const SipMessage& invite,
+                                                         const recon::IncomingCall& call) {
+    NewConversationEvent kind;
+    kind.conversationType = ConversationType_IncomingJoinRequest;
+    kind.conversationToJoin = handleOf(joined);
+    offer(participant, invite, call, kind);
+}
+
+void ReconConversationManagerImpl::onRequestOutgoingParticipant(ParticipantHandle participant,
+                                                                ParticipantHandle asking,
+                                                                const SipMessage& refer) {
+    const auto asked = callOf(asking);
+    if (!asked || !refer.isWellFormed(resip::h_ReferTo)) {
+        return rejectParticipant(participant, 603);
+    }
+    const auto request = addCall(SipAVConversationManagerImpl::nextHandle());
+    request->onRequested(participant, refer, *asked);
+    asked->onTransferRequested(request);
+}
+
+// ---- News for the calls
+
+void ReconConversationManagerImpl::onRelatedConversation(recon::ConversationHandle conversation,
+                                                         ParticipantHandle participant,
+                                                         recon::ConversationHandle,
+                                                         ParticipantHandle originalParticipant) {
+    if (const auto call = callOf(originalParticipant)) call->onForked(participant, conversation);
+}
+
+void ReconConversationManagerImpl::onParticipantRedirected(ParticipantHandle participant,
+                                                           const SipMessage& response) {
+    if (const auto call = callOf(participant)) call->onRedirected(response);
+}
+
+void ReconConversationManagerImpl::onNewRedirectedSession(ParticipantHandle participant,
+                                                          ParticipantHandle redirected,
+                                                          const SipMessage&) {
+    const auto call = callOf(redirected);
+    if (call) call->onRedirectAnswered(participant);
+}
+
+void ReconConversationManagerImpl::onParticipantAlerting(ParticipantHandle participant,
+                                                         const SipMessage& response) {
+    if (const auto call = callOf(participant)) call->onAlerting(participant, response);
+}
+
+void ReconConversationManagerImpl::onParticipantEarlyMedia(ParticipantHandle participant,
+                                                           const SipMessage& response) {
+    if (const auto call = callOf(participant)) call->onEarlyMedia(participant, response);
+}
+
+void ReconConversationManagerImpl::onReadyToSendInvite(ParticipantHandle participant,
+                                                       SipMessage& invite) {
+    if (const auto call = callOf(participant)) call->completeInvite(invite);
+}
+
+void ReconConversationManagerImpl::onParticipantConnected(ParticipantHandle participant,
+                                                          const SipMessage& message) {
+    if (const auto call = callOf(participant)) call->onConnected(participant, message);
+}
+
+void ReconConversationManagerImpl::onParticipantTerminated(ParticipantHandle participant, unsigned,
+                                                           TerminatedReason reason,
+                                                           const SipMessage* message) {
+    if (const auto call = callOf(participant)) call->onLegEnded(participant, reason, message);
+}
+
+void ReconConversationManagerImpl::onParticipantDestroyed(ParticipantHandle participant) {
+    const auto call = callOf(participant);
+    if (call) call->onLegEnded(participant, TerminatedReason::Error, nullptr);
+}
+
+void ReconConversationManagerImpl::onParticipantInfo(ParticipantHandle participant,
+                                                     const SipMessage& info) {
+    if (const auto call = callOf(participant)) return call->onInfo(info);
+    const auto session = getInviteSession(participant);
+    if (session.isValid()) session->acceptNIT(200);
+}
+
+void ReconConversationManagerImpl::onParticipantInfoFailure(ParticipantHandle participant,
+                                                            const SipMessage&) {
+    if (const auto call = callOf(participant)) call->onInfoAnswered(true);
+}
+
+void ReconConversationManagerImpl::onInfoSuccess(resip::InviteSessionHandle session,
+                                                 const SipMessage&) {
+    if (const auto call = callOf(session)) call->onInfoAnswered(false);
+}
+
+// ---- Transfers that we have asked for
+
+void ReconConversationManagerImpl::onParticipantRedirectProgress(ParticipantHandle participant,
+                                                                 const SipMessage& notify) {
+    if (const auto call = callOf(participant)) call->onTransferProgress(describeProgress(notify));
+}
+
+void ReconConversationManagerImpl::onParticipantRedirectSuccess(ParticipantHandle participant,
+                                                                const SipMessage* message) {
+    const auto call = callOf(participant);
+    if (!call) return;
+    call->onTransferred(message ? describeProgress(*message) : TransferProgressEvent(), !message);
+}
+
+void ReconConversationManagerImpl::onParticipantRedirectFailure(ParticipantHandle participant,
+                                                                unsigned statusCode,
+                                                                const resip::Data&,
+                                                                const SipMessage* message) {
+    const auto call = callOf(participant);
+    if (!call) return;
+    call->onTransferProgress(message ? describeProgress(*message) : describeProgress(statusCode));
+}
+
+void ReconConversationManagerImpl::onReferResponse(resip::InviteSessionHandle session,
+                                                   const SipMessage& response) {
+    ConversationManager::onReferResponse(session, response);
+    const int code = response.header(resip::h_StatusLine).statusCode();
+    const auto call = callOf(session);
+    if (!call || code < 200) return;
+    mOwner.fire(call->handle(), TransferResponseEvent{static_cast<unsigned>(code),
+                                                      SipHelpers::getFirstWarning(response)});
+}
+
+// ---- Media
+
+void ReconConversationManagerImpl::onParticipantMediaStreamCreated(
+    ParticipantHandle participant, std::shared_ptr<recon::RtpStream> stream) {
+    if (const auto call = callOf(participant)) call->onStreamCreated(stream);
+}
+
+void ReconConversationManagerImpl::onParticipantMediaChangeRequested(
+    ParticipantHandle participant, const recon::CallMediaSettings& offered, bool,
+    const SipMessage& message) {
+    if (const auto call = callOf(participant)) call->onMediaOffered(offered, message);
+}
+
+void ReconConversationManagerImpl::onParticipantMediaChanged(ParticipantHandle participant,
+                                                             const recon::NegotiatedMedium& audio,
+                                                             const recon::NegotiatedMedium& video,
+                                                             const SipMessage* message) {
+    if (const auto call = callOf(participant)) call->onMediaChanged(audio, video, message);
+}
+
+bool ReconConversationManagerImpl::onLocalSdpOffer(ParticipantHandle participant,
+                                                   const recon::CallMediaSettings& local) {
+    const auto call = callOf(participant);
+    if (!call || !call->wishes.writesSdp) return false;
+    mOwner.fire(call->handle(), LocalSdpOfferEvent{toMediaInfos(local)});
+    return true;
+}
+
+bool ReconConversationManagerImpl::onLocalSdpAnswer(ParticipantHandle participant,
+                                                    const resip::SdpContents& offer,
+                                                    const recon::CallMediaSettings& local) {
+    const auto call = callOf(participant);
+    if (!call || !call->wishes.writesSdp) return false;
+    mOwner.fire(
+        call->handle(),
+        LocalSdpAnswerEvent{toMediaInfos(local), describeSdp(offer, SessionDescriptionType_Offer)});
+    return true;
+}
+
+void ReconConversationManagerImpl::onAnswer(resip::InviteSessionHandle session,
+                                            const SipMessage& message,
+                                            const resip::SdpContents& answer) {
+    ConversationManager::onAnswer(session, message, answer);
+    const auto call = callOf(session);
+    if (!call) return;
+    mOwner.fire(call->handle(),
+                SdpOfferAnswerEvent{describeSdp(answer, SessionDescriptionType_Answer),
+                                    answerModeOf(message)});
+}
+
+void ReconConversationManagerImpl::onOffer(resip::InviteSessionHandle session,
+                                           const SipMessage& message,
+                                           const resip::SdpContents& offer) {
+    ConversationManager::onOffer(session, message, offer);
+    const auto call = callOf(session);
+    if (!call) return;
+    mOwner.fire(call->handle(),
+                SdpOfferAnswerEvent{describeSdp(offer, SessionDescriptionType_Offer),
+                                    answerModeOf(message)});
+}
+
+// ---- Messages
+
+void ReconConversationManagerImpl::onTerminated(resip::InviteSessionHandle session,
+                                                TerminatedReason reason,
+                                                const SipMessage* message) {
+    ConversationManager::onTerminated(session, reason, message);
+    // A server in trouble is one for the whole account.
+    if (message && message->isResponse()) mOwner.account().handle5xx(*message);
+}
+
+void ReconConversationManagerImpl::onReadyToSend(resip::InviteSessionHandle session,
+                                                 SipMessage& message) {
+    const auto call = callOf(session);
+    if (call) mOwner.adorn(call->handle(), message);
+    if (!message.isResponse() || message.method() != resip::INVITE) return;
+    const int code = message.header(resip::h_StatusLine).statusCode();
+    const orv::string& name = mOwner.account().getSettings().displayName;
+    if (code == 180 && !name.empty()) message.header(resip::h_To).setDisplayName(name.view());
+    if (code == 200 && mProfile->includePAssertedIdentity) {
+        resip::ParserContainer<resip::NameAddr> identities;
+        identities.push_back(mProfile->getDefaultFrom());
+        message.header(resip::h_PAssertedIdentities) = identities;
+    }
+}
+
+void ReconConversationManagerImpl::adornSubscription(const CallPtr& call, SipMessage& message) {
+    if (call && mOwner.settings().adornTransferMessages) mOwner.adorn(call->handle(), message);
+}
+
+void ReconConversationManagerImpl::onReadyToSend(resip::ClientSubscriptionHandle subscription,
+                                                 SipMessage& message) {
+    adornSubscription(callOf(subscription), message);
+}
+
+void ReconConversationManagerImpl::onReadyToSend(resip::ServerSubscriptionHandle subscription,
+                                                 SipMessage& message) {
+    adornSubscription(callOf(subscription), message);
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

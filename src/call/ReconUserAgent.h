@@ -1,0 +1,52 @@
+#pragma once
+
+#include <orvane/SipConversationSettings.h>
+
+#include "account/Account.h"
+#include "conversation/UserAgent.h"
+#include "media/stack/MediaStack.h"
+#include "sip/dialog/DialogUsageManager.h"
+
+namespace Orvane {
+namespace SipConversation {
+
+/// An enabled account and its phone, as the conversation manager sees them. It keeps what the
+/// manager needs for as long as that lives. On the phone's worker.
+class ReconUserAgent final : public recon::UserAgent {
+public:
+    ReconUserAgent(const SipAccount::Account& account,
+                   std::shared_ptr<resip::DialogUsageManager> dum,
+                   std::shared_ptr<recon::MediaStack> media)
+        : mAccount(account), mDum(std::move(dum)), mMedia(std::move(media)) {}
+
+    void setPortRanges(const SipConversationSettings& settings) {
+        const recon::PortRange common{settings.minRtpPort, settings.maxRtpPort};
+        mAudioPorts = {settings.minRtpPortAudio, settings.maxRtpPortAudio};
+        mVideoPorts = {settings.minRtpPortVideo, settings.maxRtpPortVideo};
+        if (!mAudioPorts.highest) mAudioPorts = common;
+        if (!mVideoPorts.highest) mVideoPorts = common;
+    }
+
+    resip::DialogUsageManager* getDialogUsageManager() override { return mDum.get(); }
+    recon::PortRange getPortRange(recon::MediaType type) const override {
+        return type == recon::MediaType::Audio ? mAudioPorts : mVideoPorts;
+    }
+    std::shared_ptr<recon::MediaStack> getMediaStack() override { return mMedia; }
+    std::shared_ptr<recon::CodecFactory> getCodecFactory() override {
+        return mMedia->getCodecFactory();
+    }
+    /// Registrations are the account's business.
+    recon::RegistrationManager* getRegistrationManager() override { return nullptr; }
+    bool isFromServer(const resip::SipMessage& message) const override {
+        return mAccount.isFromServer(message);
+    }
+
+private:
+    const SipAccount::Account& mAccount;
+    const std::shared_ptr<resip::DialogUsageManager> mDum;
+    const std::shared_ptr<recon::MediaStack> mMedia;
+    recon::PortRange mAudioPorts, mVideoPorts;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane

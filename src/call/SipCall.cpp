@@ -1,0 +1,417 @@
+#include "SipCall.h"
+
+#include <algorithm>
+
+#include "CallEvents.h"
+#include "CallRecords.h"
+#include "ForcedCodecs.h"
+#include "MediaConversion.h"
+#include "ReconConversationManagerImpl.h"
+#include "SipAVConversationManagerImpl.h"
+#include "media/stack/MediaStackImpl.h"
+#include "sip/message/SipHelpers.h"
+
+// The life of a call. What the application does with one that stands is in SipCallControl.cpp.
+
+namespace Orvane {
+namespace SipConversation {
+
+namespace {
+
+constexpr int kUsage = 1;  // see AddressTransformContext
+constexpr int kNotAcceptable = 488;
+
+bool hasStatus(const resip::SipMessage* message, int code) {
+    return message && message->isResponse() &&
+           message->header(resip::h_StatusLine).statusCode() == code;
+}
+
+}  // namespace
+
+SipCall::SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle)
+    : mBridge(bridge), mHandle(handle), mStreams(bridge.mediaStack()) {}
+
+template <typename Event>
+void SipCall::enter(State next, const Event& event) {
+    const bool wasLive = isLive();
+    mState = next;
+    SipAVConversationManagerImpl& owner = mBridge.owner();
+    if (!wasLive && isLive()) owner.countStartCall();
+    owner.fire(mHandle, event);
+    if (wasLive && !isLive()) owner.countEndCall();  // last: the account may go now
+}
+
+void SipCall::fireError(const std::string& text) {
+    mBridge.owner().fire(mHandle, ErrorEvent{text});
+}
+
+void SipCall::fireInitiated(ConversationType type) {
+    mBridge.owner().fire(mHandle, ConversationInitiatedEvent{mBridge.owner().account().handle(),
+                                                             type, mRemote.uri().text()});
+}
+
+// ---- Legs
+
+SipCall::Leg* SipCall::findLeg(recon::ParticipantHandle participant) {
+    const auto leg = std::find_if(mLegs.begin(), mLegs.end(), [&](const Leg& entry) {
+        return entry.participant == participant;
+    });
+    return leg == mLegs.end() ? nullptr : &*leg;
+}
+
+void SipCall::addLeg(const Leg& leg) {
+    mLegs.push_back(leg);
+    mBridge.file(leg.participant, this);
+}
+
+void SipCall::onForked(recon::ParticipantHandle participant,
+                       recon::ConversationHandle conversation) {
+    addLeg({participant, conversation, LegPurpose::Fork});
+}
+
+void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason reason,
+                         const SipMessage* message) {
+    if (!findLeg(participant)) return;
+    std::erase_if(mLegs, [&](const Leg& leg) { return leg.participant == participant; });
+    mBridge.file(participant, nullptr);
+    if (!mLegs.empty()) return;  // another place still rings, or has answered
+    if (shouldRetryInClear(message)) return call(LegPurpose::Retry);
+    ConversationEndedEvent event = describeEnd(reason, message);
+    event.responseTimeMs = mBridge.responseTimeMs(participant);
+    finish(std::move(event));
+}
+
+void SipCall::finish(ConversationEndedEvent event) {
+    if (mState == State::Ended) return;
+    const auto self = shared_from_this();
+    reportFinalStatistics();
+    mBridge.levels().remove(*this);
+    event.callQualityReport = mStreams.end();
+    const auto legs = std::exchange(mLegs, {});
+    for (const Leg& leg : legs) mBridge.file(leg.participant, nullptr);
+    for (const Leg& leg : legs) {
+        mBridge.destroyParticipant(leg.participant);
+        mBridge.destroyConversation(leg.conversation);
+    }
+    mBridge.destroyConversation(mCurrent.conversation);
+    mBridge.remove(*this);
+    enter(State::Ended, event);
+}
+
+void SipCall::end() {
+    ConversationEndedEvent event = describeEnd(resip::InviteSessionHandler::LocalBye, nullptr);
+    event.responseTimeMs = mBridge.responseTimeMs(mCurrent.participant);
+    finish(std::move(event));
+}
+
+// ---- Outgoing calls
+
+void SipCall::addTarget(const orv::string& typed) {
+    resip::NameAddr target;
+    if (!mBridge.owner().account().readTarget(typed, kUsage, target)) {
+        return fireError("Failed to parse participant URI '" + std::string(typed) + "'");
+    }
+    if (!mTarget) mTarget = target;
+}
+
+void SipCall::start() {
+    if (mState != State::Created) return fireError("start() was called for a call that has begun");
+    if (!mBridge.owner().account().isEnabled()) {
+        return fireError("Call creation attempted while account was disabling.");
+    }
+    if (!mTarget) return fireError("Cannot start conversation. No participants have been added");
+    mRemote = *mTarget;
+    mAnswerMode = mBridge.owner().settings().answerMode;
+    fireInitiated(ConversationType_Outgoing);
+    if (mState != State::Created) return;  // a listener has ended it
+    enter(State::Calling, describeOutgoing());
+    if (mState == State::Calling) call(LegPurpose::First);
+}
+
+void SipCall::startHandover(SipCall& original, const orv::string& code) {
+    const SipAccount::Account& account = mBridge.owner().account();
+    try {
+        mTarget = resip::NameAddr("sip:" + std::string(code) + "@" +
+                                  std::string(account.getSettings().domain));
+    } catch (const resip::ParseException& error) {
+        return fireError("no call can be handed over: " + error.message().toString());
+    }
+    wishes = original.wishes;
+    mRemote = original.mRemote;
+    mAnswerMode = original.mAnswerMode;
+    mHandedOver = original.shared_from_this();
+    NewConversationEvent event = describeOutgoing();
+    event.conversationType = ConversationType_OutgoingNetworkChangeHandover;
+    event.conversationToReplace = original.handle();
+    enter(State::Calling, event);
+    if (mState == State::Calling) call(LegPurpose::First);
+}
+
+NewConversationEvent SipCall::describeOutgoing() const {
+    NewConversationEvent event;
+    event.conversationState = ConversationState_LocalOriginated;
+    event.conversationType = ConversationType_Outgoing;
+    event.account = mBridge.owner().account().handle();
+    event.localMediaInfo = wishes.media;
+    event.remoteAddress = readableAddress(mRemote);
+    event.remoteDisplayName = mRemote.displayName();
+    event.answerMode = mAnswerMode;
+    return event;
+}
+
+void SipCall::call(LegPurpose purpose) {
+    if (mCurrent.conversation) mBridge.destroyConversation(mCurrent.conversation);
+    mCurrent = {recon::ConversationManager::getNewParticipantHandle(),
+                mBridge.openConversation(!mIsOnHold), purpose};
+    addLeg(mCurrent);  // before anything is sent: its first events are near
+
+    recon::OutgoingCallOptions options;
+    options.anonymous = wishes.isAnonymous;
+    options.forceTarget = wishes.forceTarget;
+    // Both enumerations have the same order.
+    options.answerMode = static_cast<recon::AnswerMode>(mAnswerMode.mode);
+    options.privilegedAnswerMode = mAnswerMode.privileged;
+    options.answerModeRequired = mAnswerMode.required;
+    const auto self = shared_from_this();
+    try {
+        const ForcedCodecs forced(mBridge.mediaStack()->codecs(), wishes.media);
+        mBridge.createRemoteParticipant(mCurrent.participant, mCurrent.conversation, *mTarget,
+                                        mediaFor(purpose), options);
+    } catch (const std::exception& error) {
+        fireError(std::string("the call cannot be made: ") + error.what());
+        finish(describeEnd(resip::InviteSessionHandler::Error, nullptr));
+    }
+}
+
+recon::CallMediaSettings SipCall::mediaFor(LegPurpose purpose) const {
+    recon::CallMediaSettings settings = toCallMediaSettings(wishes.media, wishes.nack);
+    if (!wishes.bestEffortMediaEncryption) return settings;
+    const bool isSecure = purpose != LegPurpose::Retry;
+    settings.secureAudioMode =
+        isSecure ? recon::SecureMediaMode::Sdes : recon::SecureMediaMode::None;
+    settings.secureAudioRequired = isSecure;
+    return settings;
+}
+
+bool SipCall::shouldRetryInClear(const SipMessage* message) const {
+    const bool isBeingCalled = mState == State::Calling ||
+                               (!mIsIncoming && mState == State::Ringing) || mState == State::Early;
+    return isBeingCalled && wishes.bestEffortMediaEncryption &&
+           mCurrent.purpose != LegPurpose::Retry && mTarget && hasStatus(message, kNotAcceptable) &&
+           mBridge.owner().account().isEnabled();
+}
+
+void SipCall::nameRemote(ConversationStateChangedEvent& event, const SipMessage& message) {
+    const SipAccount::Account& account = mBridge.owner().account();
+    const bool isTrusted = mHandedOver.expired() && account.getSettings().preferPAssertedIdentity &&
+                           account.isFromServer(message) &&
+                           message.isWellFormed(resip::h_PAssertedIdentities) &&
+                           !message.header(resip::h_PAssertedIdentities).empty();
+    if (isTrusted) mRemote = message.header(resip::h_PAssertedIdentities).front();
+    event.remoteAddress = readableAddress(mRemote);
+    event.remoteDisplayName = mRemote.displayName();
+    event.answerMode = mAnswerMode;
+    event.responseTimeMs = mBridge.responseTimeMs(mCurrent.participant);
+}
+
+void SipCall::onAlerting(recon::ParticipantHandle participant, const SipMessage& response) {
+    if (!findLeg(participant)) return;
+    auto event = describeState(ConversationState_RemoteRinging, response);
+    nameRemote(event, response);
+    if (event.remoteDisplayName.empty()) {
+        event.remoteDisplayName = response.header(resip::h_To).displayName();
+    }
+    SipHelpers::populateHistoryInfos(response, event.historyInfo);
+    const bool wasForwarded =
+        mLastRinging && mLastRinging->extendedStateInfo == ExtendedStateInfo_Forwarded;
+    event.extendedStateInfo = event.responseCode == 181 || wasForwarded
+                                  ? ExtendedStateInfo_Forwarded
+                              : event.responseCode == 182 ? ExtendedStateInfo_Queued
+                                                          : ExtendedStateInfo_Ringing;
+    const bool isKnown = mLastRinging &&
+                         mLastRinging->extendedStateInfo == event.extendedStateInfo &&
+                         mLastRinging->contactHeaderField == event.contactHeaderField &&
+                         mLastRinging->remoteAddress == event.remoteAddress &&
+                         mLastRinging->remoteDisplayName == event.remoteDisplayName;
+    if (isKnown) return;
+    mLastRinging = event;
+    // A call that its server moves to somebody else stays connected.
+    enter(mState == State::Connected ? State::Connected : State::Ringing, event);
+}
+
+void SipCall::onEarlyMedia(recon::ParticipantHandle participant, const SipMessage& response) {
+    if (!findLeg(participant)) return;
+    auto event = describeState(ConversationState_Early, response);
+    nameRemote(event, response);
+    enter(mState == State::Connected ? State::Connected : State::Early, event);
+}
+
+void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage& message) {
+    const Leg* const leg = findLeg(participant);
+    if (!leg) return;
+    mCurrent.participant = participant;  // the place that has answered first
+    if (leg->conversation) mCurrent.conversation = leg->conversation;
+    mBridge.setOnHold(mCurrent.conversation, mIsOnHold);
+    mStreams.follow(mBridge.getRtpStream(participant, recon::MediaType::Audio));
+    auto event = describeState(ConversationState_Connected, message);
+    nameRemote(event, message);
+    mLastRinging.reset();
+    enter(State::Connected, event);
+    if (const auto former = std::exchange(mHandedOver, {}).lock()) former->end();
+    if (std::exchange(mMovesWhenConnected, false)) move();
+}
+
+void SipCall::onRedirected(const SipMessage& response) {
+    if (!response.isWellFormed(resip::h_Contacts) || response.header(resip::h_Contacts).empty()) {
+        return;
+    }
+    const resip::NameAddr& target = response.header(resip::h_Contacts).front();
+    if (target.uri().empty()) return;
+    mRemote = target;
+    mRemote.clearParams();
+    mLastRinging.reset();
+    enter(State::Calling, RedirectRequestEvent{readableAddress(mRemote),
+                                               response.getRawHeader(resip::HeaderType::Reasons)});
+}
+
+void SipCall::onRedirectAnswered(recon::ParticipantHandle participant) {
+    if (!findLeg(participant)) {
+        addLeg({participant, mCurrent.conversation, LegPurpose::Redirect});
+    }
+    mCurrent.participant = participant;
+    enter(mState, describeOutgoing());
+}
+
+void SipCall::completeInvite(SipMessage& invite) const {
+    mBridge.owner().adorn(mHandle, invite);
+    if (wishes.location) mBridge.owner().addLocation(invite, *wishes.location, wishes.isAnonymous);
+}
+
+// ---- Incoming calls
+
+bool SipCall::isUnanswered() const {
+    return mIsIncoming && (mState == State::Offered || mState == State::Ringing) &&
+           !mCurrent.conversation;
+}
+
+void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& invite,
+                        NewConversationEvent event) {
+    mIsIncoming = true;
+    mCurrent = {participant, 0, LegPurpose::First};
+    addLeg(mCurrent);
+    mRemote = mBridge.owner().account().senderOf(invite);
+    mRemote.clearParams();
+    mAnswerMode = event.answerMode;
+    mRemoteMedia = event.remoteMediaInfo;
+    event.account = mBridge.owner().account().handle();
+    enter(State::Offered, event);
+}
+
+void SipCall::ring() {
+    if (!isUnanswered()) return;
+    mBridge.alertParticipant(mCurrent.participant, false);
+    if (mState != State::Offered) return;
+    ConversationStateChangedEvent event;
+    event.conversationState = ConversationState_LocalRinging;
+    event.answerMode = mAnswerMode;
+    enter(State::Ringing, event);
+}
+
+recon::CallMediaSettings SipCall::mediaForAnswer() const {
+    SipCallCreationInfo answer = wishes;
+    // Who has said nothing of encryption takes what the peer has.
+    if (!mRemoteMedia.empty() && (wishes.bestEffortMediaEncryption || !wishes.hasConfiguredMedia)) {
+        for (MediaInfo& medium : answer.media) {
+            medium.mediaEncryptionOptions = mRemoteMedia.front().mediaEncryptionOptions;
+        }
+    }
+    return toCallMediaSettings(answer.media, answer.nack);
+}
+
+void SipCall::accept() {
+    if (mPeerOffer) {
+        mNewRemote = std::exchange(mPeerOffer, std::nullopt);
+        return mBridge.answerParticipant(mCurrent.participant, mediaForAnswer());
+    }
+    if (!isUnanswered()) {
+        return fireError("Accept() called without a pending invite or re-invite");
+    }
+    const auto self = shared_from_this();
+    mCurrent.conversation = mBridge.openConversation(!mIsOnHold);
+    mLegs.front().conversation = mCurrent.conversation;
+    mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
+    fireInitiated(ConversationType_Incoming);
+    mBridge.answerParticipant(mCurrent.participant, mediaForAnswer());
+}
+
+void SipCall::reject(unsigned statusCode) {
+    constexpr unsigned kBusy = 486;
+    const bool isOffer = mPeerOffer.has_value();
+    if (statusCode == 0) statusCode = isOffer ? kNotAcceptable : kBusy;
+    if (statusCode < 300 || statusCode > 699) {
+        return fireError("reject() takes a status from 300 to 699, and not " +
+                         std::to_string(statusCode));
+    }
+    if (!isOffer && !isUnanswered()) {
+        return fireError("reject() was called without a call or an offer to refuse");
+    }
+    const auto self = shared_from_this();
+    mPeerOffer.reset();
+    mBridge.rejectParticipant(mCurrent.participant, statusCode);
+}
+
+void SipCall::redirect(const orv::string& target, const orv::string& reason) {
+    resip::NameAddr address;
+    if (!mBridge.owner().account().readTarget(target, kUsage, address)) {
+        LOG_AT(Warning, LogSubsystem::SIP_CALL, "redirect: nobody is at " << target);
+        return;
+    }
+    const auto self = shared_from_this();
+    mBridge.redirectParticipant(mCurrent.participant, address, reason.view());
+}
+
+// ---- Calls that a peer wants us to make
+
+void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage& refer,
+                          const SipCall& asking) {
+    mTarget = refer.header(resip::h_ReferTo);
+    mRemote = *mTarget;
+    wishes.media = asking.wishes.media;
+    wishes.hasConfiguredMedia = asking.wishes.hasConfiguredMedia;
+    wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;
+    mState = State::Requested;
+    mCurrent = {participant, 0, LegPurpose::First};
+    addLeg(mCurrent);
+}
+
+void SipCall::onTransferRequested(const std::shared_ptr<SipCall>& request) {
+    // A peer can have one wish at a time, or it could fill the memory with them.
+    const auto former = std::exchange(mTransferRequest, request).lock();
+    if (former && former->state() == State::Requested) former->end();
+    const resip::NameAddr& target = request->mRemote;
+    mBridge.owner().fire(mHandle, TransferRequestEvent{target.uri().getAOR(false).percentDecoded(),
+                                                       target.displayName(), request->handle()});
+}
+
+void SipCall::acceptTransferRequest() {
+    if (mState != State::Requested) {
+        return fireError("no transfer asks for this call");
+    }
+    const auto self = shared_from_this();
+    mAnswerMode = mBridge.owner().settings().answerMode;
+    mCurrent.conversation = mBridge.openConversation(true);
+    mLegs.front().conversation = mCurrent.conversation;
+    mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
+    enter(State::Calling, describeOutgoing());
+    if (mState != State::Calling) return;
+    const ForcedCodecs forced(mBridge.mediaStack()->codecs(), wishes.media);
+    mBridge.answerParticipant(mCurrent.participant, mediaFor(LegPurpose::First));
+}
+
+void SipCall::rejectTransferRequest() {
+    if (mState != State::Requested) return fireError("no transfer asks for this call");
+    end();  // refuses with 603
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

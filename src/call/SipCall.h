@@ -1,0 +1,175 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "CallStatistics.h"
+#include "CallStreams.h"
+#include "SipCallCreationInfo.h"
+#include "SipConversationHandlerInternal.h"
+#include "conversation/ConversationEvents.h"
+
+namespace Orvane {
+namespace SipConversation {
+
+class ReconConversationManagerImpl;
+
+/// One SipConversationHandle, from its first wish to its end.
+///
+/// A call has legs: participants of the conversation manager that stand for it, or may come to. It
+/// goes on while there is one. Forks, redirected calls and second attempts are further legs, never
+/// further calls, and what the application has attached follows the current one.
+///
+/// On the phone's worker. The bridge holds it until it has ended; a running callback keeps its own
+/// pointer, since whoever hears of a call may end it.
+class SipCall final : public std::enable_shared_from_this<SipCall> {
+public:
+    using SipMessage = resip::SipMessage;
+    using TerminatedReason = recon::ConversationEvents::TerminatedReason;
+
+    enum class State {
+        Created,
+        Requested,  ///< a peer wants us to make this call
+        Calling,
+        Offered,  ///< somebody calls
+        Ringing,
+        Early,
+        Connected,
+        Ended,
+    };
+    enum class LegPurpose { First, Fork, Redirect, Retry };
+    struct Leg {
+        recon::ParticipantHandle participant = 0;
+        recon::ConversationHandle conversation = 0;
+        LegPurpose purpose = LegPurpose::First;
+    };
+
+    SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle);
+
+    SipConversationHandle handle() const noexcept { return mHandle; }
+    State state() const noexcept { return mState; }
+    /// It counts as one of the account's.
+    bool isLive() const noexcept { return mState >= State::Calling && mState < State::Ended; }
+    bool isOnHold() const noexcept { return mIsOnHold; }
+    /// 0 before there is one.
+    recon::ParticipantHandle participant() const noexcept { return mCurrent.participant; }
+    ReconConversationManagerImpl& bridge() const noexcept { return mBridge; }
+    CallStreams& streams() noexcept { return mStreams; }
+
+    SipCallCreationInfo wishes;
+
+    // ---- What the application wants. What cannot be done is an error event.
+
+    void addTarget(const orv::string& typed);
+    void start();
+    /// Calls `code`, whose service joins this call with the peer of `original`, which then ends.
+    void startHandover(SipCall& original, const orv::string& code);
+    void ring();
+    void accept();
+    /// 0: busy, or not acceptable.
+    void reject(unsigned statusCode);
+    void redirect(const orv::string& target, const orv::string& reason);
+    void hold(bool on);
+    void sendMediaChangeRequest();
+    void end();
+
+    void transfer(const orv::string& target);
+    void transfer(SipCall& target, bool endOnSuccess);
+    void acceptTransferRequest();
+    void rejectTransferRequest();
+
+    void sendDigit(unsigned tone, bool playLocally);
+    void sendInfo(const resip::Contents& body);
+    void provideOffer(const SessionDescription& offer);
+    void provideAnswer(const SessionDescription& answer);
+    /// Without `force` once in three seconds.
+    void refreshStatistics(const CallStatistics::Choice& choice, bool force);
+
+    // ---- What becomes of it. Each may end the call.
+
+    void onOffered(recon::ParticipantHandle participant, const SipMessage& invite,
+                   NewConversationEvent event);
+    /// The peer of `asking` has sent this REFER.
+    void onRequested(recon::ParticipantHandle participant, const SipMessage& refer,
+                     const SipCall& asking);
+    void onTransferRequested(const std::shared_ptr<SipCall>& request);
+    void onForked(recon::ParticipantHandle participant, recon::ConversationHandle conversation);
+    void onRedirected(const SipMessage& response);
+    void onRedirectAnswered(recon::ParticipantHandle participant);
+    void onAlerting(recon::ParticipantHandle participant, const SipMessage& response);
+    void onEarlyMedia(recon::ParticipantHandle participant, const SipMessage& response);
+    void onConnected(recon::ParticipantHandle participant, const SipMessage& message);
+    /// `message` null: none ended the leg.
+    void onLegEnded(recon::ParticipantHandle participant, TerminatedReason reason,
+                    const SipMessage* message);
+
+    void onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message);
+    void onMediaChanged(const recon::NegotiatedMedium& audio, const recon::NegotiatedMedium& video,
+                        const SipMessage* message);
+    void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
+    /// The phone is in another network now, or its server knows it under another address.
+    void move();
+
+    void onTransferProgress(const TransferProgressEvent& progress);
+    /// `answeredInvite`: the caller was sent to somebody else before anybody answered.
+    void onTransferred(const TransferProgressEvent& progress, bool answeredInvite);
+    void onInfo(const SipMessage& info);
+    void onInfoAnswered(bool isRefused);
+
+    /// The first message of the call is about to leave.
+    void completeInvite(SipMessage& invite) const;
+
+private:
+    /// The only writer of the state. Counts, and tells the application.
+    template <typename Event>
+    void enter(State next, const Event& event);
+    void fireError(const std::string& text);
+    void fireInitiated(ConversationType type);
+
+    void addLeg(const Leg& leg);
+    Leg* findLeg(recon::ParticipantHandle participant);
+    /// Somebody calls, and nobody has answered.
+    bool isUnanswered() const;
+    void call(LegPurpose purpose);
+    recon::CallMediaSettings mediaFor(LegPurpose purpose) const;
+    recon::CallMediaSettings mediaForAnswer() const;
+    bool shouldRetryInClear(const SipMessage* message) const;
+    NewConversationEvent describeOutgoing() const;
+    /// Fills in whom the call reaches, as far as this message can be believed.
+    void nameRemote(ConversationStateChangedEvent& event, const SipMessage& message);
+    void finish(ConversationEndedEvent event);
+    /// For the library's own modules.
+    void reportFinalStatistics();
+    ConversationState reportedState() const;
+
+    ReconConversationManagerImpl& mBridge;
+    const SipConversationHandle mHandle;
+    State mState = State::Created;
+    bool mIsIncoming = false;
+    std::vector<Leg> mLegs;
+    /// The one that the application deals with. Without a conversation the call is neither made nor
+    /// taken.
+    Leg mCurrent;
+    std::optional<resip::NameAddr> mTarget;  ///< whom an outgoing call goes to
+    resip::NameAddr mRemote;                 ///< with whom it has ended up
+    AnswerModeSettings mAnswerMode;
+    orv::vector<MediaInfo> mRemoteMedia;
+    bool mIsOnHold = false;
+    bool mMovesWhenConnected = false;
+    bool mEndsOnTransferSuccess = true;
+
+    std::optional<ConversationStateChangedEvent> mLastRinging;
+    /// Who offers other media, which the application has to decide about.
+    std::optional<resip::NameAddr> mPeerOffer;
+    std::optional<resip::NameAddr> mNewRemote;  ///< the same, until the new media are there
+    std::weak_ptr<SipCall> mTransferRequest;
+    std::weak_ptr<SipCall> mHandedOver;  ///< the call that ends when this one is there
+    std::vector<bool> mOpenInfos;  ///< not answered yet, the oldest first: whether it is a digit
+    bool mRefusesDigitsByInfo = false;
+
+    CallStreams mStreams;
+    CallStatistics mStatistics;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane

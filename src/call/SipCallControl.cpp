@@ -1,0 +1,281 @@
+#include <algorithm>
+
+#include "CallEvents.h"
+#include "CallRecords.h"
+#include "DtmfPreference.h"
+#include "MediaConversion.h"
+#include "ReconConversationManagerImpl.h"
+#include "SipAVConversationManagerImpl.h"
+#include "SipCall.h"
+#include "media/engine/CodecInst.h"
+#include "media/engine/VoECodec.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+#include "sip/dialog/InviteSession.h"
+#include "sip/message/GenericContents.h"
+#include "sip/message/SdpContents.h"
+#include "sip/message/SipFragContents.h"
+#include "sip/message/SipHelpers.h"
+
+// What the application does with a call that stands, and what its peer does.
+
+namespace Orvane {
+namespace SipConversation {
+namespace {
+
+constexpr int kUsage = 1;  // see AddressTransformContext
+
+resip::SdpContents readSdp(const SessionDescription& description) {
+    return resip::SdpContents(resip::Data(description.sdpString.view()));
+}
+
+}  // namespace
+
+// ---- Media
+
+void SipCall::hold(bool on) {
+    if (!mCurrent.conversation) return;
+    const auto self = shared_from_this();
+    mIsOnHold = on;
+    mBridge.setOnHold(mCurrent.conversation, on);
+}
+
+void SipCall::sendMediaChangeRequest() {
+    const auto self = shared_from_this();
+    mBridge.updateMedia(mCurrent.participant, toCallMediaSettings(wishes.media, wishes.nack), true);
+}
+
+void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message) {
+    const SipAccount::Account& account = mBridge.owner().account();
+    mPeerOffer = message.isRequest() ? account.senderOf(message) : message.header(resip::h_To);
+    mRemoteMedia = toMediaInfos(offered);
+    mBridge.owner().fire(mHandle, ConversationMediaChangeRequestEvent{mRemoteMedia});
+}
+
+void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
+                             const recon::NegotiatedMedium& video, const SipMessage* message) {
+    ConversationMediaChangedEvent event;
+    bool sends = false;
+    for (const auto& [type, medium] :
+         {std::pair(MediaType_Audio, &audio), std::pair(MediaType_Video, &video)}) {
+        if (medium->local == recon::MediaDirection::None) continue;
+        const MediaInfo* const wish = wishes.find(type);
+        event.localMediaInfo.push_back(toLocalMediaInfo(type, *medium, wish ? *wish : MediaInfo()));
+        event.remoteMediaInfo.push_back(toRemoteMediaInfo(type, *medium));
+        sends = sends || medium->local == recon::MediaDirection::SendReceive ||
+                medium->local == recon::MediaDirection::SendOnly;
+    }
+    mRemoteMedia = event.remoteMediaInfo;
+    event.localHold = mIsOnHold;
+    event.remoteHold = !sends;
+
+    webrtc_recon::EngineInterfaces* const engine = mBridge.mediaStack()->engine();
+    const int channel = mStreams.channel();
+    webrtc::CodecInst codec;
+    for (MediaInfo& local : event.localMediaInfo) {
+        if (local.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
+        if (engine->codec->GetSendCodec(channel, codec) == 0)
+            local.audioCodec = toAudioCodec(codec);
+    }
+    for (MediaInfo& remote : event.remoteMediaInfo) {
+        if (remote.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
+        remote.mediaStreamId = channel;
+        if (engine->codec->GetRecCodec(channel, codec) == 0)
+            remote.audioCodec = toAudioCodec(codec);
+    }
+    if (message) {
+        orv::vector<orv::string> identities;
+        SipHelpers::populatePAssertedIdentities(*message, identities);
+        if (!identities.empty()) event.assertedIdentity = identities.front();
+    }
+    mBridge.owner().fire(mHandle, event);
+
+    // The call may have gone on with somebody else.
+    const auto remote = std::exchange(mNewRemote, std::nullopt);
+    if (!remote || *remote == mRemote) return;
+    mRemote = *remote;
+    mRemote.clearParams();
+    ConversationStateChangedEvent state;
+    state.conversationState = reportedState();
+    state.remoteAddress = readableAddress(mRemote);
+    state.remoteDisplayName = mRemote.displayName();
+    state.answerMode = mAnswerMode;
+    mBridge.owner().fire(mHandle, state);
+}
+
+void SipCall::refreshStatistics(const CallStatistics::Choice& choice, bool force) {
+    if (!force && !mStatistics.isDue()) return;
+    const auto figures = mStatistics.collect(mStreams, *mBridge.mediaStack(), choice);
+    if (figures) mBridge.owner().fire(mHandle, *figures);
+}
+
+void SipCall::reportFinalStatistics() {
+    const auto figures = mStatistics.collect(mStreams, *mBridge.mediaStack(), {true, true, true});
+    if (!figures) return;
+    mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
+                         &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,
+                         *figures);
+}
+
+void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
+    mStreams.follow(stream);
+    mBridge.levels().follow(*this);
+    const auto audio = mStreams.audio();
+    if (!audio) return;
+    audio->setErrorCallback([call = weak_from_this()](int code, const resip::Data& text) {
+        const auto self = call.lock();
+        if (!self) return;
+        self->fireError("RTP stream error (" + std::to_string(code) + "): " + text.toString());
+    });
+    const SipAccount::SipAccountSettings& account = mBridge.owner().account().getSettings();
+    const resip::Data we =
+        "sip:" + resip::Data(account.username.view()) + "@" + resip::Data(account.domain.view());
+    const resip::Data they = mRemote.uri().getAOR(true);
+    audio->setReportIdentities(we, they, mIsIncoming ? they : we);
+}
+
+void SipCall::move() {
+    mMovesWhenConnected = isLive() && mState != State::Connected;
+    if (mState == State::Connected) mBridge.moveLeg(mCurrent.participant);
+}
+
+void SipCall::provideOffer(const SessionDescription& offer) {
+    mBridge.provideAppSpecifiedOffer(mCurrent.participant, readSdp(offer));
+}
+
+void SipCall::provideAnswer(const SessionDescription& answer) {
+    mBridge.provideAppSpecifiedAnswer(mCurrent.participant, readSdp(answer));
+}
+
+// ---- Transfers
+
+void SipCall::transfer(const orv::string& typed) {
+    resip::NameAddr target;
+    if (!mBridge.owner().account().readTarget(typed, kUsage, target)) {
+        return fireError("Failed to parse transfer target URI '" + std::string(typed) + "'");
+    }
+    const auto self = shared_from_this();
+    mBridge.redirectParticipant(mCurrent.participant, target);
+}
+
+void SipCall::transfer(SipCall& target, bool endOnSuccess) {
+    const auto self = shared_from_this();
+    mEndsOnTransferSuccess = endOnSuccess;
+    mBridge.redirectToParticipant(mCurrent.participant, target.mCurrent.participant,
+                                  &target.mBridge);
+}
+
+void SipCall::onTransferProgress(const TransferProgressEvent& progress) {
+    mBridge.owner().fire(mHandle, progress);
+}
+
+void SipCall::onTransferred(const TransferProgressEvent& progress, bool answeredInvite) {
+    if (answeredInvite) {
+        ConversationEndedEvent event;
+        event.endReason = ConversationEndReason_Redirected;
+        return finish(std::move(event));
+    }
+    mBridge.owner().fire(mHandle, progress);
+    if (mEndsOnTransferSuccess) end();
+}
+
+// ---- Digits and other messages
+
+void SipCall::sendDigit(unsigned tone, bool playLocally) {
+    constexpr std::string_view kCharacters = "0123456789*#ABCD";
+    if (tone >= kCharacters.size()) return fireError("there is no digit " + std::to_string(tone));
+    const DtmfWays ways =
+        mBridge.owner().dtmfPreference().choose(mStreams.channel() >= 0, mRefusesDigitsByInfo);
+    if (ways.asRtpEvent || ways.asSound) {
+        mStreams.playDigit(static_cast<int>(tone), ways.asRtpEvent, ways.asSound, playLocally);
+    } else if (playLocally) {
+        mStreams.playDigitHere(static_cast<int>(tone));
+    }
+    if (!ways.asInfo) return;
+    const resip::Data body = "Signal=" + resip::Data(kCharacters[tone]) + "\r\nDuration=250";
+    sendInfo(resip::GenericContents(body, resip::Mime("application", "dtmf-relay")));
+}
+
+void SipCall::sendInfo(const resip::Contents& body) {
+    const auto session = mBridge.getInviteSession(mCurrent.participant);
+    if (!session.isValid()) return;
+    const bool isDigit = body.getType() == resip::Mime("application", "dtmf-relay");
+    try {
+        session->info(body);
+        mOpenInfos.push_back(isDigit);
+    } catch (const resip::BaseException& error) {
+        fireError("the peer takes no message now: " + error.message().toString());
+    }
+}
+
+void SipCall::onInfoAnswered(bool isRefused) {
+    if (mOpenInfos.empty()) return;
+    const bool wasDigit = mOpenInfos.front();
+    mOpenInfos.erase(mOpenInfos.begin());
+    if (wasDigit && isRefused) mRefusesDigitsByInfo = true;
+}
+
+void SipCall::onInfo(const SipMessage& info) {
+    const auto session = mBridge.getInviteSession(mCurrent.participant);
+    if (!session.isValid()) return;
+    SipAVConversationManagerImpl& owner = mBridge.owner();
+
+    if (info.isWellFormed(resip::h_Event)) {  // a button of the user's other device
+        session->acceptNIT(200);
+        const auto& event = info.header(resip::h_Event);
+        if (event == "talk") owner.fire(mHandle, BroadsoftTalkEvent{});
+        if (event == "hold") owner.fire(mHandle, BroadsoftHoldEvent{});
+        return;
+    }
+    const bool hasBody = !info.rawBody().empty();
+    const bool hasType = info.isWellFormed(resip::h_ContentType);
+    const resip::Mime type = hasType ? info.header(resip::h_ContentType) : resip::Mime();
+    const bool isKnown = resip::equalsNoCase(type.type(), "text") ||
+                         type == resip::Mime("application", "media_control+xml") ||
+                         type == resip::Mime("application", "dtmf-relay") ||
+                         type == resip::Mime("message", "sipfrag");
+    if (hasBody && !isKnown) {
+        LOG_AT(Warning, LogSubsystem::SIP_CALL,
+               "Unsupported MIME type for INFO request body: " << type << ", send 415");
+        return session->rejectNIT(415);
+    }
+    session->acceptNIT(200);
+    if (type != resip::Mime("message", "sipfrag")) return;
+
+    // Who is on the line now, as the server says it.
+    ConversationStateChangedEvent event;
+    try {
+        const auto* const fragment =
+            dynamic_cast<const resip::SipFragContents*>(info.getContents());
+        if (!fragment || !fragment->message().exists(resip::h_To)) return;
+        event.remoteDisplayName = fragment->message().getRawHeader(resip::HeaderType::To);
+    } catch (const resip::ParseException&) {
+        return;
+    }
+    event.conversationState = reportedState();
+    event.dialogId = SipHelpers::getDialogId(info);
+    event.answerMode = mAnswerMode;
+    owner.fire(mHandle, event);
+}
+
+ConversationState SipCall::reportedState() const {
+    switch (mState) {
+        case State::Calling:
+            return ConversationState_LocalOriginated;
+        case State::Offered:
+            return ConversationState_RemoteOriginated;
+        case State::Ringing:
+            return mIsIncoming ? ConversationState_LocalRinging : ConversationState_RemoteRinging;
+        case State::Early:
+            return ConversationState_Early;
+        case State::Connected:
+            return ConversationState_Connected;
+        case State::Ended:
+            return ConversationState_Ended;
+        default:
+            return ConversationState_None;
+    }
+}
+
+}  // namespace SipConversation
+}  // namespace Orvane

@@ -1,0 +1,75 @@
+// Calls through the public API: between two phones of ours, and with a softphone of another make.
+
+#include "Baresip.h"
+#include "CallingPerson.h"
+#include "Pitch.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+using resip::Baresip;
+using resip::pitch;
+
+class Calls : public OnNetwork {};
+
+/// How much of a second in the middle is a tone of `hertz`.
+double middlePitch(const std::vector<std::int16_t>& sound, double hertz, int rate = 48'000) {
+    const auto second = static_cast<std::size_t>(rate);
+    if (sound.size() < second) return -1;
+    return pitch(std::span(sound).subspan((sound.size() - second) / 2, second), rate, hertz);
+}
+
+TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
+    Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
+    alice->enable();
+    bob->enable();
+    const auto both = [&](CallingPerson& one, CallingPerson& other, const std::string& word,
+                          std::size_t count = 1) {
+        return one.until([&] { return one.count(word) >= count; }, 5000,
+                         [&] { other.phone->process(-1); });
+    };
+    bob->on["called"] = [&](auto call) {
+        bob->calls->sendRingingResponse(call);
+        bob->calls->accept(call);
+    };
+    bob->on["offer"] = [&](auto call) { bob->calls->accept(call); };
+    const auto call = alice->call(bob->uri);
+    ASSERT_TRUE(both(*alice, *bob, "connected")) << alice->heard << " / " << bob->heard;
+    ASSERT_TRUE(both(*bob, *alice, "connected")) << bob->heard;
+    EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
+    EXPECT_EQ(bob->offered.remoteAddress, alice->uri.c_str());
+    alice->pass(1500);
+
+    alice->calls->hold(call);
+    ASSERT_TRUE(both(*alice, *bob, "holds")) << alice->heard;
+    ASSERT_TRUE(both(*bob, *alice, "held")) << bob->heard;
+    alice->calls->unhold(call);
+    ASSERT_TRUE(both(*bob, *alice, "media", 2)) << bob->heard;
+
+    bob->calls->end(bob->latest);
+    ASSERT_TRUE(both(*alice, *bob, "ended")) << alice->heard;
+    ASSERT_TRUE(both(*bob, *alice, "ended")) << bob->heard;
+    EXPECT_EQ(alice->ended.endReason, ConversationEndReason_UserTerminatedRemotely);
+    EXPECT_EQ(bob->ended.endReason, ConversationEndReason_UserTerminatedLocally);
+    EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+    EXPECT_EQ(alice->count("ended"), 1u);
+    EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
+    EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+}
+
+TEST_F(Calls, BaresipIsCalled) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    Baresip baresip;
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    alice->call(baresip.uri());
+    ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+    alice->pass(1500);
+    baresip.command("hangup");
+    ASSERT_TRUE(alice->hears("ended")) << alice->heard;
+    EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
+    ASSERT_FALSE(baresip.heard().empty());
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
