@@ -96,11 +96,13 @@ void fiftyStreams(benchmark::State& state) {
     constexpr int kStreams = 50;
     Worker worker;
     NoReactors transports;
+    const webrtc::TestFolder folder;
     std::unique_ptr<MediaStackImpl> stack;
     std::vector<std::shared_ptr<recon::RtpStream>> streams;
     worker.run([&] {
         stack = std::make_unique<MediaStackImpl>(*worker.reactor, transports);
-        stack->config().audioLayer = webrtc::AudioLayer::Dummy;
+        stack->config().audioLayer = webrtc::AudioLayer::File;
+        stack->setAudioDeviceFile(folder.tone(1000), "");
         stack->initialize();
         recon::SdpCodecs all, opus;
         stack->getCodecFactory()->getSdpCodecs(true, false, false, all);
@@ -142,9 +144,11 @@ void fiftyChannels(benchmark::State& state) {
     };
     std::vector<Wire> wires(kChannels);
     Worker worker;
+    const webrtc::TestFolder folder;
     std::unique_ptr<EngineInterfaces> engine;
     worker.run([&] {
-        engine = EngineInterfaces::own(*worker.reactor, {.layer = webrtc::AudioLayer::Dummy});
+        engine = EngineInterfaces::own(
+            *worker.reactor, {.layer = webrtc::AudioLayer::File, .inputFile = folder.tone(1000)});
         webrtc::CodecInst opus;
         for (const auto& codec : webrtc::VoECodec::codecs()) {
             if (std::string(codec.plname) == "opus") opus = codec;

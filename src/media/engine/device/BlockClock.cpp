@@ -14,19 +14,26 @@ void BlockClock::start(const std::string& threadName, std::function<void()> bloc
         using namespace std::chrono_literals;
         AudioThread::begin(threadName.c_str());
         auto next = std::chrono::steady_clock::now();
+        std::unique_lock lock(mMutex);
         while (!mStop) {
+            lock.unlock();
             block();
             next += 10ms;
             // A process that has slept for long does not make up for it.
             const auto now = std::chrono::steady_clock::now();
             if (now - next > 500ms) next = now;
-            std::this_thread::sleep_until(next);
+            lock.lock();
+            mStopping.wait_until(lock, next, [this] { return mStop; });
         }
     });
 }
 
 void BlockClock::stop() {
-    mStop = true;
+    {
+        const std::lock_guard lock(mMutex);
+        mStop = true;
+    }
+    mStopping.notify_one();
     if (mThread.joinable()) mThread.join();
 }
 

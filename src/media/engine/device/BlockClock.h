@@ -1,7 +1,8 @@
 #pragma once
 
-#include <atomic>
+#include <condition_variable>
 #include <functional>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -17,12 +18,14 @@ public:
     /// The system cuts the name to 15 characters.
     void start(const std::string& threadName, std::function<void()> block);
 
-    /// No call comes afterwards.
+    /// No call comes afterwards. Waits for one that is under way, never for the next.
     void stop();
     bool running() const { return mThread.joinable(); }
 
 private:
-    std::atomic<bool> mStop{false};
+    std::mutex mMutex;  ///< for the wait between two calls
+    std::condition_variable mStopping;
+    bool mStop = false;
     std::thread mThread;
 };
 
