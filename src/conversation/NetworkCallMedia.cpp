@@ -86,14 +86,12 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
                "no port or no stream for " << toString(type) << " on " << options.localAddress);
         return false;
     }
-    if (streams->usesIce()) streams->network().setIcePassword(mIce.password);
     of(type) = std::move(streams);
     return true;
 }
 
 void NetworkCallMedia::renew(const CallMediaSettings& settings,
                              const ConversationProfile& profile) {
-    mIce = IceCredentials();
     for (const MediaType type : kMediaTypes) {
         if (!isOpen(type)) continue;
         of(type)->keepDevice();
@@ -165,9 +163,6 @@ bool NetworkCallMedia::isPathKnown() const {
 void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
                                       const ConversationProfile& profile) const {
     auto& session = description.session();
-    session.clearAttribute("ice-ufrag");
-    session.clearAttribute("ice-pwd");
-    bool usesIce = false;
     const bool isHeldByAddress = session.connection().address == "0.0.0.0";
     bool hasConnection = isHeldByAddress;
     for (auto& line : session.media()) {
@@ -180,11 +175,7 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
             line.setConnection(connection);
         }
         hasConnection = true;
-        usesIce = usesIce || medium->usesIce();
     }
-    if (!usesIce) return;
-    session.addAttribute("ice-ufrag", mIce.ufrag);
-    session.addAttribute("ice-pwd", mIce.password);
 }
 
 // ---- Streams
@@ -194,7 +185,7 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
     auto& medium = of(plan.type);
     if (!medium) return;
     if (!plan.address.empty() && !plan.ice) mPeerKnowsIce = false;
-    medium->follow(plan, offered, mIce);
+    medium->follow(plan, offered);
 }
 
 std::shared_ptr<RtpStream> NetworkCallMedia::stream(MediaType type) const {

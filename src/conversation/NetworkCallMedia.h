@@ -61,7 +61,6 @@ private:
     NetworkMediaFactory& mFactory;
     Listener& mListener;
     const resip::Data mCname;  ///< by which the peer keeps sound and picture in step
-    IceCredentials mIce;
     bool mPeerKnowsIce = true;  ///< until it says otherwise
     std::unique_ptr<MediumStreams> mMedia[std::size(kMediaTypes)];
 };

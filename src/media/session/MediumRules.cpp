@@ -203,6 +203,18 @@ SdpMedium offerMedium(const SdpMedium& capability, const SdpMedium* before,
     return line;
 }
 
+void limitCodecs(SdpMedium& line, const SdpMedium& capability, bool inOurOrder) {
+    const auto& ours = capability.codecs;
+    const auto place = [&](const resip::SdpCodec& codec) {
+        return std::find_if(ours.begin(), ours.end(),
+                            [&](const auto& one) { return isSameCodec(one, codec); });
+    };
+    std::erase_if(line.codecs, [&](const auto& codec) { return place(codec) == ours.end(); });
+    if (!inOurOrder) return;
+    std::stable_sort(line.codecs.begin(), line.codecs.end(),
+                     [&](const auto& a, const auto& b) { return place(a) < place(b); });
+}
+
 std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLine& meaning,
                                       const SdpMedium& capability, const MediumTerms& wanted,
                                       const Data& fingerprint, CodecFactory& codecs) {
@@ -218,6 +230,12 @@ std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLi
     if (!answerProtection(line, meaning, wanted, fingerprint)) return std::nullopt;
     line.addAttribute(toString(answerDirection(toldDirection(wanted), directionOf(meaning))));
     return line;
+}
+
+void stayDtlsServer(SdpMedium& line) {
+    if (!line.existsOwn("setup")) return;
+    line.clearAttribute("setup");
+    line.addAttribute("setup", "passive");
 }
 
 SdpMedium refuseMedium(const SdpMedium& line) {

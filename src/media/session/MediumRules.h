@@ -24,12 +24,19 @@ resip::SdpMedium describeMedium(MediaType type, const SdpCodecs& codecs);
 resip::SdpMedium offerMedium(const resip::SdpMedium& capability, const resip::SdpMedium* before,
                              const MediumTerms& wanted, const resip::Data& fingerprint);
 
+/// Leaves out codecs of earlier descriptions that we do not have any more. `inOurOrder`: not in the
+/// one that was agreed.
+void limitCodecs(resip::SdpMedium& line, const resip::SdpMedium& capability, bool inOurOrder);
+
 /// `meaning` is the offered line, read. Nothing when it is to be refused.
 std::optional<resip::SdpMedium> answerMedium(const resip::SdpMedium& offered,
                                              const sdpcontainer::SdpMediaLine& meaning,
                                              const resip::SdpMedium& capability,
                                              const MediumTerms& wanted,
                                              const resip::Data& fingerprint, CodecFactory& codecs);
+
+/// For the answer to a later offer: the peer was the client of DTLS, and stays it (RFC 8842 5.3).
+void stayDtlsServer(resip::SdpMedium& line);
 
 /// A line that means nothing any more, or never did. It still stands in its place.
 resip::SdpMedium refuseMedium(const resip::SdpMedium& line);

@@ -38,6 +38,7 @@ MediumStreams::MediumStreams(MediaType type, const Options& options,
     mEngine =
         stack->createRtpStream(options.mixId, mediaType, mNetwork->rtpFlow(), mNetwork->rtcpFlow());
     if (mEngine) mEngine->setCname(options.cname);
+    if (mUsesIce) mNetwork->setIcePassword(mCredentials.password);
 }
 
 MediumStreams::~MediumStreams() {
@@ -77,7 +78,8 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
     const StunTuple& rtcp = mAddresses.rtcp();
     const resip::Data own = rtp.getAddress().addressText();
     line.port = static_cast<int>(rtp.getPort());
-    for (const char* old : {"rtcp", "candidate", "remote-candidates", "ssrc"}) {
+    for (const char* old :
+         {"rtcp", "ice-ufrag", "ice-pwd", "candidate", "remote-candidates", "ssrc"}) {
         line.clearAttribute(old);
     }
     const bool isImplied =
@@ -88,6 +90,8 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
                                       rtcp.getAddress().addressText().c_str());
     }
     if (mUsesIce) {
+        line.addAttribute("ice-ufrag", mCredentials.ufrag);
+        line.addAttribute("ice-pwd", mCredentials.password);
         mAddresses.writeCandidates(line);
         line.addAttribute("ssrc", std::to_string(mEngine->getLocalSSRC()) +
                                       " cname:" + mEngine->getCname().c_str());
@@ -96,10 +100,16 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
     return resip::SdpConnection(isOwn && !shown.empty() ? shown : own);
 }
 
-void MediumStreams::follow(const StreamPlan& plan, bool offered, IceCredentials& credentials) {
+void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
+    if (mExpectedUfrag == iceUfrag) return;
+    if (!mExpectedUfrag.empty()) mCredentials = IceCredentials();  // RFC 8839 4.4.3
+    mExpectedUfrag = iceUfrag;
+}
+
+void MediumStreams::follow(const StreamPlan& plan, bool offered) {
     if (!plan.address.empty()) {
         protect(plan);
-        findPath(plan, offered, credentials);
+        findPath(plan, offered);
     }
     drive(plan);
 }
@@ -126,7 +136,7 @@ void MediumStreams::protect(const StreamPlan& plan) {
     }
 }
 
-void MediumStreams::findPath(const StreamPlan& plan, bool offered, IceCredentials& credentials) {
+void MediumStreams::findPath(const StreamPlan& plan, bool offered) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
@@ -136,12 +146,12 @@ void MediumStreams::findPath(const StreamPlan& plan, bool offered, IceCredential
         mNetwork->disableIce();
     } else if (mUsesIce && mPeerUfrag != plan.iceUfrag) {
         beginsAnew = !mPeerUfrag.empty();
-        if (beginsAnew && !offered) credentials = IceCredentials();  // RFC 8839 4.4.3
-        mPeerUfrag = plan.iceUfrag;
+        if (!offered) expectPeer(plan.iceUfrag);
+        mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
         mAddresses.path.reset();
         mState = State::Ready;
-        mNetwork->setIcePassword(credentials.password);
-        mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + credentials.ufrag,
+        mNetwork->setIcePassword(mCredentials.password);
+        mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag,
                                             plan.icePassword);
         for (const auto& flow : {rtp, rtcp}) {
             if (flow) flow->setIceRole(offered || plan.peerIsLite);

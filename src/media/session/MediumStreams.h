@@ -2,9 +2,9 @@
 
 #include <memory>
 
-#include "IceCredentials.h"
 #include "MediaAddresses.h"
 #include "StreamPlan.h"
+#include "base/Random.h"
 #include "media/stack/MediaStack.h"
 #include "media/transport/MediaStream.h"
 #include "media/transport/RTPPortAllocator.h"
@@ -72,17 +72,19 @@ public:
 
     // ---- What is agreed
 
-    /// Port, rtcp, candidates and source in the line. Gives back what belongs into its c=, where
-    /// `shown` (if not empty) stands for our own address.
+    /// A peer that begins with ICE anew gets credentials that are new, too. To be told before its
+    /// offer is answered, when it is not followed by then.
+    void expectPeer(const resip::Data& iceUfrag);
+    /// Port, rtcp, all about ICE, and source in the line. Gives back what belongs into its c=,
+    /// where `shown` (if not empty) stands for our own address.
     resip::SdpConnection writeAddresses(resip::SdpMedium& line, const resip::Data& shown) const;
 
-    /// `offered`: the exchange was begun by us. A peer that begins with ICE anew gets credentials
-    /// that are new, too.
-    void follow(const StreamPlan& plan, bool offered, IceCredentials& credentials);
+    /// `offered`: the exchange was begun by us.
+    void follow(const StreamPlan& plan, bool offered);
 
 private:
     void protect(const StreamPlan& plan);
-    void findPath(const StreamPlan& plan, bool offered, IceCredentials& credentials);
+    void findPath(const StreamPlan& plan, bool offered);
     void drive(const StreamPlan& plan);
 
     const Options mOptions;
@@ -95,7 +97,12 @@ private:
     State mState = State::Opening;
     MediaAddresses mAddresses;
     bool mUsesIce = false;
-    resip::Data mPeerUfrag;  ///< empty: no checks yet
+    struct IceCredentials {  // RFC 8839 5.4
+        resip::Data ufrag = resip::Random::cryptoHex(3);
+        resip::Data password = resip::Random::cryptoHex(16);
+    } mCredentials;
+    resip::Data mExpectedUfrag;  ///< whom our credentials are for
+    resip::Data mPeerUfrag;      ///< whom we check; empty: nobody yet
 };
 
 }  // namespace recon

@@ -49,7 +49,9 @@ void planProtection(const SdpMediaLine& local, const SdpMediaLine& remote, Strea
     } else if (!fingerprintOf(local).empty() && !fingerprintOf(remote).empty()) {
         plan.secureMode = SecureMediaMode::Dtls;
         plan.fingerprint = fingerprintOf(remote);
-        plan.isDtlsClient = remote.tcpSetup != sdpcontainer::TcpSetup::Active;
+        using enum sdpcontainer::TcpSetup;
+        const bool isOpen = local.tcpSetup != Active && local.tcpSetup != Passive;
+        plan.isDtlsClient = isOpen ? remote.tcpSetup != Active : local.tcpSetup == Active;
     }
 }
 

@@ -1,49 +1,16 @@
 // Against another maker's ICE, DTLS and SRTP, of the kind that browsers have.
 
-#include <sched.h>
-
-#include <filesystem>
-#include <fstream>
 #include <regex>
 
-#include "Program.h"
+#include "AiortcPeer.h"
 #include "TestStream.h"
 
 namespace flowmanager {
 namespace {
 
-constexpr const char* kAddress = "10.9.9.1";
+using resip::AiortcPeer;
 
-class AiortcPeer {
-public:
-    explicit AiortcPeer(const std::string& role)
-        : mProgram({"/usr/bin/python3", AIORTC_PEER, mFolder.string(), role}) {}
-    ~AiortcPeer() { std::filesystem::remove_all(mFolder); }
-
-    void write(const std::string& description) {
-        std::ofstream(mFolder / "new") << description;
-        std::filesystem::rename(mFolder / "new", mFolder / "ours");
-    }
-    std::string read() const { return wait("theirs", "a=fingerprint"); }
-    bool says(const std::string& word) const { return !wait("log", word).empty(); }
-
-private:
-    std::string wait(const char* name, const std::string& word) const {
-        for (int i = 0; i < 1000; ++i) {
-            std::ifstream file(mFolder / name);
-            std::string text{std::istreambuf_iterator<char>(file), {}};
-            if (text.find(word) != text.npos) return text;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return {};
-    }
-
-    const std::filesystem::path mFolder = [] {
-        char name[] = "/tmp/aiortc-XXXXXX";
-        return std::filesystem::path(::mkdtemp(name));
-    }();
-    resip::Program mProgram;
-};
+constexpr const char* kAddress = AiortcPeer::kAddress;
 
 std::string description(TestStream& stream, const resip::Data& fingerprint, const char* setup) {
     const std::string port = std::to_string(stream.rtpAddress().getPort());
@@ -77,14 +44,7 @@ void follow(TestStream& stream, const std::string& theirs, bool controlling) {
 }
 
 TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
-    if (std::system("/usr/bin/python3 -c 'import aiortc' 2>/dev/null") != 0) {
-        GTEST_SKIP() << "needs python3-aiortc";
-    }
-    // It does not use 127.0.0.1.
-    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-        GTEST_SKIP() << "needs a network of its own";
-    }
-    ASSERT_EQ(std::system("ip link set lo up && ip address add 10.9.9.1/32 dev lo"), 0);
+    if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     manager.initializeDtlsFactory("a@example.org", 1001, "", "");
@@ -92,7 +52,7 @@ TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
     const TestStreamOptions options{.mode = MediaStream::Ice, .address = kAddress};
 
     for (const bool weOffer : {true, false}) {
-        AiortcPeer peer(weOffer ? "answer" : "offer");
+        AiortcPeer peer({weOffer ? "answer" : "offer"});
         TestStream stream(manager, options);
         const auto flow = stream.stream->rtpFlow();
         stream.stream->setIcePassword("ours-password-of-22-characters");
@@ -109,7 +69,7 @@ TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
         EXPECT_GT(stream.log.lines().size(), 20U);
     }
 
-    AiortcPeer peer("offer");
+    AiortcPeer peer({"offer"});
     TestStream stream(manager, options);
     const std::string theirs = peer.read();
     stream.stream->setIcePassword("ours-password-of-22-characters");

@@ -1,0 +1,564 @@
+#include "AVOfferAnswerSession.h"
+
+#include <algorithm>
+
+#include "MediaLine.h"
+#include "MediumRules.h"
+#include "base/Clock.h"
+#include "base/Log.h"
+#include "media/sdp/SdpBodyConverter.h"
+#include "media/transport/Flow.h"
+#include "media/transport/FlowManager.h"
+#include "reactor/Reactor.h"
+
+namespace recon {
+
+using flowmanager::MediaStream;
+using resip::Data;
+using resip::SdpContents;
+using resip::SdpMedium;
+using reTurn::StunTuple;
+
+namespace {
+
+constexpr resip::Subsystem kSessionLog{"RECON"};
+
+MediaStream::NatTraversalMode toNatTraversal(int mode) {
+    switch (mode) {
+        case 1:
+        case 4:
+            return MediaStream::Ice;
+        case 2:
+            return MediaStream::StunBindDiscovery;
+        case 3:
+            return MediaStream::TurnAllocation;
+        default:
+            return MediaStream::NoNatTraversal;
+    }
+}
+
+StunTuple withAddress(const StunTuple& tuple, const Data& address) {
+    return StunTuple(tuple.getTransportType(), address, tuple.getPort());
+}
+
+/// A peer that gives no bandwidth to reports of one kind wants none.
+bool wantsRtcp(const sdpcontainer::SdpMediaLine& line) {
+    using sdpcontainer::BandwidthType;
+    return std::none_of(line.bandwidths.begin(), line.bandwidths.end(), [](const auto& one) {
+        return one.bandwidth == 0 &&
+               (one.type == BandwidthType::RS || one.type == BandwidthType::RR);
+    });
+}
+
+bool isBundled(const std::optional<SdpContents>& description) {
+    return description && description->session().exists("group");
+}
+
+}  // namespace
+
+AVOfferAnswerSession::AVOfferAnswerSession(std::shared_ptr<MediaStack> stack,
+                                           flowmanager::FlowManager& flows, resip::Reactor& worker,
+                                           Listener& listener)
+    : mStack(stack),
+      mCodecs(stack->getCodecFactory()),
+      mFlows(flows),
+      mWorker(worker),
+      mListener(listener) {}
+
+AVOfferAnswerSession::~AVOfferAnswerSession() = default;
+
+void AVOfferAnswerSession::close() {
+    for (SessionMedium& medium : mMedia) medium.close();
+    mProposal.reset();
+    mState = SignalingState::Closed;
+}
+
+// ---- What the owner wants
+
+int AVOfferAnswerSession::applySettings(const Settings& settings) {
+    if (settings.localInterface.empty() || settings.useUnixDomainSockets) return -1;
+    mSettings = settings;
+    return 0;
+}
+
+int AVOfferAnswerSession::configureAudioStream(const Data& handle, MediaDirection direction,
+                                               const MediaOptions& options) {
+    return configure(MediaType::Audio, handle, direction, options);
+}
+
+int AVOfferAnswerSession::configureVideoStream(const Data& handle, MediaDirection direction,
+                                               const MediaOptions& options) {
+    return configure(MediaType::Video, handle, direction, options);
+}
+
+int AVOfferAnswerSession::configure(MediaType type, const Data& handle, MediaDirection direction,
+                                    const MediaOptions& options) {
+    SessionMedium wanted(handle, type);
+    wanted.options = options;
+    if (wanted.describe(*mCodecs).codecs.empty()) {
+        LOG_AT(Warning, kSessionLog, "no codec for the medium " << handle);
+        return -1;
+    }
+    if (options.encryption == SecureMediaMode::Dtls) {
+        const Data& aor = mSettings.certAor;
+        mFlows.initializeDtlsFactory(aor.empty() ? Data("anonymous@invalid") : aor,
+                                     options.dtlsVersion, options.dtlsCiphers, options.dtlsExtra);
+    }
+    const auto known = std::find_if(mMedia.begin(), mMedia.end(), [&](const auto& medium) {
+        return medium.handle == handle && medium.type == type;
+    });
+    SessionMedium& medium = known == mMedia.end() ? mMedia.emplace_back(handle, type) : *known;
+    medium.direction = direction;
+    medium.options = options;
+    return 0;
+}
+
+void AVOfferAnswerSession::pauseAudioReceive(bool paused) {
+    mAudioReceivePaused = paused;
+    for (SessionMedium& medium : mMedia) {
+        if (medium.type == MediaType::Audio) medium.pauseReceive(paused);
+    }
+}
+
+AVOfferAnswerSession::RtpStreams AVOfferAnswerSession::streams() const {
+    RtpStreams streams;
+    for (const SessionMedium& medium : mMedia) {
+        if (medium.streams) streams[medium.handle] = medium.streams->engine();
+    }
+    return streams;
+}
+
+// ---- Making a description
+
+int AVOfferAnswerSession::createOffer(bool rebuildCodecs) {
+    return propose(SdpType::Offer, rebuildCodecs);
+}
+
+int AVOfferAnswerSession::createAnswer() {
+    return mRemote ? propose(SdpType::Answer, false) : -2;
+}
+
+int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
+    if (mState == SignalingState::Closed || mSettings.localInterface.empty()) return -1;
+    for (SessionMedium& medium : mMedia) medium.isAvailable = true;
+    // The key of DTLS may still be in the making: whether there is anything to say does not depend
+    // on it.
+    const Draft draft = write(type, rebuildCodecs, "to come");
+    if (!draft.hasMedia) return type == SdpType::Offer ? -1 : -2;
+    mProposal = {type, rebuildCodecs};
+    openMedia(draft);
+    finishProposal();
+    return 0;
+}
+
+void AVOfferAnswerSession::openMedia(const Draft& draft) {
+    const auto stack = mStack.lock();
+    const auto lines = draft.sdp.session().media();
+    const auto offered = mRemote ? SdpBodyConverter::convert(*mRemote) : sdpcontainer::Sdp();
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].port == 0 || draft.lines[i]->streams) continue;
+        SessionMedium& medium = *draft.lines[i];
+        const bool peerWantsRtcp =
+            i >= offered.mediaLines.size() || wantsRtcp(offered.mediaLines[i]);
+        const MediumStreams::Options options{
+            .localAddress = mSettings.localInterface,
+            .rtcp = mSettings.rtcpEnabled && peerWantsRtcp,
+            .natTraversal = toNatTraversal(mSettings.natTraversalMode),
+            .serverHost = mSettings.natTraversalServerHostname,
+            .serverPort = static_cast<std::uint16_t>(mSettings.natTraversalServerPort),
+            .serverUser = mSettings.natTraversalServerUsername,
+            .serverPassword = mSettings.natTraversalServerPassword,
+            .useRelay = mSettings.useTurnServer,
+            .mixId = mSettings.mixId,
+            .contribution = mSettings.mixContribution,
+            .cname = mCname};
+        flowmanager::MediaStreamHandler& news = *this;
+        if (stack) {
+            medium.streams =
+                std::make_unique<MediumStreams>(medium.type, options, stack, mFlows, mPorts, news);
+        }
+        if (!medium.streams || !medium.streams->isOpen()) {
+            refuse(medium, StreamFailure::NoPath);
+        }
+    }
+}
+
+void AVOfferAnswerSession::finishProposal() {
+    if (!mProposal || mProposal->isReady) return;
+    if (!std::all_of(mMedia.begin(), mMedia.end(), [](const auto& one) { return one.isReady(); })) {
+        return;
+    }
+    const bool needsKey = std::any_of(mMedia.begin(), mMedia.end(), [](const auto& medium) {
+        return medium.options.encryption == SecureMediaMode::Dtls;
+    });
+    if (needsKey && !mFingerprint) {
+        mFlows.whenDtlsReady(mWorker, [weak = weak_from_this()] {
+            if (const auto self = weak.lock()) self->onKeyMade();
+        });
+        return;
+    }
+    ++mVersion;
+    Draft draft = write(mProposal->type, mProposal->rebuildCodecs, mFingerprint.value_or(""));
+    finish(draft);
+    mProposal->lines = draft.lines;
+    mProposal->isReady = true;
+    mListener.onSdpReady(mProposal->type, draft.sdp);
+}
+
+void AVOfferAnswerSession::onKeyMade() {
+    mFingerprint = mFlows.getMyCertFingerprint();
+    for (SessionMedium& medium : mMedia) {
+        const bool needsKey = medium.options.encryption == SecureMediaMode::Dtls &&
+                              medium.options.secureMediaRequired;
+        if (needsKey && mFingerprint->empty()) refuse(medium, StreamFailure::NoKeys);
+    }
+    finishProposal();
+}
+
+AVOfferAnswerSession::Draft AVOfferAnswerSession::write(SdpType type, bool rebuildCodecs,
+                                                        const Data& fingerprint) {
+    // Some peers keep no more than 31 bits of it.
+    if (mSessionId == 0) mSessionId = resip::Clock::wallMicros() & 0x6FFF'FFFF;
+    const Data& forced = mSettings.forcedHostCandidate;
+    const Data& address = forced.empty() ? mSettings.localInterface : forced;
+    const Data& name = mSettings.sessionName;
+    const bool isWord = !name.empty() && name.find(" ") == Data::npos;
+
+    Draft draft;
+    draft.lines = mLines;
+    auto& session = draft.sdp.session();
+    session.origin = resip::SdpOrigin(isWord ? name : Data("-"), mSessionId, mVersion, address);
+    session.name = name.empty() ? Data("-") : name;
+    session.setConnection(resip::SdpConnection(address));
+    if (!mSettings.rtcpEnabled) session.bandwidths = {{"RS", 0}, {"RR", 0}};  // RFC 3556
+    if (type == SdpType::Offer) {
+        writeOffer(draft, rebuildCodecs, fingerprint);
+    } else {
+        writeAnswer(draft, fingerprint);
+    }
+    const auto lines = std::as_const(session).media();
+    draft.hasMedia =
+        std::any_of(lines.begin(), lines.end(), [](const auto& line) { return line.port != 0; });
+    return draft;
+}
+
+void AVOfferAnswerSession::writeOffer(Draft& draft, bool rebuildCodecs, const Data& fingerprint) {
+    auto& session = draft.sdp.session();
+    const auto offer = [&](SessionMedium& medium, const SdpMedium* before) {
+        const SdpMedium capability = medium.describe(*mCodecs);
+        if (!medium.isAvailable || medium.direction == MediaDirection::None) return false;
+        SdpMedium line = offerMedium(capability, before, medium.termsOfOffer(), fingerprint);
+        limitCodecs(line, capability, rebuildCodecs);
+        if (!before) line.addAttribute("mid", medium.handle);
+        if (mSettings.rtcpMux && !line.exists("rtcp-mux")) line.addAttribute("rtcp-mux");
+        session.addMedium(std::move(line));
+        return true;
+    };
+    // A browser refuses an offer in which a line is missing or has moved.
+    const auto before =
+        mLocal ? std::as_const(*mLocal).session().media() : std::span<const SdpMedium>();
+    for (std::size_t i = 0; i < before.size(); ++i) {
+        SessionMedium* const medium = i < mLines.size() ? mLines[i] : nullptr;
+        if (!medium || !offer(*medium, &before[i])) session.addMedium(refuseMedium(before[i]));
+    }
+    if (isBundled(mLocal)) session.addAttribute("group", mLocal->session().getFirstValue("group"));
+    for (SessionMedium& medium : mMedia) {
+        const bool isThere = std::find(mLines.begin(), mLines.end(), &medium) != mLines.end();
+        if (!isThere && offer(medium, nullptr)) draft.lines.push_back(&medium);
+    }
+
+    const auto bandwidth = static_cast<unsigned>(mSettings.sessionBandwidth);
+    if (bandwidth == 0) return;
+    if (session.media().size() > 1) session.bandwidths.push_back({"AS", bandwidth / 1000});
+    for (SdpMedium& line : session.media()) {
+        if (typeOf(line.name) == MediaType::Video && line.port != 0) {
+            line.bandwidths = {{"TIAS", videoPartOf(bandwidth)}};
+        }
+    }
+}
+
+void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
+    auto& session = draft.sdp.session();
+    const auto& offer = std::as_const(*mRemote).session();
+    const auto meanings = SdpBodyConverter::convert(*mRemote).mediaLines;
+    if (!offer.times.empty()) session.times = {offer.times.front()};
+    draft.lines.resize(offer.media().size());
+
+    const auto answer = [&](SessionMedium& medium, std::size_t i) {
+        if (!medium.isAvailable || typeOf(offer.media()[i].name) != medium.type) return false;
+        auto line = answerMedium(offer.media()[i], meanings[i], medium.describe(*mCodecs),
+                                 medium.termsOfAnswer(meanings[i]), fingerprint, *mCodecs);
+        if (!line) return false;
+        if (!mSettings.rtcpMux) line->clearAttribute("rtcp-mux");
+        if (medium.isDtlsServer()) stayDtlsServer(*line);
+        if (medium.streams) medium.streams->expectPeer(meanings[i].iceUfrag);
+        session.addMedium(std::move(*line));
+        draft.lines[i] = &medium;
+        return true;
+    };
+    const auto answerAny = [&](std::size_t i) {
+        return std::any_of(mMedia.begin(), mMedia.end(), [&](SessionMedium& medium) {
+            const bool isFree =
+                std::find(draft.lines.begin(), draft.lines.end(), &medium) == draft.lines.end();
+            return isFree && answer(medium, i);
+        });
+    };
+    // All that is bundled goes one way, and a stream of ours cannot share it.
+    const bool isFull = isBundled(mLocal);
+    for (std::size_t i = 0; i < offer.media().size(); ++i) {
+        const bool isAnswered =
+            draft.lines[i] ? answer(*draft.lines[i], i) : !isFull && answerAny(i);
+        if (!isAnswered) session.addMedium(refuseMedium(offer.media()[i]));
+    }
+
+    const auto lines = std::as_const(session).media();
+    const auto isAccepted = [](const SdpMedium& line) { return line.port != 0; };
+    const auto only = std::find_if(lines.begin(), lines.end(), isAccepted);
+    const bool isAlone = std::count_if(lines.begin(), lines.end(), isAccepted) == 1;
+    if (isAlone && offer.getFirstValue("group").startsWith("BUNDLE") && only->exists("rtcp-mux")) {
+        session.addAttribute("group", Data("BUNDLE ") + only->getFirstValue("mid"));
+    }
+}
+
+void AVOfferAnswerSession::finish(Draft& draft) const {
+    const auto lines = draft.sdp.session().media();
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].port == 0) continue;
+        lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
+        if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
+    }
+}
+
+// ---- Setting descriptions
+
+int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType type) {
+    if (!mProposal || !mProposal->isReady || mProposal->type != type) {
+        LOG_AT(Warning, kSessionLog, "a local description that was not created");
+        return -1;
+    }
+    const bool offered = type == SdpType::Offer;
+    if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
+    mLines = mProposal->lines;
+    mProposal.reset();
+    mLocal = sdp;
+    if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveLocalOffer;
+    if (mState == SignalingState::HaveRemoteOffer && !offered) mState = SignalingState::Stable;
+    mListener.onMediaStreamReady(true, false);
+    reportUsable();
+    return 0;
+}
+
+int AVOfferAnswerSession::setRemoteDescription(const SdpContents& sdp, SdpType type) {
+    const bool offered = type == SdpType::Offer;
+    if (offered) {
+        try {
+            SdpBodyConverter::convert(sdp);
+        } catch (const resip::ParseException& e) {
+            LOG_AT(Warning, kSessionLog, "a malformed offer: " << e);
+            return -1;
+        }
+    } else if (!mLocal || adjust(*mLocal, &sdp, mLines, true) != 0) {
+        return -1;
+    }
+    mRemote = sdp;
+    if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveRemoteOffer;
+    if (mState == SignalingState::HaveLocalOffer && !offered) mState = SignalingState::Stable;
+    mListener.onMediaStreamReady(false, true);
+    reportUsable();
+    return 0;
+}
+
+int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* remote,
+                                 const Lines& lines, bool offered) try {
+    const auto ours = SdpBodyConverter::convert(local);
+    const auto theirs = remote ? SdpBodyConverter::convert(*remote) : sdpcontainer::Sdp();
+    std::vector<std::pair<SessionMedium*, std::optional<StreamPlan>>> plans;
+    for (std::size_t i = 0; i < std::min(lines.size(), ours.mediaLines.size()); ++i) {
+        SessionMedium* const medium = lines[i];
+        if (!medium || !medium->streams) continue;
+        // Until an offer is answered, what was agreed before holds.
+        if (!remote && medium->hasPeer()) continue;
+        auto& plan = plans.emplace_back(medium, std::nullopt).second;
+        const auto* answer = i < theirs.mediaLines.size() ? &theirs.mediaLines[i] : nullptr;
+        const bool isRefused = remote && (!answer || !isUsable(*answer));
+        if (isRefused || !isUsable(ours.mediaLines[i])) continue;
+        MediumTerms terms;
+        terms.secureRequired = medium->options.secureMediaRequired;
+        plan = planStream(ours, ours.mediaLines[i], theirs, answer, terms, *mCodecs);
+        applySettings(*plan);
+        if (!plan->protectionMissing) continue;
+        LOG_AT(Err, kSessionLog, "the peer does not protect the medium " << medium->handle);
+        return -1;
+    }
+    for (const auto& [medium, plan] : plans) {
+        if (plan) {
+            LOG_AT(Info, kSessionLog, "medium " << medium->handle << ": " << *plan);
+            const bool mayReceive = medium->type != MediaType::Audio || !mAudioReceivePaused;
+            medium->follow(*plan, offered, mayReceive);
+        } else {
+            medium->close();
+        }
+    }
+    return 0;
+} catch (const resip::ParseException& e) {
+    LOG_AT(Warning, kSessionLog, "a malformed description: " << e);
+    return -1;
+}
+
+void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
+    const bool isVideo = plan.type == MediaType::Video;
+    plan.sendOptions = {
+        .keepAliveEnabled = mSettings.sendEnabledFlag > 0,
+        .rtcpEnabled = mSettings.rtcpEnabled,
+        .rtcpMux = mSettings.rtcpMux,
+        .videoCaptureDeviceId = mSettings.videoCaptureDeviceId,
+        .adaptVideoCodecOnRemotePacketLoss = mSettings.adaptVideoCodecOnRemotePacketLoss,
+        .isScreenshare = mSettings.isScreenshare,
+        .videoMaxBitrateKbps = mSettings.videoMaxBitrateKbps,
+        .videoTargetBitrateKbps = mSettings.videoTargetBitrateKbps,
+        .videoStartBitrateKbps = mSettings.videoStartBitrateKbps,
+        .videoMinBitrateKbps = mSettings.videoMinBitrateKbps,
+        .dscp = isVideo ? -1 : mSettings.mediaDscp};
+    plan.negotiated.videoParameter = mSettings.videoParameter;
+    const bool isRunning = plan.send == StreamPlan::Way::Running;
+    if (isVideo && mSettings.startPaused && isRunning) plan.send = StreamPlan::Way::Paused;
+}
+
+// ---- Further receivers
+
+template <typename Action>
+int AVOfferAnswerSession::forEachReceiver(const SdpContents& receiver, Action action) {
+    for (const SdpMedium& line : receiver.session().media()) {
+        if (line.name != "audio" || line.connections().empty()) continue;
+        for (const SessionMedium& medium : mMedia) {
+            if (medium.type != MediaType::Audio || !medium.streams) continue;
+            action(*medium.streams->network().rtpFlow(), line.connections()[0].address,
+                   static_cast<std::uint16_t>(line.port));
+        }
+    }
+    return 0;
+}
+
+int AVOfferAnswerSession::addAdditionalDestination(const SdpContents& receiver) {
+    return forEachReceiver(receiver, [this](auto& flow, const Data& address, std::uint16_t port) {
+        flow.addAdditionalDestinationWithQos(address, port, mSettings.mediaDscp);
+    });
+}
+
+int AVOfferAnswerSession::removeAdditionalDestination(const SdpContents& receiver) {
+    return forEachReceiver(receiver, [](auto& flow, const Data& address, std::uint16_t port) {
+        flow.removeAdditionalDestination(address, port);
+    });
+}
+
+int AVOfferAnswerSession::pauseTxMedia(const SdpContents& receiver) {
+    return forEachReceiver(receiver, [](auto& flow, const Data& address, std::uint16_t port) {
+        flow.pauseTxMedia(address, port);
+    });
+}
+
+// ---- News of the network
+
+void AVOfferAnswerSession::post(const MediaStream& stream,
+                                std::function<void(AVOfferAnswerSession&, SessionMedium&)> news) {
+    mWorker.post(resip::makeStaticReadCallback(
+        [weak = weak_from_this(), id = stream.id(), news = std::move(news)] {
+            const auto self = weak.lock();
+            if (!self) return;
+            for (SessionMedium& medium : self->mMedia) {
+                if (medium.streams && medium.streams->id() == id) return news(*self, medium);
+            }
+        }));
+}
+
+void AVOfferAnswerSession::onMediaStreamReady(MediaStream& stream,
+                                              const flowmanager::RtpRtcpTuples& tuples) {
+    post(stream, [tuples](AVOfferAnswerSession& self, SessionMedium& medium) {
+        auto shown = tuples;
+        const Settings& settings = self.mSettings;
+        if (medium.streams->usesIce() && settings.useRandomPortsInIceCandidates) {
+            for (auto* tuple : {&shown.sessionRtp, &shown.sessionRtcp, &shown.localRtp,
+                                &shown.localRtcp, &shown.reflexiveRtp, &shown.reflexiveRtcp}) {
+                const auto address = tuple->getAddress().addressText();
+                if (tuple->getPort()) {
+                    *tuple = StunTuple(tuple->getTransportType(), address, tuple->getPort() + 4);
+                }
+            }
+        }
+        if (const Data& forced = settings.forcedHostCandidate; !forced.empty()) {
+            const auto rtp = withAddress(shown.localRtp, forced);
+            const auto rtcp = withAddress(shown.localRtcp, forced);
+            shown = {rtp, rtcp, rtp, rtcp, {}, {}, {}, {}};
+        }
+        medium.streams->onReady(shown);
+        self.finishProposal();
+    });
+}
+
+void AVOfferAnswerSession::onMediaStreamError(MediaStream& stream, unsigned code) {
+    post(stream, [code](AVOfferAnswerSession& self, SessionMedium& medium) {
+        LOG_AT(Warning, kSessionLog, "medium " << medium.handle << ": error " << code);
+        if (medium.isReady()) {
+            self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
+        } else {
+            self.refuse(medium, StreamFailure::NoPath);
+            self.finishProposal();
+        }
+    });
+}
+
+void AVOfferAnswerSession::onIceComplete(MediaStream& stream, const reTurn::IceCandidate& localRtp,
+                                         const reTurn::IceCandidate& localRtcp,
+                                         const reTurn::IceCandidate& remoteRtp,
+                                         const reTurn::IceCandidate& remoteRtcp, bool) {
+    const IcePath path{localRtp, localRtcp, remoteRtp, remoteRtcp};
+    post(stream, [path](AVOfferAnswerSession& self, SessionMedium& medium) {
+        medium.streams->onPath(path);
+        self.reportUsable();
+    });
+}
+
+void AVOfferAnswerSession::onIceFailed(MediaStream& stream, const StunTuple& rtp,
+                                       const StunTuple& rtcp, bool) {
+    post(stream, [rtp, rtcp](AVOfferAnswerSession& self, SessionMedium& medium) {
+        medium.streams->onNoPath(rtp, rtcp);
+        medium.hasFailed = true;
+        if (self.mLocal && self.mRemote)
+            self.adjust(*self.mLocal, &*self.mRemote, self.mLines, true);
+        self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
+    });
+}
+
+void AVOfferAnswerSession::onDtlsHandshakeComplete(MediaStream& stream) {
+    post(stream, [](AVOfferAnswerSession& self, SessionMedium& medium) {
+        medium.onKeys();
+        self.reportUsable();
+    });
+}
+
+void AVOfferAnswerSession::onDtlsFailed(MediaStream& stream, flowmanager::DtlsFailure failure) {
+    const bool hasLeft = failure == flowmanager::DtlsFailure::Closed;
+    post(stream, [hasLeft](AVOfferAnswerSession& self, SessionMedium& medium) {
+        self.mListener.onMediaStreamFailed(
+            medium.handle, hasLeft ? StreamFailure::PeerLeft : StreamFailure::NoKeys);
+    });
+}
+
+void AVOfferAnswerSession::refuse(SessionMedium& medium, StreamFailure failure) {
+    medium.close();
+    medium.isAvailable = false;
+    // Later: who asked for a description does not expect to hear of it now.
+    mWorker.post(
+        resip::makeStaticReadCallback([weak = weak_from_this(), handle = medium.handle, failure] {
+            const auto self = weak.lock();
+            if (self) self->mListener.onMediaStreamFailed(handle, failure);
+        }));
+}
+
+void AVOfferAnswerSession::reportUsable() {
+    for (SessionMedium& medium : mMedia) {
+        if (medium.becomesUsable()) mListener.onMediaStreamUsable(medium.handle);
+    }
+}
+
+}  // namespace recon

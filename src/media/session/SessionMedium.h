@@ -1,0 +1,58 @@
+#pragma once
+
+#include <map>
+
+#include "MediumStreams.h"
+#include "SessionSettings.h"
+#include "sip/message/SdpMedium.h"
+
+namespace recon {
+
+/// One medium of a session without SIP: what its owner wants, and what has become of it.
+class SessionMedium {
+public:
+    SessionMedium(resip::Data handle, MediaType type) : handle(std::move(handle)), type(type) {}
+
+    const resip::Data handle;  ///< by which the owner knows it
+    const MediaType type;
+    MediaDirection direction = MediaDirection::None;
+    SessionMediaOptions options;
+
+    // ---- For descriptions
+
+    /// All that it can do, as a line; without codecs when there are none.
+    resip::SdpMedium describe(CodecFactory& codecs) const;
+    MediumTerms termsOfOffer();
+    /// Whatever protection the peer's line needs is given.
+    MediumTerms termsOfAnswer(const sdpcontainer::SdpMediaLine& offered);
+
+    // ---- At work
+
+    std::unique_ptr<MediumStreams> streams;  ///< null: none yet, or no more
+    bool isAvailable = true;                 ///< else there is no port, or no server, for it
+    bool hasFailed = false;                  ///< ICE has found no path
+    bool hasPeer() const { return mHasPeer; }
+    /// False while the addresses are on their way.
+    bool isReady() const { return !streams || streams->state() != MediumStreams::State::Opening; }
+    void close();
+
+    void follow(const StreamPlan& plan, bool offered, bool mayReceive);
+    void pauseReceive(bool paused);
+    void onKeys() { mHasKeys = true; }
+    /// The peer has begun the handshake.
+    bool isDtlsServer() const { return mHasKeys && mIsDtlsServer; }
+    /// Tells once that what is sent reaches the peer.
+    bool becomesUsable();
+
+private:
+    flowmanager::SrtpKey key(flowmanager::SrtpCryptoSuite suite);
+
+    std::map<flowmanager::SrtpCryptoSuite, resip::Data> mKeys;  ///< ours, for SDES
+    bool mReceives = false;                                     ///< as agreed
+    bool mHasPeer = false;
+    bool mNeedsKeys = false, mHasKeys = false;  ///< of DTLS
+    bool mIsDtlsServer = false;
+    bool mIsUsable = false;
+};
+
+}  // namespace recon

@@ -1,0 +1,239 @@
+#include "media/session/AVOfferAnswerSession.h"
+
+#include <gtest/gtest.h>
+#include <orvane/MediaTransportsReactorFactory.h>
+
+#include "AiortcPeer.h"
+#include "Pitch.h"
+#include "media/engine/TestFolder.h"
+#include "media/stack/MediaStackImpl.h"
+#include "media/transport/FlowManager.h"
+#include "media/transport/MediaTransportsReactorFactoryInterface.h"
+#include "reactor/Reactor.h"
+
+namespace recon {
+namespace {
+
+using resip::AiortcPeer;
+using resip::SdpContents;
+using Session = AVOfferAnswerSession;
+using SdpType = Session::SdpType;
+
+/// One side, with an engine of its own that whistles. Everything is done on its worker.
+class Side final : public Session::Listener {
+public:
+    explicit Side(const char* address, double hertz = 0) {
+        reactors->initialize();
+        worker->start();
+        run([&] {
+            stack = std::make_shared<webrtc_recon::MediaStackImpl>(*worker, *reactors);
+            stack->config().audioLayer = webrtc::AudioLayer::File;
+            stack->setAudioDeviceFile(hertz == 0 ? "" : folder.tone(hertz), folder / "heard.wav");
+            EXPECT_TRUE(stack->initialize());
+            flows = std::make_unique<flowmanager::FlowManager>(*reactors);
+            session = std::make_shared<Session>(stack, *flows, *worker, *this);
+            settings.localInterface = address;
+            EXPECT_EQ(session->applySettings(settings), 0);
+        });
+    }
+    ~Side() {
+        end();
+        worker->release();
+    }
+
+    template <typename Work, typename Result = std::invoke_result_t<Work>>
+    Result run(Work work) {
+        if constexpr (std::is_void_v<Result>) {
+            worker->execute(resip::makeStaticReadCallback(std::move(work)));
+        } else {
+            Result result{};
+            worker->execute(resip::makeStaticReadCallback([&] { result = work(); }));
+            return result;
+        }
+    }
+    bool waitFor(const std::string& word) {
+        for (int i = 0; i < 500; ++i) {
+            if (run([&] { return heard.find(word) != heard.npos; })) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+    /// What `createOffer` or `createAnswer` makes, as text; "" when it is refused.
+    std::string create(SdpType type) {
+        const int result = run([&] {
+            heard.clear();
+            return type == SdpType::Offer ? session->createOffer() : session->createAnswer();
+        });
+        if (result != 0 || !waitFor("sdp")) return "";
+        return run([&] { return created.bodyData(); });
+    }
+    int set(SdpType type, const std::string& sdp, bool isOurs) {
+        return run([&] {
+            const SdpContents description{resip::Data(sdp)};
+            return isOurs ? session->setLocalDescription(description, type)
+                          : session->setRemoteDescription(description, type);
+        });
+    }
+    void end() {
+        run([&] {
+            session.reset();
+            flows.reset();
+            stack.reset();
+        });
+    }
+
+    const webrtc::TestFolder folder;
+    resip::Reactor* const worker = new resip::Reactor("worker");
+    Orvane::Media::MediaTransportsReactorFactoryInterface* const reactors =
+        static_cast<Orvane::Media::MediaTransportsReactorFactoryInterface*>(
+            Orvane::Media::MediaTransportsReactorFactory::create());
+    Session::Settings settings;
+    std::shared_ptr<webrtc_recon::MediaStackImpl> stack;
+    std::unique_ptr<flowmanager::FlowManager> flows;
+    std::shared_ptr<Session> session;
+    SdpContents created;
+    std::string heard;
+
+private:
+    void onSdpReady(SdpType, const SdpContents& sdp) override {
+        created = sdp;
+        heard += "sdp ";
+    }
+    void onMediaStreamReady(bool fromLocal, bool) override {
+        heard += fromLocal ? "local " : "remote ";
+    }
+    void onMediaStreamUsable(const resip::Data& handle) override {
+        heard += "usable" + handle.toString() + ' ';
+    }
+    void onMediaStreamFailed(const resip::Data& handle, Session::StreamFailure failure) override {
+        heard +=
+            "failed" + handle.toString() + ':' + std::to_string(static_cast<int>(failure)) + ' ';
+    }
+};
+
+/// One exchange between two of ours. False when the answerer refuses.
+bool agree(Side& offerer, Side& answerer) {
+    const std::string offer = offerer.create(SdpType::Offer);
+    if (offerer.set(SdpType::Offer, offer, true) != 0) return false;
+    if (answerer.set(SdpType::Offer, offer, false) != 0) return false;
+    const std::string answer = answerer.create(SdpType::Answer);
+    if (answer.empty() || answerer.set(SdpType::Answer, answer, true) != 0) return false;
+    return offerer.set(SdpType::Answer, answer, false) == 0;
+}
+
+std::size_t count(const std::string& text, const std::string& word) {
+    std::size_t found = 0;
+    for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) ++found;
+    return found;
+}
+
+TEST(AVOfferAnswerSession, TalksWithABrowserInEveryTurn) {
+    if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
+    for (const std::vector<std::string>& roles :
+         {std::vector<std::string>{"offer", "answer", "offer"}, {"answer", "offer", "answer"}}) {
+        AiortcPeer peer(roles);
+        Side side(AiortcPeer::kAddress, 1000);
+        side.run([&] {
+            side.settings.natTraversalMode = 4;
+            side.settings.rtcpMux = true;
+            side.session->applySettings(side.settings);
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            options.secureMediaRequired = true;
+            side.session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+        for (int turn = 0; turn < static_cast<int>(roles.size()); ++turn) {
+            const bool weOffer = roles[static_cast<std::size_t>(turn)] == "answer";
+            if (weOffer) {
+                const std::string offer = side.create(SdpType::Offer);
+                ASSERT_EQ(side.set(SdpType::Offer, offer, true), 0) << offer;
+                peer.write(offer, turn);
+                ASSERT_EQ(side.set(SdpType::Answer, peer.read(turn), false), 0);
+            } else {
+                ASSERT_EQ(side.set(SdpType::Offer, peer.read(turn), false), 0);
+                const std::string answer = side.create(SdpType::Answer);
+                ASSERT_EQ(side.set(SdpType::Answer, answer, true), 0) << answer;
+                // Who has begun with DTLS stays who does.
+                const char* setup = roles[0] == "offer" ? "setup:active" : "setup:passive";
+                EXPECT_NE(answer.find(setup), answer.npos) << answer;
+                peer.write(answer, turn);
+            }
+            EXPECT_TRUE(peer.says("turn " + std::to_string(turn)));
+            EXPECT_TRUE(turn != 0 || side.waitFor("usable7")) << side.heard;
+        }
+        EXPECT_TRUE(peer.says("connected"));
+        EXPECT_TRUE(peer.says("heard"));
+        EXPECT_EQ(side.heard.find("failed"), side.heard.npos) << side.heard;
+    }
+}
+
+TEST(AVOfferAnswerSession, GivesEachMediumItsKeysAndPlace) {
+    Side alice("127.0.0.1", 1000), bob("127.0.0.1", 440);
+    Session::MediaOptions options;
+    options.encryption = SecureMediaMode::Sdes;
+    options.secureMediaRequired = true;
+    options.cryptoSuite = flowmanager::AesCm128Tag80;
+    for (Side* side : {&alice, &bob}) {
+        side->run([&] {
+            for (const char* handle : {"1", "2"}) {
+                side->session->configureAudioStream(handle, MediaDirection::SendReceive, options);
+            }
+        });
+    }
+    ASSERT_TRUE(agree(alice, bob));
+    const std::string answer = bob.created.bodyData();
+    EXPECT_EQ(count(answer, "RTP/SAVP"), 2u) << answer;
+    const auto key = [&](std::size_t from) {
+        return answer.substr(answer.find("inline:", from), 47);
+    };
+    EXPECT_NE(key(0), key(answer.rfind("m=audio"))) << answer;
+    for (const char* word : {"usable1", "usable2"}) {
+        EXPECT_TRUE(alice.waitFor(word)) << alice.heard;
+        EXPECT_TRUE(bob.waitFor(word)) << bob.heard;
+    }
+
+    // Bob takes the first away: its line stays, refused.
+    bob.run([&] { bob.session->configureAudioStream("1", MediaDirection::None, options); });
+    ASSERT_TRUE(agree(bob, alice));
+    EXPECT_EQ(count(bob.created.bodyData(), "m=audio 0 "), 1u) << bob.created.bodyData();
+    EXPECT_EQ(count(alice.created.bodyData(), "m=audio "), 2u);
+    EXPECT_EQ(alice.run([&] { return alice.session->streams().size(); }), 1u);
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+    alice.end();
+    const auto heard = webrtc::TestFolder::read(alice.folder / "heard.wav");
+    ASSERT_GT(heard.size(), 48'000u);
+    EXPECT_GT(resip::pitch(std::span(heard).last(24'000), 48'000, 440), 0.97);
+}
+
+TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    Session::MediaOptions clear, secure, unknown;
+    secure.encryption = SecureMediaMode::Sdes;
+    secure.secureMediaRequired = true;
+    unknown.codecs = {{"nothing", 8000}};
+    const auto sound = MediaDirection::SendReceive;
+    alice.run([&] {
+        EXPECT_EQ(alice.session->createOffer(), -1);
+        EXPECT_EQ(alice.session->configureAudioStream("1", sound, unknown), -1);
+        EXPECT_EQ(alice.session->configureVideoStream("2", sound, clear), -1);
+        auto settings = alice.settings;
+        settings.useUnixDomainSockets = true;
+        EXPECT_EQ(alice.session->applySettings(settings), -1);
+        // There is no such server, and the offer comes all the same.
+        alice.settings.natTraversalMode = 4;
+        alice.settings.natTraversalServerHostname = "nowhere.invalid";
+        alice.session->applySettings(alice.settings);
+        clear.codecs = {{"pcmu", 8000}};
+        EXPECT_EQ(alice.session->configureAudioStream("1", sound, clear), 0);
+    });
+    bob.run([&] { bob.session->configureAudioStream("1", sound, secure); });
+    const std::string offer = alice.create(SdpType::Offer);
+    EXPECT_EQ(count(offer, "m=audio"), 1u) << offer << alice.heard;
+    EXPECT_EQ(bob.set(SdpType::Offer, offer, false), 0);
+    EXPECT_EQ(bob.create(SdpType::Answer), "");
+    EXPECT_EQ(bob.set(SdpType::Offer, "v=0\r\nnonsense", false), -1);
+}
+
+}  // namespace
+}  // namespace recon
