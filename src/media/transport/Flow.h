@@ -51,7 +51,7 @@ public:
 
     // ---- Quality
 
-    /// Also marks the sockets that the flow opens later.
+    /// Marks what leaves for the active destination.
     virtual void setDscp(int dscp) = 0;
     /// Each packet leaves so many times.
     virtual void setRedundancyFactor(unsigned factor) = 0;

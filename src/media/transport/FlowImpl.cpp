@@ -173,10 +173,22 @@ void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& 
 
 void FlowImpl::onAllocationFailure(const asio_error_code& error) {
     if (mState != State::Allocating) return;
-    if (mStream->settings().mode != MediaStream::Ice) return fail("onAllocationFailure", error);
     LOG_AT(Warning, FLOWMANAGER,
            "Flow::onAllocationFailure: " << this << " error=" << error
                                          << ", componentId=" << mComponent);
+    const bool isSilent = error.value == asio_error_code::ResponseTimeout;
+    if (isSilent && mSocket->useNextServerAddress()) return askServer();
+    // Not every server lends neighbouring ports, and a description can name any.
+    const bool isChoosy =
+        mPortProperties != TurnAsyncSocket::kNoPortProperties || mReservationToken != 0;
+    if (isChoosy && (error.value == 420 || error.value == 508)) {
+        mPortProperties = TurnAsyncSocket::kNoPortProperties;
+        mReservationToken = 0;
+        return askServer();
+    }
+    if (isSilent || mStream->settings().mode != MediaStream::Ice) {
+        return fail("onAllocationFailure", error);
+    }
     enter(State::Binding);
     mSocket->sendBindRequest();
 }
@@ -356,7 +368,6 @@ std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {
 
 void FlowImpl::setDscp(int dscp) {
     post([this, dscp] {
-        mDscp = dscp;
         if (mSocket) mSocket->setDscp(dscp);
     });
 }

@@ -162,7 +162,6 @@ private:
     bool mLooksForPeer = false;                   ///< the peer's address is a name
     std::optional<DtlsAssociations::Peer> mPath;  ///< where media go
     std::unique_ptr<DtlsAssociations> mDtls;      ///< null: no certificate
-    std::optional<int> mDscp;
     unsigned mCopies = 1;
     bool mIsPaused = false;
     std::vector<Further> mFurther;

@@ -1,5 +1,8 @@
 #include "MediaTransportsReactorFactoryInterface.h"
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <thread>
 
 #include "Resolver.h"
@@ -7,6 +10,11 @@
 #include "reactor/Reactor.h"
 
 namespace Orvane::Media {
+namespace {
+
+constexpr int kPriority = -10;
+
+}  // namespace
 
 MediaTransportsReactorFactory* MediaTransportsReactorFactory::create() {
     return new MediaTransportsReactorFactoryInterface;
@@ -32,6 +40,9 @@ void MediaTransportsReactorFactoryInterface::start() {
         auto* const reactor = new resip::Reactor("MediaTransportsReactor");
         reactor->addRef();
         reactor->start();
+        // Others can wait, media cannot. A refusal does no harm.
+        reactor->post(resip::makeStaticReadCallback(
+            [] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), kPriority); }));
         mReactors.push_back({reactor, std::make_shared<resip::Resolver>(*reactor)});
     }
 }

@@ -54,8 +54,10 @@ private:
 
 /// A pool of reactors for one test.
 struct TestReactors {
-    TestReactors() {
-        pool->initialize();
+    /// 0: as many as there are processors.
+    explicit TestReactors(int count = 0) {
+        for (int i = 0; i < count; ++i) pool->initializeSingleReactor();
+        if (count == 0) pool->initialize();
         pool->addRef();
     }
     ~TestReactors() { pool->release(); }
