@@ -24,6 +24,9 @@ constexpr unsigned kTransmissionsAsControlled = 60;
 // How long a peer that names no address which we can check has to check ours.
 constexpr std::uint64_t kEmptyListMs = 6000;
 
+// How long the owner may take to name the peer's candidates for RTCP after those for RTP.
+constexpr std::uint64_t kOwnerMs = 200;
+
 constexpr int kRoleConflict = 487;
 
 std::uint64_t random64() {
@@ -62,6 +65,7 @@ void IceAgent::setCredentials(const resip::Data& user, const resip::Data& passwo
 
 void IceAgent::restart() {
     mTimer.cancel();
+    mStage = Stage::Idle;
     for (Component& one : mComponents) {
         one.list.clear();
         one.nominated.reset();
@@ -70,9 +74,9 @@ void IceAgent::restart() {
 }
 
 void IceAgent::dropRtcp() {
-    const auto before = std::exchange(at(kRtcp).state, State::Idle);
-    if (before == State::Checking) finishIfComplete();
+    at(kRtcp).state = State::Idle;
     start();
+    finishIfComplete();
 }
 
 void IceAgent::stop() {
@@ -104,6 +108,7 @@ void IceAgent::start() {
         begins = true;
     }
     if (!begins) return;
+    mStage = Stage::Looking;
     mStartedMs = resip::Clock::monoMs();
     tick();
 }
@@ -117,14 +122,12 @@ void IceAgent::tick() {
         if (one.state != State::Checking || !isItsTurn || !mIsControlling) continue;
         if (IceCandidatePair* const pair = one.list.next()) check(component, *pair);
     }
-    bool isChecking = false;
+    const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
     for (const Component& one : mComponents) {
-        if (one.state != State::Checking) continue;
-        isChecking = true;
-        const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
-        if (isLate && one.list.isEmpty()) return fail();
+        if (isLate && one.state == State::Checking && one.list.isEmpty()) return fail();
     }
-    if (!isChecking) return;
+    finishIfComplete();
+    if (mStage != Stage::Looking) return;
     mTimer.expires_from_now(kTickMs);
     mTimer.async_wait(this, 0, nullptr);
 }
@@ -241,9 +244,16 @@ void IceAgent::nominate(unsigned component) {
     nominate(kRtcp);  // the peer's checks may have found one already
 }
 
+bool IceAgent::lacksRtcp() const {
+    const State state = at(kRtcp).state;
+    if (!flow(kRtcp) || state == State::Complete) return false;
+    // The owner speaks of one flow after the other, or of RTP alone.
+    return state != State::Idle || resip::Clock::monoMs() < mStartedMs + kOwnerMs;
+}
+
 void IceAgent::finishIfComplete() {
-    if (at(kRtp).state != State::Complete) return;
-    if (at(kRtcp).state == State::Wanted || at(kRtcp).state == State::Checking) return;
+    if (mStage != Stage::Looking || at(kRtp).state != State::Complete || lacksRtcp()) return;
+    mStage = Stage::Found;
     mTimer.cancel();
     mHasPaths = true;
     mStream.publishRoutes();

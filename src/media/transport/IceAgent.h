@@ -49,6 +49,7 @@ public:
     bool isControlling() const noexcept { return mIsControlling.value_or(false); }
 
 private:
+    enum class Stage { Idle, Looking, Found };
     enum class State { Idle, Wanted, Checking, Complete };
     struct Component {
         IceCheckList list;
@@ -67,6 +68,8 @@ private:
     void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
               unsigned maxTransmissions);
     void nominate(unsigned component);
+    /// Whether RTCP has no path yet that it is going to have.
+    bool lacksRtcp() const;
     void finishIfComplete();
     void failIfHopeless();
     void fail();
@@ -76,7 +79,8 @@ private:
     std::array<Component, 2> mComponents;
     std::optional<bool> mIsControlling;
     resip::Data mUser, mPassword;
-    bool mHasPaths = false;
+    Stage mStage = Stage::Idle;
+    bool mHasPaths = false;  ///< also while looking for new ones
     std::uint64_t mStartedMs = 0;
     resip::DeadlineTimer mTimer;
 };

@@ -25,8 +25,10 @@ TEST(PlainFlow, CarriesMediaUntilItsEnd) {
     a.sendTo(b.rtpAddress());
     b.stream->setRtcpMux(true);
     b.sendTo(a.rtpAddress());
+    c.sendTo(a.rtpAddress());
     waitUntilReady(sender);
     waitUntilReady(b.stream->rtpFlow()->sender());
+    waitUntilReady(c.stream->rtpFlow()->sender());
     a.send("one");
     b.send("two");
     EXPECT_TRUE(b.log.waitFor("rtp one"));
