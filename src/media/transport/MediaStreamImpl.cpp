@@ -119,6 +119,7 @@ void MediaStreamImpl::onFlowReady(unsigned component) {
         return rtcp->activate(TurnAsyncSocket::kNoPortProperties, mRtp->reservationToken());
     }
     if (!mHandler || !areFlowsReady()) return;
+    mLastError = 0;
     if (mSettings.mode == Ice) mIce.onFlowReady();
     mHandler->onMediaStreamReady(*this, tuples());
 }
@@ -149,7 +150,7 @@ void MediaStreamImpl::onFlowError(unsigned component, unsigned code) {
         code == asio_error_code::HostNotFound || code == asio_error_code::ResponseTimeout;
     if (mSettings.mode == Ice && serverIsLost) {
         if (!mSettings.serverHost.empty()) gatherWithoutServer();
-    } else if (mHandler) {
+    } else if (std::exchange(mLastError, code) != code && mHandler) {
         mHandler->onMediaStreamError(*this, code);
     }
 }

@@ -123,6 +123,7 @@ private:
     // Of the reactor alone.
     MediaStreamHandler* mHandler;  ///< null after `shutdown`
     Settings mSettings;
+    unsigned mLastError = 0;  ///< what one flow lacks, the other lacks as well: told once
     bool mRtcpMux = false;
     bool mSecure = false;
     std::shared_ptr<SrtpSession> mInbound, mOutbound;

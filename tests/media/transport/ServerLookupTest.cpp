@@ -1,0 +1,57 @@
+#include "Coturn.h"
+#include "TestStream.h"
+#include "sip/Dnsmasq.h"
+
+namespace flowmanager {
+namespace {
+
+TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
+    if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
+        GTEST_SKIP() << "needs coturn and dnsmasq";
+    }
+    const resip::Dnsmasq names({"--host-record=stun.test,127.0.0.1"});
+    resip::DnsStub::setDefaultNameServers({names.address()});
+    const int port = resip::freePort(), nobody = resip::freePort();
+    const resip::Coturn server(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.updateStaticDnsCache("known.test", {resip::Tuple("127.0.0.1", 0)});
+
+    struct Case {
+        MediaStream::NatTraversalMode mode;
+        const char* host;
+        int port;
+        const char* outcome;
+        bool isReflexive;  ///< and the server has told it
+    };
+    const Case cases[] = {
+        {MediaStream::StunBindDiscovery, "stun.test", port, "ready", true},
+        {MediaStream::StunBindDiscovery, "known.test", port, "ready", true},
+        {MediaStream::StunBindDiscovery, "nowhere.test", port, "error 11001", false},
+        {MediaStream::StunBindDiscovery, "127.0.0.1", nobody, "ready", false},
+        {MediaStream::TurnAllocation, "127.0.0.1", nobody, "error 8008", false},
+        // A peer may still find us.
+        {MediaStream::Ice, "nowhere.test", port, "ready", true},
+        {MediaStream::Ice, "127.0.0.1", nobody, "ready", true},
+    };
+    std::vector<std::unique_ptr<TestStream>> streams;
+    for (const Case& one : cases) {
+        streams.push_back(std::make_unique<TestStream>(
+            manager, TestStreamOptions{.mode = one.mode,
+                                       .rtcp = true,
+                                       .server = one.host,
+                                       .serverPort = static_cast<std::uint16_t>(one.port),
+                                       .user = resip::Coturn::kUser,
+                                       .password = resip::Coturn::kPassword,
+                                       .turn = true}));
+    }
+    for (std::size_t i = 0; i < streams.size(); ++i) {
+        TestStream& stream = *streams[i];
+        EXPECT_TRUE(stream.log.waitFor(cases[i].outcome)) << i;
+        EXPECT_EQ(stream.log.lines().size(), 1U) << i;
+        EXPECT_EQ(stream.tuples.reflexiveRtp == stream.rtpAddress(), cases[i].isReflexive) << i;
+    }
+}
+
+}  // namespace
+}  // namespace flowmanager
