@@ -89,6 +89,33 @@ TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {
     EXPECT_TRUE(peer.hears(kOurVoice, 2200, 2450));
 }
 
+TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
+    TestWorker worker;
+    TestStack phone(worker, kOurVoice);
+    Friend peer(phone, kTheirVoice);
+    AudioRtpStream& stream = *peer.stream.stream;
+    worker.run([&] { stream.setCallId("first@call"); });
+    for (const bool loses : {true, false}) {
+        peer.flow->lostEvery = loses ? 10 : 0;
+        wait(2000);
+        resip::Data report;
+        worker.run([&] {
+            stream.stopRtpReceive();
+            report = stream.getVQmonSessionReport();
+            stream.setCallId("second@call");
+        });
+        const std::string text = report.toString();
+        EXPECT_NE(text.find(loses ? "CallID: first@call" : "CallID: second@call"), text.npos);
+        EXPECT_NE(text.find("PD=PCMU SR=8000 FD=20"), text.npos) << text;
+        float lost = -1, opinion = 0;
+        std::sscanf(text.c_str() + text.find("NLR="), "NLR=%f", &lost);
+        std::sscanf(text.c_str() + text.find("MOSLQ="), "MOSLQ=%f", &opinion);
+        EXPECT_NEAR(lost, loses ? 10 : 0, 2) << text;
+        EXPECT_NEAR(opinion, loses ? 3.4 : 4.4, 0.2) << text;
+        phone.start(peer.stream, peer.flow->port, {"PCMU"});
+    }
+}
+
 TEST(AudioRtpStream, MarksItsPackets) {
     TestWorker worker;
     TestStack phone(worker, 0);
