@@ -270,12 +270,8 @@ void AudioRtpStream::shutdown(bool keepDeviceOpen) {
     stopRtpSend();
 
     const auto channel = std::exchange(mChannel, nullptr);
-    if (mCloseDeviceDelayMs < 1) {
-        channel->end(keepDeviceOpen || mStack.mixer().keepsDeviceOpen());
-    } else {
-        mStack.worker().postMS(resip::makeStaticReadCallback([channel] { channel->end(false); }),
-                               mCloseDeviceDelayMs);
-    }
+    if (mCloseDeviceDelayMs > 0) return channel->endLater(mCloseDeviceDelayMs);
+    channel->end(keepDeviceOpen || mStack.mixer().keepsDeviceOpen());
 }
 
 // ---- What the engine reports

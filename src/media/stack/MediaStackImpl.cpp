@@ -43,9 +43,7 @@ void MediaStackImpl::shutdown() {
         stream.setCloseAudioDeviceDelay(0);
         stream.shutdown(false);
     });
-    for (const auto& weak : std::exchange(mChannels, {})) {
-        if (const auto channel = weak.lock()) channel->end(false);
-    }
+    for (const auto& channel : std::exchange(mChannels, {})) channel->end(false);
     mMixer->forgetEngine();
     if (mObserver) mEngine->removeObserver(mObserver);
     mEngine.reset();
@@ -65,9 +63,8 @@ std::shared_ptr<recon::RtpStream> MediaStackImpl::createRtpStream(
     auto stream = std::make_shared<AudioRtpStream>(*this, channel, mixId);
     stream->applySettings();
 
-    const auto isOver = [](const auto& weak) { return weak.expired(); };
-    std::erase_if(mStreams, isOver);
-    std::erase_if(mChannels, isOver);
+    std::erase_if(mStreams, [](const auto& weak) { return weak.expired(); });
+    std::erase_if(mChannels, [](const auto& ended) { return ended->number() < 0; });
     mStreams.push_back(stream);
     mChannels.push_back(channel);
     return stream;

@@ -102,7 +102,7 @@ private:
     std::string mOutputFile;
 
     std::vector<std::weak_ptr<AudioRtpStream>> mStreams;
-    std::vector<std::weak_ptr<VoiceChannel>> mChannels;  ///< also those that outlive their streams
+    std::vector<std::shared_ptr<VoiceChannel>> mChannels;  ///< some outlive their streams
 };
 
 }  // namespace webrtc_recon

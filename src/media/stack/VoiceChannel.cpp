@@ -53,12 +53,22 @@ void VoiceChannel::setRtcpMux(bool on) {
 }
 
 void VoiceChannel::stopPlaying(int delayMs) {
-    if (delayMs < 1) return onTimer(0, nullptr);
-    mCloseTimer.expires_from_now(static_cast<std::uint32_t>(delayMs));
-    mCloseTimer.async_wait(this, 0, nullptr);
+    if (delayMs < 1) return onTimer(StopPlaying, nullptr);
+    doLater(StopPlaying, delayMs);
 }
 
-void VoiceChannel::onTimer(unsigned short, void*) {
+void VoiceChannel::endLater(int ms) {
+    disconnect();
+    doLater(End, ms);
+}
+
+void VoiceChannel::doLater(Due what, int ms) {
+    mCloseTimer.expires_from_now(static_cast<std::uint32_t>(ms));
+    mCloseTimer.async_wait(this, what, nullptr);
+}
+
+void VoiceChannel::onTimer(unsigned short what, void*) {
+    if (what == End) return end(false);
     mEngine.base->StopReceive(mNumber);
     mEngine.base->StopPlayout(mNumber);
 }

@@ -9,8 +9,8 @@ class EngineInterfaces;
 
 /// One channel of the shared engine with the bridge to its flows. Phone's worker.
 ///
-/// Its stream holds it, and whoever closes the sound device later. It ends with its last holder, or
-/// by `end`, with which the stack comes before the engine does.
+/// Its stream ends it, at once or later, so that the sound device stays open for the next call. The
+/// stack holds it until then, and ends it before the engine ends.
 class VoiceChannel final : public resip::DeadlineTimerHandler {
 public:
     /// `rtcp` may be null. A number below 0 says that the engine has refused it.
@@ -18,8 +18,9 @@ public:
                  std::shared_ptr<flowmanager::Flow> rtp, std::shared_ptr<flowmanager::Flow> rtcp);
     ~VoiceChannel();
 
-    /// Ends the channel, once.
+    /// Ends the channel, once. It has no number afterwards.
     void end(bool keepDeviceOpen);
+    void endLater(int ms);
 
     int number() const { return mNumber; }
     EngineInterfaces& engine() const { return mEngine; }
@@ -40,7 +41,9 @@ public:
     const std::shared_ptr<flowmanager::Flow> rtpFlow;
 
 private:
-    void onTimer(unsigned short timerId, void* userData) override;
+    enum Due : unsigned short { StopPlaying, End };
+    void doLater(Due what, int ms);
+    void onTimer(unsigned short what, void*) override;
 
     EngineInterfaces& mEngine;
     const std::shared_ptr<flowmanager::Flow> mRtcpFlow;

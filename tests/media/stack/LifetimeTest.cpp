@@ -73,6 +73,15 @@ TEST(Lifetime, TheEngineEndsWithItsLastPhone) {
         EXPECT_EQ(first->numActiveRtpStreams(), 0);
         first->shutdown();
 
+        // Nor does one whose device is to be closed later, by when everybody has gone.
+        ASSERT_TRUE(first->initialize());
+        stream = first->createRtpStream(-1, 0, SocketFlow::create(), nullptr);
+        dynamic_cast<RtpStreamImpl&>(*stream).setCloseAudioDeviceDelay(60'000);
+        stream->startRtpReceive({}, {});
+        stream.reset();
+        EXPECT_EQ(first->numActiveRtpStreams(), 0);
+        first->shutdown();
+
         // What was chosen before the start, or before another one, is still there.
         first->codecs().getAudioCodecByName("PCMU", 8000)->priority = 3;
         first->setMicMute(true);
