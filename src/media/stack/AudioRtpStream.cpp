@@ -115,7 +115,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     const bool keepAlive = options.keepAliveEnabled && config.rtpKeepAliveIntervalSec > 0;
     const int type = keepAlivePayloadType(local, remote);
     if (engine.rtpRtcp->SetRTPKeepaliveStatus(channel, keepAlive, static_cast<unsigned char>(type),
-                                              config.rtpKeepAliveIntervalSec) == 0 &&
+                                              std::max(config.rtpKeepAliveIntervalSec, 1)) == 0 &&
         keepAlive) {
         engine.rtpRtcp->SendRTPKeepalive(channel, kFirstKeepAliveGapMs);
     }
@@ -186,7 +186,8 @@ void AudioRtpStream::startRtpReceive(const recon::SdpCodecs& local,
     engine.rtpRtcp->SetRTCPXRStatisticsSummaryStatus(channel, config.rtcpXrStatsSummaryEnabled);
     engine.base->SetOutputMixerEnabled(channel, !config.audioOutputDisabled);
     mAdaptation.setLongestPacket(negotiated.maxptime > 0 ? negotiated.maxptime : negotiated.ptime);
-    if (engine.base->StartReceive(channel) == 0) mReceiving = true;
+    if (engine.base->StartReceive(channel) != 0) return;
+    mReceiving = true;
     observe();
     engine.base->StartPlayout(channel);
 }
