@@ -52,6 +52,20 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
     }
     EXPECT_TRUE(phone.drive([&] { return phone.devices.deviceInfo.size() == 5; }));
 
+    // A server that hangs holds up nobody.
+    phone.audio->playSound(AudioDeviceRole_Headset, ring, true);
+    server.hang();
+    const auto begin = std::chrono::steady_clock::now();
+    const unsigned int late = phone.audio->playSound(AudioDeviceRole_Headset, ring, true);
+    phone.audio->setRenderDevice(1, AudioDeviceRole_Headset);
+    phone.audio->queryDeviceList();
+    phone.audio->setSpeakerVolume(50);
+    phone.audio->queryDeviceVolume();
+    phone.audio->stopPlaySound(late);
+    EXPECT_TRUE(phone.hears("complete:" + std::to_string(late)));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    server.resume();
+
     phone.heard.clear();
     server.kill();
     EXPECT_TRUE(phone.hears("service-error")) << phone.heard;

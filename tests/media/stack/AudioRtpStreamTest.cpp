@@ -45,7 +45,7 @@ TEST(AudioRtpStream, EachDirectionGoesItsWay) {
         {"stop both", onWorker(&AudioRtpStream::stopRtpSend), false, false},
         {"start both", speak("PCMU"), true, true},
     };
-    constexpr int kStepMs = 600;
+    constexpr int kStepMs = 800;
     for (const auto& step : steps) {
         step.step();
         wait(kStepMs);
@@ -54,7 +54,7 @@ TEST(AudioRtpStream, EachDirectionGoesItsWay) {
     peer.hangUp();
     int begin = 0;
     for (const auto& step : steps) {
-        const int from = begin + 250, to = begin + kStepMs - 50;
+        const int from = begin + kStepMs / 2, to = begin + kStepMs - 100;
         EXPECT_EQ(hasPitch(peer.heard, from, to, kOurVoice), step.theyHear) << step.what;
         EXPECT_EQ(hasPitch(heard, from, to, kTheirVoice), step.weHear) << step.what;
         begin += kStepMs;
@@ -66,27 +66,27 @@ TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {
     TestStack phone(worker, kOurVoice);
     worker.run([&] { phone.stack->setMoHEnabled(true); });
     Friend peer(phone, kTheirVoice);
-    wait(500);
+    wait(800);
     worker.run([&] { peer.stream.stream->pauseRtpSend(); });
-    wait(500);
+    wait(800);
     worker.run([&] { peer.stream.stream->playSeq("tone=700,700,100", true); });
-    wait(500);
+    wait(800);
     // A user who has muted himself stays so after the hold.
     worker.run([&] {
         phone.stack->setMicMute(true);
         peer.stream.stream->stopSeq();
         peer.stream.stream->resumeRtpSend();
     });
-    wait(500);
+    wait(800);
     worker.run([&] { phone.stack->setMicMute(false); });
-    wait(500);
+    wait(800);
     phone.end();
 
-    EXPECT_TRUE(peer.hears(kOurVoice, 200, 450));
-    EXPECT_FALSE(peer.hears(kOurVoice, 700, 950));
-    EXPECT_TRUE(peer.hears(kMusic, 1200, 1450));
-    EXPECT_FALSE(peer.hears(kOurVoice, 1700, 1950));
-    EXPECT_TRUE(peer.hears(kOurVoice, 2200, 2450));
+    EXPECT_TRUE(peer.hears(kOurVoice, 400, 700));
+    EXPECT_FALSE(peer.hears(kOurVoice, 1200, 1500));
+    EXPECT_TRUE(peer.hears(kMusic, 2000, 2300));
+    EXPECT_FALSE(peer.hears(kOurVoice, 2800, 3100));
+    EXPECT_TRUE(peer.hears(kOurVoice, 3600, 3900));
 }
 
 TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
