@@ -32,10 +32,7 @@ StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
 
 FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple& local)
     : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {
-    DtlsAssociations::Owner& owner = *this;
-    if (stream.dtls()) {
-        mDtls = std::make_unique<DtlsAssociations>(*mReactor, stream.dtls(), owner);
-    }
+    forgetDtls();
 }
 
 template <typename Work>
@@ -67,6 +64,7 @@ void FlowImpl::initialize() {
         mLocal = mSocket->getLocalTuple();
     }
     const auto& settings = mStream->settings();
+    mSocket->setLocalPassword(settings.icePassword);
     if (settings.mode == MediaStream::NoNatTraversal || settings.user.empty() ||
         settings.password.empty()) {
         return;
@@ -121,8 +119,10 @@ void FlowImpl::askServer() {
 }
 
 void FlowImpl::onConnectFailure(const asio_error_code& error) {
-    if (mState != State::ConnectingServer && !std::exchange(mLooksForPeer, false)) return;
-    fail("onConnectFailure", error);
+    if (mState == State::ConnectingServer) return fail("onConnectFailure", error);
+    if (!std::exchange(mLooksForPeer, false)) return;
+    setPath(std::nullopt);
+    mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
 }
 
 void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, bool viaRelay,
@@ -158,16 +158,17 @@ void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& 
            "Flow::onAllocationSuccess: " << this << " reflexive=" << reflexive
                                          << ", relay=" << relayed << ", lifetime=" << lifetime
                                          << ", componentId=" << mComponent);
+    // It may have been given up while the server was busy.
+    const bool isWanted = mState == State::Allocating && !mMuxed &&
+                          mStream->settings().mode != MediaStream::StunBindDiscovery;
+    if (!isWanted) mSocket->destroyAllocation();
     if (mState != State::Allocating) return;
     {
         std::lock_guard lock(mAddressMutex);
         mReflexive = reflexive;
-        mRelay = relayed;
+        if (isWanted) mRelay = relayed;
     }
     mReservationToken = reservationToken;
-    // Given up while the server was busy.
-    const bool isWanted = !mMuxed && mStream->settings().mode != MediaStream::StunBindDiscovery;
-    if (!isWanted) mSocket->destroyAllocation();
     becomeReady();
 }
 
@@ -407,7 +408,7 @@ void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint
 
 void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
     post([this, peer = tupleOf(address, port)] {
-        if (mSocket && mSocket->getConnectedTuple() == peer) mIsPaused = true;
+        if (mPath && mPath->address == peer) mIsPaused = true;
         for (Further& further : mFurther) {
             if (further.socket->getConnectedTuple() == peer) further.isPaused = true;
         }
@@ -468,6 +469,12 @@ void FlowImpl::createDtlsClient(const resip::Data&, std::uint16_t) {
 
 void FlowImpl::startDtlsClient() {
     post([this] { beginDtls(); });
+}
+
+void FlowImpl::forgetDtls() {
+    DtlsAssociations::Owner& owner = *this;
+    if (!mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
+    mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), owner);
 }
 
 void FlowImpl::beginDtls() {
@@ -541,7 +548,7 @@ void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> dat
 void FlowImpl::countRefused(bool isRefused) {
     if (isRefused) {
         if (mRefused++ > 0) return;
-        LOG_AT(Warning, FLOWMANAGER,
+        LOG_AT(Info, FLOWMANAGER,
                "Flow: dropping media that no key fits, ComponentId=" << mComponent);
     } else if (const auto count = std::exchange(mRefused, 0); count > 0) {
         LOG_AT(
@@ -560,7 +567,8 @@ void FlowImpl::onReceiveFailure(const asio_error_code& error) {
 // ---- The end
 
 void FlowImpl::shutdown() {
-    LOG_AT(Info, FLOWMANAGER, "Flow::shutdown(): " << this);
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::shutdown(): " << this << ", packets without a way: " << mSender->dropped());
     mSender->publish(nullptr);
     mDtls = nullptr;  // says goodbye
     mFurther.clear();

@@ -70,6 +70,8 @@ public:
     void setLocalIcePassword(const resip::Data& password);
     /// The path that ICE has found.
     void usePath(const IceCandidatePair& pair);
+    /// The peer does not want it after all.
+    void forgetDtls();
     bool isDtlsEstablished() const { return mDtls && mDtls->isEstablished(); }
     reTurn::TurnAsyncSocket& socket() const noexcept { return *mSocket; }
     void publishRoute();

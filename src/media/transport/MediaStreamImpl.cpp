@@ -120,8 +120,8 @@ void MediaStreamImpl::onFlowReady(unsigned component) {
     }
     if (!mHandler || !areFlowsReady()) return;
     mLastError = 0;
-    if (mSettings.mode == Ice) mIce.onFlowReady();
     mHandler->onMediaStreamReady(*this, tuples());
+    if (mSettings.mode == Ice) mIce.onFlowReady();
 }
 
 bool MediaStreamImpl::areFlowsReady() const {
@@ -201,7 +201,10 @@ void MediaStreamImpl::publishRoutes() {
 
 void MediaStreamImpl::setIcePassword(const resip::Data& local) {
     if (local.empty()) return;
-    post([this, local] { forEachFlow([&](FlowImpl& flow) { flow.setLocalIcePassword(local); }); });
+    post([this, local] {
+        mSettings.icePassword = local;
+        forEachFlow([&](FlowImpl& flow) { flow.setLocalIcePassword(local); });
+    });
 }
 
 void MediaStreamImpl::setIceUsernameAndPassword(const resip::Data& remoteColonLocalUfrag,
@@ -243,6 +246,7 @@ void MediaStreamImpl::setSrtpOutboundActive(bool active) {
         if (!active) {
             mInbound = mOutbound = nullptr;
             mHasInbound = false;
+            forEachFlow([](FlowImpl& flow) { flow.forgetDtls(); });
         }
         publishRoutes();
     });

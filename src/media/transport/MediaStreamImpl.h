@@ -26,6 +26,7 @@ public:
         resip::Data user, password;
         bool turnInIce = false;
         unsigned mediaKind = 0;
+        resip::Data icePassword;  ///< signs the checks of the peer
     };
 
     ~MediaStreamImpl() = default;
