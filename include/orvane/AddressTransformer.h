@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/Export.h>
+#include <orvane/Result.h>
 #include <orvane/String.h>
 
 namespace Orvane {
@@ -15,7 +16,7 @@ struct AddressTransformContext {
 /// Turns an address as a person types it into the URI that is called or written to.
 class ORVANE_API AddressTransformer {
 public:
-    /// 0, or 0x80000001 when there is no such URI: `result` then holds the address as it was.
+    /// 0, or kFailed when there is no such URI: `result` then holds the address as it was.
     virtual int transform(const orv::string& address, AddressTransformContext context,
                           orv::string& result) = 0;
     virtual ~AddressTransformer() = default;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/AudioHandler.h>
+#include <orvane/Result.h>
 
 namespace Orvane {
 namespace Media {
@@ -25,7 +26,7 @@ public:
     /// Half the delay in the speaker, for more work. Calls go on.
     virtual int setLowLatencyPlayoutEnabled(bool enabled) = 0;
     virtual int setLowLatencyAudioTrackEnabled(bool enabled) = 0;
-    /// Not on this platform: 0x80000001.
+    /// Not on this platform: kFailed.
     virtual int setAudioSource(int audioSource) = 0;
 
 protected:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <orvane/Result.h>
 #include <orvane/String.h>
 
 #include <cstdint>
@@ -25,7 +26,7 @@ template <class Snapshot>
 using EventQueueCallback = void (*)(Snapshot* snapshot, void* context);
 
 /// There is no such queue, or it was deleted during the wait.
-constexpr int kEventQueueNotFound = static_cast<int>(0x80000001);
+constexpr int kEventQueueNotFound = kFailed;
 /// Nothing newer came in time.
 constexpr int kEventQueueNoEvent = static_cast<int>(0x80000002);
 

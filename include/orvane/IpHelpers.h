@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <orvane/Export.h>
 #include <orvane/IpVersion.h>
+#include <orvane/Result.h>
 #include <orvane/String.h>
 #include <orvane/Vector.h>
 
@@ -35,7 +36,7 @@ public:
                                 int port, unsigned int limit = 0,
                                 const in_addr* excluded = nullptr);
 
-    /// The mask of the network in which this host has `address`: 0, or 0x80000001 with `mask`
+    /// The mask of the network in which this host has `address`: 0, or kFailed with `mask`
     /// unchanged when it has no such address.
     static int getSubnetMask(in_addr address, in_addr& mask);
 

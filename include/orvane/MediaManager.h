@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/Export.h>
+#include <orvane/Result.h>
 
 namespace Orvane {
 
@@ -60,7 +61,7 @@ public:
     // ---- For calls that begin afterwards
 
     /// 1 to 60 seconds between packets that keep the way through a NAT open while nothing is said;
-    /// 0 and -1 switch them off. Other values are refused with 0x80000001. 5 at first.
+    /// 0 and -1 switch them off. Other values are refused with kFailed. 5 at first.
     virtual int setRtpKeepAliveInterval(int seconds) = 0;
     virtual int setRtcpXrStatisticsSummaryEnabled(bool enabled) = 0;
     /// Whether the quality of calls is measured and reported.

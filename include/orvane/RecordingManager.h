@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/Export.h>
+#include <orvane/Result.h>
 #include <orvane/String.h>
 #include <orvane/Vector.h>
 
@@ -94,7 +95,7 @@ public:
     virtual int removeConversationFromRecorder(RecorderHandle recorder,
                                                unsigned int conversation) = 0;
 
-    /// Begins or goes on. 0x80000001 when the user must allow it first; it begins once he has.
+    /// Begins or goes on. kFailed when the user must allow it first; it begins once he has.
     virtual int startRecorder(RecorderHandle recorder) = 0;
     virtual int stopRecorder(RecorderHandle recorder) = 0;
     /// Finishes the files.

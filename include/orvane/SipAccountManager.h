@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/NetworkChangeManager.h>
+#include <orvane/Result.h>
 #include <orvane/SipAccountHandler.h>
 
 namespace Orvane {
@@ -63,7 +64,7 @@ public:
     /// Does nothing when the registration lasts `seconds`, and a minute more, without that.
     virtual int requestRegistrationRefresh(SipAccountHandle account, unsigned int seconds) = 0;
 
-    /// Keeps the account disabled on networks of this kind. 0x80000001 for TransportNone.
+    /// Keeps the account disabled on networks of this kind. kFailed for TransportNone.
     virtual int setNetworkRestriction(SipAccountHandle account, NetworkTransport transport,
                                       bool restricted) = 0;
 
@@ -104,7 +105,7 @@ public:
     ///     {"sipAccount": [{"sipAccountSettings": {"username": "alice", "domain": "example.org"}}]}
     ///
     /// The keys are the names of the fields. What is missing, or of another kind than its field,
-    /// keeps the default. 0x80000001 if there is no such list.
+    /// keeps the default. kFailed if there is no such list.
     virtual int decodeProvisioningResponse(const orv::string& document,
                                            orv::vector<SipAccountSettings>& accounts) = 0;
 

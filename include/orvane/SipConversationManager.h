@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/NetworkChangeManager.h>
+#include <orvane/Result.h>
 #include <orvane/SipConversationHandler.h>
 #include <orvane/SipHeader.h>
 #include <orvane/VideoSurfaceType.h>
@@ -137,7 +138,7 @@ public:
     /// handler is out of use. In force from the next `enable` on.
     virtual int setAdornmentHandler(SipAccountHandle account,
                                     SipConversationAdornmentHandler* handler) = 0;
-    /// To be called by the handler, while it runs; otherwise 0x80000001.
+    /// To be called by the handler, while it runs; otherwise kFailed.
     virtual int adornMessage(SipConversationHandle call, unsigned int messageId,
                              const orv::vector<SipHeader>& headers) = 0;
 
@@ -163,7 +164,7 @@ public:
     /// Of all accounts.
     virtual unsigned int getActiveCallCount() = 0;
 
-    // ---- Other platforms' alone: 0x80000001
+    // ---- Other platforms' alone: kFailed
 
     virtual int setCallKitMode(SipConversationHandle call) = 0;
     virtual int setTelecomFrameworkMode(SipConversationHandle call) = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <orvane/Result.h>
 #include <orvane/SipConversationManager.h>
 
 namespace Orvane {
@@ -32,7 +33,7 @@ public:
     /// Null for a null manager.
     static SipConversationStateManager* getInterface(SipConversationManager* manager);
 
-    /// 0x80000001: no such call.
+    /// kFailed: no such call.
     virtual int getState(SipConversationHandle call, SipConversationState& state) = 0;
     /// These add to `states`, the oldest call first.
     virtual int getStateAllConversations(orv::vector<SipConversationState>& states) = 0;

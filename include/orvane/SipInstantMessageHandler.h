@@ -1,6 +1,7 @@
 #pragma once
 
 #include <orvane/Export.h>
+#include <orvane/IsComposing.h>
 #include <orvane/SipAccountHandler.h>
 #include <orvane/String.h>
 #include <orvane/Vector.h>
@@ -12,10 +13,9 @@ namespace SipInstantMessage {
 
 using SipAccount::SipAccountHandle;
 
-enum IsComposingState : int {
-    IsComposingState_Idle = 1,
-    IsComposingState_Active = 2,
-};
+using IsComposing::IsComposingState;
+using IsComposing::IsComposingState_Active;
+using IsComposing::IsComposingState_Idle;
 
 struct NameAddress {
     orv::string displayName;

@@ -76,6 +76,10 @@ SipAccountImpl* SipAccountInterface::getAccountImpl(SipAccountHandle handle) con
     return nullptr;
 }
 
+Account* SipAccountInterface::getAccount(SipAccountHandle handle) const {
+    return getAccountImpl(handle);
+}
+
 orv::vector<SipAccountHandle> SipAccountInterface::getAccountHandles() const {
     orv::vector<SipAccountHandle> handles;
     for (const auto& [handle, account] : mAccounts) handles.push_back(handle);

@@ -17,6 +17,7 @@
 namespace Orvane {
 namespace SipAccount {
 
+class Account;
 class SipAccountImpl;
 
 /// Functions that hear of something until their owners let go of them. On the phone's worker.
@@ -58,6 +59,8 @@ public:
     PhoneInterface* phone() const noexcept { return mPhone; }
     /// Null when there is no such account.
     SipAccountImpl* getAccountImpl(SipAccountHandle handle) const;
+    /// The same as features see it.
+    Account* getAccount(SipAccountHandle handle) const;
     orv::vector<SipAccountHandle> getAccountHandles() const;
     /// Reports what went wrong with a call, to the phone's error handlers.
     void fireError(const orv::string& text);

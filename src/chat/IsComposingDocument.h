@@ -1,5 +1,7 @@
 #pragma once
 
+#include <orvane/IsComposing.h>
+
 #include <ctime>
 #include <memory>
 
@@ -7,11 +9,6 @@
 #include "sip/message/Mime.h"
 
 namespace Orvane::IsComposing {
-
-enum IsComposingState : int {
-    IsComposingState_Idle = 1,
-    IsComposingState_Active = 2,
-};
 
 /// What tells a peer whether somebody is typing: RFC 3994.
 struct IsComposingDocument {

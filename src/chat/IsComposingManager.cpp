@@ -6,6 +6,7 @@ namespace Orvane::IsComposing {
 namespace {
 
 constexpr int kDefaultRefresh = 120;
+constexpr int kLongestRefresh = 3600;  ///< whatever a peer announces
 constexpr std::int64_t kLongestMs = 24 * 3600 * 1000;
 
 void stop(const std::unique_ptr<resip::DeadlineTimer>& timer) {
@@ -103,7 +104,8 @@ void IsComposingManager::processIsComposingDocument(IsComposingInfo* info,
     if (document.state == IsComposingState_Idle) return becomeReceiverIdle(info);
     if (document.state != IsComposingState_Active) return;
     info->mReceiver = IsComposingInfo::Side::Active;
-    const int refresh = document.refresh > 0 ? document.refresh : kDefaultRefresh;
+    const int refresh =
+        document.refresh > 0 ? std::min(document.refresh, kLongestRefresh) : kDefaultRefresh;
     arm(info->mReceiverTimer, kReceiver, refresh * 1000LL + 500, info);
     onIsComposingStateChanged(info, IsComposingState_Active, info->mRemoteContentType,
                               info->mRemoteLastActive);

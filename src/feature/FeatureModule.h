@@ -3,7 +3,7 @@
 #include <map>
 #include <string>
 
-#include "account/SipAccountImpl.h"
+#include "account/Account.h"
 #include "account/SipAccountInterface.h"
 #include "phone/PhoneInterface.h"
 #include "phone/events/AppHandlers.h"
@@ -59,19 +59,19 @@ protected:
     /// Whether the account has an engine now, which it gets when `operation` needs one. An account
     /// that is enabled takes no new one.
     bool admit(SipAccountHandle account, const char* operation, bool needsEngine = true) {
-        auto* const impl = mAccounts->getAccountImpl(account);
-        if (!impl) {
+        auto* const served = mAccounts->getAccount(account);
+        if (!served) {
             fireError("Invalid account handle for " + mName + "::" + operation);
             return false;
         }
         if (mEngines.contains(account)) return true;
         if (!needsEngine) return false;
-        if (impl->isEnabled()) {
+        if (served->isEnabled()) {
             fireError(mName + "::" + operation +
                       " came after the account was enabled: " + std::to_string(account));
             return false;
         }
-        makeEngine(*impl);
+        makeEngine(*served);
         return true;
     }
     virtual void makeEngine(SipAccount::Account& account) {
@@ -83,7 +83,7 @@ protected:
         if (const auto engine = mEngines.find(account); engine != mEngines.end()) {
             return engine->second;
         }
-        if (!mAccounts->getAccountImpl(account)) {
+        if (!mAccounts->getAccount(account)) {
             fireError("Invalid account handle for " + mName + "::" + operation);
         } else {
             fireError(mName + "::" + operation +

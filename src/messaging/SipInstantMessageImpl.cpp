@@ -15,6 +15,11 @@ using CPM::CpmHelper;
 
 const resip::Mime kIsComposingType("application", "im-iscomposing+xml");
 constexpr unsigned int kUnknownMessage = 0xFFFFFFFF;
+constexpr int kUsage = 4;  ///< of AddressTransformContext
+
+// Anybody can invent senders.
+constexpr std::size_t kMostStrangersTyping = 1000;
+constexpr std::size_t kMostAcquaintances = 10'000;
 
 /// Requests that carry this tag are the session chat's.
 constexpr const char* kChatTag = "+g.oma.sip-im";
@@ -39,6 +44,10 @@ NameAddress shortAddress(const resip::NameAddr& address) {
     return {name, aor};
 }
 
+std::string wrongTarget(const orv::string& typed) {
+    return "Invalid targetAddress for outgoing message '" + std::string(typed) + "'";
+}
+
 /// Type and subtype, without case and parameters.
 std::string essence(const orv::string& mimeType) {
     return resip::Data(mimeType.view().substr(0, mimeType.view().find(';'))).toLower().toString();
@@ -52,6 +61,15 @@ SipInstantMessageImpl::SipInstantMessageImpl(SipInstantMessageInterface* module,
 
 void SipInstantMessageImpl::fireError(const std::string& text) {
     fire("SipInstantMessageHandler::onError", &SipInstantMessageHandler::onError, ErrorEvent{text});
+}
+
+void SipInstantMessageImpl::fail(unsigned int message, const std::string& text) {
+    fireError(text);
+    SipOutgoingInstantMessageEvent event;
+    event.messageHandle = message;
+    event.signalingResponseText = text;
+    fire("SipInstantMessageHandler::onOutgoingInstantMessageFailure",
+         &SipInstantMessageHandler::onOutgoingInstantMessageFailure, event);
 }
 
 // ---- With the account
@@ -89,20 +107,12 @@ void SipInstantMessageImpl::onDumBeingDestroyed() {
 
 // ---- Outgoing messages
 
-bool SipInstantMessageImpl::readTarget(const orv::string& typed, resip::NameAddr& address) {
-    const bool isRead = mAccount.readTarget(typed, 4, address);
-    if (!isRead) {
-        fireError("Invalid targetAddress for outgoing message '" + std::string(typed) + "'");
-    }
-    return isRead;
-}
-
 void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string& target,
                                         const resip::Data& content, const orv::string& mimeType,
                                         const orv::string& messageType) {
-    if (!mDum) return fireError("Cannot send IM. Account is disabled.");
+    if (!mDum) return fail(message, "Cannot send IM. Account is disabled.");
     resip::NameAddr address;
-    if (!readTarget(target, address)) return;
+    if (!mAccount.readTarget(target, kUsage, address)) return fail(message, wrongTarget(target));
     resip::ClientPagerMessageHandle pager;
     try {
         if (!messageType.empty()) address.setParam("messagetype", messageType.view());
@@ -111,9 +121,10 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
             std::make_unique<resip::GenericContents>(content, CpmHelper::mimeFromString(mimeType)));
     } catch (const resip::ParseException& error) {
         if (pager.isValid()) pager->end();
-        return fireError("Invalid type of outgoing message: " + error.message().toString());
+        return fail(message, "Invalid type of outgoing message: " + error.message().toString());
     }
     mOutgoing[pager] = message;
+    remember(address);
     if (auto* const typing = peer(address, false)) onMessageSent(typing);
 }
 
@@ -213,6 +224,7 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (!accepts(event.mimeType)) {
         return rejectIncomingMimeType(event.messageHandle, mAcceptedMimeTypes);
     }
+    remember(message.header(resip::h_From));
     if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
     fire("SipInstantMessageHandler::onIncomingInstantMessage",
          &SipInstantMessageHandler::onIncomingInstantMessage, event);
@@ -236,8 +248,14 @@ bool SipInstantMessageImpl::hasIncomingMessage(unsigned int message) const {
 template <typename Answer>
 void SipInstantMessageImpl::answer(unsigned int message, Answer makeResponse) {
     if (!hasIncomingMessage(message)) return;
-    const auto pager = mIncoming.extract(message).mapped();
-    pager->send(makeResponse(*pager));
+    const auto pager = mIncoming.at(message);
+    try {
+        const auto response = makeResponse(*pager);
+        mIncoming.erase(message);
+        pager->send(response);
+    } catch (const resip::ParseException& error) {  // it can still be answered
+        fireError("Invalid answer to an incoming message: " + error.message().toString());
+    }
 }
 
 void SipInstantMessageImpl::acceptIncoming(unsigned int message) {
@@ -246,7 +264,9 @@ void SipInstantMessageImpl::acceptIncoming(unsigned int message) {
 
 void SipInstantMessageImpl::rejectIncoming(unsigned int message, unsigned int statusCode,
                                            const orv::string& reason) {
-    if (statusCode < 400 || statusCode > 699) return;
+    if (statusCode < 400 || statusCode > 699) {
+        return fireError("Invalid statusCode for rejectIncoming: " + std::to_string(statusCode));
+    }
     answer(message, [&](resip::ServerPagerMessage& pager) {
         auto response = pager.reject(static_cast<int>(statusCode));
         const std::string_view line = reason.view().substr(0, reason.view().find_first_of("\r\n"));
@@ -284,12 +304,20 @@ void SipInstantMessageImpl::discardIfIdle(IsComposing::IsComposingInfo* info) {
     std::erase_if(mPeers, [&](const auto& entry) { return entry.second.get() == info; });
 }
 
+void SipInstantMessageImpl::remember(const resip::NameAddr& address) {
+    if (mAcquaintances.size() < kMostAcquaintances) mAcquaintances.insert(address.uri().text());
+}
+
+bool SipInstantMessageImpl::hasRoomFor(const resip::NameAddr& address) const {
+    return mPeers.size() < kMostStrangersTyping || mAcquaintances.contains(address.uri().text());
+}
+
 void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,
                                                   const orv::string& mimeType,
                                                   const std::tm& lastActive, int refreshInterval,
                                                   int idleInterval) {
     resip::NameAddr address;
-    if (!readTarget(target, address)) return;
+    if (!mAccount.readTarget(target, kUsage, address)) return fireError(wrongTarget(target));
     if (auto* const typing = peer(address, idleInterval != 0)) {
         setIsComposing(typing, CpmHelper::mimeFromString(mimeType), lastActive, refreshInterval,
                        idleInterval);
@@ -315,7 +343,8 @@ void SipInstantMessageImpl::onIsComposingDocument(resip::ServerPagerMessageHandl
     if (!document) return pager->send(pager->reject(400));
     // "Idle" from somebody unknown says nothing worth a record.
     const bool isActive = document->state == IsComposingState_Active;
-    if (auto* const typing = peer(message.header(resip::h_From), isActive)) {
+    const resip::NameAddr& from = message.header(resip::h_From);
+    if (auto* const typing = peer(from, isActive && hasRoomFor(from))) {
         processIsComposingDocument(typing, *document);
     }
     pager->send(pager->accept(200));

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "SipInstantMessageInterface.h"
@@ -67,22 +68,26 @@ private:
     void onIsComposingDocument(resip::ServerPagerMessageHandle pager,
                                const resip::SipMessage& message);
     void onOutcome(resip::ClientPagerMessageHandle pager, const resip::SipMessage& response);
-    /// False, with an error for the application, when `typed` leads nowhere.
-    bool readTarget(const orv::string& typed, resip::NameAddr& address);
     bool accepts(const orv::string& mimeType) const;
     /// The record of a peer; null when there is none and `create` is false.
     InstantMessageIsComposingInfo* peer(const resip::NameAddr& address, bool create);
     void discardIfIdle(IsComposing::IsComposingInfo* info);
+    void remember(const resip::NameAddr& address);
+    /// Whether a peer that begins to type gets a record.
+    bool hasRoomFor(const resip::NameAddr& address) const;
     template <typename Answer>
     void answer(unsigned int message, Answer makeResponse);
     void fireError(const std::string& text);
+    /// An error, and the outcome of this very message.
+    void fail(unsigned int message, const std::string& text);
 
     orv::vector<orv::string> mAcceptedMimeTypes;                        ///< empty: all
     std::map<unsigned int, resip::ServerPagerMessageHandle> mIncoming;  ///< not answered yet
     /// Without outcome yet.
     std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;
     std::map<resip::ClientPagerMessageHandle, IsComposingState> mIsComposingRequests;
-    Peers mPeers;  ///< by URI
+    Peers mPeers;                          ///< by URI
+    std::set<resip::Data> mAcquaintances;  ///< URIs that we wrote to or had messages from
 };
 
 }  // namespace SipInstantMessage

@@ -1,7 +1,6 @@
 #include "SipInstantMessageInterface.h"
 
 #include "SipInstantMessageImpl.h"
-#include "account/SipAccountImpl.h"
 #include "chat/CpmHelper.h"
 
 namespace Orvane {
@@ -78,7 +77,7 @@ int SipInstantMessageInterface::rejectIncomingMimeType(
 SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle account,
                                                                 const char* operation) {
     const std::string name = std::string("SipInstantMessageInterface::") + operation;
-    const auto* const impl = accounts().getAccountImpl(account);
+    const auto* const impl = accounts().getAccount(account);
     if (!impl) {
         fireError("Invalid account handle for " + name);
         return nullptr;
@@ -109,12 +108,26 @@ unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,
 
 void SipInstantMessageInterface::sendMessage(SipAccountHandle account, unsigned int message,
                                              const orv::string& target, const char* content,
+                                             unsigned int length, MimeType mimeType,
+                                             const orv::string& messageType) {
+    sendMessage(account, message, target, content, length, mimeText(mimeType), messageType);
+}
+
+void SipInstantMessageInterface::sendMessage(SipAccountHandle account, unsigned int message,
+                                             const orv::string& target, const char* content,
                                              unsigned int length, const orv::string& mimeType,
                                              const orv::string& messageType) {
-    post([=, this, bytes = resip::Data(content, length)] {
+    const resip::Data bytes = content ? resip::Data(content, length) : resip::Data();
+    post([=, this] {
         if (auto* const engine = engineToSend(account, "sendMessage")) {
-            engine->sendMessage(message, target, bytes, mimeType, messageType);
+            return engine->sendMessage(message, target, bytes, mimeType, messageType);
         }
+        SipOutgoingInstantMessageEvent event;
+        event.messageHandle = message;
+        event.signalingResponseText = "The account is not enabled";
+        fireEvent({}, "SipInstantMessageHandler::onOutgoingInstantMessageFailure",
+                  &SipInstantMessageHandler::onOutgoingInstantMessageFailure, account, account,
+                  event);
     });
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <orvane/SipInstantMessageManager.h>
+#include <orvane/SipInstantMessageManagerInternal.h>
 
 #include <atomic>
 
@@ -22,17 +22,6 @@ MESSAGE_EVENT_NAME(SetIsComposingMessageSuccessEvent)
 MESSAGE_EVENT_NAME(SetIsComposingMessageFailureEvent)
 MESSAGE_EVENT_NAME(ErrorEvent)
 #undef MESSAGE_EVENT_NAME
-
-/// For modules that number their messages themselves.
-class SipInstantMessageManagerInternal {
-public:
-    virtual void sendMessage(SipAccountHandle account, unsigned int message,
-                             const orv::string& target, const char* content, unsigned int length,
-                             const orv::string& mimeType, const orv::string& messageType) = 0;
-
-protected:
-    ~SipInstantMessageManagerInternal() = default;
-};
 
 /// The module behind SipInstantMessageManager.
 class SipInstantMessageInterface final
@@ -73,6 +62,9 @@ public:
 
     void sendMessage(SipAccountHandle account, unsigned int message, const orv::string& target,
                      const char* content, unsigned int length, const orv::string& mimeType,
+                     const orv::string& messageType) override;
+    void sendMessage(SipAccountHandle account, unsigned int message, const orv::string& target,
+                     const char* content, unsigned int length, MimeType mimeType,
                      const orv::string& messageType) override;
 
 private:

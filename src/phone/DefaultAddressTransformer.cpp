@@ -1,4 +1,4 @@
-#include "DefaultAddressTransformer.h"
+#include <orvane/DefaultAddressTransformer.h>
 
 #include "base/Result.h"
 #include "sip/message/Uri.h"

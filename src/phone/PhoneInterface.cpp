@@ -1,12 +1,13 @@
 #include "PhoneInterface.h"
 
+#include <orvane/DefaultAddressTransformer.h>
+
 #include <curl/curl.h>
 #include <openssl/crypto.h>
 #include <openssl/err.h>
 
 #include "AsioHolder.h"
 #include "BuildInfo.h"
-#include "DefaultAddressTransformer.h"
 #include "LibxmlSharedUsage.h"
 #include "SdkPool.h"
 #include "phone/logs/PhoneLogging.h"
@@ -171,23 +172,29 @@ PhoneModule* PhoneInterface::getInterfaceByName(const orv::string& name) const {
     return mModules.find(name.c_str());
 }
 
+// A null function is nothing to do.
+
 void PhoneInterface::runOnSdkThread(void (*function)(void*), void* context) {
+    if (!function) return;
     getSdkReactor()->post(resip::makeStaticReadCallback(function, context));
 }
 
 void PhoneInterface::runOnSdkThread(void (*function)()) {
+    if (!function) return;
     getSdkReactor()->post(resip::makeStaticReadCallback(function));
 }
 
 void PhoneInterface::runOnSdkThreadSync(void (*function)(void*), void* context) {
+    if (!function) return;
     getSdkReactor()->execute(resip::makeStaticReadCallback(function, context));
 }
 
 void PhoneInterface::runOnAsioThread(void (*function)(void*), void* context) {
-    if (mAsio) mAsio->post(function, context);
+    if (function && mAsio) mAsio->post(function, context);
 }
 
 void PhoneInterface::getSslErrorOnSdkThread(unsigned long* error) {
+    if (!error) return;
     getSdkReactor()->execute(
         resip::makeStaticReadCallback([error] { *error = ERR_peek_last_error(); }));
 }

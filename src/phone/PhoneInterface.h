@@ -64,6 +64,12 @@ public:
     bool registerInterface(const orv::string& name, PhoneModule* module);
     PhoneModule* getInterfaceByName(const orv::string& name) const;
 
+    /// For a module whose events the application pumps apart from the phone's: `Phone::release`
+    /// waits for handlers that are inside a call.
+    void addUnpumpedQueue(std::shared_ptr<CallbackFifoHolder> queue) {
+        mPump->addUnpumped(std::move(queue));
+    }
+
     /// A module that may outlive its `Release` holds a reference from constructor to destructor.
     void addRef() { ++mRefCount; }
     void releaseRef();
@@ -145,6 +151,7 @@ private:
         std::vector<resip::Reactor*> reactors;
         std::shared_ptr<AsioHolder> asio;
         std::unique_ptr<PhoneLogging> logging;
+        std::shared_ptr<EventPump> pump;  ///< handlers may still be inside a call
         void end();
     };
     /// Alive until released; then the modules finish, then the asynchronous-I/O thread does what it
@@ -154,6 +161,8 @@ private:
         void (*function)(void*) = nullptr;
         void* context = nullptr;
         void operator()() const { function(context); }
+        /// The same for one that is called while the phone ends: whatever it throws, that goes on.
+        void callAtEnd() const noexcept;
     };
     /// Writes every error to the log, whether or not the application listens.
     template <typename Handler>

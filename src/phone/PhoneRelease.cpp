@@ -88,7 +88,7 @@ void PhoneInterface::releaseImpl() {
     if (mLife == Life::Releasing) return;
     mLife = Life::Releasing;
     mModules.close();
-    for (const Hook& hook : mShutdownHooks) hook();
+    for (const Hook& hook : mShutdownHooks) hook.callAtEnd();
     for (PhoneModule* module : mModules.latestFirst()) module->Release();
     mModules.clear();
     getSdkReactor()->flush();
@@ -108,7 +108,8 @@ void PhoneInterface::releaseRef() {
 
 void PhoneInterface::teardown() {
     if (mOwnsWorker) BackgroundManager::instance().removeReactor(getSdkReactor());
-    Remains remains{{mCallbackReactor, getSdkReactor()}, std::move(mAsio), std::move(mLogging)};
+    Remains remains{
+        {mCallbackReactor, getSdkReactor()}, std::move(mAsio), std::move(mLogging), mPump};
     auto waiter = std::move(mReleaseWaiter);
     delete this;
     if (waiter) {
@@ -119,7 +120,18 @@ void PhoneInterface::teardown() {
     }
 }
 
+void PhoneInterface::Hook::callAtEnd() const noexcept {
+    try {
+        function(context);
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::PHONE, "a hook threw " << error.what());
+    } catch (...) {
+        LOG_AT(Err, LogSubsystem::PHONE, "a hook threw something that is no exception");
+    }
+}
+
 void PhoneInterface::Remains::end() {
+    pump->awaitCalls();
     logging.reset();
     asio.reset();
     for (resip::Reactor* reactor : reactors) reactor->release();
@@ -131,7 +143,7 @@ PhoneInterface::~PhoneInterface() {
     removeSdkObserver(&mDefaultPhoneHandler);
     removeSdkObserver(&mDefaultErrorHandler);
     LibxmlSharedUsage::release();
-    for (const Hook& hook : mHooks) hook();
+    for (const Hook& hook : mHooks) hook.callAtEnd();
 }
 
 }  // namespace Orvane

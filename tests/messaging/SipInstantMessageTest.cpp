@@ -44,6 +44,7 @@ private:
              (event.messageType.empty() ? "" : ":" + std::string(event.messageType)) +
              (event.headers.empty() ? "" : ":" + std::string(event.headers.front().value)));
         if (event.content.view().starts_with("no")) {
+            messages->rejectIncoming(event.messageHandle, 200, "");  // no refusal: it waits on
             return messages->rejectIncoming(event.messageHandle, 480, event.content);
         }
         return messages->acceptIncoming(event.messageHandle);
@@ -98,7 +99,7 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
         {"what the user refuses",
          {"text", "plain"},
          "not now\r\nX: y",
-         "got:text/plain:not now\r\nX: y:hi ",
+         "got:text/plain:not now\r\nX: y:hi error:Invalid statusCode for rejectIncoming: 200 ",
          480},
         {"a type that nobody wants", {"image", "png"}, "x", "", 415},
         {"broken XML", {"application", "im-iscomposing+xml"}, "<a>", "", 400},
@@ -173,12 +174,17 @@ TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {
         alice->messages->sendMessage(alice->account, toBob, "hello", 5, orv::string(mimeType),
                                      messageType);
         EXPECT_TRUE(alice->until("error:", &bob, 1000)) << mimeType;
+        EXPECT_TRUE(alice->until("failed", &bob, 1000)) << mimeType;
     }
+    alice->heard.clear();
+    alice->messages->sendMessage(alice->account, "*", nullptr, 5,
+                                 SipInstantMessageManager::MimeType_TextPlain, "");
+    EXPECT_TRUE(alice->until("failed5:0 ", &bob, 1000)) << alice->heard;
 
     send();
     ASSERT_TRUE(received());
     alice->accounts->disable(alice->account, false);
-    EXPECT_TRUE(alice->until("failed5:503 ", &bob)) << alice->heard;
+    EXPECT_TRUE(alice->until("failed6:503 ", &bob)) << alice->heard;
 }
 
 TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {

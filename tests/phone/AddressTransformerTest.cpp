@@ -1,4 +1,4 @@
-#include "phone/DefaultAddressTransformer.h"
+#include <orvane/DefaultAddressTransformer.h>
 
 namespace Orvane {
 

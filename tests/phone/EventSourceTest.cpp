@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "phone/events/EventSource2.h"
+#include "phone/events/AppHandlers.h"
 
 namespace Orvane {
 namespace {
@@ -117,6 +117,44 @@ TEST_F(EventSourceTest, InternalEventsReachOnlyThoseWhoImplementThem) {
     source->process(-1);
     EXPECT_TRUE(plain.heard.empty());
     EXPECT_TRUE(internal.heard.empty());
+}
+
+TEST_F(EventSourceTest, ARemovedHandlerCanBeDeletedWhoeverIsInsideIt) {
+    EventSource2<EventHandler<Handler>> plain(&phone, false, LogSubsystem::PHONE);
+    AppHandlers<Handler> handlers(plain, plain);
+    const auto fire = [&] {
+        onWorker([&] { plain.fireEvent({}, "onEvent", &Handler::onEvent, 7u, 7u, Event{1}); });
+    };
+    std::atomic<bool> stop{false};
+    std::thread pump([&] {
+        while (!stop) plain.process(1);
+    });
+    for (int i = 0; i < 300; ++i) {
+        struct Slow : App {
+            int onEvent(unsigned, const Event&) override {
+                isInside = true;
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+                isInside = false;
+                return 0;
+            }
+            std::atomic<bool> isInside{false};
+        };
+        auto handler = std::make_unique<Slow>();
+        handlers.set(7, handler.get());
+        for (int event = 0; event < 3; ++event) fire();
+        handlers.remove(7);
+        ASSERT_FALSE(handler->isInside);
+    }
+    stop = true;
+    pump.join();
+
+    // From inside the handler nobody waits for it.
+    App app;
+    app.then = [&] { handlers.remove(7); };
+    handlers.set(7, &app);
+    fire();
+    plain.process(-1);
+    EXPECT_EQ(app.heard.size(), 1u);
 }
 
 TEST_F(EventSourceTest, RemovalDropsWhatIsQueuedOnlyWhenNothingIsLeftOfTheHandler) {

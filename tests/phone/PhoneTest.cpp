@@ -92,6 +92,9 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
     addModule(phone, journal, "second")->checksLeft = 1;
     const auto note = [](void* context) { static_cast<Journal*>(context)->note("hook"); };
     const auto noteEnd = [](void* context) { static_cast<Journal*>(context)->note("end"); };
+    const auto fail = [](void*) { throw std::runtime_error("a hook that fails costs nothing"); };
+    phone->addShutdownHook(fail, nullptr);
+    phone->addHook(fail, nullptr);
     phone->addShutdownHook(note, &journal);
     phone->addHook(noteEnd, &journal);
 

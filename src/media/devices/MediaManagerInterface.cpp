@@ -56,7 +56,9 @@ MediaManagerInterface::MediaManagerInterface(PhoneInterface* phone,
                                              MediaTransportsReactorFactory* pool)
     : mPhone(phone),
       mQueue(std::make_shared<Queue>()),
-      mStack(createStack(*phone->getSdkReactor(), pool)) {}
+      mStack(createStack(*phone->getSdkReactor(), pool)) {
+    phone->addUnpumpedQueue(mQueue);
+}
 
 MediaManagerInterface::~MediaManagerInterface() {
     stop();

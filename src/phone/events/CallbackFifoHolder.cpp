@@ -38,6 +38,12 @@ void CallbackFifoHolder::finish(std::unique_ptr<resip::ReadCallbackBase> callbac
     mFinished.notify_all();
 }
 
+bool CallbackFifoHolder::isInCall() {
+    const std::lock_guard lock(mRunningMutex);
+    return std::any_of(mRunning.begin(), mRunning.end(),
+                       [](const Running& one) { return one.thread == std::this_thread::get_id(); });
+}
+
 void CallbackFifoHolder::awaitCalls(const Matches& matches) {
     std::unique_lock lock(mRunningMutex);
     const auto isOurs = [&](const Running& one) {

@@ -52,6 +52,8 @@ public:
     /// inside such a call itself, since somebody may wait for it.
     using Matches = std::function<bool(const resip::ReadCallbackBase&)>;
     void awaitCalls(const Matches& matches);
+    /// Whether this thread is inside one of the calls.
+    bool isInCall();
 
 protected:
     /// After every queued call, on the thread that queued it.

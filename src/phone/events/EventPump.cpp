@@ -1,5 +1,6 @@
 #include "EventPump.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace Orvane {
@@ -8,6 +9,11 @@ void EventPump::add(std::shared_ptr<CallbackFifoHolder> source) {
     std::lock_guard lock(mMutex);
     std::erase_if(mSources, [](const auto& old) { return old->isShutDown(); });
     mSources.push_back(std::move(source));
+}
+
+void EventPump::addUnpumped(std::shared_ptr<CallbackFifoHolder> source) {
+    std::lock_guard lock(mMutex);
+    mUnpumped.push_back(std::move(source));
 }
 
 int EventPump::process(const std::shared_ptr<EventPump>& pump, int timeout) {
@@ -63,6 +69,21 @@ void EventPump::interrupt() {
     std::lock_guard lock(mMutex);
     ++mInterrupts;
     mCondition.notify_all();
+}
+
+void EventPump::awaitCalls() {
+    std::vector<std::shared_ptr<CallbackFifoHolder>> sources;
+    {
+        std::lock_guard lock(mMutex);
+        sources = mSources;
+        sources.insert(sources.end(), mUnpumped.begin(), mUnpumped.end());
+    }
+    const auto any = [](const resip::ReadCallbackBase&) { return true; };
+    const bool isInside = std::any_of(sources.begin(), sources.end(),
+                                      [](const auto& source) { return source->isInCall(); });
+    for (const auto& source : sources) {
+        if (!isInside) source->awaitCalls(any);
+    }
 }
 
 void EventPump::shutDown() {

@@ -14,6 +14,8 @@ namespace Orvane {
 class EventPump {
 public:
     void add(std::shared_ptr<CallbackFifoHolder> source);
+    /// One that applications pump by themselves: only `awaitCalls` looks at it.
+    void addUnpumped(std::shared_ptr<CallbackFifoHolder> source);
 
     /// Phone::process.
     static int process(const std::shared_ptr<EventPump>& pump, int timeout);
@@ -24,6 +26,8 @@ public:
     void interrupt();
     /// The phone ends: `process` returns -1, waiting calls included.
     void shutDown();
+    /// Returns when no other thread is inside a handler of any source; at once inside a handler.
+    void awaitCalls();
 
 private:
     bool runAll();
@@ -31,6 +35,7 @@ private:
     std::mutex mMutex;
     std::condition_variable mCondition;
     std::vector<std::shared_ptr<CallbackFifoHolder>> mSources;
+    std::vector<std::shared_ptr<CallbackFifoHolder>> mUnpumped;
     std::atomic<unsigned> mEvents{0};  ///< counts, so that none slips in between a look and a wait
     std::atomic<int> mWaiting{0};
     unsigned mInterrupts = 0;
