@@ -123,7 +123,7 @@ void SipAVConversationManagerInterface::createConversationImpl(SipAccountHandle 
                   why + ": " + std::to_string(account) +
                   " SipConversationHandle invalid: " + std::to_string(call));
     };
-    const auto* const impl = accounts().getAccountImpl(account);
+    const auto* const impl = accounts().getAccount(account);
     if (!impl) return refuse("with invalid account handle");
     if (!impl->isEnabled()) return refuse("before account enabled");
     const auto engine = engines().find(account);
