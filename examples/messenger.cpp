@@ -10,22 +10,16 @@
 //
 // The password can also come from the environment, as SIP_PASSWORD.
 
-#include <arpa/inet.h>
 #include <orvane/NetworkChangeManager.h>
 #include <orvane/Phone.h>
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipInstantMessageManager.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
-#include <chrono>
-#include <csignal>
-#include <cstdlib>
 #include <iostream>
-#include <map>
 #include <string>
 #include <utility>
+
+#include "CommandLine.h"
 
 using namespace Orvane;
 using namespace Orvane::SipAccount;
@@ -149,39 +143,13 @@ private:
     std::string mProblem;
 };
 
-int freePort() {
-    const int fd = ::socket(AF_INET, SOCK_DGRAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof address;
-    ::bind(fd, reinterpret_cast<sockaddr*>(&address), length);
-    ::getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    ::close(fd);
-    return ntohs(address.sin_port);
-}
-
-bool isLater(std::chrono::steady_clock::time_point start, int seconds) {
-    return std::chrono::steady_clock::now() - start > std::chrono::seconds(seconds);
-}
-
 /// Two people on this machine, without any server.
 int showConversation() {
-    const auto settings = [](const char* user, int port) {
-        SipAccountSettings settings;
-        settings.username = user;
-        settings.domain = "127.0.0.1:" + std::to_string(port);
-        settings.useRegistrar = false;
-        settings.sipTransportType = SipAccountTransport_UDP;
-        settings.sourceAddress = "127.0.0.1";
-        settings.minSipPort = settings.maxSipPort = port;
-        return settings;
-    };
     const int alicePort = freePort(), bobPort = freePort();
     const std::string toAlice = "sip:alice@127.0.0.1:" + std::to_string(alicePort);
     const std::string toBob = "sip:bob@127.0.0.1:" + std::to_string(bobPort);
-    Person alice("alice", settings("alice", alicePort));
-    Person bob("bob", settings("bob", bobPort));
+    Person alice("alice", localAccount("alice", alicePort));
+    Person bob("bob", localAccount("bob", bobPort));
 
     const auto start = std::chrono::steady_clock::now();
     const auto until = [&](const auto& done) {
@@ -203,17 +171,6 @@ int showConversation() {
     std::cerr << "they did not get through to each other. " << alice.problem() << bob.problem()
               << "\n";
     return 1;
-}
-
-using Options = std::map<std::string, std::string>;
-
-volatile std::sig_atomic_t interrupted = 0;
-
-/// A line from the terminal, if there is one by now. False at the end of input.
-bool readLine(std::string& line) {
-    pollfd input{STDIN_FILENO, POLLIN, 0};
-    line.clear();
-    return ::poll(&input, 1, 0) <= 0 || std::getline(std::cin, line);
 }
 
 /// What is typed goes out; what comes in and what goes wrong is printed.
@@ -248,47 +205,18 @@ int write(const Options& options, const SipAccountSettings& settings) {
     return 1;
 }
 
-bool readOptions(int argc, char** argv, Options& options, SipAccountSettings& settings) {
-    const std::map<std::string, unsigned> transports{{"udp", SipAccountTransport_UDP},
-                                                     {"tcp", SipAccountTransport_TCP},
-                                                     {"tls", SipAccountTransport_TLS}};
-    for (int i = 1; i < argc; i += 2) {
-        const std::string name = argv[i];
-        if (!name.starts_with("--") || i + 1 == argc) return false;
-        options[name.substr(2)] = argv[i + 1];
-    }
-    if (const char* password = std::getenv("SIP_PASSWORD")) settings.password = password;
-    for (const auto& [name, value] : options) {
-        if (name == "user")
-            settings.username = value;
-        else if (name == "domain")
-            settings.domain = value;
-        else if (name == "password")
-            settings.password = value;
-        else if (name == "proxy")
-            settings.outboundProxy = value;
-        else if (name == "port")
-            settings.minSipPort = settings.maxSipPort = std::atoi(value.c_str());
-        else if (name == "transport" && transports.contains(value))
-            settings.sipTransportType = transports.at(value);
-        else if (name != "to" && name != "text")
-            return false;
-    }
-    return options.contains("user") && options.contains("domain") &&
-           options.contains("to") == options.contains("text");
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
     if (argc == 1) return showConversation();
     Options options;
     SipAccountSettings settings;
-    if (!readOptions(argc, argv, options, settings)) {
+    if (!readOptions(argc, argv, {"to", "text"}, options, settings) ||
+        options.contains("to") != options.contains("text")) {
         std::cerr << "usage: messenger [--user U --domain D [--password P] [--proxy HOST:PORT] "
                      "[--transport udp|tcp|tls] [--port N] [--to URI --text TEXT]]\n";
         return 2;
     }
-    std::signal(SIGINT, [](int) { interrupted = 1; });
+    endOnInterrupt();
     return write(options, settings);
 }

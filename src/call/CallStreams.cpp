@@ -44,13 +44,14 @@ int CallStreams::channel() const {
     return stream ? stream->channel() : -1;
 }
 
-void CallStreams::follow(const std::shared_ptr<recon::RtpStream>& stream) {
+bool CallStreams::follow(const std::shared_ptr<recon::RtpStream>& stream) {
     const auto audio = std::dynamic_pointer_cast<RtpStreamImpl>(stream);
-    if (!audio || audio->mediaType() != 0) return;
+    if (!audio || audio->mediaType() != 0 || audio == mAudio.lock()) return false;
     mAudio = audio;
     audio->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);
     for (const int recorder : mRecorders) addRecorder(recorder);
     if (mSound) mSound(*audio);
+    return true;
 }
 
 resip::Data CallStreams::end() {

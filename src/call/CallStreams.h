@@ -26,7 +26,8 @@ public:
     CallStreams(const CallStreams&) = delete;
     CallStreams& operator=(const CallStreams&) = delete;
 
-    void follow(const std::shared_ptr<recon::RtpStream>& stream);
+    /// False when it is no other stream than before, or none.
+    bool follow(const std::shared_ptr<recon::RtpStream>& stream);
     /// Null when there is none (any more).
     std::shared_ptr<webrtc_recon::RtpStreamImpl> audio() const;
     /// Of the voice engine; -1 when there is none.

@@ -168,7 +168,11 @@ void SipAVConversationManagerImpl::countStartCall() {
 
 void SipAVConversationManagerImpl::countEndCall() {
     if (mModule) mModule->addCalls(-1);
-    if (--mCallsInProgress > 0) return;
+    --mCallsInProgress;
+}
+
+void SipAVConversationManagerImpl::onCallEnded() {
+    if (mCallsInProgress > 0) return;
     mAccount.allCallsEnded();
     mDisabler.reset();  // may end the account
 }

@@ -49,6 +49,8 @@ public:
     }
     void countStartCall();
     void countEndCall();
+    /// The application has been told.
+    void onCallEnded();
     /// The next one that no other call of the process has.
     static SipConversationHandle nextHandle();
     /// See SipAVConversationManagerInterface::keepOneCall.

@@ -9,6 +9,7 @@
 #include "ReconConversationManagerImpl.h"
 #include "SipAVConversationManagerImpl.h"
 #include "media/stack/MediaStackImpl.h"
+#include "sip/message/SdpContents.h"
 #include "sip/message/SipHelpers.h"
 
 // The life of a call. What the application does with one that stands is in SipCallControl.cpp.
@@ -36,9 +37,11 @@ void SipCall::enter(State next, const Event& event) {
     const bool wasLive = isLive();
     mState = next;
     SipAVConversationManagerImpl& owner = mBridge.owner();
+    const bool hasEnded = wasLive && !isLive();
     if (!wasLive && isLive()) owner.countStartCall();
+    if (hasEnded) owner.countEndCall();
     owner.fire(mHandle, event);
-    if (wasLive && !isLive()) owner.countEndCall();  // last: the account may go now
+    if (hasEnded) owner.onCallEnded();
 }
 
 void SipCall::fireError(const std::string& text) {
@@ -215,7 +218,8 @@ void SipCall::nameRemote(ConversationStateChangedEvent& event, const SipMessage&
 }
 
 void SipCall::onAlerting(recon::ParticipantHandle participant, const SipMessage& response) {
-    if (!findLeg(participant)) return;
+    // With a description it has sound already: see onEarlyMedia.
+    if (!findLeg(participant) || resip::SdpContents::find(response.getContents())) return;
     auto event = describeState(ConversationState_RemoteRinging, response);
     nameRemote(event, response);
     if (event.remoteDisplayName.empty()) {
@@ -252,7 +256,7 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
     mCurrent.participant = participant;  // the place that has answered first
     if (leg->conversation) mCurrent.conversation = leg->conversation;
     mBridge.setOnHold(mCurrent.conversation, mIsOnHold);
-    mStreams.follow(mBridge.getRtpStream(participant, recon::MediaType::Audio));
+    onStreamCreated(mBridge.getRtpStream(participant, recon::MediaType::Audio));
     auto event = describeState(ConversationState_Connected, message);
     nameRemote(event, message);
     mLastRinging.reset();

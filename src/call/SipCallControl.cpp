@@ -54,6 +54,7 @@ void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipM
 
 void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
                              const recon::NegotiatedMedium& video, const SipMessage* message) {
+    onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
     ConversationMediaChangedEvent event;
     bool sends = false;
     for (const auto& [type, medium] :
@@ -118,7 +119,7 @@ void SipCall::reportFinalStatistics() {
 }
 
 void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
-    mStreams.follow(stream);
+    if (!mStreams.follow(stream)) return;
     mBridge.levels().follow(*this);
     const auto audio = mStreams.audio();
     if (!audio) return;

@@ -101,11 +101,13 @@ private:
     }
 
     static std::string request(const Step& step, const std::string& uri, const std::string& from,
-                               const std::string& to, int number) {
+                               const std::string& to, int number,
+                               const std::string& branch = "[branch]") {
         return step.name + " " + uri +
-               " SIP/2.0\nVia: SIP/2.0/UDP [local_ip]:[local_port];branch=[branch]\nFrom: " + from +
-               "\nTo: " + to + "\nCall-ID: [call_id]\nCSeq: " + std::to_string(number) + " " +
-               step.name + "\nMax-Forwards: 70\n";
+               " SIP/2.0\nVia: SIP/2.0/UDP [local_ip]:[local_port];branch=" + branch +
+               "\nFrom: " + from + "\nTo: " + to +
+               "\nCall-ID: [call_id]\nCSeq: " + std::to_string(number) + " " + step.name +
+               "\nMax-Forwards: 70\n";
     }
 
     static std::string scenario(const std::string& steps) {
@@ -120,7 +122,9 @@ private:
     static std::string callerScenario(const std::vector<std::string>& steps) {
         std::string out;
         int number = 0;
+        int sinceInvite = 0;
         for (const auto& text : steps) {
+            ++sinceInvite;
             if (text.starts_with("pause")) {
                 out += pause(text);
                 continue;
@@ -140,10 +144,16 @@ private:
             } else {
                 const bool repeats = step.name == "ACK" || step.name == "CANCEL";
                 if (!repeats) ++number;
+                if (step.name == "INVITE") sinceInvite = 0;
+                const std::string branch =  // a CANCEL has that of its INVITE
+                    step.name == "CANCEL" ? "[branch-" + std::to_string(sinceInvite) + "]"
+                                          : "[branch]";
                 const std::string uri =
                     number == 1 ? "sip:bob@[remote_ip]:[remote_port]" : "[next_url]";
                 out += send(request(step, uri, "<sip:sipp@[local_ip]>;tag=s",
-                                    "<sip:bob@[remote_ip]>[peer_tag_param]", repeats ? 1 : number),
+                                    step.name == "CANCEL" ? "<sip:bob@[remote_ip]>"
+                                                          : "<sip:bob@[remote_ip]>[peer_tag_param]",
+                                    repeats ? 1 : number, branch),
                             step, !repeats);
             }
         }

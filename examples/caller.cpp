@@ -1,0 +1,341 @@
+// People call each other.
+//
+//     caller
+//         two phones in this process, no server: one whistles, and the other hears it
+//     caller --user alice --domain example.org [--password P] [--proxy HOST:PORT]
+//            [--transport udp|tcp|tls] [--port N] [--play FILE.wav] [--record FILE.wav]
+//         registers, and answers whoever calls
+//     caller ... --to bob
+//         calls bob
+//
+// During a call a typed line acts: digits are dialled; "hold", "resume", "to carol" (transfers the
+// call), "stats" and "end" do what they say.
+//
+// The password can also come from the environment, as SIP_PASSWORD.
+
+#include <orvane/MediaManager.h>
+#include <orvane/Phone.h>
+#include <orvane/RecordingManager.h>
+#include <orvane/SipAccountManager.h>
+#include <orvane/SipConversationManager.h>
+
+#include <cmath>
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <iomanip>
+#include <iterator>
+
+#include "CommandLine.h"
+
+using namespace Orvane;
+using namespace Orvane::SipAccount;
+using namespace Orvane::SipConversation;
+
+namespace {
+
+/// "bob" for sip:bob@example.org.
+std::string nameIn(const std::string& address) {
+    const std::string name = address.substr(address.find(':') + 1);
+    return name.substr(0, name.find('@'));
+}
+
+/// Somebody with a phone, one account, and one call at a time.
+class Person final : public PhoneHandler,
+                     public SipAccountHandler,
+                     public SipConversationHandlerAdaptor,
+                     public Recording::RecordingHandler {
+public:
+    Person(const std::string& name, const SipAccountSettings& settings, bool hasSoundCard)
+        : mName(name) {
+        mPhone->initialize(this, true);
+        Media::MediaStackSettings media;
+        if (!hasSoundCard) media.audioLayer = Media::AudioLayers_Dummy;
+        Media::MediaManager::getInterface(mPhone)->initializeMediaStack(media);
+        mAccounts = SipAccountManager::getInterface(mPhone);
+        mCalls = SipConversationManager::getInterface(mPhone);
+        mRecordings = Recording::RecordingManager::getInterface(mPhone);
+        mAccount = mAccounts->create(settings);
+        mAccounts->setHandler(mAccount, this);
+        mCalls->setHandler(mAccount, this);
+        mAccounts->enable(mAccount);
+    }
+    ~Person() { Phone::release(mPhone); }
+
+    void process(int ms) { mPhone->process(ms); }
+    bool isReady() const { return mIsReady; }
+    bool isTalking() const { return mIsTalking; }
+    bool isOnHold() const { return mIsOnHold; }
+    bool hasCall() const { return mCall != 0; }
+    const std::string& problem() const { return mProblem; }  ///< "" when there is none
+    const std::string& recorded() const { return mRecorded; }
+
+    void call(const std::string& whom) {
+        say("calls " + nameIn(whom));
+        mCall = mCalls->createConversation(mAccount);
+        mCalls->addParticipant(mCall, whom);
+        mCalls->start(mCall);
+    }
+    /// "tone:" or "file:hello.wav", in every call from now on.
+    void play(const std::string& sound) {
+        mSound = sound;
+        if (mIsTalking) mCalls->playSound(mCall, mSound, true);
+    }
+    /// What both sides of the next call say, each into a file of its own.
+    void record(const std::string& file) {
+        mRecorder = mRecordings->createRecorder(file, true);
+        mRecordings->setHandler(mRecorder, this);
+    }
+    void hold() { mCalls->hold(mCall); }
+    void resume() { mCalls->unhold(mCall); }
+    void hangUp() {
+        say("hangs up");
+        mCalls->end(mCall);
+    }
+
+    /// Does what was typed during a call.
+    void act(const std::string& line) {
+        constexpr std::string_view kDigits = "0123456789*#ABCD";
+        if (line == "hold") {
+            hold();
+        } else if (line == "resume") {
+            resume();
+        } else if (line == "end") {
+            hangUp();
+        } else if (line == "stats") {
+            mCalls->refreshConversationStatistics(mCall, true, true, true);
+        } else if (line.starts_with("to ")) {
+            mCalls->transfer(mCall, line.substr(3));
+        } else if (line.find_first_not_of(kDigits) == line.npos) {
+            for (const char digit : line) {
+                mCalls->startDtmfTone(mCall, static_cast<unsigned>(kDigits.find(digit)), true);
+            }
+        } else {
+            say("knows digits, hold, resume, to SOMEBODY, stats and end");
+        }
+    }
+
+private:
+    void say(const std::string& what) const {
+        std::cout << std::left << std::setw(7) << mName + ":" << what << std::endl;
+    }
+    int fail(const std::string& text) {
+        mProblem = text;
+        return 0;
+    }
+
+    int onNewConversation(SipConversationHandle call, const NewConversationEvent& event) override {
+        mPeer = nameIn(std::string(event.remoteAddress));
+        if (event.conversationType == ConversationType_Outgoing) return 0;
+        if (mCall) return mCalls->reject(call, 486);
+        say("is called by " + mPeer + ", and answers");
+        mCall = call;
+        return mCalls->accept(call);
+    }
+    int onConversationStateChanged(SipConversationHandle call,
+                                   const ConversationStateChangedEvent& event) override {
+        if (event.conversationState != ConversationState_Connected || mIsTalking) return 0;
+        mIsTalking = true;
+        if (!mSound.empty()) mCalls->playSound(call, mSound, true);
+        if (mRecorder) {
+            mRecordings->addConversationToRecorder(mRecorder, call);
+            mRecordings->startRecorder(mRecorder);
+        }
+        return 0;
+    }
+    int onConversationMediaChangeRequest(SipConversationHandle call,
+                                         const ConversationMediaChangeRequestEvent&) override {
+        return mCalls->accept(call);  // the peer holds the call, or takes it back
+    }
+    int onConversationMediaChanged(SipConversationHandle,
+                                   const ConversationMediaChangedEvent& event) override {
+        mIsOnHold = event.localHold;
+        if (mCodec.empty() && !event.localMediaInfo.empty()) {
+            const AudioCodec& codec = event.localMediaInfo.front().audioCodec;
+            mCodec = std::string(codec.plname) + ", " + std::to_string(codec.plfreq) + " Hz";
+            say("talks with " + mPeer + " (" + mCodec + ")");
+        }
+        return 0;
+    }
+    int onConversationStatisticsUpdated(SipConversationHandle,
+                                        const ConversationStatisticsUpdatedEvent& event) override {
+        const char* const kQuality[] = {"unknown", "good", "fair", "poor"};
+        const auto& statistics = event.conversationStatistics;
+        const auto& heard = statistics.audioChannels.front();
+        say("quality " + std::string(kQuality[statistics.callQuality]) + ", " +
+            std::to_string(heard.streamDataCounters.packetsReceived) + " packets received, " +
+            std::to_string(heard.streamStatistics.cumulativeLost) + " lost, round trip " +
+            std::to_string(heard.streamStatistics.rttMs) + " ms");
+        return 0;
+    }
+    int onConversationEnded(SipConversationHandle call,
+                            const ConversationEndedEvent& event) override {
+        if (call != mCall) return 0;
+        if (!mIsTalking && event.endReason != ConversationEndReason_UserTerminatedLocally) {
+            fail(mPeer + " does not answer: " + std::to_string(event.sipResponseCode) + " " +
+                 std::string(event.signallingEndEvent));
+        }
+        mCall = 0;
+        mIsTalking = false;
+        mCodec.clear();
+        if (mRecorder) mRecordings->destroyRecorder(std::exchange(mRecorder, 0));
+        return 0;
+    }
+    int onRecorderFilenames(Recording::RecorderHandle,
+                            const Recording::RecorderFilenamesEvent& event) override {
+        for (const auto& file : event.files) {
+            if (file.includedStreams == Recording::RecordingStreams_Remote) {
+                mRecorded = file.filename;
+            }
+        }
+        return 0;
+    }
+
+    int onAccountStatusChanged(SipAccountHandle,
+                               const SipAccountStatusChangedEvent& event) override {
+        using Status = SipAccountStatusChangedEvent;
+        if (event.accountStatus == Status::Status_Registered) mIsReady = true;
+        const bool hasFailed = event.accountStatus == Status::Status_Failure ||
+                               event.accountStatus == Status::Status_WaitingToRegister ||
+                               event.signalingStatusCode >= 300;
+        if (!hasFailed) return 0;
+        return fail(mName + " cannot register (" + std::to_string(event.signalingStatusCode) + " " +
+                    std::string(event.signalingResponseText) + ")");
+    }
+    int onError(SipAccountHandle, const SipAccount::ErrorEvent& event) override {
+        return fail(std::string(event.errorText));
+    }
+    int onError(SipConversationHandle, const SipConversation::ErrorEvent& event) override {
+        return fail(std::string(event.errorText));
+    }
+    int onError(const orv::string&, const PhoneErrorEvent& event) override {
+        return fail(std::string(event.errorText));
+    }
+
+    const std::string mName;
+    Phone* const mPhone = Phone::create();
+    SipAccountManager* mAccounts;
+    SipConversationManager* mCalls;
+    Recording::RecordingManager* mRecordings;
+    SipAccountHandle mAccount;
+    bool mIsReady = false;
+
+    SipConversationHandle mCall = 0;
+    bool mIsTalking = false;
+    bool mIsOnHold = false;
+    std::string mPeer, mCodec, mSound;
+    Recording::RecorderHandle mRecorder = 0;
+    std::string mRecorded;
+    std::string mProblem;
+};
+
+/// How high the tone in a WAV file is; 0 when there is none.
+int measurePitch(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    constexpr std::size_t kHeader = 44;
+    if (bytes.size() <= kHeader) return 0;
+    const auto number = [&](std::size_t at) { return static_cast<std::uint8_t>(bytes[at]); };
+    const int rate = number(24) | number(25) << 8 | number(26) << 16;
+    // A tone goes up through zero once in each of its waves. The loud part counts.
+    int waves = 0, samples = 0, last = 0;
+    for (std::size_t at = kHeader; at + 1 < bytes.size(); at += 2) {
+        const auto sample = static_cast<std::int16_t>(number(at) | number(at + 1) << 8);
+        if (std::abs(sample) < 100 && std::abs(last) < 100) {
+            last = sample;
+            continue;
+        }
+        ++samples;
+        if (last < 0 && sample >= 0) ++waves;
+        last = sample;
+    }
+    const double hertz = samples ? static_cast<double>(waves) * rate / samples : 0;
+    return static_cast<int>(std::lround(hertz / 10) * 10);
+}
+
+/// Two people on this machine, without any server.
+int showCall(const std::filesystem::path& folder) {
+    const int alicePort = freePort(), bobPort = freePort();
+    Person alice("alice", localAccount("alice", alicePort), false);
+    Person bob("bob", localAccount("bob", bobPort), false);
+    bob.record(folder / "heard.wav");
+
+    const auto start = std::chrono::steady_clock::now();
+    const auto until = [&](const auto& done) {
+        while (!done()) {
+            if (isLater(start, 8) || !alice.problem().empty() || !bob.problem().empty()) {
+                return false;
+            }
+            alice.process(10);
+            bob.process(10);
+        }
+        return true;
+    };
+    const auto pass = [&](int ms) {
+        const auto begin = std::chrono::steady_clock::now();
+        return until([&] {
+            return std::chrono::steady_clock::now() - begin > std::chrono::milliseconds(ms);
+        });
+    };
+    const bool talked =
+        until([&] { return alice.isReady() && bob.isReady(); }) &&
+        (alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort)),
+         until([&] { return alice.isTalking() && bob.isTalking(); })) &&
+        pass(300) &&
+        (std::cout << "alice: whistles" << std::endl, alice.play("tone:"), pass(1500)) &&
+        (std::cout << "bob:   holds the call, and takes it back" << std::endl, bob.hold(),
+         until([&] { return bob.isOnHold(); })) &&
+        (bob.resume(), until([&] { return !bob.isOnHold(); })) &&
+        (bob.hangUp(), until([&] { return !alice.hasCall() && !bob.recorded().empty(); }));
+    const int hertz = talked ? measurePitch(bob.recorded()) : 0;
+    if (hertz == 1000) {
+        std::cout << "bob heard a tone of 1000 Hz. Listen: " << bob.recorded() << std::endl;
+        return 0;
+    }
+    std::cerr << (talked ? "bob heard a tone of " + std::to_string(hertz) + " Hz, and not of 1000"
+                         : "they did not get through to each other. " + alice.problem() +
+                               bob.problem())
+              << std::endl;
+    return 1;
+}
+
+int talk(const Options& options, const SipAccountSettings& settings) {
+    Person person(options.at("user"), settings, true);
+    if (options.contains("play")) person.play("file:" + options.at("play"));
+    if (options.contains("record")) person.record(options.at("record"));
+    const auto start = std::chrono::steady_clock::now();
+    while (!person.isReady() && person.problem().empty() && !interrupted && !isLater(start, 40)) {
+        person.process(50);
+    }
+    if (!person.isReady()) {
+        std::cerr << (person.problem().empty() ? "no answer from the server" : person.problem())
+                  << "\n";
+        return 1;
+    }
+    const bool isCaller = options.contains("to");
+    if (isCaller) person.call(options.at("to"));
+    std::string line;
+    while (!interrupted && person.problem().empty() && (!isCaller || person.hasCall())) {
+        if (readLine(line) && !line.empty() && person.hasCall()) person.act(line);
+        person.process(50);
+    }
+    if (person.problem().empty()) return 0;
+    std::cerr << person.problem() << "\n";
+    return 1;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc == 1) return showCall(std::filesystem::path(argv[0]).parent_path().parent_path());
+    Options options;
+    SipAccountSettings settings;
+    if (!readOptions(argc, argv, {"to", "play", "record"}, options, settings)) {
+        std::cerr << "usage: caller [--user U --domain D [--password P] [--proxy HOST:PORT] "
+                     "[--transport udp|tcp|tls] [--port N] [--to WHOM] [--play FILE.wav] "
+                     "[--record FILE.wav]]\n";
+        return 2;
+    }
+    endOnInterrupt();
+    return talk(options, settings);
+}

@@ -1,0 +1,105 @@
+// What becomes of a call, with a user agent of another make that does what it is told.
+
+#include "Baresip.h"
+#include "CallingPerson.h"
+#include "sip/Sipp.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+using resip::Sipp;
+
+class SippCall : public OnNetwork {
+protected:
+    void SetUp() override {
+        OnNetwork::SetUp();
+        if (!Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    }
+    /// What Alice has heard by the time that sipp has played its part and the call has ended.
+    static std::string play(CallingPerson& alice, Sipp& sipp) {
+        EXPECT_TRUE(alice.until([&] { return !sipp.isRunning(); }, 10'000)) << alice.heard;
+        EXPECT_EQ(sipp.wait(), 0) << alice.heard;
+        EXPECT_TRUE(alice.hears("ended")) << alice.heard;
+        EXPECT_EQ(alice.calls->getActiveCallCount(), 0u);
+        return std::exchange(alice.heard, "");
+    }
+};
+
+TEST_F(SippCall, WeCall) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    const struct {
+        std::vector<std::string> steps;
+        std::string heard;
+        ConversationEndReason reason;
+        const char* signalling;
+    } cases[] = {
+        {{"< INVITE", "> 181", "> 180", "> 180", "> 200 sdp", "< ACK",
+          "> BYE|Reason: Q.850;cause=16", "< 200"},
+         "calls ringing media connected ended",
+         ConversationEndReason_UserTerminatedRemotely,
+         "Q.850;cause=16"},
+        {{"< INVITE", "> 183 sdp", "> 200 sdp", "< ACK", "> BYE", "< 200"},
+         "calls media early media connected ended",
+         ConversationEndReason_UserTerminatedRemotely,
+         "BYE"},
+        {{"< INVITE", "> 486", "< ACK"},
+         "calls ended486",
+         ConversationEndReason_ServerRejected,
+         "x"},
+        {{"< INVITE", "> 603", "< ACK"}, "calls ended603", ConversationEndReason_ServerError, "x"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.heard);
+        Sipp bob(test.steps);
+        alice->call("\"Bob\" <sip:bob@127.0.0.1:" + std::to_string(bob.port) + ">");
+        EXPECT_EQ(play(*alice, bob), test.heard);
+        EXPECT_EQ(alice->ended.endReason, test.reason);
+        EXPECT_STREQ(alice->ended.signallingEndReason.c_str(), test.signalling);
+    }
+}
+
+TEST_F(SippCall, WeAreCalled) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    const auto ring = [&](auto call) { alice->calls->sendRingingResponse(call); };
+    const auto accept = [&](auto call) { alice->calls->accept(call); };
+    const struct {
+        std::vector<std::string> steps;
+        std::function<void(SipConversationHandle)> answer;
+        std::string heard;
+        ConversationEndReason reason;
+    } cases[] = {
+        {{"> INVITE sdp", "<? 100", "< 180", "> CANCEL|Reason: SIP;cause=200", "< 200", "< 487",
+          "> ACK"},
+         ring,
+         "called rings ended",
+         ConversationEndReason_CallAnsweredElsewhere},
+        {{"> INVITE sdp", "<? 100", "< 486", "> ACK"},
+         [&](auto call) { alice->calls->reject(call, 0); },
+         "called ended",
+         ConversationEndReason_UserTerminatedLocally},
+        {{"> INVITE sdp", "<? 100", "< 302", "> ACK"},
+         [&](auto call) { alice->calls->redirect(call, "carol@example.org", ""); },
+         "called ended",
+         ConversationEndReason_Redirected},
+        // What nobody can make sense of costs nothing but itself.
+        {{"> INVITE sdp|Reason: ;;;|History-Info: <sip:x@y?Reason=%01>;index=;;|Refer-To: "
+          "\"|Alert-Info: "
+          "<|Diversion: <sip:|Session-ID: |Answer-Mode: ;=",
+          "<? 100", "< 200", "> ACK", "> INFO|Event: talk", "< 200", "> BYE", "< 200"},
+         accept,
+         "called media connected talk ended",
+         ConversationEndReason_UserTerminatedRemotely},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.heard);
+        alice->on["called"] = test.answer;
+        Sipp bob(test.steps, alice->port);
+        EXPECT_EQ(play(*alice, bob), test.heard);
+        EXPECT_EQ(alice->ended.endReason, test.reason);
+    }
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
