@@ -19,12 +19,14 @@
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipConversationManager.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <iomanip>
 #include <iterator>
+#include <vector>
 
 #include "CommandLine.h"
 
@@ -237,20 +239,22 @@ int measurePitch(const std::string& path) {
     if (bytes.size() <= kHeader) return 0;
     const auto number = [&](std::size_t at) { return static_cast<std::uint8_t>(bytes[at]); };
     const int rate = number(24) | number(25) << 8 | number(26) << 16;
-    // A tone goes up through zero once in each of its waves. The loud part counts.
-    int waves = 0, samples = 0, last = 0;
-    for (std::size_t at = kHeader; at + 1 < bytes.size(); at += 2) {
+
+    // A tone goes up through zero once in each of its waves.
+    std::vector<int> waves;
+    for (int i = 0, last = 0, at = kHeader; at + 1 < static_cast<int>(bytes.size()); ++i, at += 2) {
         const auto sample = static_cast<std::int16_t>(number(at) | number(at + 1) << 8);
-        if (std::abs(sample) < 100 && std::abs(last) < 100) {
-            last = sample;
-            continue;
-        }
-        ++samples;
-        if (last < 0 && sample >= 0) ++waves;
+        if (last < 0 && sample >= 0) waves.push_back(i);
         last = sample;
     }
-    const double hertz = samples ? static_cast<double>(waves) * rate / samples : 0;
-    return static_cast<int>(std::lround(hertz / 10) * 10);
+    // Ten waves in a row, and of these lengths the one in the middle: the network may have torn
+    // some of them apart.
+    std::vector<int> lengths;
+    for (std::size_t i = 10; i < waves.size(); ++i) lengths.push_back(waves[i] - waves[i - 10]);
+    if (lengths.empty()) return 0;
+    const auto middle = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 2);
+    std::nth_element(lengths.begin(), middle, lengths.end());
+    return static_cast<int>(std::lround(rate / static_cast<double>(*middle))) * 10;
 }
 
 /// Two people on this machine, without any server.

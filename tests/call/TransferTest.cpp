@@ -1,0 +1,119 @@
+// Three people: transfers, conferences, and calls that several places or persons may take.
+
+#include "Baresip.h"
+#include "CallingPerson.h"
+#include "Pitch.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+class ThreePeople : public OnNetwork {
+protected:
+    void SetUp() override {
+        OnNetwork::SetUp();
+        for (CallingPerson* person : people()) {
+            person->on["called"] = [person](auto call) { person->calls->accept(call); };
+            person->on["offer"] = person->on["called"];
+            person->enable();
+        }
+    }
+    std::vector<CallingPerson*> people() { return {&*alice, &*bob, &*carol}; }
+    /// Runs all three until `done`.
+    bool until(const std::function<bool()>& done, int ms = 5000) {
+        return alice->until(done, ms, [&] {
+            bob->phone->process(-1);
+            carol->phone->process(-1);
+        });
+    }
+    void pass(int ms) {
+        until([] { return false; }, ms);
+    }
+    bool talk(CallingPerson& one, CallingPerson& other, std::size_t count = 1) {
+        return until(
+            [&] { return one.count("connected") >= count && other.count("connected") >= count; });
+    }
+    std::string said() {
+        return "alice: " + alice->heard + "\nbob: " + bob->heard + "\ncarol: " + carol->heard;
+    }
+    /// How much of the last second is a tone of `hertz`.
+    static double lastPitch(CallingPerson& person, double hertz) {
+        const auto sound = person.sound();
+        constexpr std::size_t kSecond = 48'000;
+        if (sound.size() < 2 * kSecond) return -1;
+        return resip::pitch(std::span(sound).last(kSecond + 4800).first(kSecond), 48'000, hertz);
+    }
+
+    Using<CallingPerson> alice{"alice", 1000.0}, bob{"bob", 440.0}, carol{"carol", 2000.0};
+};
+
+TEST_F(ThreePeople, BobIsSentToCarol) {
+    bob->on["refer"] = [&](auto) {
+        bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
+    };
+    const auto call = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    alice->calls->transfer(call, carol->uri.c_str());
+    ASSERT_TRUE(until([&] { return carol->count("connected") && alice->count("ended"); }))
+        << said();
+    EXPECT_EQ(alice->count("refer202"), 1u) << said();
+    EXPECT_EQ(alice->count("transfer200"), 1u) << said();
+    pass(2200);
+    EXPECT_GT(lastPitch(*carol, 440), 0.9);
+    EXPECT_GT(lastPitch(*bob, 2000), 0.9);
+    EXPECT_EQ(bob->calls->getActiveCallCount(), 1u);
+}
+
+TEST_F(ThreePeople, AliceAsksCarolFirst) {
+    bob->on["refer"] = [&](auto) {
+        bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
+    };
+    const auto withBob = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    alice->calls->hold(withBob);
+    const auto withCarol = alice->call(carol->uri);
+    ASSERT_TRUE(until([&] { return alice->count("connected") == 2 && carol->count("connected"); }))
+        << said();
+    alice->calls->transfer(withCarol, withBob);
+    ASSERT_TRUE(until([&] { return alice->count("ended") == 2 && carol->count("connected") == 2; }))
+        << said();
+    EXPECT_NE(carol->offered.conversationToReplace, 0u);
+    EXPECT_EQ(carol->count("ended"), 1u) << said();
+    pass(2200);
+    EXPECT_GT(lastPitch(*carol, 440), 0.9);
+    EXPECT_GT(lastPitch(*bob, 2000), 0.9);
+}
+
+TEST_F(ThreePeople, ConferAndPart) {
+    const auto withBob = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    alice->call(carol->uri);
+    ASSERT_TRUE(until([&] { return alice->count("connected") == 2 && carol->count("connected"); }))
+        << said();
+    pass(2500);
+    EXPECT_GT(lastPitch(*bob, 2000), 0.3) << "bob hears carol beside alice";
+    EXPECT_GT(lastPitch(*carol, 440), 0.3);
+    alice->calls->hold(withBob);
+    ASSERT_TRUE(until([&] { return bob->count("held") > 0; })) << said();
+    pass(1500);
+    EXPECT_LT(lastPitch(*carol, 440), 0.05) << "carol hears alice alone";
+    EXPECT_GT(lastPitch(*carol, 1000), 0.9);
+}
+
+TEST_F(ThreePeople, EncryptedIfTheyCan) {
+    // Bob refuses what is encrypted, then takes the same call in clear.
+    bob->on["called"] = [&](auto call) {
+        const auto& offer = bob->offered.remoteMediaInfo.front().mediaEncryptionOptions;
+        offer.secureMediaRequired ? bob->calls->reject(call, 488) : bob->calls->accept(call);
+    };
+    const auto call = alice->calls->createConversation(alice->account);
+    alice->calls->addParticipant(call, bob->uri.c_str());
+    alice->calls->setBestEffortMediaEncryption(call, true);
+    alice->calls->start(call);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    EXPECT_EQ(alice->count("calls"), 1u) << said();
+    EXPECT_EQ(alice->count("ended"), 0u) << said();
+    EXPECT_EQ(bob->count("called"), 2u) << said();
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
