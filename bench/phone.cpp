@@ -1,6 +1,8 @@
 // What an event costs on its way to an application, and what a phone costs in a crowd.
 
 #include <benchmark/benchmark.h>
+#include <orvane/Audio.h>
+#include <orvane/MediaManager.h>
 #include <orvane/PhoneInternal.h>
 
 #include <cstdlib>
@@ -88,6 +90,9 @@ void hundredPhonesOnEightSlots(benchmark::State& state) {
         for (int i = 0; i < kPhones; ++i) {
             phones.push_back(PhoneInternal::create(i % 8));
             phones.back()->initialize(static_cast<PhoneHandler*>(nullptr), false);
+            if (state.range(0)) {
+                Media::Audio::getInterface(Media::MediaManager::getInterface(phones.back()));
+            }
         }
         state.counters["KiB/phone"] =
             static_cast<double>(statusOfProcess("VmRSS") - memory) / kPhones;
@@ -100,7 +105,12 @@ void hundredPhonesOnEightSlots(benchmark::State& state) {
         state.ResumeTiming();
     }
 }
-BENCHMARK(hundredPhonesOnEightSlots)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(hundredPhonesOnEightSlots)
+    ->ArgName("audio")
+    ->Arg(0)
+    ->Arg(1)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace Orvane
