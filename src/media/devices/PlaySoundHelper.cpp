@@ -10,6 +10,9 @@ namespace Media {
 
 namespace {
 
+/// What the device still has to play when the engine has given it everything.
+constexpr int kDrainMs = 100;
+
 bool fail(const char* why) {
     LOG_AT(Err, LogSubsystem::MEDIA, "playSound - " << why);
     return false;
@@ -18,7 +21,7 @@ bool fail(const char* why) {
 }  // namespace
 
 PlaySoundHelper::PlaySoundHelper(resip::Reactor& worker, std::function<void()> onEnd)
-    : mWorker(worker), mOnEnd(std::move(onEnd)), mToneTimer(&worker) {}
+    : mWorker(worker), mOnEnd(std::move(onEnd)), mEndTimer(&worker) {}
 
 PlaySoundHelper::~PlaySoundHelper() = default;  // the engine ends its channel
 
@@ -54,9 +57,13 @@ bool PlaySoundHelper::playTone(const resip::Data& resource, bool repeat) {
     if (mEngine->dtmf->PlayDtmfTone(tone->event, tone->ms, tone->attenuationDb) != 0) {
         return fail("could not PlayDtmfTone");
     }
-    mToneTimer.expires_from_now(static_cast<std::uint32_t>(tone->ms));
-    mToneTimer.async_wait(this, 0, nullptr);
+    endAfter(tone->ms + kDrainMs);
     return true;
+}
+
+void PlaySoundHelper::endAfter(int ms) {
+    mEndTimer.expires_from_now(static_cast<std::uint32_t>(ms));
+    mEndTimer.async_wait(this, 0, nullptr);
 }
 
 void PlaySoundHelper::moveTo(int device) {
@@ -70,7 +77,7 @@ void PlaySoundHelper::onTimer(unsigned short, void*) {
 
 void PlaySoundHelper::OnLocallyPlayingFileFinished(int) {
     mWorker.post(resip::makeStaticReadCallback([weak = weak_from_this()] {
-        if (const auto self = weak.lock()) self->mOnEnd();
+        if (const auto self = weak.lock()) self->endAfter(kDrainMs);
     }));
 }
 

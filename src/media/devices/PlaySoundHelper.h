@@ -33,12 +33,13 @@ private:
     void onTimer(unsigned short timerId, void* userData) override;
     void OnLocallyPlayingFileFinished(int channel) override;
     bool playTone(const resip::Data& resource, bool repeat);
+    void endAfter(int ms);
 
     resip::Reactor& mWorker;
     const std::function<void()> mOnEnd;
     std::unique_ptr<webrtc_recon::EngineInterfaces> mEngine;
     int mChannel = -1;
-    resip::DeadlineTimer mToneTimer;
+    resip::DeadlineTimer mEndTimer;
 };
 
 }  // namespace Media

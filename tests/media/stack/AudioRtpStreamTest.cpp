@@ -89,6 +89,38 @@ TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {
     EXPECT_TRUE(peer.hears(kOurVoice, 3600, 3900));
 }
 
+TEST(AudioRtpStream, DigitsAreHeardWhereEventsAreNotTaken) {
+    constexpr double kLow = 770, kHigh = 1336;  // of the digit 5
+    TestWorker worker;
+    TestStack phone(worker, 0);
+    Friend peer(phone, 0);
+    const struct {
+        const char* what;
+        bool allowInband, useRfc2833, isPaused, isHeard;
+    } cases[] = {
+        {"neither way is allowed", false, false, false, false},
+        {"no event was negotiated", false, true, false, true},
+        {"in band", true, false, false, true},
+        {"on hold", true, true, true, false},
+    };
+    for (const auto& c : cases) {
+        worker.run([&] {
+            AudioRtpStream& stream = *peer.stream.stream;
+            c.isPaused ? stream.pauseRtpSend() : stream.resumeRtpSend();
+            stream.playTelephoneEvent(5, false, c.allowInband, c.useRfc2833, 400, 10);
+        });
+        wait(800);
+    }
+    phone.end();
+    int begin = 0;
+    for (const auto& c : cases) {
+        for (const double hertz : {kLow, kHigh}) {
+            EXPECT_EQ(peer.hears(hertz, begin + 100, begin + 500), c.isHeard) << c.what;
+        }
+        begin += 800;
+    }
+}
+
 TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
     TestWorker worker;
     TestStack phone(worker, kOurVoice);
