@@ -39,5 +39,25 @@ TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     EXPECT_FALSE(b.stream->rtpFlow()->sender()->isReadyToSend());
 }
 
+TEST(Dtls, StreamsMayEndAtAnyMoment) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const resip::Data fingerprint = manager.getMyCertFingerprint();
+    for (int i = 0; i < 100; ++i) {
+        const TestStreamOptions options{.mode = MediaStream::Ice, .rtcp = i % 2 == 0};
+        TestStream a(manager, options), b(manager, options);
+        secure(a, fingerprint, true);
+        secure(b, fingerprint, false);
+        introduce(a, b, "1");
+        std::this_thread::sleep_for(std::chrono::microseconds(300 * i));
+        if (i % 3 == 0) b.stream->resetFlows();
+        a.stream = nullptr;
+        const auto after = a.log.lines();
+        b.stream = nullptr;
+        EXPECT_EQ(a.log.lines(), after);
+    }
+}
+
 }  // namespace
 }  // namespace flowmanager
