@@ -254,10 +254,13 @@ void Reactor::serveHandlers() {
 
 void Reactor::serveSockets() {
     if (!mFds.canRead(mSockets.descriptor())) return;
-    for (const int fd : mSockets.takeReady()) {
-        // A socket may take out others.
-        if (ReactorSocket* const socket = mSockets.find(fd)) {
+    for (const auto& [fd, readable, writable] : mSockets.takeReady()) {
+        // A socket may take out others, and itself.
+        if (ReactorSocket* const socket = readable ? mSockets.find(fd) : nullptr) {
             guarded(mName, [&] { socket->onReadable(); });
+        }
+        if (ReactorSocket* const socket = writable ? mSockets.find(fd) : nullptr) {
+            guarded(mName, [&] { socket->onWritable(); });
         }
     }
 }

@@ -61,12 +61,14 @@ public:
     void registerEventHandler(ReactorEventHandler* handler);
     void unregisterEventHandler(ReactorEventHandler* handler);
 
-    // ---- Sockets that only want to be read. Reactor's thread only.
+    // ---- Sockets. Reactor's thread only.
 
     /// Calls `socket` whenever there is something to read. False when the system refuses (errno).
     bool watch(int fd, ReactorSocket* socket) { return mSockets.add(fd, socket); }
     /// Before the descriptor is closed. No call comes afterwards.
     void unwatch(int fd) { mSockets.remove(fd); }
+    /// Whether `socket` hears of room to write as well: only while there is something to write.
+    void watchWriting(int fd, bool on) { mSockets.setWriting(fd, on); }
 
     /// Reactor's thread only. Called before every wait of at least `thresholdMs`.
     void setSelectTimeoutHandler(ReactorSelectTimeoutHandler* handler, std::uint32_t thresholdMs);

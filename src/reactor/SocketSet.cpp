@@ -25,11 +25,22 @@ void SocketSet::remove(int fd) {
     if (mSockets.erase(fd) > 0) ::epoll_ctl(mEpoll, EPOLL_CTL_DEL, fd, nullptr);
 }
 
-std::span<const int> SocketSet::takeReady() {
+void SocketSet::setWriting(int fd, bool on) {
+    epoll_event event{};
+    event.events = on ? EPOLLIN | EPOLLOUT : EPOLLIN;
+    event.data.fd = fd;
+    ::epoll_ctl(mEpoll, EPOLL_CTL_MOD, fd, &event);
+}
+
+std::span<const SocketSet::Ready> SocketSet::takeReady() {
     std::array<epoll_event, 128> events;
     const int count = ::epoll_wait(mEpoll, events.data(), events.size(), 0);
     mReady.clear();
-    for (int i = 0; i < count; ++i) mReady.push_back(events[i].data.fd);
+    for (int i = 0; i < count; ++i) {
+        // A broken socket can be read: the call tells what happened.
+        const bool isReadable = (events[i].events & ~EPOLLOUT) != 0;
+        mReady.push_back({events[i].data.fd, isReadable, (events[i].events & EPOLLOUT) != 0});
+    }
     return mReady;
 }
 

@@ -1,0 +1,227 @@
+#include "Connection.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+#include "SessionImpl.h"
+#include "Stack.h"
+#include "base/Clock.h"
+#include "base/Socket.h"
+
+namespace Orvane::Msrp {
+namespace {
+
+constexpr int kUnsentInKernel = 128 * 1024;  ///< a cancel and an answer are soon on their way
+constexpr int kChunksInARow = 16;            ///< then others on the thread have a turn
+constexpr int kNoSuchSession = 481, kOtherConnection = 506;
+
+}  // namespace
+
+Connection::Connection(Stack& stack, int fd)
+    : mStack(stack), mFd(fd), mWaitingSinceMs(resip::Clock::monoMs()) {
+    const int on = 1;
+    ::setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(fd, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kUnsentInKernel, sizeof kUnsentInKernel);
+    mStack.mReactor.watch(fd, this);
+}
+
+Connection::~Connection() {
+    if (isClosed()) return;
+    mStack.mReactor.unwatch(mFd);
+    resip::closeSocket(mFd);
+}
+
+void Connection::fail() {
+    if (isClosed()) return;
+    mStack.mReactor.unwatch(mFd);
+    resip::closeSocket(std::exchange(mFd, -1));
+    mTarget = nullptr;
+    mOpen.clear();
+    while (!mSessions.empty()) {
+        SessionImpl* const session = mSessions.back();
+        mSessions.pop_back();
+        session->lose();
+    }
+}
+
+bool Connection::isOverdue(std::uint64_t nowMs) const {
+    const bool waits = mSessions.empty() || !mOpen.empty();
+    return waits && nowMs >= mWaitingSinceMs + mStack.mLimits.patienceMs;
+}
+
+void Connection::open(SessionImpl& session) {
+    session.attach(this);
+    mSessions.push_back(&session);
+    const Frame greeting = session.greeting();
+    mOpen[greeting.transactionId] = {&session, "", 0};
+    mUrgent += greeting.head() + greeting.endLine('$');
+    wantToWrite();
+}
+
+void Connection::detach(SessionImpl& session) {
+    std::erase(mSessions, &session);
+    std::erase_if(mOpen, [&](const auto& entry) {
+        if (entry.second.session != &session) return false;
+        mUnanswered -= entry.second.bytes;
+        return true;
+    });
+    if (mTarget == &session) mTarget = nullptr;
+    if (!mSessions.empty() || isClosed()) return;
+    write();  // the last answers
+    fail();
+}
+
+// ---- Out
+
+void Connection::wantToWrite() {
+    if (!isClosed()) mStack.mReactor.watchWriting(mFd, true);
+}
+
+void Connection::onWritable() {
+    for (int chunk = 0; chunk < kChunksInARow; ++chunk) {
+        if (!write()) return;
+        if (!fill()) return mStack.mReactor.watchWriting(mFd, false);
+    }
+}
+
+/// False when the socket takes no more now, or never again.
+bool Connection::write() {
+    for (;;) {
+        if (mWritten == mOut.size()) {
+            mOut.clear();
+            mWritten = 0;
+            if (mUrgent.empty()) return true;
+            mOut.swap(mUrgent);
+        }
+        const ssize_t count =
+            ::send(mFd, mOut.data() + mWritten, mOut.size() - mWritten, MSG_NOSIGNAL);
+        if (count < 0) {
+            if (errno != EAGAIN && errno != EINTR) fail();
+            return false;
+        }
+        mWritten += static_cast<std::size_t>(count);
+    }
+}
+
+/// Takes the next chunk of the session whose turn it is. False when nobody has one.
+bool Connection::fill() {
+    if (isClosed() || mUnanswered >= mStack.mLimits.mostUnanswered) return false;
+    for (std::size_t i = 0; i < mSessions.size(); ++i) {
+        SessionImpl* const session = mSessions.front();
+        std::rotate(mSessions.begin(), mSessions.begin() + 1, mSessions.end());
+        SessionImpl::Chunk chunk;
+        if (!session->nextChunk(chunk)) continue;
+        if (isClosed()) return false;
+        if (mOpen.empty()) mWaitingSinceMs = resip::Clock::monoMs();
+        mOpen[chunk.transactionId] = {session, chunk.messageId, chunk.bytes};
+        mUnanswered += chunk.bytes;
+        mOut = std::move(chunk.text);
+        return true;
+    }
+    return false;
+}
+
+// ---- In
+
+void Connection::onReadable() {
+    std::array<char, 64 * 1024> bytes;
+    for (int i = 0; i < kChunksInARow && !isClosed(); ++i) {
+        const ssize_t count = ::recv(mFd, bytes.data(), bytes.size(), 0);
+        if (count < 0 && (errno == EAGAIN || errno == EINTR)) return;
+        if (count <= 0 || !mReader.read({bytes.data(), static_cast<std::size_t>(count)})) {
+            return fail();
+        }
+    }
+}
+
+bool Connection::onFrame(const Frame& frame) {
+    mFrame = frame;
+    mTarget = nullptr;
+    mStatus = 200;
+    if (frame.isRequest()) mStatus = accept(frame);
+    return !isClosed();
+}
+
+/// Finds the session that a request is for, and tells it.
+int Connection::accept(const Frame& request) {
+    if (request.toPath.empty() || request.fromPath.empty()) return 400;
+    const auto entry = mStack.mSessions.find(request.toPath.front().sessionId);
+    if (entry == mStack.mSessions.end()) return kNoSuchSession;
+    SessionImpl* const session = entry->second;
+    if (!session->isPeer(request.fromPath)) return kNoSuchSession;
+    if (!session->connection()) {
+        session->attach(this);
+        mSessions.push_back(session);
+    } else if (session->connection() != this) {
+        return kOtherConnection;
+    }
+    mTarget = session;
+    session->becomeReady();  // which may end the session
+    if (!mTarget) return kNoSuchSession;
+    wantToWrite();
+    if (request.kind == Frame::Kind::Report) {
+        session->onReport(request);
+    } else if (request.kind == Frame::Kind::Send) {
+        return session->beginChunk(request);
+    }
+    return 200;
+}
+
+bool Connection::onBody(std::span<const char> bytes) {
+    // What is refused still has to be read.
+    if (mTarget && mStatus == 200) mStatus = mTarget->writeChunk(bytes);
+    return !isClosed();
+}
+
+bool Connection::onFrameEnd(char flag) {
+    if (!mFrame.isRequest()) {
+        onResponse(mFrame);
+    } else {
+        if (mTarget && mFrame.kind == Frame::Kind::Send && !mFrame.messageId.empty()) {
+            const int status = mTarget->endChunk(flag);
+            if (mStatus == 200) mStatus = status;
+        }
+        answer(mStatus);
+    }
+    return !isClosed();
+}
+
+void Connection::answer(int status) {
+    using enum Frame::FailureReport;
+    const bool wantsAnswer =
+        mFrame.failureReport == Yes || (mFrame.failureReport == Partial && status != 200);
+    if (mFrame.kind == Frame::Kind::Report || isClosed()) return;
+    if (wantsAnswer) {
+        const Frame response = Frame::response(mFrame, status);
+        mUrgent += response.head() + response.endLine('$');
+    }
+    if (mFrame.successReport && status == 200) {
+        Frame report;
+        report.kind = Frame::Kind::Report;
+        report.transactionId = makeMessageId();
+        report.toPath = mFrame.fromPath;
+        report.fromPath = {mFrame.toPath.front()};
+        report.messageId = mFrame.messageId;
+        report.byteRange = mFrame.byteRange;
+        report.status = 200;
+        mUrgent += report.head() + report.endLine('$');
+    }
+    if (!mUrgent.empty()) wantToWrite();
+}
+
+void Connection::onResponse(const Frame& response) {
+    auto request = mOpen.extract(response.transactionId);
+    if (request.empty()) return;
+    mWaitingSinceMs = resip::Clock::monoMs();  // slow is not dead
+    mUnanswered -= request.mapped().bytes;
+    wantToWrite();
+    request.mapped().session->onAnswer(request.mapped().messageId, request.mapped().bytes,
+                                       response.status);
+}
+
+}  // namespace Orvane::Msrp

@@ -1,0 +1,229 @@
+#include "SessionImpl.h"
+
+#include <cstring>
+#include <limits>
+
+#include "Connection.h"
+#include "Stack.h"
+#include "base/Clock.h"
+
+namespace Orvane::Msrp {
+namespace {
+
+constexpr std::size_t kChunk = 32 * 1024;
+constexpr std::size_t kRelayedChunk = 8 * 1024;  ///< relays refuse larger frames
+constexpr std::size_t kLongestNamedEnd = 2048;   ///< RFC 4975 7.1.1: longer ones can be interrupted
+
+constexpr std::size_t kMostIncoming = 1000;
+constexpr std::size_t kMostPieces = 1000;
+
+constexpr int kOk = 200, kTooLarge = 413, kBadRequest = 400;
+
+}  // namespace
+
+SessionImpl::SessionImpl(Stack& stack, Uri localUri, SessionHandler& handler)
+    : mStack(stack), mHandler(handler), mLocalUri(std::move(localUri)) {}
+
+SessionImpl::~SessionImpl() {
+    if (mConnection) mConnection->detach(*this);
+    mStack.forget(*this);
+}
+
+bool SessionImpl::isPeer(const std::vector<Uri>& fromPath) const {
+    return !fromPath.empty() &&
+           (mRemotePath.empty() || fromPath.back().sessionId == mRemotePath.back().sessionId);
+}
+
+void SessionImpl::start(std::vector<Uri> remotePath) {
+    mRemotePath = std::move(remotePath);
+    if (!mIsReady) mWaitsSinceMs = resip::Clock::monoMs();
+}
+
+void SessionImpl::becomeReady() {
+    if (std::exchange(mIsReady, true)) return;
+    mWaitsSinceMs = kNotWaiting;
+    mHandler.onReady();
+}
+
+void SessionImpl::lose() {
+    mConnection = nullptr;
+    mIsReady = false;
+    mWaitsSinceMs = kNotWaiting;
+    const std::weak_ptr<int> alive = mAlive;
+    for (const auto& message : std::exchange(mOutgoing, {})) {
+        if (!message.isOver) mHandler.onSent(message.id, Outcome::Lost);
+        if (alive.expired()) return;
+    }
+    for (const auto& [id, message] : std::exchange(mIncoming, {})) {
+        if (message.sink) mHandler.onReceived(id, Outcome::Lost);
+        if (alive.expired()) return;
+    }
+    mHandler.onLost();
+}
+
+// ---- Outgoing
+
+Frame SessionImpl::request() const {
+    Frame frame;
+    frame.transactionId = makeMessageId();
+    frame.toPath = mRemotePath;
+    frame.fromPath = {mLocalUri};
+    return frame;
+}
+
+Frame SessionImpl::greeting() const {
+    return request();
+}
+
+void SessionImpl::send(const std::string& id, const std::string& contentType,
+                       std::unique_ptr<Source> source) {
+    const std::uint64_t size = source->size();
+    mOutgoing.push_back({id, contentType, std::move(source), size});
+    if (mConnection) mConnection->wantToWrite();
+}
+
+bool SessionImpl::nextChunk(Chunk& chunk) {
+    if (!mIsReady) return false;
+    auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(),
+                                [](const Outgoing& one) { return !one.isAllSent; });
+    if (message == mOutgoing.end()) return false;
+    mOutgoing.splice(mOutgoing.end(), mOutgoing, message);
+
+    Frame frame = request();
+    frame.messageId = message->id;
+    const std::size_t longest = mRemotePath.size() > 1 ? kRelayedChunk : kChunk;
+    std::string body(
+        message->isOver ? 0 : std::min<std::uint64_t>(longest, message->size - message->sent),
+        '\0');
+    const bool isWhole = message->source->read(message->sent, body) == body.size();
+    if (!isWhole) body.clear();
+    while (body.find(frame.transactionId) != body.npos) frame.transactionId = makeMessageId();
+    ByteRange range{message->sent + 1, message->sent + body.size(), message->size};
+    if (body.size() > kLongestNamedEnd) range.end.reset();
+    frame.byteRange = range;
+    if (!body.empty()) frame.contentType = message->contentType;
+
+    message->sent += body.size();
+    const bool isAborted = message->isOver || !isWhole;
+    message->isAllSent = isAborted || message->sent == message->size;
+    chunk = {frame.transactionId, message->id, frame.head(), body.size()};
+    chunk.text += body;
+    chunk.text += frame.endLine(isAborted ? '#' : message->isAllSent ? '$' : '+');
+    if (message->isOver) {
+        mOutgoing.erase(message);
+    } else if (!isWhole) {
+        finish(message, Outcome::Cancelled);
+    }
+    return true;
+}
+
+/// Tells the outcome. The record stays for as long as the peer must still hear of the end.
+void SessionImpl::finish(std::list<Outgoing>::iterator message, Outcome outcome) {
+    const std::string id = message->id;
+    if (message->isAllSent || message->sent == 0) {
+        mOutgoing.erase(message);
+    } else {
+        message->isOver = true;
+        if (mConnection) mConnection->wantToWrite();
+    }
+    mHandler.onSent(id, outcome);
+}
+
+void SessionImpl::onAnswer(const std::string& messageId, std::uint64_t bytes, int status) {
+    const bool isAccepted = status >= 200 && status < 300;
+    if (messageId.empty()) return isAccepted ? becomeReady() : mConnection->fail();
+    const auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(), [&](const Outgoing& one) {
+        return one.id == messageId && !one.isOver;
+    });
+    if (message == mOutgoing.end()) return;
+    if (!isAccepted) return finish(message, Outcome::Refused);
+    message->answered += bytes;
+    if (message->isAllSent && message->answered == message->size) {
+        return finish(message, Outcome::Delivered);
+    }
+    mHandler.onProgress(messageId, message->answered);
+}
+
+void SessionImpl::onReport(const Frame& report) {
+    if (report.status < 300) return;  // the answers have told already
+    onAnswer(report.messageId.empty() ? " " : report.messageId, 0, report.status);
+}
+
+void SessionImpl::cancel(const std::string& id) {
+    const auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(), [&](const Outgoing& one) {
+        return one.id == id && !one.isOver;
+    });
+    if (message != mOutgoing.end()) return finish(message, Outcome::Cancelled);
+    const auto incoming = mIncoming.find(id);
+    if (incoming == mIncoming.end() || !incoming->second.sink) return;
+    incoming->second.sink.reset();  // the next chunk is refused
+    mHandler.onReceived(id, Outcome::Cancelled);
+}
+
+// ---- Incoming
+
+int SessionImpl::beginChunk(const Frame& frame) {
+    mChunkId = frame.messageId;
+    if (mChunkId.empty()) return kOk;
+    const ByteRange range = frame.byteRange.value_or(ByteRange{});
+    mChunkOffset = range.start - 1;
+    mChunkEnd = range.end.value_or(std::numeric_limits<std::uint64_t>::max());
+    auto message = mIncoming.find(mChunkId);
+    if (message == mIncoming.end()) {
+        if (mIncoming.size() >= kMostIncoming) return mChunkId.clear(), kTooLarge;
+        const std::weak_ptr<int> alive = mAlive;
+        auto sink = mHandler.onMessage(frame.messageId, frame.contentType, range.total);
+        if (alive.expired()) return kOk;
+        message = mIncoming.emplace(mChunkId, Incoming{std::move(sink), range.total}).first;
+    }
+    return message->second.sink ? kOk : kTooLarge;
+}
+
+int SessionImpl::writeChunk(std::span<const char> bytes) {
+    const auto message = mIncoming.find(mChunkId);
+    if (message == mIncoming.end() || !message->second.sink) return kTooLarge;
+    Incoming& incoming = message->second;
+    const std::uint64_t end = mChunkOffset + bytes.size();
+    // The bytes that come count, not those that were announced.
+    const bool fits =
+        end >= mChunkOffset && end <= mChunkEnd && (!incoming.total || end <= *incoming.total);
+    if (!fits || !incoming.sink->write(mChunkOffset, bytes)) return refuse(Outcome::Refused);
+    incoming.received.add(mChunkOffset, end);
+    mChunkOffset = end;
+    if (incoming.received.pieces() > kMostPieces) return refuse(Outcome::Refused);
+    mHandler.onProgress(message->first, incoming.received.count());
+    return kOk;
+}
+
+int SessionImpl::refuse(Outcome outcome) {
+    mIncoming.at(mChunkId).sink.reset();
+    mHandler.onReceived(std::string(mChunkId), outcome);
+    return kTooLarge;
+}
+
+int SessionImpl::endChunk(char flag) {
+    const auto message = mIncoming.find(mChunkId);
+    if (message == mIncoming.end()) return kOk;
+    Incoming& incoming = message->second;
+    if (!incoming.sink) {
+        if (flag != '+') mIncoming.erase(message);
+        return kTooLarge;
+    }
+    if (flag == '#') {
+        const std::string id = mIncoming.extract(message).key();
+        mHandler.onReceived(id, Outcome::Cancelled);
+        return kOk;
+    }
+    if (flag == '$') {
+        incoming.hasEnd = true;
+        if (!incoming.total) incoming.total = mChunkOffset;
+    }
+    // A chunk that came twice, or out of order, completes nothing by itself.
+    if (!incoming.hasEnd || incoming.received.count() < *incoming.total) return kOk;
+    const std::string id = message->first;
+    mIncoming.erase(message);
+    mHandler.onReceived(id, Outcome::Delivered);
+    return kOk;
+}
+
+}  // namespace Orvane::Msrp

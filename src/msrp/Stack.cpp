@@ -1,0 +1,133 @@
+#include "Stack.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "Connection.h"
+#include "SessionImpl.h"
+#include "base/Clock.h"
+#include "base/LogSubsystem.h"
+#include "base/Socket.h"
+
+namespace Orvane::Msrp {
+namespace {
+
+constexpr std::size_t kMostStrangers = 200;  ///< connections that have named no session yet
+
+/// Both IP versions on one port where the system has both.
+int openListener(int& port) {
+    for (const int family : {AF_INET6, AF_INET}) {
+        const int fd = ::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+        if (fd < 0) continue;
+        const int off = 0;
+        if (family == AF_INET6) ::setsockopt(fd, IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+        sockaddr_storage address{};
+        address.ss_family = static_cast<sa_family_t>(family);
+        socklen_t length = family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+        auto* const any = reinterpret_cast<sockaddr*>(&address);
+        if (::bind(fd, any, length) == 0 && ::listen(fd, 64) == 0 &&
+            ::getsockname(fd, any, &length) == 0) {
+            // The port stands at the same place for both.
+            port = ntohs(reinterpret_cast<const sockaddr_in*>(any)->sin_port);
+            return fd;
+        }
+        resip::closeSocket(fd);
+    }
+    return -1;
+}
+
+}  // namespace
+
+Stack::Stack(resip::Reactor& reactor, const Limits& limits)
+    : mReactor(reactor), mLimits(limits), mTimer(&reactor) {}
+
+Stack::~Stack() {
+    if (mListener < 0) return;
+    mReactor.unwatch(mListener);
+    resip::closeSocket(mListener);
+}
+
+void Stack::listen() {
+    if (mListener >= 0) return;
+    mListener = openListener(mPort);
+    if (mListener < 0) {
+        LOG_AT(Err, LogSubsystem::SIP_CHAT, "no port for MSRP: " << std::strerror(errno));
+        return;
+    }
+    mReactor.watch(mListener, this);
+}
+
+std::unique_ptr<Session> Stack::createSession(const std::string& host, SessionHandler& handler) {
+    listen();
+    tick();
+    Uri uri;
+    uri.host = host;
+    uri.port = mListener < 0 ? 0 : mPort;
+    uri.sessionId = makeSessionId();
+    uri.parameters = "tcp";
+    auto session = std::make_unique<SessionImpl>(*this, uri, handler);
+    mSessions[uri.sessionId] = session.get();
+    return session;
+}
+
+void Stack::start(Session& session, std::vector<Uri> remotePath,
+                  const std::optional<resip::GenericIPAddress>& connectTo) {
+    auto& impl = static_cast<SessionImpl&>(session);
+    impl.start(std::move(remotePath));
+    if (!connectTo || impl.connection()) return;
+    const resip::Tuple address(*connectTo, resip::TransportType::TCP);
+    const int fd = resip::createSocketFor(address);
+    if (fd < 0) return;  // it is lost when its time is over
+    // Whatever comes of it: a failure shows when the socket is read.
+    (void)::connect(fd, &address.getSockaddr(), address.length());
+    auto connection = std::make_unique<Connection>(*this, fd);
+    Connection& made = *connection;
+    mConnections.push_back(std::move(connection));
+    made.open(impl);
+}
+
+void Stack::forget(SessionImpl& session) {
+    mSessions.erase(session.localUri().sessionId);
+    if (!mSessions.empty() || mListener < 0) return;
+    mReactor.unwatch(mListener);
+    resip::closeSocket(std::exchange(mListener, -1));
+}
+
+void Stack::onReadable() {
+    for (;;) {
+        const int fd = ::accept4(mListener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (fd < 0) return;
+        if (mConnections.size() >= mSessions.size() + kMostStrangers) {
+            resip::closeSocket(fd);
+            continue;
+        }
+        mConnections.push_back(std::make_unique<Connection>(*this, fd));
+    }
+}
+
+void Stack::tick() {
+    if (std::exchange(mTicks, true)) return;
+    mTimer.expires_from_now(std::clamp(mLimits.patienceMs / 10, 10u, 1000u));
+    mTimer.async_wait(this, 0, nullptr);
+}
+
+void Stack::onTimer(unsigned short, void*) {
+    mTicks = false;
+    const std::uint64_t now = resip::Clock::monoMs();
+    for (std::size_t i = 0; i < mConnections.size(); ++i) {
+        if (mConnections[i]->isOverdue(now)) mConnections[i]->fail();
+    }
+    std::erase_if(mConnections, [](const auto& connection) { return connection->isClosed(); });
+    std::vector<std::string> late;
+    for (const auto& [id, session] : mSessions) {
+        if (session->waitsSince() + mLimits.patienceMs <= now) late.push_back(id);
+    }
+    for (const std::string& id : late) {
+        if (const auto entry = mSessions.find(id); entry != mSessions.end()) entry->second->lose();
+    }
+    if (!mSessions.empty() || !mConnections.empty()) tick();
+}
+
+}  // namespace Orvane::Msrp

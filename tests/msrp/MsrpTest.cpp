@@ -1,0 +1,209 @@
+#include <gtest/gtest.h>
+
+#include <future>
+#include <numeric>
+
+#include "base/Random.h"
+#include "msrp/Frame.h"
+#include "msrp/Stack.h"
+
+namespace Orvane::Msrp {
+namespace {
+
+using namespace std::chrono_literals;
+
+// ---- Frames
+
+struct Written final : FrameSink {
+    bool onFrame(const Frame& frame) override {
+        text += "[" + std::to_string(static_cast<int>(frame.kind)) + " " + frame.transactionId +
+                " " + frame.messageId + " " + frame.contentType + " ";
+        return true;
+    }
+    bool onBody(std::span<const char> bytes) override {
+        text.append(bytes.data(), bytes.size());
+        return true;
+    }
+    bool onFrameEnd(char flag) override {
+        text += std::string(" ") + flag + "]";
+        return true;
+    }
+    std::string text;
+};
+
+TEST(MsrpFrame, IsTheSameHoweverTheStreamIsCut) {
+    const std::string stream =
+        "MSRP d93kswow SEND\r\nTo-Path: msrp://bob.example.com:8888/9di4ea;tcp\r\n"
+        "From-Path: msrp://alice.example.com:7777/iau39;tcp\r\nMessage-ID: 12339sdqwer\r\n"
+        "Byte-Range: 1-16/16\r\nContent-Type: text/plain;charset=utf-8\r\n\r\n"
+        "Hi,\r\n-------d93\r\n!\r\n-------d93kswow$\r\n"
+        "MSRP d93kswow 200 OK\r\nTo-Path: msrp://alice.example.com:7777/iau39;tcp\r\n"
+        "From-Path: msrp://bob.example.com:8888/9di4ea;tcp\r\n-------d93kswow$\r\n"
+        "MSRP ab SEND\r\nto-path: msrp://[::1]:1/x;tcp\r\nFrom-Path: "
+        "msrp://a:2/y;tcp\r\n-------ab+\r\n";
+    const std::string read =
+        "[0 d93kswow 12339sdqwer text/plain;charset=utf-8 Hi,\r\n-------d93\r\n! $]"
+        "[3 d93kswow    $][0 ab    +]";
+    for (const std::size_t step : {1, 2, 3, 7, 64, 10'000}) {
+        Written sink;
+        FrameReader reader(sink);
+        for (std::size_t at = 0; at < stream.size(); at += step) {
+            ASSERT_TRUE(reader.read(std::string_view(stream).substr(at, step)))
+                << step << " " << at;
+        }
+        EXPECT_EQ(sink.text, read) << step;
+    }
+    for (const std::string& broken :
+         {std::string("GET / HTTP/1.1\r\n\r\n"),
+          std::string("MSRP a SEND\r\nnonsense\r\n-------a$\r\n"),
+          std::string("MSRP a SEND\r\nByte-Range: 0-5/5\r\n-------a$\r\n"),
+          std::string("MSRP a SEND\r\nX: y\r\n-------a?\r\n"),
+          "MSRP a SEND\r\nX: " + std::string(20'000, 'x')}) {
+        Written sink;
+        EXPECT_FALSE(FrameReader(sink).read(broken)) << broken.substr(0, 40);
+    }
+}
+
+TEST(MsrpUri, IsWrittenAsItWasRead) {
+    for (const char* text :
+         {"msrp://a.example:2855/s;tcp", "msrps://bob@[2001:db8::1]:9/x;tcp;y=z", "msrp://h;tcp"}) {
+        EXPECT_EQ(Uri::parse(text).text(), text);
+    }
+    for (const char* text : {"http://a/b", "MSRP://a:1/x;tcp", "msrp://a:70000/x;tcp"}) {
+        EXPECT_FALSE(Uri::parse(text).isValid()) << text;
+    }
+}
+
+// ---- Sessions
+
+struct Text final : Source {
+    explicit Text(std::string text) : text(std::move(text)) {}
+    std::uint64_t size() const override { return text.size(); }
+    std::size_t read(std::uint64_t offset, std::span<char> room) override {
+        return text.copy(room.data(), room.size(), offset);
+    }
+    std::string text;
+};
+
+/// One side, on the reactor's thread. It keeps what it is told.
+struct Side final : SessionHandler {
+    struct Store final : Sink {
+        explicit Store(std::string& text) : text(text) {}
+        bool write(std::uint64_t offset, std::span<const char> bytes) override {
+            if (text.size() < offset + bytes.size()) text.resize(offset + bytes.size());
+            std::copy(bytes.begin(), bytes.end(),
+                      text.begin() + static_cast<std::ptrdiff_t>(offset));
+            return true;
+        }
+        std::string& text;
+    };
+    std::unique_ptr<Sink> onMessage(const std::string& id, const std::string&,
+                                    std::optional<std::uint64_t>) override {
+        return id.starts_with("no") ? nullptr : std::make_unique<Store>(received[id]);
+    }
+    void onReceived(const std::string& id, Outcome outcome) override { note("got ", id, outcome); }
+    void onSent(const std::string& id, Outcome outcome) override { note("sent ", id, outcome); }
+    void onLost() override { log += "lost "; }
+    void note(const char* what, const std::string& id, Outcome outcome) {
+        log += what + id + ":" + std::to_string(static_cast<int>(outcome)) + " ";
+    }
+    std::map<std::string, std::string> received;
+    std::string log;
+    std::unique_ptr<Session> session;
+};
+
+class MsrpSessionTest : public testing::Test {
+protected:
+    MsrpSessionTest() {
+        reactor->addRef();
+        reactor->start();
+        run([&] {
+            for (auto* stack : {&alices, &bobs})
+                *stack = std::make_unique<Stack>(*reactor, Stack::Limits{1000, 8 << 20});
+            alice.session = alices->createSession("127.0.0.1", alice);
+            bob.session = bobs->createSession("127.0.0.1", bob);
+        });
+    }
+    ~MsrpSessionTest() override {
+        run([&] {
+            alice.session.reset();
+            bob.session.reset();
+            alices.reset();
+            bobs.reset();
+        });
+        reactor->release();
+    }
+    void run(std::function<void()> work) {
+        reactor->execute(resip::makeStaticReadCallback(std::move(work)));
+    }
+    void connect() {
+        run([&] {
+            const Uri& to = bob.session->localUri();
+            bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt);
+            alices->start(*alice.session, {to}, resip::Tuple("127.0.0.1", to.port));
+        });
+    }
+    void send(Side& from, const std::string& id, std::string text) {
+        run([&] { from.session->send(id, "text/plain", std::make_unique<Text>(std::move(text))); });
+    }
+    bool until(Side& side, const std::string& logged, int ms = 10'000) {
+        for (bool found = false; ms > 0; ms -= 5) {
+            run([&] { found = side.log.find(logged) != side.log.npos; });
+            if (found) return true;
+            std::this_thread::sleep_for(5ms);
+        }
+        return false;
+    }
+
+    resip::Reactor* reactor = new resip::Reactor("msrp");
+    std::unique_ptr<Stack> alices, bobs;
+    Side alice, bob;
+};
+
+TEST_F(MsrpSessionTest, BothSendAtOnceAndEverythingArrivesWhole) {
+    const std::string large = resip::Random::getCryptoRandom(3'000'000).toString();
+    send(alice, "early", "waits for the connection");
+    connect();
+    send(alice, "a", large);
+    send(alice, "between", "does not wait for the large one");
+    send(bob, "b", large);
+    send(bob, "empty", "");
+    for (const char* done : {"sent early:0", "sent between:0", "sent a:0", "got b:0"})
+        EXPECT_TRUE(until(alice, done)) << done;
+    for (const char* done : {"got a:0", "sent b:0", "sent empty:0"})
+        EXPECT_TRUE(until(bob, done)) << done;
+    run([&] {
+        EXPECT_TRUE(bob.received["a"] == large);
+        EXPECT_TRUE(alice.received["b"] == large);
+        EXPECT_EQ(bob.received["early"], "waits for the connection");
+        EXPECT_LT(alice.log.find("sent between"), alice.log.find("sent a:"));
+    });
+}
+
+TEST_F(MsrpSessionTest, EachMessageHasOneOutcomeWhateverEndsIt) {
+    connect();
+    send(alice, "refused", std::string(200'000, 'x'));
+    send(alice, "no thanks", std::string(200'000, 'x'));
+    EXPECT_TRUE(until(alice, "sent no thanks:1")) << alice.log;
+    EXPECT_TRUE(until(alice, "sent refused:0"));
+    send(alice, "cancelled", std::string(50'000'000, 'x'));
+    run([&] { alice.session->cancel("cancelled"); });
+    EXPECT_TRUE(until(alice, "sent cancelled:2"));
+    send(alice, "stopped", std::string(50'000'000, 'x'));
+    for (bool begun = false; !begun;) run([&] { begun = bob.received.contains("stopped"); });
+    run([&] { bob.session->cancel("stopped"); });
+    EXPECT_TRUE(until(alice, "sent stopped:1")) << alice.log;
+    EXPECT_TRUE(until(bob, "got stopped:2"));
+    send(alice, "lost", std::string(50'000'000, 'x'));
+    run([&] { bob.session.reset(); });
+    EXPECT_TRUE(until(alice, "sent lost:3 lost ")) << alice.log;
+}
+
+TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
+    run([&] { bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt); });
+    send(bob, "never", "x");
+    EXPECT_TRUE(until(bob, "sent never:3 lost ", 5000));
+}
+
+}  // namespace
+}  // namespace Orvane::Msrp
