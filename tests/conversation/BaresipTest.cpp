@@ -179,6 +179,23 @@ TEST_P(ProtectedCall, OutAndIn) {
     EXPECT_TRUE(std::regex_search(there, twice)) << there;
 }
 
+/// The path is checked, and the peer hears of it in a second offer.
+TEST_F(BaresipCall, FindsAPathByIce) {
+    Baresip baresip("ausine,440", ";medianat=ice", "module ice.so\n");
+    alice.run([&] {
+        CallingPhone& phone = *alice.phone;
+        phone.manager->getDefaultOutgoingConversationProfile()->natTraversalMode =
+            ConversationProfile::NatTraversalIce;
+        phone.beginConversation();
+        phone.call(baresip.uri());
+    });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(2500);
+    baresip.command("hangup");
+    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
+    expectBothHear(baresip);
+}
+
 /// Rather no call than one in clear.
 TEST_F(BaresipCall, EndsWithoutTheProtectionThatWeNeed) {
     Baresip baresip;

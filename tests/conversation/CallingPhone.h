@@ -148,15 +148,19 @@ public:
         manager->addConversationProfile(profile);
         sip.dum->setAppDialogSetFactory(std::make_unique<Factory>(*manager));
         sip.dum->setRedirectHandler(this);
-        conversation = manager->createConversation();
         device = manager->createLocalParticipant();
-        manager->addParticipant(conversation, device);
+        beginConversation();
     }
     ~CallingPhone() override {
         sip.dum->forceShutdown(nullptr);
         manager.reset();
     }
 
+    /// With the settings that the profile has now.
+    void beginConversation() {
+        conversation = manager->createConversation();
+        manager->addParticipant(conversation, device);
+    }
     /// Calls in the phone's conversation.
     ParticipantHandle call(const std::string& uri, const OutgoingCallOptions& options = {}) {
         const auto participant = ConversationManager::getNewParticipantHandle();

@@ -101,8 +101,7 @@ TEST_F(ForkTest, GoesWhereItIsSent) {
         EXPECT_EQ(nextMethod(), resip::BYE);
         ASSERT_TRUE(until([&] { return phone.manager->has("terminated"); })) << heard();
 
-        phone.conversation = phone.manager->createConversation();
-        phone.manager->addParticipant(phone.conversation, phone.device);
+        phone.beginConversation();
         phone.manager->heard.clear();
         phone.call(proxy.transport->port());
         invite = next();
