@@ -126,7 +126,8 @@ public:
         return false;
     }
 
-    /// A call is about to come in on this profile, which may still be changed or replaced.
+    /// A call is about to come in on this profile. It is the account's own: for other settings of
+    /// this call alone, put a changed copy in its place.
     virtual void updateConversationProfile(std::shared_ptr<ConversationProfile>&) {}
 };
 

@@ -174,7 +174,7 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
     if (!mSet.choose(*this)) {
         // Two places have taken the call; the first one has it.
         mLife = Life::Ended;
-        leaveConversations();
+        mSet.onForkLost(*this);
         inviteSession()->end();
         return;
     }

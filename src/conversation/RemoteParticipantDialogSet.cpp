@@ -216,6 +216,14 @@ void RemoteParticipantDialogSet::dropOthers() {
             if (leg != mChosen) leg->markStale();
         }
     }
+    for (auto* handles : {&mHomes, &mRelated}) {
+        // Where the call goes on is not ours to end.
+        std::erase_if(*handles, [&](ConversationHandle handle) {
+            const auto& places = mChosen->conversations();
+            return std::any_of(places.begin(), places.end(),
+                               [&](const auto* place) { return place->handle() == handle; });
+        });
+    }
     endEmptyConversations();
 }
 

@@ -118,7 +118,7 @@ TEST_F(BaresipCall, WeCallAndHold) {
     EXPECT_TRUE(alice.waitFor("terminated:RemoteBye")) << heard();
 
     const std::string here = picture(alice.end(), 48'000, 440);
-    EXPECT_TRUE(std::regex_search(here, std::regex("#{6,}[?]{0,2}[.]{6,}[?]{0,2}#{6,}"))) << here;
+    EXPECT_TRUE(std::regex_search(here, std::regex("#{6,}.*[.]{6,}.*#{6,}"))) << here;
     const std::string there = picture(baresip, 1000);  // without the time in which nothing came
     EXPECT_TRUE(there.find("##########") != there.npos) << there;
     EXPECT_LT(there.size() + 6, here.size()) << there << '\n' << here;

@@ -187,7 +187,9 @@ public:
         using Outcome = SilentNetwork::Outcome;
         if (mNetwork.outcome == Outcome::Ready) {
             tell([type](SilentCallMedia& media) {
-                media.mOpen[type].isReady = true;
+                const auto medium = media.mOpen.find(type);
+                if (medium == media.mOpen.end()) return;  // closed by now
+                medium->second.isReady = true;
                 if (media.isReady()) media.mListener.onReady();
             });
         } else if (mNetwork.outcome == Outcome::Failed) {
