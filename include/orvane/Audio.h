@@ -96,8 +96,7 @@ public:
     // ---- Sounds
 
     /// Plays a sound for this side's user, and returns its handle. The resource is a WAV file
-    /// ("ring.wav", "file:/usr/share/ring.wav"), a tone ("tone:5", "tone:5;duration=200") or
-    /// silence ("silence:;duration=1000").
+    /// ("ring.wav", "file:/usr/share/ring.wav") or a tone ("tone:5", "tone:5;duration=300").
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,
                                    bool repeat, const orv::string& completionUri) = 0;
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,

@@ -11,7 +11,7 @@ namespace Media {
 namespace {
 
 /// What the device still has to play when the engine has given it everything.
-constexpr int kDrainMs = 100;
+constexpr std::uint32_t kDrainMs = 100;
 
 bool fail(const char* why) {
     LOG_AT(Err, LogSubsystem::MEDIA, "playSound - " << why);
@@ -57,12 +57,12 @@ bool PlaySoundHelper::playTone(const resip::Data& resource, bool repeat) {
     if (mEngine->dtmf->PlayDtmfTone(tone->event, tone->ms, tone->attenuationDb) != 0) {
         return fail("could not PlayDtmfTone");
     }
-    endAfter(tone->ms + kDrainMs);
+    endAfter(static_cast<std::uint32_t>(tone->ms) + kDrainMs);
     return true;
 }
 
-void PlaySoundHelper::endAfter(int ms) {
-    mEndTimer.expires_from_now(static_cast<std::uint32_t>(ms));
+void PlaySoundHelper::endAfter(std::uint32_t ms) {
+    mEndTimer.expires_from_now(ms);
     mEndTimer.async_wait(this, 0, nullptr);
 }
 

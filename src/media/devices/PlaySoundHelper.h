@@ -33,7 +33,7 @@ private:
     void onTimer(unsigned short timerId, void* userData) override;
     void OnLocallyPlayingFileFinished(int channel) override;
     bool playTone(const resip::Data& resource, bool repeat);
-    void endAfter(int ms);
+    void endAfter(std::uint32_t ms);
 
     resip::Reactor& mWorker;
     const std::function<void()> mOnEnd;
