@@ -3,6 +3,7 @@
 
 #include "TestMedia.h"
 #include "media/engine/TestFolder.h"
+#include "phone/CompletionQueue.h"
 
 namespace Orvane::Media {
 namespace {
@@ -81,6 +82,47 @@ TEST(Audio, KeepsWhatIsChosenBeforeTheStart) {
     EXPECT_EQ(find("G711 aLaw").payloadType, 99u);
     EXPECT_TRUE(phone.volume.micMuted);
     EXPECT_FALSE(phone.volume.speakerMuted);
+}
+
+struct Completions final : PhoneModule, CompletionQueue {
+    std::map<std::string, std::string> answers;
+    void completeWebhook(const orv::string& uri, int status, const orv::string& error,
+                         const orv::string& result) override {
+        answers[std::string(uri.view())] +=
+            std::to_string(status) + std::string(error.view()) + std::string(result.view());
+    }
+    void Release() override {}
+};
+
+TEST(Audio, AnswersAtCompletionUris) {
+    Completions completions;
+    TestMedia phone(AudioLayers_Dummy);
+    phone.onWorker([&](auto& stack) {
+        PhoneInterface::from(phone.phone)->registerInterface("CompletionQueueImpl", &completions);
+        stack.shutdown();
+    });
+    phone.audio->queryDeviceList("early");
+    phone.media->initializeMediaStack();
+    phone.audio->queryDeviceList("devices");
+    phone.audio->queryDeviceVolume("volume");
+    phone.audio->queryCodecList("codecs");
+    const unsigned int digit = phone.audio->playSound(AudioDeviceRole_None, "tone:5", false, "ok");
+    const unsigned int lost = phone.audio->playSound(AudioDeviceRole_None, "no.wav", false, "bad");
+    EXPECT_TRUE(phone.hears(name("failure:", lost)));
+    EXPECT_TRUE(phone.hears(name("complete:", digit)));
+
+    const auto& answers = completions.answers;
+    EXPECT_EQ(answers.at("early"), "-2147483647The media have not been started");
+    EXPECT_NE(answers.at("devices").find("\"role\":\"AudioDeviceRole_None\",\"deviceType\":"
+                                         "\"MediaDeviceType_Render\",\"inadvisable\":false"),
+              std::string::npos);
+    EXPECT_EQ(answers.at("volume"),
+              "0{\"micMuted\":false,\"speakerMuted\":false,"
+              "\"micVolumeLevel\":50,\"speakerVolumeLevel\":50}");
+    EXPECT_TRUE(
+        answers.at("codecs").starts_with("0{\"codecInfo\":[{\"codecName\":\"OPUS\",\"id\":"));
+    EXPECT_EQ(answers.at("ok"), "0{\"soundClip\":" + std::to_string(digit) + "}");
+    EXPECT_EQ(answers.at("bad"), "-2147483647playSound failed");
 }
 
 TEST(Audio, LeavingStartsNothing) {
