@@ -83,6 +83,17 @@ TEST_F(ThreePeople, AliceAsksCarolFirst) {
     EXPECT_GT(lastPitch(*bob, 2000), 0.9);
 }
 
+TEST_F(ThreePeople, BobLetsCarolAnswer) {
+    bob->on["called"] = [&](auto call) { bob->calls->redirect(call, carol->uri.c_str(), ""); };
+    alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *carol)) << said();
+    EXPECT_EQ(alice->heard.substr(0, 23), "calls redirected calls ") << said();
+    EXPECT_EQ(alice->offered.remoteAddress, carol->uri.c_str());
+    EXPECT_EQ(alice->count("ended"), 0u) << said();
+    EXPECT_EQ(bob->ended.endReason, ConversationEndReason_Redirected);
+    EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
+}
+
 TEST_F(ThreePeople, ConferAndPart) {
     const auto withBob = alice->call(bob->uri);
     ASSERT_TRUE(talk(*alice, *bob)) << said();

@@ -1,0 +1,133 @@
+// Calls through a registrar and proxy of another make.
+
+#include "Baresip.h"
+#include "CallingPerson.h"
+#include "Pitch.h"
+#include "sip/Kamailio.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+using resip::Baresip;
+
+constexpr const char* kConfiguration = R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+
+request_route {
+    if (is_method("REGISTER")) {
+        if (!pv_www_authenticate("example.com", "secret", "0")) {
+            www_challenge("example.com", "1");
+            exit;
+        }
+        save("location");
+        exit;
+    }
+    if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if (has_totag()) { if (loose_route()) { t_relay(); exit; } }
+    if ($fU != "baresip" && !pv_proxy_authenticate("example.com", "secret", "0")) {
+        proxy_challenge("example.com", "1");
+        exit;
+    }
+    record_route();
+    if ($rU == "baresip") { $ru = "sip:baresip@127.0.0.1:$BARESIP"; t_relay(); exit; }
+    if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
+    t_relay();
+}
+)";
+
+class KamailioCall : public OnNetwork {
+protected:
+    void SetUp() override {
+        OnNetwork::SetUp();
+        if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
+        kamailio.start();
+        ::usleep(500'000);
+    }
+    static std::string configurationFor(int baresipPort) {
+        std::string text = kConfiguration;
+        const std::string name = "$BARESIP";
+        return text.replace(text.find(name), name.size(), std::to_string(baresipPort));
+    }
+
+    Baresip baresip;
+    resip::Kamailio kamailio{configurationFor(baresip.port)};
+};
+
+TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    Using<CallingPerson> alice("alice", 1000.0, kamailio.port);
+    alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+    alice->on["offer"] = alice->on["called"];
+    alice->enable();
+    alice->call("baresip");
+    ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+    alice->accounts->requestRegistrationRefresh(alice->account, 0);
+    alice->pass(1500);
+    // Its hold, and each of our digits.
+    baresip.command("hold");
+    EXPECT_TRUE(alice->hears("offer")) << alice->heard;
+    baresip.command("resume");
+    EXPECT_TRUE(alice->hears("offer", 2)) << alice->heard;
+    EXPECT_EQ(alice->count("offer"), 2u) << "a refreshed registration leaves the call alone";
+    for (const auto mode : {DtmfMode_RFC2833, DtmfMode_SIP_INFO}) {
+        alice->calls->setDtmfMode(alice->account, 0, mode);
+        for (const unsigned digit : {1, 9, 11}) {
+            alice->calls->startDtmfTone(alice->latest, digit, false);
+        }
+        alice->pass(1200);
+    }
+    EXPECT_EQ(baresip.digits(), "19#19#");
+    alice->calls->end(alice->latest);
+    ASSERT_TRUE(alice->hears("ended")) << alice->heard;
+
+    baresip.command("dial", "sip:alice@127.0.0.1:" + std::to_string(kamailio.port));
+    ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
+    alice->pass(1500);
+    baresip.command("hangup");
+    ASSERT_TRUE(alice->hears("ended", 2)) << alice->heard;
+    EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+}
+
+TEST_F(KamailioCall, TwoPhonesRingForBob) {
+    Using<CallingPerson> alice("alice", 1000.0, kamailio.port);
+    Using<CallingPerson> office("bob", 440.0, kamailio.port), home("bob", 2000.0, kamailio.port);
+    for (CallingPerson* person : {&*alice, &*office, &*home}) person->enable();
+    const auto until = [&](const std::function<bool()>& done, int ms = 5000) {
+        return alice->until(done, ms, [&] {
+            office->phone->process(-1);
+            home->phone->process(-1);
+        });
+    };
+    // One answers while the other rings; then both at once.
+    home->on["called"] = [&](auto call) { home->calls->sendRingingResponse(call); };
+    office->on["called"] = [&](auto call) {
+        office->calls->sendRingingResponse(call);
+        if (home->count("called") == 2) return office->calls->accept(call), void();
+        until([&] { return home->count("rings") > 0; });
+        office->calls->accept(call);
+    };
+    for (const std::size_t round : {1, 2}) {
+        const auto call = alice->call("bob");
+        ASSERT_TRUE(until([&] { return alice->count("connected") == round; })) << alice->heard;
+        ASSERT_TRUE(until([&] {
+            return home->count("ended") + office->count("ended") == 2 * round - 1;
+        })) << home->heard
+            << " / " << office->heard;
+        if (round == 1) {
+            EXPECT_EQ(home->ended.endReason, ConversationEndReason_CallAnsweredElsewhere);
+        }
+        until([] { return false; }, 500);
+        EXPECT_EQ(alice->count("calls"), round) << alice->heard;
+        EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
+        alice->calls->end(call);
+        ASSERT_TRUE(until([&] {
+            return alice->count("ended") == round &&
+                   home->count("ended") + office->count("ended") == 2 * round;
+        })) << alice->heard;
+        home->on["called"] = [&](auto called) { home->calls->accept(called); };
+    }
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
