@@ -23,7 +23,6 @@ public:
     };
     enum Method : std::uint16_t {
         Binding = 1,
-        SharedSecret = 2,
         Allocate = 3,
         Refresh = 4,
         Send = 6,
@@ -34,7 +33,6 @@ public:
     enum Attribute : std::uint16_t {
         MappedAddress = 0x0001,
         Username = 0x0006,
-        Password = 0x0007,
         MessageIntegrity = 0x0008,
         ErrorCode = 0x0009,
         UnknownAttributes = 0x000A,

@@ -9,21 +9,8 @@ namespace reTurn {
 struct asio_error_code {
     enum Value {
         Success = 0,
-        IntegrityCheckFailed = 8003,
-        InvalidStunMessage = 8004,
-        NoAllocation = 8005,
         ResponseTimeout = 8008,
-        FrameTooShort = 8009,
-        UnknownChannel = 8010,
         MissingAttributes = 8011,
-        UnknownRemotePeer = 8012,
-        InvalidRequestedTransport = 8013,
-        NotConnected = 8014,
-        AlreadyAllocated = 8015,
-        StrayResponse = 8016,
-        UnknownRequiredAttributes = 8017,
-        NotReadyToSend = 9003,
-        ProtectionFailed = 9004,
         HostNotFound = 11001,
     };
 
