@@ -8,6 +8,7 @@
 #include "LocalParticipant.h"
 #include "MediaResourceParticipant.h"
 #include "NetworkMediaFactory.h"
+#include "PostedWork.h"
 #include "RemoteParticipant.h"
 #include "RemoteParticipantDialogSet.h"
 #include "UserAgent.h"
@@ -18,21 +19,6 @@
 
 namespace recon {
 namespace {
-
-/// Work for the dialog layer's queue.
-class PostedWork final : public resip::DumCommand {
-public:
-    PostedWork(std::weak_ptr<bool> owner, std::function<void()> work)
-        : mOwner(std::move(owner)), mWork(std::move(work)) {}
-    void executeCommand() override {
-        if (!mOwner.expired()) mWork();
-    }
-    std::ostream& encodeBrief(std::ostream& out) const override { return out << "call work"; }
-
-private:
-    const std::weak_ptr<bool> mOwner;
-    const std::function<void()> mWork;
-};
 
 std::uint32_t next(std::atomic<std::uint32_t>& counter) {
     return counter.fetch_add(1, std::memory_order_relaxed);
@@ -81,7 +67,10 @@ ConversationManager::~ConversationManager() {
 }
 
 void ConversationManager::post(std::function<void()> work, std::uint32_t delayMs) {
-    auto command = std::make_unique<PostedWork>(mIsAlive, std::move(work));
+    auto command =
+        std::make_unique<PostedWork>([manager = std::weak_ptr(mIsAlive), work = std::move(work)] {
+            if (!manager.expired()) work();
+        });
     if (delayMs == 0) return mDum.post(std::move(command));
     mDum.stack().postMS(std::move(command), delayMs, &mDum);
 }

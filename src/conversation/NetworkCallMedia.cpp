@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "NetworkMediaFactory.h"
+#include "PostedWork.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
 #include "sip/dialog/DialogUsageManager.h"
@@ -36,16 +37,6 @@ Traversal traversalOf(ConversationProfile::NatTraversal wanted, bool peerKnowsIc
             return {MediaStream::NoNatTraversal};
     }
 }
-
-class MediaNews final : public resip::DumCommand {
-public:
-    explicit MediaNews(std::function<void()> news) : mNews(std::move(news)) {}
-    void executeCommand() override { mNews(); }
-    std::ostream& encodeBrief(std::ostream& out) const override { return out << "media news"; }
-
-private:
-    const std::function<void()> mNews;
-};
 
 }  // namespace
 
@@ -111,7 +102,7 @@ void NetworkCallMedia::post(const MediaStream& stream,
             if (medium && medium->id() == id) return news(*self, *medium);
         }
     };
-    mUserAgent.getDialogUsageManager()->post(std::make_unique<MediaNews>(deliver));
+    mUserAgent.getDialogUsageManager()->post(std::make_unique<PostedWork>(deliver));
 }
 
 void NetworkCallMedia::onMediaStreamReady(MediaStream& stream,

@@ -60,7 +60,7 @@ private:
     UserAgent& mUserAgent;
     NetworkMediaFactory& mFactory;
     Listener& mListener;
-    const resip::Data mCname;  ///< by which the peer keeps sound and picture in step
+    const resip::Data mCname;   ///< by which the peer keeps sound and picture in step
     bool mPeerKnowsIce = true;  ///< until it says otherwise
     std::unique_ptr<MediumStreams> mMedia[std::size(kMediaTypes)];
 };

@@ -113,8 +113,8 @@ private:
     const RemoteParticipant* mChosen = nullptr;    ///< the one that has answered; it may have gone
     ParticipantHandle mRedirected = 0;             ///< the leg that a 3xx has ended
     MediaProposal mProposal;                       ///< what all places were offered
-    /// Where the first leg was when the first place answered, and what was made for others. They end
-    /// with the last place that lost.
+    /// Where the first leg was when the first place answered, and what was made for others. They
+    /// end with the last place that lost.
     std::vector<ConversationHandle> mHomes, mRelated;
 };
 

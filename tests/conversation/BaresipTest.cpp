@@ -8,6 +8,7 @@
 #include "Pitch.h"
 #include "media/engine/TestFolder.h"
 #include "media/stack/MediaStackImpl.h"
+#include "media/transport/Coturn.h"
 #include "media/transport/MediaTransportsReactorFactoryInterface.h"
 #include "reactor/Reactor.h"
 
@@ -186,6 +187,30 @@ TEST_F(BaresipCall, FindsAPathByIce) {
         CallingPhone& phone = *alice.phone;
         phone.manager->getDefaultOutgoingConversationProfile()->natTraversalMode =
             ConversationProfile::NatTraversalIce;
+        phone.beginConversation();
+        phone.call(baresip.uri());
+    });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(2500);
+    baresip.command("hangup");
+    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
+    expectBothHear(baresip);
+}
+
+TEST_F(BaresipCall, TalksThroughARelay) {
+    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    const int port = resip::freePort();
+    const resip::Coturn relay(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    ::usleep(300'000);  // it says nowhere when it listens
+    Baresip baresip;
+    alice.run([&] {
+        CallingPhone& phone = *alice.phone;
+        const auto profile = phone.manager->getDefaultOutgoingConversationProfile();
+        profile->natTraversalMode = ConversationProfile::NatTraversalTurnUdp;
+        profile->natTraversalServerHostname = "127.0.0.1";
+        profile->natTraversalServerPort = static_cast<std::uint16_t>(port);
+        profile->natTraversalServerUsername = resip::Coturn::kUser;
+        profile->natTraversalServerPassword = resip::Coturn::kPassword;
         phone.beginConversation();
         phone.call(baresip.uri());
     });

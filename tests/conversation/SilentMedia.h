@@ -11,8 +11,9 @@
 #include "base/Socket.h"
 #include "conversation/CallMediaFactory.h"
 #include "conversation/ConversationProfile.h"
-#include "media/session/StreamPlan.h"
+#include "conversation/PostedWork.h"
 #include "media/codecs/CodecFactoryImpl.h"
+#include "media/session/StreamPlan.h"
 #include "media/stack/MediaStack.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SdpContents.h"
@@ -258,19 +259,9 @@ private:
         std::shared_ptr<SilentStream> stream = std::make_shared<SilentStream>();
     };
 
-    class News final : public resip::DumCommand {
-    public:
-        explicit News(std::function<void()> work) : mWork(std::move(work)) {}
-        void executeCommand() override { mWork(); }
-        std::ostream& encodeBrief(std::ostream& out) const override { return out << "media news"; }
-
-    private:
-        const std::function<void()> mWork;
-    };
-
     void tell(std::function<void(SilentCallMedia&)> news) {
         mNetwork.tell([&dum = mDum, self = resip::Handle<SilentCallMedia>(*this), news] {
-            dum.post(std::make_unique<News>([self, news] {
+            dum.post(std::make_unique<PostedWork>([self, news] {
                 if (self.isValid()) news(*self);
             }));
         });
