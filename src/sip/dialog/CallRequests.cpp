@@ -1,6 +1,7 @@
 #include "CallRequests.h"
 
 #include "Dialog.h"
+#include "InviteSessionUsage.h"
 
 namespace resip {
 

@@ -2,16 +2,17 @@
 
 #include <deque>
 
-#include "Call.h"
 #include "sip/message/Contents.h"
 #include "sip/message/SipMessage.h"
 
 namespace resip {
 
+class InviteSessionUsage;
+
 /// INFO and MESSAGE inside a call. Each side has one open at a time; more of ours wait for it.
 class CallRequests {
 public:
-    explicit CallRequests(Call& call) : mCall(call) {}
+    explicit CallRequests(InviteSessionUsage& call) : mCall(call) {}
 
     void send(MethodTypes method, const Contents& body);
     void onResponse(const SipMessage& response);
@@ -28,7 +29,7 @@ private:
     };
     void sendNext();
 
-    Call& mCall;
+    InviteSessionUsage& mCall;
     std::deque<Request> mOurs;  ///< the first is under way
     std::unique_ptr<SipMessage> mTheirs;
 };

@@ -2,6 +2,7 @@
 
 #include "ClientSubscriptionUsage.h"
 #include "DumCore.h"
+#include "InviteSessionUsage.h"
 #include "ServerSubscriptionUsage.h"
 #include "SubscriptionRules.h"
 
@@ -23,7 +24,7 @@ void CallTransfer::refer(const NameAddr& target, bool wantsReports) {
     mOurs->header(h_ReferredBy) = mOurs->header(h_From);
     mOurs->header(h_ReferredBy).removeParam("tag");
     if (!wantsReports) mOurs->header(h_ReferSub).setValue("false");
-    if (wantsReports && dialog.set().core().clientSubscriptionHandlers.contains("refer")) {
+    if (wantsReports && dialog.set().core().handlers.clientSubscriptions.contains("refer")) {
         // A NOTIFY may come before the answer.
         mReports = dialog.set().addUsage<ClientSubscriptionUsage>(&dialog, mOurs).handle();
     }
@@ -64,7 +65,7 @@ void CallTransfer::onResponse(const SipMessage& response) {
 
 void CallTransfer::onRequest(const SipMessage& request) {
     DialogSet& set = mCall.dialog().set();
-    if (bringsReports(request) && set.core().serverSubscriptionHandler("refer")) {
+    if (bringsReports(request) && set.core().handlers.serverSubscriptions.contains("refer")) {
         auto& reports = set.addUsage<ServerSubscriptionUsage>(request);
         return mCall.tell([&](InviteSessionHandler& handler) {
             handler.onRefer(mCall.session(), reports.handle(), request);

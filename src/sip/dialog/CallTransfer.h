@@ -1,16 +1,18 @@
 #pragma once
 
-#include "Call.h"
+#include "Handles.h"
 #include "sip/message/DialogId.h"
 #include "sip/message/SipMessage.h"
 
 namespace resip {
 
+class InviteSessionUsage;
+
 /// REFER inside a call (RFC 3515): asks the peer to call somebody else, and hears the same from it.
 /// What becomes of it is told by a subscription, which outlives the call.
 class CallTransfer {
 public:
-    explicit CallTransfer(Call& call) : mCall(call) {}
+    explicit CallTransfer(InviteSessionUsage& call) : mCall(call) {}
 
     void refer(const NameAddr& target, bool wantsReports);
     /// Somebody who takes the place of the other end of `toReplace`.
@@ -24,7 +26,7 @@ public:
     void onAnswerTooLate(const Data& transactionId);
 
 private:
-    Call& mCall;
+    InviteSessionUsage& mCall;
     std::shared_ptr<SipMessage> mOurs;  ///< under way
     ClientSubscriptionHandle mReports;  ///< on ours
     std::unique_ptr<SipMessage> mTheirs;

@@ -29,9 +29,8 @@ int codeOf(const SipMessage& response) {
 // ---- One place
 
 ClientInviteUsage::ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvitation& invitation)
-    : InviteSessionUsage(set, dialog), mInvitation(invitation) {
+    : SessionFace(set, dialog, Role::Caller), mInvitation(invitation) {
     const SipMessage& invite = *invitation.request();
-    mMadeTheCall = true;
     mSessionTimer = invitation.sessionTimer();
     if (const SdpContents* offer = SdpContents::find(invite.getContents())) {
         mOffers.propose(OfferAnswer::keep(*offer));
@@ -83,11 +82,11 @@ void ClientInviteUsage::takeSdp(const SipMessage& response, bool isReliable) {
 }
 
 void ClientInviteUsage::onAccepted(const SipMessage& response) {
-    if (mLife != Life::Early) return onResponse(response);  // our ACK was lost
+    if (mState != State::Early) return onResponse(response);  // our ACK was lost
     const bool isUnwanted = mInvitation.isCancelled();
     mDialog.takeRoute(response);
     learnFrom(response);
-    mLife = Life::Connected;
+    mState = State::Connected;
     if (isUnwanted) {
         // The CANCEL crossed the answer.
         acknowledge(response, nullptr);
@@ -99,11 +98,11 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
     if (!isOffer) acknowledge(response, nullptr);
     startSessionTimer(response, true);
     announce(response);
-    if (mLife == Life::Connected && isOffer) {
+    if (mState == State::Connected && isOffer) {
         takeOffer(response, *sdp);
-    } else if (mLife == Life::Connected && mOffers.peerOwesAnswer()) {
+    } else if (mState == State::Connected && mOffers.peerOwesAnswer()) {
         // Some answer in an unreliable 183 alone.
-        const Sdp early = mOffers.remote();
+        const OfferAnswer::Sdp early = mOffers.remote();
         if (sdp) {
             takeAnswer(response, *sdp);
         } else if (early && !early->session().media().empty()) {
@@ -111,10 +110,10 @@ void ClientInviteUsage::onAccepted(const SipMessage& response) {
         } else {
             LOG_AT(Info, Subsystem::RESIP, "a call without a session description: " << response);
             sendBye(Data());
-            return terminate(Base::TerminatedReason::Error, &response);
+            return terminate(TerminatedReason::Error, &response);
         }
     }
-    if (mLife != Life::Connected) return;
+    if (mState != State::Connected) return;
     tell([&](auto& handler) { handler.onConnected(handle(), response); });
 }
 
@@ -128,7 +127,8 @@ void ClientInviteUsage::loseFork() {
 }
 
 void ClientInviteUsage::onRequest(const SipMessage& request) {
-    if (request.method() != BYE || mLife != Life::Early) return Base::onRequest(request);
+    if (request.method() != BYE || mState != State::Early)
+        return InviteSessionUsage::onRequest(request);
     transmit(mDialog.makeResponse(request, 200));
     loseFork();  // others may still answer
 }
@@ -222,7 +222,7 @@ void ClientInvitation::onProvisional(const SipMessage& response) {
     const int code = codeOf(response);
     const bool hasTag = response.header(h_To).hasParam("tag");
     if (code == 100 || !hasTag) {
-        auto* handler = core().dialogSetHandler;
+        auto* handler = core().handlers.dialogSets;
         if (!handler) return;
         const auto app = dialogSet().app().getHandle();
         code == 100 ? handler->onTrying(app, response)
@@ -242,7 +242,7 @@ void ClientInvitation::onProvisional(const SipMessage& response) {
 void ClientInvitation::onFailure(const SipMessage& response) {
     using Reason = InviteSessionHandler::TerminatedReason;
     const int code = codeOf(response);
-    if (code == 422 && !mCancelled && mSessionTimer.raise(response)) {
+    if (!mCancelled && mSessionTimer.raise(response)) {
         auto again = std::make_shared<SipMessage>(*mInvite);
         again->header(h_CSeq) = CSeq(again->header(h_CSeq).sequence() + 1, INVITE);
         mSessionTimer.addTo(*again, *core().masterProfile, *dialogSet().profile());

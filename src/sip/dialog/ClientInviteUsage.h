@@ -4,17 +4,17 @@
 #include <set>
 #include <vector>
 
-#include "InviteSessionUsage.h"
+#include "SessionFace.h"
+#include "UsageOf.h"
 
 namespace resip {
 
 class ClientInvitation;
 
 /// One place that rings or has answered: a fork of a call of ours.
-class ClientInviteUsage final : public InviteSessionUsage<ClientInviteSession> {
+class ClientInviteUsage final : public SessionFace<ClientInviteSession> {
 public:
     ClientInviteUsage(DialogSet& set, Dialog& dialog, ClientInvitation& invitation);
-    bool isEarly() const override { return mLife == Life::Early; }
     void onRequest(const SipMessage& request) override;
 
     // What the invitation hears of this place.
@@ -22,14 +22,12 @@ public:
     void onAccepted(const SipMessage& response);
     void onFailed(TerminatedReason reason, const SipMessage& response);
     void onCancelled(const SipMessage& response) {
-        terminate(Base::TerminatedReason::LocalCancel, &response);
+        terminate(TerminatedReason::LocalCancel, &response);
     }
     /// Another place has answered, or the caller was sent elsewhere.
     void loseFork();
 
 private:
-    using Base = InviteSessionUsage<ClientInviteSession>;
-
     void endEarly(const Data& reason) override;
     void refuseCall(const std::function<void(SipMessage&)>& edit, int code) override;
     void announce(const SipMessage& response);

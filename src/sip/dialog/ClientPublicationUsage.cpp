@@ -37,8 +37,7 @@ ClientPublicationUsage::ClientPublicationUsage(DialogSet& set, const NameAddr& t
 }
 
 ClientPublicationHandler* ClientPublicationUsage::handler() const {
-    const auto entry = core().publicationHandlers.find(mEvent);
-    return entry == core().publicationHandlers.end() ? nullptr : entry->second;
+    return InstalledHandlers::find(core().handlers.publications, mEvent);
 }
 
 // ---- What the application asks for

@@ -89,7 +89,7 @@ ClientRegistrationUsage::~ClientRegistrationUsage() {
 }
 
 ClientRegistrationHandler* ClientRegistrationUsage::handler() const {
-    return core().registrationHandler;
+    return core().handlers.registrations;
 }
 
 void ClientRegistrationUsage::enter(State next) {

@@ -35,8 +35,7 @@ ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, Dialog* dialog,
 }
 
 ClientSubscriptionHandler* ClientSubscriptionUsage::handler() const {
-    const auto entry = core().clientSubscriptionHandlers.find(mEvent);
-    return entry == core().clientSubscriptionHandlers.end() ? nullptr : entry->second;
+    return InstalledHandlers::find(core().handlers.clientSubscriptions, mEvent);
 }
 
 const Uri& ClientSubscriptionUsage::remoteTarget() const {

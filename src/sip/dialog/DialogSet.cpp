@@ -16,7 +16,7 @@ DialogSet::~DialogSet() {
     mUsages.clear();
     mDialogs.clear();
     mEndedDialogs.clear();
-    mApp->mDeletedByShutdown = mCore.state == DumCore::State::ShutDown;
+    mApp->mDeletedByShutdown = mCore.isShutDown();
     mApp->mSet = nullptr;
 }
 

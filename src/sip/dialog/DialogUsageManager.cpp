@@ -129,14 +129,13 @@ void DialogUsageManager::send(std::shared_ptr<SipMessage> message) {
 // ---- Look-ups
 
 AppDialogSetHandle DialogUsageManager::findAppDialogSet(const DialogSetId& id) {
-    const auto set = mCore->sets.find(id);
-    return set == mCore->sets.end() ? AppDialogSetHandle() : set->second->app().getHandle();
+    const DialogSet* const set = mCore->findSet(id);
+    return set ? set->app().getHandle() : AppDialogSetHandle();
 }
 
 InviteSessionHandle DialogUsageManager::findSession(const DialogId& id) {
-    const auto set = mCore->sets.find(id.set);
-    Dialog* const dialog =
-        set == mCore->sets.end() ? nullptr : set->second->findDialog(id.remoteTag);
+    const DialogSet* const set = mCore->findSet(id.set);
+    Dialog* const dialog = set ? set->findDialog(id.remoteTag) : nullptr;
     return dialog ? dialog->app().inviteSession() : InviteSessionHandle();
 }
 
@@ -178,65 +177,64 @@ void DialogUsageManager::setKeepAliveManager(std::unique_ptr<KeepAliveManager> m
     if (mCore->keepAlive) mCore->keepAlive->setDialogUsageManager(this);
 }
 void DialogUsageManager::setRedirectHandler(RedirectHandler* handler) {
-    mCore->redirectHandler = handler;
+    mCore->handlers.redirections = handler;
 }
 void DialogUsageManager::setDialogSetHandler(DialogSetHandler* handler) {
-    mCore->dialogSetHandler = handler;
+    mCore->handlers.dialogSets = handler;
 }
 void DialogUsageManager::setDialogDnsResultHandler(DialogDnsResultHandler* handler) {
-    mCore->dnsHandler = handler;
+    mCore->handlers.dnsResults = handler;
 }
 void DialogUsageManager::setClientRegistrationHandler(ClientRegistrationHandler* handler) {
-    mCore->registrationHandler = handler;
+    mCore->handlers.registrations = handler;
 }
 void DialogUsageManager::setServerPagerMessageHandler(ServerPagerMessageHandler* handler) {
-    mCore->serverPagerHandler = handler;
+    mCore->handlers.serverPager = handler;
 }
 void DialogUsageManager::setClientPagerMessageHandler(ClientPagerMessageHandler* handler) {
-    mCore->clientPagerHandler = handler;
+    mCore->handlers.clientPager = handler;
 }
 void DialogUsageManager::setInviteSessionHandler(InviteSessionHandler* handler) {
-    if (mCore->defaultSelector) mCore->defaultSelector->setHandler(handler);
+    mCore->handlers.allCalls.setHandler(handler);
 }
 void DialogUsageManager::setInviteSessionHandlerSelector(InviteSessionHandlerSelector* selector) {
-    mCore->inviteSelector = selector;
-    mCore->defaultSelector.reset();
+    mCore->handlers.calls = selector;
 }
 void DialogUsageManager::addClientSubscriptionHandler(const Data& event,
                                                       ClientSubscriptionHandler* handler) {
-    mCore->clientSubscriptionHandlers[event] = handler;
+    mCore->handlers.clientSubscriptions[event] = handler;
 }
 void DialogUsageManager::addServerSubscriptionHandler(const Data& event,
                                                       ServerSubscriptionHandler* handler) {
-    mCore->serverSubscriptionHandlers[event] = handler;
+    mCore->handlers.serverSubscriptions[event] = handler;
 }
 void DialogUsageManager::addClientPublicationHandler(const Data& event,
                                                      ClientPublicationHandler* handler) {
-    mCore->publicationHandlers[event] = handler;
+    mCore->handlers.publications[event] = handler;
 }
 
 void DialogUsageManager::addOutOfDialogHandler(MethodTypes method, OutOfDialogHandler* handler,
                                                bool atBack) {
-    auto& handlers = mCore->outOfDialogHandlers[method];
+    auto& handlers = mCore->handlers.outOfDialog[method];
     std::erase(handlers, handler);
     handlers.insert(atBack ? handlers.end() : handlers.begin(), handler);
 }
 
 void DialogUsageManager::removeOutOfDialogHandler(MethodTypes method, OutOfDialogHandler* handler) {
-    std::erase(mCore->outOfDialogHandlers[method], handler);
+    std::erase(mCore->handlers.outOfDialog[method], handler);
 }
 
 bool DialogUsageManager::hasOutOfDialogHandler(MethodTypes method,
                                                OutOfDialogHandler* handler) const {
-    const auto& handlers = mCore->outOfDialogHandlers[method];
+    const auto& handlers = mCore->handlers.outOfDialog[method];
     return std::find(handlers.begin(), handlers.end(), handler) != handlers.end();
 }
 
 void DialogUsageManager::addIncomingFeature(std::shared_ptr<DumFeature> feature) {
-    mCore->incomingFeatures.push_back(std::move(feature));
+    mCore->handlers.incoming.push_back(std::move(feature));
 }
 void DialogUsageManager::addOutgoingFeature(std::shared_ptr<DumFeature> feature) {
-    mCore->outgoingFeatures.push_back(std::move(feature));
+    mCore->handlers.outgoing.push_back(std::move(feature));
 }
 
 void DumFeature::postCommand(std::unique_ptr<DumCommand> command) {
@@ -247,8 +245,8 @@ void DumFeature::postCommand(std::unique_ptr<DumCommand> command) {
 
 void DialogUsageManager::stopRegistration() {
     LOG_AT(Info, Subsystem::RESIP,
-           "DialogUsageManager::stopRegistration() have " << mCore->sets.size() << " dialogs");
-    for (const auto& [id, set] : mCore->sets) {
+           "DialogUsageManager::stopRegistration() have " << mCore->sets().size() << " dialogs");
+    for (const auto& [id, set] : mCore->sets()) {
         LOG_AT(Debug, Subsystem::RESIP, "DialogUsageManager::stopRegistration() DialgSetId:" << id);
         auto* registration = set->usage<ClientRegistration>();
         if (!registration) continue;

@@ -26,28 +26,12 @@ Data newBranch() {
     return "z9hG4bK" + Random::randomHex(8);
 }
 
-/// RFC 3261 8.2.2.2: the same request over another road has these in common and another branch.
-Data mergeKey(const SipMessage& request) {
-    return Data(request.header(h_CallID).value()) + "|" + request.header(h_From).param("tag") +
-           "|" + Data(request.getRawHeader(HeaderType::CSeq));
-}
-
-Data requestKey(const SipMessage& message) {
-    return message.method() == CANCEL ? message.getTransactionId() + "C"
-                                      : message.getTransactionId();
-}
-
 }  // namespace
 
-DumCore::DumCore(DialogUsageManager& dum, SipStack& stack)
-    : defaultSelector(std::make_unique<DefaultInviteSessionHandlerSelector>()),
-      mDum(dum),
-      mStack(&stack) {
-    inviteSelector = defaultSelector.get();
-}
+DumCore::DumCore(DialogUsageManager& dum, SipStack& stack) : mDum(dum), mStack(&stack) {}
 
 DumCore::~DumCore() {
-    sets.clear();
+    mSets.clear();
 }
 
 SipStack& DumCore::stack() const {
@@ -55,13 +39,18 @@ SipStack& DumCore::stack() const {
     return *mStack;
 }
 
+DialogSet* DumCore::findSet(const DialogSetId& id) const {
+    const auto entry = mSets.find(id);
+    return entry == mSets.end() ? nullptr : entry->second.get();
+}
+
 DialogSet& DumCore::makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile) {
     if (app && app->mSet) throw DumException("this dialog set has a request already");
     std::unique_ptr<AppDialogSet> owned(app ? app : new AppDialogSet(mDum));  // whatever happens
-    if (state != State::Running) throw DumException("the dialog layer is shutting down");
+    if (mState != State::Running) throw DumException("the dialog layer is shutting down");
     stack();
     const DialogSetId id(Random::cryptoHex(16), Random::randomHex(4));
-    auto& set = sets[id];
+    auto& set = mSets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(owned),
                                       profile ? std::move(profile) : masterProfile);
     return *set;
@@ -78,36 +67,24 @@ void DumCore::sendRequest(const std::shared_ptr<SipMessage>& request, Usage& own
     if (auto decorator = profile.getOutboundDecorator()) request->setOutboundDecorator(decorator);
     if (auth) auth->addCredentials(*request);
 
-    if (request->method() != ACK) {
-        forgetAnswered(owner, request->method() == INVITE);
-        const Data key = requestKey(*request);
-        mRequests[key] = {std::make_shared<SipMessage>(*request), &owner};
-        owner.mKeys.requests.push_back(key);
-    }
+    if (request->method() != ACK) mRequests.add(*request, owner);
     auto sent = std::make_unique<SipMessage>(*request);
-    for (const auto& feature : outgoingFeatures) feature->process(sent.get());
+    for (const auto& feature : handlers.outgoing) feature->process(sent.get());
     stack.send(std::move(sent), &mDum);
 }
 
 void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
     SipStack& stack = this->stack();
     if (response->header(h_StatusLine).statusCode() >= 200) {
-        mUnanswered.erase(response->getTransactionId());
+        mRequests.onAnswered(response->getTransactionId());
     }
     const auto decorator = masterProfile->getOutboundDecorator();
-    if (!decorator && outgoingFeatures.empty()) return stack.respond(*response);
+    if (!decorator && handlers.outgoing.empty()) return stack.respond(*response);
     // What they change is for this one time.
     auto sent = std::make_unique<SipMessage>(*response);
     sent->setOutboundDecorator(decorator);
-    for (const auto& feature : outgoingFeatures) feature->process(sent.get());
+    for (const auto& feature : handlers.outgoing) feature->process(sent.get());
     stack.send(std::move(sent), &mDum);
-}
-
-void DumCore::expectAnswer(const SipMessage& request, Usage& owner) {
-    mUnanswered[request.getTransactionId()] = &owner;
-    std::erase_if(owner.mKeys.unanswered,
-                  [&](const Data& key) { return !mUnanswered.contains(key); });
-    owner.mKeys.unanswered.push_back(request.getTransactionId());
 }
 
 void DumCore::postLater(std::unique_ptr<Message> message, std::uint32_t ms) {
@@ -120,38 +97,11 @@ void DumCore::mayBeOver(DialogSet& set) {
     if (!isSweepDue) mDum.post(std::make_unique<Sweep>());
 }
 
-void DumCore::forget(Usage& usage) {
-    for (const Data& key : usage.mKeys.requests) {
-        const auto sent = mRequests.extract(key);
-        if (sent.empty() || !mStack) continue;
-        const SipMessage& request = *sent.mapped().request;
-        const bool isCall = request.method() == INVITE && !request.header(h_To).hasParam("tag");
-        if (isCall) mPastCalls[key] = usage.dialogSet().profile();
-    }
-    for (const Data& key : usage.mKeys.unanswered) mUnanswered.erase(key);
-    const auto begun = mBegun.find(usage.mKeys.begun);
-    if (begun != mBegun.end() && begun->second == &usage) mBegun.erase(begun);
-}
-
-/// `invites`: also those whose 2xx may come again, now that a new one follows.
-void DumCore::forgetAnswered(Usage& owner, bool invites) {
-    std::erase_if(owner.mKeys.requests, [&](const Data& key) {
-        const auto entry = mRequests.find(key);
-        if (entry == mRequests.end()) return true;
-        if (!invites || !entry->second.isAnswered) return false;
-        mRequests.erase(entry);
-        return true;
-    });
-}
-
 Usage* DumCore::ownerOf(const SipMessage& message) const {
-    if (message.isResponse()) {
-        const auto entry = mUnanswered.find(message.getTransactionId());
-        return entry == mUnanswered.end() ? nullptr : entry->second;
-    }
-    const auto set = sets.find(DialogSetId(message));
-    if (set == sets.end()) return nullptr;
-    const auto& usages = set->second->usages();
+    if (message.isResponse()) return mRequests.whoAnswers(message.getTransactionId());
+    const DialogSet* const set = findSet(DialogSetId(message));
+    if (!set) return nullptr;
+    const auto& usages = set->usages();
     const auto owner = std::find_if(usages.begin(), usages.end(), [&](const auto& usage) {
         return !usage->isFinished() && usage->isMaking(message);
     });
@@ -159,8 +109,8 @@ Usage* DumCore::ownerOf(const SipMessage& message) const {
 }
 
 std::shared_ptr<const SipMessage> DumCore::requestFor(const SipMessage& response) const {
-    const auto entry = mRequests.find(response.getTransactionId());
-    return entry == mRequests.end() ? nullptr : entry->second.request;
+    const OpenRequests::Sent* const sent = mRequests.find(response);
+    return sent ? sent->request : nullptr;
 }
 
 // ---- Messages
@@ -187,8 +137,7 @@ void DumCore::refuseIllegal(const Message& message) {
     const auto* request = dynamic_cast<const SipMessage*>(&message);
     if (!request || !request->isRequest() || !mStack) return;
     if (request->method() == ACK || request->method() == CANCEL) return;
-    const auto entry = mUnanswered.find(request->getTransactionId());
-    Usage* const owner = entry == mUnanswered.end() ? nullptr : entry->second;
+    Usage* const owner = mRequests.whoAnswers(request->getTransactionId());
     sendResponse(makeResponse(*request, 400));
     if (owner) owner->onAnswerTooLate(request->getTransactionId());
 }
@@ -197,11 +146,11 @@ void DumCore::handle(Message& message) {
     if (auto* command = dynamic_cast<DumCommand*>(&message)) {
         command->executeCommand();
     } else if (const auto* result = dynamic_cast<DnsResultDataMessage*>(&message)) {
-        if (dnsHandler) dnsHandler->onDnsResult(*result);
+        if (handlers.dnsResults) handlers.dnsResults->onDnsResult(*result);
     } else if (const auto* ended = dynamic_cast<TransactionTerminated*>(&message)) {
         onTransactionTerminated(*ended);
     } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(&message)) {
-        for (const auto& [id, set] : sets) {
+        for (const auto& [id, set] : mSets) {
             for (const auto& usage : set->usages()) {
                 if (!usage->isFinished()) usage->onConnectionTerminated(closed->flow());
             }
@@ -212,7 +161,7 @@ void DumCore::handle(Message& message) {
         if (sip->isResponse()) {
             onResponse(*sip);
         } else {
-            for (const auto& feature : incomingFeatures) feature->process(sip);
+            for (const auto& feature : handlers.incoming) feature->process(sip);
             onRequest(*sip);
         }
     }
@@ -220,42 +169,33 @@ void DumCore::handle(Message& message) {
 
 void DumCore::onTransactionTerminated(const TransactionTerminated& ended) {
     const Data& id = ended.getTransactionId();
-    if (ended.isClientTransaction()) {
-        mRequests.erase(id);
-        mPastCalls.erase(id);
-        return;
-    }
-    const auto entry = mUnanswered.find(id);
-    if (entry == mUnanswered.end()) return;
-    Usage* const owner = entry->second;
-    mUnanswered.erase(entry);
-    owner->onAnswerTooLate(id);
+    if (ended.isClientTransaction()) return mRequests.onClientTerminated(id);
+    if (Usage* const owner = mRequests.onServerTerminated(id)) owner->onAnswerTooLate(id);
 }
 
 void DumCore::sweep() {
     // Taken out first: what an application does in its destructors may begin something new.
     std::vector<std::unique_ptr<DialogSet>> ended;
     for (const DialogSetId& id : std::exchange(mMayBeOver, {})) {
-        const auto entry = sets.find(id);
-        if (entry == sets.end() || !entry->second->sweep()) continue;
+        const auto entry = mSets.find(id);
+        if (entry == mSets.end() || !entry->second->sweep()) continue;
         mRedirections.erase(id);
         if (auth) auth->clearState(id);
         ended.push_back(std::move(entry->second));
-        sets.erase(entry);
+        mSets.erase(entry);
     }
     ended.clear();
-    if (state != State::ShuttingDown || !sets.empty()) return;
-    state = State::ShutDown;
-    if (auto* handler = std::exchange(shutdownHandler, nullptr)) handler->onDumCanBeDeleted();
+    if (mState != State::ShuttingDown || !mSets.empty()) return;
+    mState = State::ShutDown;
+    if (auto* handler = std::exchange(mShutdownHandler, nullptr)) handler->onDumCanBeDeleted();
 }
 
 // ---- Responses
 
 void DumCore::onResponse(SipMessage& response) {
-    const Data key = requestKey(response);
-    const auto entry = mRequests.find(key);
-    if (entry == mRequests.end()) return onLateResponse(response);
-    const Outstanding outstanding = entry->second;
+    const OpenRequests::Sent* const open = mRequests.find(response);
+    if (!open) return onLateResponse(response);
+    const OpenRequests::Sent outstanding = *open;  // it may go meanwhile
     const int code = response.header(h_StatusLine).statusCode();
     const bool isFirst = !outstanding.request->header(h_To).hasParam("tag");
     const bool isChallenge = code == 401 || code == 407;
@@ -269,36 +209,31 @@ void DumCore::onResponse(SipMessage& response) {
     if (isFirst && code >= 200) mRedirections.erase(outstanding.owner->dialogSet().id());
     // Features judge answers, and one of a publication that is still coming is none.
     if (code >= 200 || response.method() != PUBLISH) {
-        for (const auto& feature : incomingFeatures) feature->process(&response);
+        for (const auto& feature : handlers.incoming) feature->process(&response);
     }
-    if (code >= 200 && response.method() != INVITE) {
-        mRequests.erase(key);
-    } else if (code >= 200) {
-        entry->second.isAnswered = true;
-    }
+    if (code >= 200) mRequests.onFinalResponse(response);
     outstanding.owner->onResponse(response);
 }
 
 /// Another place may answer a call whose usages have gone: a fork, or one that the CANCEL missed.
 void DumCore::onLateResponse(const SipMessage& response) {
-    const auto call = mPastCalls.find(response.getTransactionId());
+    const auto caller = mRequests.pastCaller(response);
     const int code = response.header(h_StatusLine).statusCode();
     const bool isAnswer = response.method() == INVITE && code >= 200 && code < 300;
-    if (!isAnswer || call == mPastCalls.end() || state == State::ShutDown) {
+    if (!isAnswer || !caller || isShutDown()) {
         LOG_AT(Debug, Subsystem::RESIP, "nobody waits for " << response);
         return;
     }
     const DialogSetId id(response);
-    auto& set = sets[id];
+    auto& set = mSets[id];
     if (!set) {
-        set = std::make_unique<DialogSet>(*this, id, std::make_unique<AppDialogSet>(mDum),
-                                          call->second);
+        set = std::make_unique<DialogSet>(*this, id, std::make_unique<AppDialogSet>(mDum), caller);
         mayBeOver(*set);
     }
     UnwantedAnswer::hangUp(*set, response);
 }
 
-void DumCore::sendAgain(const Outstanding& outstanding,
+void DumCore::sendAgain(const OpenRequests::Sent& outstanding,
                         const std::shared_ptr<SipMessage>& request) {
     // Others may have gone out in the same dialog meanwhile.
     Dialog* const dialog =
@@ -306,12 +241,12 @@ void DumCore::sendAgain(const Outstanding& outstanding,
     const std::uint32_t sequence =
         dialog ? dialog->nextSequence() : request->header(h_CSeq).sequence() + 1;
     request->header(h_CSeq) = CSeq(sequence, request->header(h_RequestLine).methodText());
-    mRequests.erase(outstanding.request->getTransactionId());
+    mRequests.remove(*outstanding.request);
     sendRequest(request, *outstanding.owner);
     outstanding.owner->onRequestRepeated(request);
 }
 
-bool DumCore::answerChallenge(const Outstanding& outstanding, const SipMessage& response) {
+bool DumCore::answerChallenge(const OpenRequests::Sent& outstanding, const SipMessage& response) {
     DialogSet& set = outstanding.owner->dialogSet();
     auto request = std::make_shared<SipMessage>(*outstanding.request);
     if (!auth || !auth->handle(*set.profile(), *request, response)) return false;
@@ -321,12 +256,12 @@ bool DumCore::answerChallenge(const Outstanding& outstanding, const SipMessage& 
     return true;
 }
 
-bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage& response) {
-    if (!redirectHandler) return false;
+bool DumCore::followRedirection(const OpenRequests::Sent& outstanding, const SipMessage& response) {
+    if (!handlers.redirections) return false;
     DialogSet& set = outstanding.owner->dialogSet();
     Redirection& redirection = mRedirections[set.id()];
     if (response.header(h_StatusLine).statusCode() < 400) {
-        redirectHandler->onRedirectReceived(set.app().getHandle(), response);
+        handlers.redirections->onRedirectReceived(set.app().getHandle(), response);
         outstanding.owner->onRedirected(response);
         redirection.take(response);
     }
@@ -334,7 +269,7 @@ bool DumCore::followRedirection(const Outstanding& outstanding, const SipMessage
         auto request = std::make_shared<SipMessage>(*outstanding.request);
         request->clearForceTarget();
         request->header(h_RequestLine).setUri(target->uri());
-        if (!redirectHandler->onTryingNextTarget(set.app().getHandle(), *request, *target)) {
+        if (!handlers.redirections->onTryingNextTarget(set.app().getHandle(), *request, *target)) {
             continue;
         }
         sendAgain(outstanding, request);
@@ -362,9 +297,8 @@ void DumCore::onRequest(const SipMessage& request) {
 }
 
 void DumCore::onCancel(const SipMessage& request) {
-    const auto entry = mUnanswered.find(request.getTransactionId());
-    if (entry == mUnanswered.end()) return respond(request, 481);
-    Usage* const owner = entry->second;
+    Usage* const owner = mRequests.whoAnswers(request.getTransactionId());
+    if (!owner) return respond(request, 481);
     std::shared_ptr<SipMessage> response = makeResponse(request, 200);
     stack().send(std::make_unique<SipMessage>(*response), &mDum);
     owner->onCancel(request);
@@ -372,39 +306,35 @@ void DumCore::onCancel(const SipMessage& request) {
 
 void DumCore::onRequestInDialog(const SipMessage& request) {
     const DialogId id(request);
-    const auto set = sets.find(id.set);
-    if (set == sets.end()) return respond(request, 481);
-    Dialog* const dialog = set->second->findDialog(id.remoteTag);
+    DialogSet* const set = findSet(id.set);
+    if (!set) return respond(request, 481);
+    Dialog* const dialog = set->findDialog(id.remoteTag);
     if (dialog && !dialog->acceptSequence(request)) return respond(request, 500);
-    for (const auto& usage : set->second->usages()) {
+    for (const auto& usage : set->usages()) {
         if (usage->isFinished() || !usage->claims(request)) continue;
         if (request.method() != ACK) expectAnswer(request, *usage);
         return usage->onRequest(request);
     }
     if (dialog && (request.method() == SUBSCRIBE || request.method() == REFER)) {
-        if (state != State::Running) return respond(request, 480);
+        if (mState != State::Running) return respond(request, 480);
         if (const int code = objection(request)) return respond(request, code);
-        return beginUsage(*set->second, request);  // RFC 5057: another usage of this dialog
+        return beginUsage(*set, request);  // RFC 5057: another usage of this dialog
     }
     const bool knownMethod =
         request.method() == NOTIFY || masterProfile->isMethodSupported(request.method());
     respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);
 }
 
-ServerSubscriptionHandler* DumCore::serverSubscriptionHandler(const Data& event) const {
-    const auto entry = serverSubscriptionHandlers.find(event);
-    return entry == serverSubscriptionHandlers.end() ? nullptr : entry->second;
-}
-
 int DumCore::objection(const SipMessage& request) const {
     if (!masterProfile->isMethodSupported(request.method())) return 405;
     const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
     if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;
-    if (mBegun.contains(mergeKey(request))) return 482;
+    if (mRequests.isMerged(request)) return 482;
     if (!unsupportedTags(request, *masterProfile).empty()) return 420;
     if (request.method() == SUBSCRIBE) {
-        const bool known = request.isWellFormed(h_Event) &&
-                           serverSubscriptionHandler(Data(request.header(h_Event).value()));
+        const bool known =
+            request.isWellFormed(h_Event) &&
+            handlers.serverSubscriptions.contains(Data(request.header(h_Event).value()));
         if (!known) return 489;
     }
     return objectionToBody(request, *masterProfile);
@@ -420,7 +350,7 @@ std::unique_ptr<AppDialogSet> DumCore::appFor(const SipMessage& request) {
 
 void DumCore::onFirstRequest(const SipMessage& request) {
     if (request.method() == ACK) return;
-    if (state != State::Running) {
+    if (mState != State::Running) {
         if (request.method() == INVITE && masterProfile->getIgnoreInviteWhileShuttingDown()) {
             LOG_AT(Info, Subsystem::RESIP, "DUM shutting down, ignoring INVITE.");
             return;
@@ -435,7 +365,7 @@ void DumCore::onFirstRequest(const SipMessage& request) {
     }
     auto profile = app->selectUASUserProfile(request);
     const DialogSetId id(request.header(h_CallID).value(), Random::randomHex(4));
-    auto& set = sets[id];
+    auto& set = mSets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(app),
                                       profile ? std::move(profile) : masterProfile);
     mayBeOver(*set);
@@ -448,8 +378,7 @@ void DumCore::beginUsage(DialogSet& set, const SipMessage& request) {
         return respond(request, request.method() == OPTIONS  ? 200
                                 : request.method() == NOTIFY ? 481
                                                              : 405);
-    usage->mKeys.begun = mergeKey(request);
-    mBegun[usage->mKeys.begun] = usage;
+    mRequests.begin(request, *usage);
     expectAnswer(request, *usage);
     usage->onRequest(request);
 }
@@ -457,17 +386,17 @@ void DumCore::beginUsage(DialogSet& set, const SipMessage& request) {
 // ---- The end
 
 void DumCore::beginShutdown(DumShutdownHandler* handler) {
-    if (state != State::Running) return;
-    state = State::ShuttingDown;
-    shutdownHandler = handler;
-    for (const auto& [id, set] : sets) set->end();
+    if (mState != State::Running) return;
+    mState = State::ShuttingDown;
+    mShutdownHandler = handler;
+    for (const auto& [id, set] : mSets) set->end();
     mDum.post(std::make_unique<Sweep>());  // when there was nothing to end
 }
 
 void DumCore::dropEverything() {
-    state = State::ShutDown;
-    shutdownHandler = nullptr;
-    std::exchange(sets, {}).clear();  // their destructors may look for one another
+    mState = State::ShutDown;
+    mShutdownHandler = nullptr;
+    std::exchange(mSets, {}).clear();  // their destructors may look for one another
 }
 
 }  // namespace resip

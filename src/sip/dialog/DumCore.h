@@ -8,12 +8,14 @@
 
 #include "DialogSet.h"
 #include "DialogUsageManager.h"
+#include "InstalledHandlers.h"
+#include "OpenRequests.h"
 #include "Redirection.h"
 #include "sip/transaction/SipStack.h"
 
 namespace resip {
 
-/// The inside of a DialogUsageManager: what its usages share.
+/// The inside of a DialogUsageManager: leads every message to the usage that it is for.
 class DumCore {
 public:
     DumCore(DialogUsageManager& dum, SipStack& stack);
@@ -40,10 +42,12 @@ public:
     void sendRequest(const std::shared_ptr<SipMessage>& request, Usage& owner);
     void sendResponse(const std::shared_ptr<SipMessage>& response);
     /// Whoever answers this request later; it hears when that is too late.
-    void expectAnswer(const SipMessage& request, Usage& owner);
+    void expectAnswer(const SipMessage& request, Usage& owner) {
+        mRequests.receive(request, owner);
+    }
     /// Comes back through `process` after that time.
     void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
-    void forget(Usage& usage);
+    void forget(Usage& usage) { mRequests.forget(usage); }
     /// Something in this set has finished. What is over is deleted after the message in hand.
     void mayBeOver(DialogSet& set);
     /// The usage that a message belongs to which was given out for editing.
@@ -58,44 +62,27 @@ public:
     /// Runs a step that calls the application. False, and a line in the log, when it throws.
     bool attempt(const std::function<void()>& step);
 
-    // ---- The rest is data of the manager: see there.
+    // ---- What the manager sets, and everybody reads
 
-    std::map<DialogSetId, std::unique_ptr<DialogSet>> sets;
+    InstalledHandlers handlers;
     std::shared_ptr<MasterProfile> masterProfile = std::make_shared<MasterProfile>();
     std::unique_ptr<ClientAuthManager> auth;
     std::unique_ptr<AppDialogSetFactory> factory;
     std::unique_ptr<KeepAliveManager> keepAlive;
-    RedirectHandler* redirectHandler = nullptr;
-    DialogSetHandler* dialogSetHandler = nullptr;
-    DialogDnsResultHandler* dnsHandler = nullptr;
-    ClientRegistrationHandler* registrationHandler = nullptr;
-    ServerPagerMessageHandler* serverPagerHandler = nullptr;
-    ClientPagerMessageHandler* clientPagerHandler = nullptr;
-    std::map<Data, ClientSubscriptionHandler*> clientSubscriptionHandlers;
-    std::map<Data, ServerSubscriptionHandler*> serverSubscriptionHandlers;
-    ServerSubscriptionHandler* serverSubscriptionHandler(const Data& event) const;
-    std::map<Data, ClientPublicationHandler*> publicationHandlers;
-    std::map<MethodTypes, std::vector<OutOfDialogHandler*>> outOfDialogHandlers;
-    std::vector<std::shared_ptr<DumFeature>> incomingFeatures;
-    std::vector<std::shared_ptr<DumFeature>> outgoingFeatures;
-    InviteSessionHandlerSelector* inviteSelector = nullptr;
-    std::unique_ptr<DefaultInviteSessionHandlerSelector> defaultSelector;
 
-    enum class State { Running, ShuttingDown, ShutDown };
-    State state = State::Running;
-    DumShutdownHandler* shutdownHandler = nullptr;
+    const std::map<DialogSetId, std::unique_ptr<DialogSet>>& sets() const noexcept { return mSets; }
+    DialogSet* findSet(const DialogSetId& id) const;
+
+    // ---- The end
+
     void beginShutdown(DumShutdownHandler* handler);
     void dropEverything();
-
+    bool isShutDown() const noexcept { return mState == State::ShutDown; }
     void onStackGone() { mStack = nullptr; }
     bool hasStack() const noexcept { return mStack; }
 
 private:
-    struct Outstanding {
-        std::shared_ptr<const SipMessage> request;
-        Usage* owner;
-        bool isAnswered = false;  ///< an INVITE whose 2xx may come again
-    };
+    enum class State { Running, ShuttingDown, ShutDown };
 
     DialogSet& makeDialogSet(AppDialogSet* app, std::shared_ptr<UserProfile> profile);
     void handle(Message& message);
@@ -103,9 +90,10 @@ private:
     void onTransactionTerminated(const TransactionTerminated& ended);
     void onResponse(SipMessage& response);
     void onLateResponse(const SipMessage& response);
-    bool answerChallenge(const Outstanding& outstanding, const SipMessage& response);
-    bool followRedirection(const Outstanding& outstanding, const SipMessage& response);
-    void sendAgain(const Outstanding& outstanding, const std::shared_ptr<SipMessage>& request);
+    bool answerChallenge(const OpenRequests::Sent& outstanding, const SipMessage& response);
+    bool followRedirection(const OpenRequests::Sent& outstanding, const SipMessage& response);
+    void sendAgain(const OpenRequests::Sent& outstanding,
+                   const std::shared_ptr<SipMessage>& request);
     void onRequest(const SipMessage& request);
     void onRequestInDialog(const SipMessage& request);
     void onCancel(const SipMessage& request);
@@ -115,16 +103,14 @@ private:
     std::unique_ptr<AppDialogSet> appFor(const SipMessage& request);
     void beginUsage(DialogSet& set, const SipMessage& request);
     void respond(const SipMessage& request, int statusCode);
-    void forgetAnswered(Usage& owner, bool invites);
     void sweep();
 
     DialogUsageManager& mDum;
     SipStack* mStack;
-    std::map<Data, Outstanding> mRequests;  ///< by transaction
-    /// Profiles of calls that are over, by transaction, as long as somebody may still answer them.
-    std::map<Data, std::shared_ptr<UserProfile>> mPastCalls;
-    std::map<Data, Usage*> mUnanswered;  ///< requests of peers, by transaction
-    std::map<Data, Usage*> mBegun;       ///< by what tells a copy over another road (8.2.2.2)
+    State mState = State::Running;
+    DumShutdownHandler* mShutdownHandler = nullptr;
+    std::map<DialogSetId, std::unique_ptr<DialogSet>> mSets;
+    OpenRequests mRequests;
     std::map<DialogSetId, Redirection> mRedirections;
     std::set<DialogSetId> mMayBeOver;
     bool mIsDispatching = false;

@@ -4,7 +4,6 @@
 
 #include "DumCore.h"
 #include "Requests.h"
-#include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/Timer.h"
@@ -24,95 +23,90 @@ bool allows(const SipMessage& message, MethodTypes method) {
                        [&](const TokenValue& one) { return methodType(one.value()) == method; });
 }
 
+const SdpContents& orEmpty(const OfferAnswer::Sdp& sdp) {
+    static const SdpContents kNone;
+    return sdp ? *sdp : kNone;
+}
+
 [[noreturn]] void refuseNow(const char* what) {
     throw DialogUsage::Exception(what);
 }
 
 }  // namespace
 
-template <typename Interface>
-InviteSessionUsage<Interface>::InviteSessionUsage(DialogSet& set, Dialog& dialog)
-    : UsageOf<Interface>(set), mDialog(dialog), mRequests(*this), mTransfer(*this) {}
+InviteSessionUsage::InviteSessionUsage(DialogSet& set, Dialog& dialog, Role role)
+    : Usage(set), mDialog(dialog), mRole(role), mRequests(*this), mTransfer(*this) {}
 
-template <typename Interface>
-const SdpContents& InviteSessionUsage<Interface>::orEmpty(const Sdp& sdp) {
-    static const SdpContents kNone;
-    return sdp ? *sdp : kNone;
+const SdpContents& InviteSessionUsage::localSdp() const {
+    return orEmpty(mOffers.local());
 }
 
-template <typename Interface>
-InviteSessionHandler* InviteSessionUsage<Interface>::selectHandler() {
-    auto* selector = this->core().inviteSelector;
+const SdpContents& InviteSessionUsage::remoteSdp() const {
+    return orEmpty(mOffers.remote());
+}
+
+InviteSessionHandler* InviteSessionUsage::selectHandler() {
+    auto* selector = core().handlers.calls;
     return selector ? selector->selectHandler(session()) : nullptr;
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::tell(const Event& event) {
+void InviteSessionUsage::tell(const Event& event) {
     if (InviteSessionHandler* handler = selectHandler()) event(*handler);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::transmit(const std::shared_ptr<SipMessage>& message) {
-    if (!mReported) {
+void InviteSessionUsage::transmit(const std::shared_ptr<SipMessage>& message) {
+    if (mState != State::Ended) {
         tell([&](InviteSessionHandler& handler) { handler.onReadyToSend(session(), *message); });
     }
     if (message->isRequest()) {
-        this->sendRequest(message);
+        sendRequest(message);
     } else {
-        this->sendResponse(message);
+        sendResponse(message);
     }
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::send(std::shared_ptr<SipMessage> message) {
-    transmit(message);
 }
 
 // ---- Offers and answers of the application
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::provideOffer(const SdpContents& offer) {
-    if (mLife == Life::Terminated) refuseNow("the call is over");
+void InviteSessionUsage::provideOffer(const SdpContents& offer) {
+    if (isTerminated()) refuseNow("the call is over");
     if (mOffers.weOweOffer()) {
         // An incoming call waits for `provisional` or `accept`.
         const auto request = mOffers.propose(OfferAnswer::keep(offer));
-        return mLife == Life::Early ? void() : answerWithSdp(*request, 200, &offer);
+        return mState == State::Early ? void() : answerWithSdp(*request, 200, &offer);
     }
-    if (!mOffers.isSettled() || mOfferRequest || mOfferAgain)
+    if (!mOffers.isSettled() || mOwnOffer.state() != OwnOffer::State::None) {
         refuseNow("another offer is under way");
-    if (mLife == Life::Accepted) refuseNow("the peer has not acknowledged the call yet");
-    if (mLife == Life::Early && !(mPeerTakesUpdate && mAgreedEarly)) {
+    }
+    if (mState == State::Accepted) refuseNow("the peer has not acknowledged the call yet");
+    if (mState == State::Early && !(mPeerTakesUpdate && mAgreedEarly)) {
         refuseNow("the peer takes no new offer so early");
     }
-    mGlareRetried = false;
-    sendOffer(OfferAnswer::keep(offer));
+    sendOffer(OwnOffer::State::Offering, OfferAnswer::keep(offer));
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::sendOffer(Sdp offer) {
+void InviteSessionUsage::sendOffer(OwnOffer::State state, OfferAnswer::Sdp offer) {
     mOffers.propose(std::move(offer));
-    mOfferRequest = mDialog.makeRequest(mLife == Life::Early ? UPDATE : INVITE);
-    mOfferRequest->setContents(mOffers.proposed().get());
-    mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
-    transmit(mOfferRequest);
-    const std::uint64_t seconds = this->dialogSet().profile()->getDefaultStaleReInviteTime();
-    if (mOfferRequest->method() == INVITE && seconds) this->startTimer(kStaleOffer, seconds * 1000);
+    const auto request = mDialog.makeRequest(mState == State::Early ? UPDATE : INVITE);
+    request->setContents(mOffers.proposed().get());
+    mSessionTimer.addTo(*request, *core().masterProfile, *dialogSet().profile());
+    mOwnOffer.begin(state, request);
+    transmit(request);
+    const std::uint64_t seconds = dialogSet().profile()->getDefaultStaleReInviteTime();
+    if (request->method() == INVITE && seconds) startTimer(kStaleOffer, seconds * 1000);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::provideAnswer(const SdpContents& answer) {
-    if (mLife == Life::Terminated) refuseNow("the call is over");
+void InviteSessionUsage::provideAnswer(const SdpContents& answer) {
+    if (isTerminated()) refuseNow("the call is over");
     if (!mOffers.weOweAnswer()) refuseNow("nothing was offered");
     const auto message = mOffers.answer(answer);
     if (message->isResponse()) {
         acknowledge(*message, &answer);
-    } else if (mLife != Life::Early || message->method() != INVITE) {
+    } else if (mState != State::Early || message->method() != INVITE) {
         answerWithSdp(*message, 200, &answer);
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::reject(int code, const Warning* warning) {
+void InviteSessionUsage::reject(int code, const Warning* warning) {
     refuseOffer(
         [&](SipMessage& response) {
             if (warning) response.header(h_Warnings).push_back(*warning);
@@ -120,8 +114,7 @@ void InviteSessionUsage<Interface>::reject(int code, const Warning* warning) {
         code);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::reject415(const std::vector<Mime>& accepted) {
+void InviteSessionUsage::reject415(const std::vector<Mime>& accepted) {
     refuseOffer(
         [&](SipMessage& response) {
             for (const Mime& type : accepted) response.header(h_Accepts).push_back(type);
@@ -129,12 +122,10 @@ void InviteSessionUsage<Interface>::reject415(const std::vector<Mime>& accepted)
         415);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMessage&)>& edit,
-                                                int code) {
+void InviteSessionUsage::refuseOffer(const std::function<void(SipMessage&)>& edit, int code) {
     if (code < 300 || code > 699) refuseNow("no refusal");
-    if (mLife == Life::Terminated) refuseNow("the call is over");
-    if (mLife == Life::Early && (!mOffers.waiting() || mOffers.waiting()->method() == INVITE)) {
+    if (isTerminated()) refuseNow("the call is over");
+    if (mState == State::Early && (!mOffers.waiting() || mOffers.waiting()->method() == INVITE)) {
         return refuseCall(edit, code);
     }
     if (!mOffers.waiting()) refuseNow("there is nothing to refuse");
@@ -154,14 +145,13 @@ void InviteSessionUsage<Interface>::refuseOffer(const std::function<void(SipMess
     transmit(response);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int code,
-                                                  const SdpContents* sdp) {
+void InviteSessionUsage::answerWithSdp(const SipMessage& request, int code,
+                                       const SdpContents* sdp) {
     auto response = mDialog.makeResponse(request, code);
-    addCapabilities(*response, *this->core().masterProfile, *this->dialogSet().profile());
+    addCapabilities(*response, *core().masterProfile, *dialogSet().profile());
     response->setContents(sdp);
     const bool setsTimer = request.method() == INVITE || request.method() == UPDATE;
-    if (setsTimer) mSessionTimer.answer(*response, request, *this->core().masterProfile);
+    if (setsTimer) mSessionTimer.answer(*response, request, *core().masterProfile);
     if (request.method() == INVITE) {
         sendAccept(response);
     } else {
@@ -172,34 +162,26 @@ void InviteSessionUsage<Interface>::answerWithSdp(const SipMessage& request, int
 
 // ---- 2xx and ACK
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::sendAccept(const std::shared_ptr<SipMessage>& response) {
-    mAccept = response;
-    mAcceptEveryMs = resip::Timer::T1;
-    mAcceptUntil = Clock::monoMs() + 64 * resip::Timer::T1;
+void InviteSessionUsage::sendAccept(const std::shared_ptr<SipMessage>& response) {
+    mAcceptance.begin(response);
     transmit(response);
-    this->startTimer(kRepeatAccept, mAcceptEveryMs);
+    startTimer(kRepeatAccept, mAcceptance.nextWaitMs());
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::repeatAccept() {
-    if (!mAccept) return;
-    const auto now = Clock::monoMs();
-    if (now >= mAcceptUntil) {
-        mAccept.reset();
-        sendBye(Data());
-        return terminate(TerminatedReason::Timeout, nullptr);
+void InviteSessionUsage::repeatAccept() {
+    if (!mAcceptance.isUnacknowledged()) return;
+    if (const auto response = mAcceptance.repeat()) {
+        sendResponse(response);
+        return startTimer(
+            kRepeatAccept,
+            mAcceptance.nextWaitMs(dialogSet().profile()->getMinInvite200RetransmitInterval()));
     }
-    this->sendResponse(mAccept);
-    mAcceptEveryMs = std::min<std::uint64_t>(2 * mAcceptEveryMs, resip::Timer::T2);
-    mAcceptEveryMs = std::max<std::uint64_t>(
-        mAcceptEveryMs, this->dialogSet().profile()->getMinInvite200RetransmitInterval());
-    this->startTimer(kRepeatAccept, std::min(mAcceptEveryMs, mAcceptUntil - now));
+    mAcceptance.giveUp();
+    sendBye(Data());
+    terminate(TerminatedReason::Timeout, nullptr);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::acknowledge(const SipMessage& response,
-                                                const SdpContents* sdp) {
+void InviteSessionUsage::acknowledge(const SipMessage& response, const SdpContents* sdp) {
     const std::uint32_t sequence = response.header(h_CSeq).sequence();
     const bool isFinal = response.header(h_StatusLine).statusCode() >= 200;
     auto request = mDialog.makeRequest(isFinal ? ACK : PRACK);
@@ -213,16 +195,12 @@ void InviteSessionUsage<Interface>::acknowledge(const SipMessage& response,
     transmit(request);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
-    if (!mAccept || mAccept->header(h_CSeq).sequence() != request.header(h_CSeq).sequence()) {
-        return;
-    }
-    mAccept.reset();
-    this->stopTimer(kRepeatAccept);
-    const bool begins = mLife == Life::Accepted;
-    mLife = Life::Connected;
-    if (mOffers.peerOwesAnswer() && !mOfferRequest) {
+void InviteSessionUsage::onAck(const SipMessage& request) {
+    if (!mAcceptance.endWith(request)) return;
+    stopTimer(kRepeatAccept);
+    const bool begins = mState == State::Accepted;
+    mState = State::Connected;
+    if (mOffers.peerOwesAnswer() && !mOwnOffer.isUnderWay()) {
         if (const SdpContents* answer = sdpOf(request)) {
             takeAnswer(request, *answer);
         } else if (!begins) {
@@ -236,115 +214,101 @@ void InviteSessionUsage<Interface>::onAck(const SipMessage& request) {
             return terminate(TerminatedReason::Error, &request);
         }
     }
-    if (begins && mLife == Life::Connected) {
+    if (begins && mState == State::Connected) {
         tell([&](InviteSessionHandler& handler) { handler.onConnected(session(), request); });
     }
-    if (mEndOnceAcknowledged && mLife == Life::Connected) end(*mEndOnceAcknowledged);
+    if (mEndOnceAcknowledged && mState == State::Connected) end(*mEndOnceAcknowledged);
 }
 
 // ---- What the peer offers and answers
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::takeOffer(const SipMessage& message, const SdpContents& offer) {
+void InviteSessionUsage::takeOffer(const SipMessage& message, const SdpContents& offer) {
     mOffers.receive(std::make_shared<SipMessage>(message));
     tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::takeAnswer(const SipMessage& message,
-                                               const SdpContents& answer) {
+void InviteSessionUsage::takeAnswer(const SipMessage& message, const SdpContents& answer) {
     mOffers.accept(answer);
     tell([&](InviteSessionHandler& handler) { handler.onAnswer(session(), message, answer); });
 }
 
 // ---- The end
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::sendBye(const Data& reason) {
+void InviteSessionUsage::sendBye(const Data& reason) {
     mByeIsOpen = true;
     auto bye = mDialog.makeRequest(BYE);
     addReason(*bye, reason);
     transmit(bye);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::addReason(SipMessage& message, const Data& reason) const {
-    const Data& text = reason.empty() ? this->dialogSet().endReason : reason;
+void InviteSessionUsage::addReason(SipMessage& message, const Data& reason) const {
+    const Data& text = reason.empty() ? dialogSet().endReason : reason;
     if (text.empty()) return;
     TokenValue value("SIP");
     value.setParam("text", text);
     message.header(h_Reasons).push_back(value);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::dropOffering(int code) {
+void InviteSessionUsage::dropOffering(int code) {
     if (!mOffers.waiting()) return;
     const auto message = mOffers.giveUp();
     if (message->isResponse()) {
         if (message->header(h_StatusLine).statusCode() >= 200) acknowledge(*message, nullptr);
-    } else if (mLife != Life::Early || message->method() != INVITE) {
+    } else if (mState != State::Early || message->method() != INVITE) {
         transmit(mDialog.makeResponse(*message, code));
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::endReplaced(const SipMessage& invite) {
-    if (mLife != Life::Connected) return end(Data());
+void InviteSessionUsage::endReplaced(const SipMessage& invite) {
+    if (mState != State::Connected) return end(Data());
     dropOffering(487);
     sendBye(Data());
     terminateSoon(TerminatedReason::Replaced, &invite);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::end(const Data& reason) {
-    switch (mLife) {
-        case Life::Early:
+void InviteSessionUsage::end(const Data& reason) {
+    switch (mState) {
+        case State::Early:
             return endEarly(reason);
-        case Life::Accepted:
+        case State::Accepted:
             // RFC 3261 15: no BYE before the ACK.
             mEndOnceAcknowledged = reason;
             return;
-        case Life::Connected:
+        case State::Connected:
             dropOffering(487);
             sendBye(reason);
             return terminateSoon(TerminatedReason::LocalBye);
-        case Life::Terminated:
+        case State::Ending:
+        case State::Ended:
             return;
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::terminate(TerminatedReason reason, const SipMessage* message) {
+void InviteSessionUsage::terminate(TerminatedReason reason, const SipMessage* message) {
     endWith(
         [&](InviteSessionHandler& handler) { handler.onTerminated(session(), reason, message); });
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::endWith(const Event& lastWord) {
-    mLife = Life::Terminated;
-    if (!std::exchange(mReported, true)) this->core().attempt([&] { tell(lastWord); });
+void InviteSessionUsage::endWith(const Event& lastWord) {
+    const bool isFirst = std::exchange(mState, State::Ended) != State::Ended;
+    if (isFirst) core().attempt([&] { tell(lastWord); });
     if (mByeIsOpen) return;  // challenged, it has to go out again
     mDialog.set().removeDialog(mDialog);
-    this->finish();
+    finish();
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::terminateSoon(TerminatedReason reason,
-                                                  const SipMessage* message) {
-    mLife = Life::Terminated;
-    mEndedBy = reason;
-    if (message) mEndMessage = std::make_unique<SipMessage>(*message);
-    this->startTimer(kReportEnd, 0);
+void InviteSessionUsage::terminateSoon(TerminatedReason reason, const SipMessage* message) {
+    mState = State::Ending;
+    mLastWord = {reason, message ? std::make_unique<SipMessage>(*message) : nullptr};
+    startTimer(kReportEnd, 0);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::shutDown() {
-    if (!this->core().hasStack()) return this->finish();
-    if (mLife != Life::Terminated) end(Data());
+void InviteSessionUsage::shutDown() {
+    if (!core().hasStack()) return finish();
+    if (!isTerminated()) end(Data());
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onBye(const SipMessage& request) {
+void InviteSessionUsage::onBye(const SipMessage& request) {
     transmit(mDialog.makeResponse(request, 200));
     dropOffering(487);
     terminate(TerminatedReason::RemoteBye, &request);
@@ -352,8 +316,7 @@ void InviteSessionUsage<Interface>::onBye(const SipMessage& request) {
 
 // ---- Requests of the peer
 
-template <typename Interface>
-bool InviteSessionUsage<Interface>::claims(const SipMessage& request) const {
+bool InviteSessionUsage::claims(const SipMessage& request) const {
     if (DialogId(request) != mDialog.id()) return false;
     switch (request.method()) {
         case ACK:
@@ -364,20 +327,18 @@ bool InviteSessionUsage<Interface>::claims(const SipMessage& request) const {
         case PRACK:
         case REFER:
         case UPDATE:
-            return mLife != Life::Terminated || request.method() == BYE;
+            return !isTerminated() || request.method() == BYE;
         default:
             return false;
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::learnFrom(const SipMessage& message) {
+void InviteSessionUsage::learnFrom(const SipMessage& message) {
     if (message.isWellFormed(h_Allows)) mPeerTakesUpdate = allows(message, UPDATE);
     if (message.method() == INVITE || message.method() == UPDATE) mDialog.refreshTarget(message);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
+void InviteSessionUsage::onRequest(const SipMessage& request) {
     switch (request.method()) {
         case INVITE:
             return onReinvite(request);
@@ -397,9 +358,8 @@ void InviteSessionUsage<Interface>::onRequest(const SipMessage& request) {
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
-    if (mOfferRequest || mLife != Life::Connected) {
+void InviteSessionUsage::onReinvite(const SipMessage& request) {
+    if (mOwnOffer.isUnderWay() || mState != State::Connected) {
         return transmit(mDialog.makeResponse(request, 491));
     }
     if (!mOffers.isSettled()) {
@@ -417,11 +377,10 @@ void InviteSessionUsage<Interface>::onReinvite(const SipMessage& request) {
     tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
+void InviteSessionUsage::onUpdate(const SipMessage& request) {
     const SdpContents* offer = sdpOf(request);
-    if (offer && (mOfferRequest || !mOffers.isSettled())) {
-        return transmit(mDialog.makeResponse(request, mOfferRequest ? 491 : 500));
+    if (offer && (mOwnOffer.isUnderWay() || !mOffers.isSettled())) {
+        return transmit(mDialog.makeResponse(request, mOwnOffer.isUnderWay() ? 491 : 500));
     }
     learnFrom(request);
     if (!offer) return answerWithSdp(request, 200, nullptr);
@@ -430,8 +389,7 @@ void InviteSessionUsage<Interface>::onUpdate(const SipMessage& request) {
 }
 
 /// Of a re-INVITE: the call goes on.
-template <typename Interface>
-void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
+void InviteSessionUsage::onCancel(const SipMessage& request) {
     const auto& offering = mOffers.waiting();
     if (offering && offering->method() == INVITE &&
         offering->getTransactionId() == request.getTransactionId()) {
@@ -439,8 +397,7 @@ void InviteSessionUsage<Interface>::onCancel(const SipMessage& request) {
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
+void InviteSessionUsage::onAnswerTooLate(const Data& transactionId) {
     mRequests.onAnswerTooLate(transactionId);
     mTransfer.onAnswerTooLate(transactionId);
     if (mOffers.waiting() && mOffers.waiting()->getTransactionId() == transactionId) {
@@ -450,33 +407,28 @@ void InviteSessionUsage<Interface>::onAnswerTooLate(const Data& transactionId) {
 
 // ---- Our requests
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::sendInside(MethodTypes method, const Contents& body) {
-    if (mLife == Life::Terminated) refuseNow("the call is over");
+void InviteSessionUsage::sendInside(MethodTypes method, const Contents& body) {
+    if (isTerminated()) refuseNow("the call is over");
     mRequests.send(method, body);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, bool referSub) {
-    if (mLife != Life::Connected) refuseNow("the call is not connected");
+void InviteSessionUsage::refer(const NameAddr& referTo, bool referSub) {
+    if (mState != State::Connected) refuseNow("the call is not connected");
     mTransfer.refer(referTo, referSub);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::refer(const NameAddr& referTo, InviteSessionHandle toReplace) {
-    if (mLife != Life::Connected) refuseNow("the call is not connected");
+void InviteSessionUsage::refer(const NameAddr& referTo, InviteSessionHandle toReplace) {
+    if (mState != State::Connected) refuseNow("the call is not connected");
     mTransfer.refer(referTo, toReplace->getAppDialog()->dialogId());
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
-    if (mOfferRequest && mOfferRequest->method() == request->method()) mOfferRequest = request;
+void InviteSessionUsage::onRequestRepeated(const std::shared_ptr<SipMessage>& request) {
+    mOwnOffer.onRepeated(request);
     if (request->method() == REFER) mTransfer.onRequestRepeated(request);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
-    if (mLife == Life::Terminated) return onResponseAfterEnd(response);
+void InviteSessionUsage::onResponse(const SipMessage& response) {
+    if (isTerminated()) return onResponseAfterEnd(response);
     switch (response.method()) {
         case INVITE:
         case UPDATE:
@@ -492,46 +444,39 @@ void InviteSessionUsage<Interface>::onResponse(const SipMessage& response) {
 }
 
 /// The application hears no more, but the peer may still wait for an ACK.
-template <typename Interface>
-void InviteSessionUsage<Interface>::onResponseAfterEnd(const SipMessage& response) {
+void InviteSessionUsage::onResponseAfterEnd(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     if (response.method() == INVITE && code >= 200 && code < 300) {
         acknowledge(response, nullptr);
     } else if (response.method() == BYE && code >= 200) {
         mByeIsOpen = false;
-        if (mReported) terminate(TerminatedReason::LocalBye, nullptr);
+        if (mState == State::Ended) terminate(TerminatedReason::LocalBye, nullptr);
     }
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onOfferResponse(const SipMessage& response) {
+void InviteSessionUsage::onOfferResponse(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 200) return;
-    const bool isInvite = response.method() == INVITE;
-    if (!mOfferRequest ||
-        response.header(h_CSeq).sequence() != mOfferRequest->header(h_CSeq).sequence()) {
-        // Our ACK was lost.
-        if (isInvite && code < 300 && mAck &&
-            mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence()) {
-            transmit(mAck);
-        }
+    if (!mOwnOffer.isAnsweredBy(response)) {
+        const bool isRepeated =
+            mAck && code < 300 && response.method() == INVITE &&
+            mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence();
+        if (isRepeated) transmit(mAck);  // it was lost
         return;
     }
-    mOfferRequest.reset();
+    const auto offer = mOwnOffer.end();
     if (mOffers.peerOwesAnswer()) mOffers.giveUp();
-    this->stopTimer(kStaleOffer);
-    this->stopTimer(kCancelUnanswered);
-    const bool isRefresh = std::exchange(mIsRefresh, false);
-    code < 300 ? onOfferAccepted(response, isRefresh) : onOfferRefused(response, isRefresh);
+    stopTimer(kStaleOffer);
+    stopTimer(kCancelUnanswered);
+    code < 300 ? onOfferAccepted(response, offer) : onOfferRefused(response, offer);
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onOfferAccepted(const SipMessage& response, bool isRefresh) {
+void InviteSessionUsage::onOfferAccepted(const SipMessage& response, OwnOffer::State offer) {
     if (response.method() == INVITE) acknowledge(response, nullptr);
     learnFrom(response);
     startSessionTimer(response, true);
     const SdpContents* const answer = sdpOf(response);
-    if (isRefresh) {
+    if (offer == OwnOffer::State::Refreshing) {
         // The application has offered nothing, but the peer's media may have moved all the same.
         if (!answer || response.method() != INVITE || mOffers.isRepeated(response)) return;
         mOffers.accept(*answer);
@@ -543,25 +488,25 @@ void InviteSessionUsage<Interface>::onOfferAccepted(const SipMessage& response, 
     tell([&](InviteSessionHandler& handler) { handler.onOfferRejected(session(), &response); });
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, bool isRefresh) {
+void InviteSessionUsage::onOfferRefused(const SipMessage& response, OwnOffer::State offer) {
     const int code = response.header(h_StatusLine).statusCode();
-    if (code == 422 && mSessionTimer.raise(response)) {
-        return isRefresh ? refreshSession() : sendOffer(mOffers.proposed());
+    const bool isRefresh = offer == OwnOffer::State::Refreshing;
+    if (mSessionTimer.raise(response)) {
+        return isRefresh ? refreshSession() : sendOffer(offer, mOffers.proposed());
     }
-    if ((code == 408 || code == 481) && mLife == Life::Connected) {
+    if ((code == 408 || code == 481) && mState == State::Connected) {
         sendBye(Data());
         return terminate(code == 408 ? TerminatedReason::Timeout : TerminatedReason::Error,
                          &response);
     }
     // Until one is taken or the time is over.
-    if (isRefresh) return this->startTimer(kRefresh, mSessionTimer.refreshAfterMs() / 4);
-    if (code == 491 && !std::exchange(mGlareRetried, true)) {
+    if (isRefresh) return startTimer(kRefresh, mSessionTimer.refreshAfterMs() / 4);
+    if (code == 491 && offer == OwnOffer::State::Offering) {
         // RFC 3261 14.1: whoever made the call waits longer.
         const int wait =
-            mMadeTheCall ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
-        mOfferAgain = mOffers.proposed();
-        return this->startTimer(kGlare, static_cast<std::uint64_t>(wait));
+            mRole == Role::Caller ? 2100 + Random::getRandom() % 1900 : Random::getRandom() % 2000;
+        mOwnOffer.wait(mOffers.proposed());
+        return startTimer(kGlare, static_cast<std::uint64_t>(wait));
     }
     tell([&](InviteSessionHandler& handler) {
         handler.onOfferRejected(session(), code == 491 ? nullptr : &response);
@@ -570,51 +515,53 @@ void InviteSessionUsage<Interface>::onOfferRefused(const SipMessage& response, b
 
 // ---- Time
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::startSessionTimer(const SipMessage& message, bool weAsked) {
+void InviteSessionUsage::startSessionTimer(const SipMessage& message, bool weAsked) {
     if (weAsked) mSessionTimer.agree(message, true);
-    this->stopTimer(kRefresh);
-    this->stopTimer(kExpiry);
-    if (!mSessionTimer.isOn() || mLife == Life::Early) return;
-    if (mSessionTimer.weRefresh()) this->startTimer(kRefresh, mSessionTimer.refreshAfterMs());
-    this->startTimer(kExpiry, mSessionTimer.expiresAfterMs());
+    stopTimer(kRefresh);
+    stopTimer(kExpiry);
+    if (!mSessionTimer.isOn() || mState == State::Early) return;
+    if (mSessionTimer.weRefresh()) startTimer(kRefresh, mSessionTimer.refreshAfterMs());
+    startTimer(kExpiry, mSessionTimer.expiresAfterMs());
 }
 
-template <typename Interface>
-void InviteSessionUsage<Interface>::refreshSession() {
-    if (mLife != Life::Connected || !mOffers.isSettled() || mOfferRequest) {
-        return this->startTimer(kRefresh, 5000);
+void InviteSessionUsage::refreshSession() {
+    const bool isBusy = !mOffers.isSettled() || mOwnOffer.state() != OwnOffer::State::None;
+    if (mState != State::Connected || isBusy) return startTimer(kRefresh, 5000);
+    if (!mPeerTakesUpdate) return sendOffer(OwnOffer::State::Refreshing, mOffers.local());
+    const auto request = mDialog.makeRequest(UPDATE);
+    mSessionTimer.addTo(*request, *core().masterProfile, *dialogSet().profile());
+    mOwnOffer.begin(OwnOffer::State::Refreshing, request);
+    transmit(request);
+}
+
+void InviteSessionUsage::offerAgain() {
+    if (mOwnOffer.state() != OwnOffer::State::Waiting) return;
+    const bool isFree = mOffers.isSettled() && mState != State::Accepted;
+    if (!isFree) return startTimer(kGlare, 500);  // the peer's offer came first
+    sendOffer(OwnOffer::State::OfferingAgain, mOwnOffer.takeUp());
+}
+
+void InviteSessionUsage::onTimer(int timer) {
+    if (timer == kReportEnd) {
+        const auto lastWord = std::exchange(mLastWord, std::nullopt);
+        return lastWord ? terminate(lastWord->reason, lastWord->message.get()) : void();
     }
-    mIsRefresh = true;
-    if (!mPeerTakesUpdate) return sendOffer(mOffers.local());
-    mOfferRequest = mDialog.makeRequest(UPDATE);
-    mSessionTimer.addTo(*mOfferRequest, *this->core().masterProfile, *this->dialogSet().profile());
-    transmit(mOfferRequest);
-}
-
-template <typename Interface>
-void InviteSessionUsage<Interface>::onTimer(int timer) {
-    if (timer == kReportEnd) return terminate(mEndedBy, mEndMessage.get());
-    if (mLife == Life::Terminated) return;
+    if (isTerminated()) return;
     switch (timer) {
         case kRepeatAccept:
             repeatAccept();
             break;
         case kStaleOffer:
-            if (!mOfferRequest) break;
-            transmit(makeCancel(*mOfferRequest));
-            this->startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
+            if (!mOwnOffer.isUnderWay()) break;
+            transmit(makeCancel(*mOwnOffer.request()));
+            startTimer(kCancelUnanswered, 64 * resip::Timer::T1);
             break;
         case kCancelUnanswered:
-            if (mOfferRequest) onOfferResponse(*makeResponse(*mOfferRequest, 408));
+            if (!mOwnOffer.isUnderWay()) break;
+            onOfferResponse(*makeResponse(*mOwnOffer.request(), 408));
             break;
         case kGlare:
-            if (!mOfferAgain) break;
-            if (!mOffers.isSettled() || mOfferRequest || mLife == Life::Accepted) {
-                this->startTimer(kGlare, 500);  // the peer's offer came first
-                break;
-            }
-            sendOffer(std::exchange(mOfferAgain, nullptr));
+            offerAgain();
             break;
         case kRefresh:
             refreshSession();
@@ -627,9 +574,6 @@ void InviteSessionUsage<Interface>::onTimer(int timer) {
             break;
     }
 }
-
-template class InviteSessionUsage<ClientInviteSession>;
-template class InviteSessionUsage<ServerInviteSession>;
 
 void InviteSessionHandler::onStaleCallTimeout(ClientInviteSessionHandle session) {
     session->end();

@@ -3,57 +3,50 @@
 #include <functional>
 #include <optional>
 
+#include "Acceptance.h"
 #include "CallRequests.h"
 #include "CallTransfer.h"
+#include "InviteSession.h"
 #include "OfferAnswer.h"
+#include "OwnOffer.h"
 #include "SessionTimer.h"
-#include "UsageOf.h"
-#include "sip/message/SdpContents.h"
+#include "Usage.h"
 
 namespace resip {
 
 /// What both ends of a call have in common, once there is a dialog: offers and answers, requests
-/// inside the call, its end. Made for ClientInviteSession and ServerInviteSession.
-template <typename Interface>
-class InviteSessionUsage : public UsageOf<Interface>, public Call {
+/// inside the call, its end. SessionFace shows it to applications.
+class InviteSessionUsage : public Usage {
 public:
+    using Event = std::function<void(InviteSessionHandler&)>;
     using TerminatedReason = InviteSessionHandler::TerminatedReason;
-    using OfferAnswerType = InviteSession::OfferAnswerType;
 
-    AppDialogHandle getAppDialog() const override { return mDialog.app().getHandle(); }
+    virtual InviteSessionHandle session() = 0;
+    Dialog& dialog() const noexcept { return mDialog; }
+    /// Shows a message to the application and sends it.
+    void transmit(const std::shared_ptr<SipMessage>& message);
+    /// Calls the handler of this call, if it has one.
+    void tell(const Event& event);
+    /// Another call takes its place (RFC 3891).
+    void endReplaced(const SipMessage& invite);
 
-    // ---- InviteSession
-    void provideOffer(const SdpContents& offer) override;
-    void provideAnswer(const SdpContents& answer) override;
-    void reject(int code, const Warning* warning) override;
-    void reject415(const std::vector<Mime>& accepted) override;
-    void end() override { end(Data()); }
-    void end(const Data& reason) override;
-    void refer(const NameAddr& referTo, bool referSub) override;
-    void refer(const NameAddr& referTo, InviteSessionHandle toReplace) override;
-    void acceptReferNoSub(int code) override { mTransfer.answer(code); }
-    void info(const Contents& body) override { sendInside(INFO, body); }
-    void message(const Contents& body) override { sendInside(MESSAGE, body); }
-    void acceptNIT(int code) override { mRequests.answer(code); }
-    void rejectNIT(int code) override { mRequests.answer(code); }
-    const SdpContents& localSdp() const override { return orEmpty(mOffers.local()); }
-    const SdpContents& remoteSdp() const override { return orEmpty(mOffers.remote()); }
-    const NameAddr& peerAddress() const override { return mDialog.remoteNameAddr(); }
-    const Uri& remoteTarget() const override { return mDialog.remoteTarget(); }
-    bool isConnected() const override { return mLife == Life::Connected; }
-    bool isEarly() const override { return false; }
-    bool isAccepted() const override { return mLife >= Life::Accepted; }
-    bool isTerminated() const override { return mLife == Life::Terminated; }
-    void send(std::shared_ptr<SipMessage> message) override;
-
-    // ---- Call
-    InviteSessionHandle session() override {
-        return InviteSessionHandle(static_cast<InviteSession&>(*this));
-    }
-    Dialog& dialog() const override { return mDialog; }
-    void transmit(const std::shared_ptr<SipMessage>& message) override;
-    void tell(const Event& event) override;
-    void endReplaced(const SipMessage& invite) override;
+    // ---- As in InviteSession
+    void provideOffer(const SdpContents& offer);
+    void provideAnswer(const SdpContents& answer);
+    void reject(int code, const Warning* warning);
+    void reject415(const std::vector<Mime>& accepted);
+    void end(const Data& reason);
+    void refer(const NameAddr& referTo, bool referSub);
+    void refer(const NameAddr& referTo, InviteSessionHandle toReplace);
+    void acceptReferNoSub(int code) { mTransfer.answer(code); }
+    void sendInside(MethodTypes method, const Contents& body);
+    void answerInside(int code) { mRequests.answer(code); }
+    const SdpContents& localSdp() const;
+    const SdpContents& remoteSdp() const;
+    bool isEarly() const noexcept { return mState == State::Early && mRole == Role::Caller; }
+    bool isAccepted() const noexcept { return mState >= State::Accepted; }
+    bool isConnected() const noexcept { return mState == State::Connected; }
+    bool isTerminated() const noexcept { return mState >= State::Ending; }
 
     // ---- Usage
     bool claims(const SipMessage& request) const override;
@@ -66,9 +59,14 @@ public:
     void shutDown() override;
 
 protected:
-    /// Early until a 2xx; Accepted while the peer's ACK is missing.
-    enum class Life { Early, Accepted, Connected, Terminated };
-    using Sdp = OfferAnswer::Sdp;
+    enum class Role { Caller, Callee };
+    enum class State {
+        Early,      ///< until a 2xx
+        Accepted,   ///< the peer's ACK is missing
+        Connected,  ///<
+        Ending,     ///< the application hears the last word next
+        Ended,      ///< it has heard it
+    };
     enum Timer {
         kRepeatAccept,
         kStaleOffer,
@@ -80,7 +78,7 @@ protected:
         kLastOwn,  ///< derived classes go on from here
     };
 
-    InviteSessionUsage(DialogSet& set, Dialog& dialog);
+    InviteSessionUsage(DialogSet& set, Dialog& dialog, Role role);
 
     InviteSessionHandler* selectHandler();
     void terminate(TerminatedReason reason, const SipMessage* message);
@@ -106,48 +104,45 @@ protected:
     /// The ACK for a 2xx to an INVITE of ours, the PRACK for a reliable provisional response; `sdp`
     /// null: none.
     void acknowledge(const SipMessage& response, const SdpContents* sdp);
-    void answerWithSdp(const SipMessage& request, int code, const SdpContents* sdp);
     void learnFrom(const SipMessage& message);
     void startSessionTimer(const SipMessage& message, bool weAsked);
 
     Dialog& mDialog;
-    Life mLife = Life::Early;
+    State mState = State::Early;
     OfferAnswer mOffers;
     SessionTimer mSessionTimer;
-    bool mPeerTakesUpdate = false;
     /// Offer and answer have both gone out reliably before the call was answered.
     bool mAgreedEarly = false;
-    bool mMadeTheCall = false;
 
 private:
+    struct LastWord {
+        TerminatedReason reason;
+        std::unique_ptr<SipMessage> message;  ///< may be null
+    };
+
     void onReinvite(const SipMessage& request);
     void onUpdate(const SipMessage& request);
     void onAck(const SipMessage& request);
     void onBye(const SipMessage& request);
     void onOfferResponse(const SipMessage& response);
-    void onOfferAccepted(const SipMessage& response, bool isRefresh);
-    void onOfferRefused(const SipMessage& response, bool isRefresh);
+    void onOfferAccepted(const SipMessage& response, OwnOffer::State offer);
+    void onOfferRefused(const SipMessage& response, OwnOffer::State offer);
     void onResponseAfterEnd(const SipMessage& response);
     void refuseOffer(const std::function<void(SipMessage&)>& edit, int code);
-    static const SdpContents& orEmpty(const Sdp& sdp);
-    void sendOffer(Sdp offer);
-    void sendInside(MethodTypes method, const Contents& body);
+    void answerWithSdp(const SipMessage& request, int code, const SdpContents* sdp);
+    void sendOffer(OwnOffer::State state, OfferAnswer::Sdp offer);
+    void offerAgain();
     void refreshSession();
     void repeatAccept();
 
-    std::shared_ptr<SipMessage> mOfferRequest;  ///< our re-INVITE or UPDATE under way
-    std::shared_ptr<SipMessage> mAck;           ///< for the latest 2xx, which may come again
-    std::shared_ptr<SipMessage> mAccept;        ///< our 2xx that waits for its ACK
-    std::uint64_t mAcceptEveryMs = 0;
-    std::uint64_t mAcceptUntil = 0;  ///< then the ACK is lost for good
-    Sdp mOfferAgain;                 ///< after the wait that ends a glare
-    bool mGlareRetried = false;
-    bool mIsRefresh = false;  ///< mOfferRequest only keeps the session alive
-    bool mByeIsOpen = false;
-    bool mReported = false;  ///< the application has heard the last word
-    TerminatedReason mEndedBy = TerminatedReason::LocalBye;
-    std::unique_ptr<SipMessage> mEndMessage;
+    const Role mRole;
+    bool mPeerTakesUpdate = false;
+    OwnOffer mOwnOffer;
+    std::shared_ptr<SipMessage> mAck;  ///< for the latest 2xx, which may come again
+    Acceptance mAcceptance;
     std::optional<Data> mEndOnceAcknowledged;  ///< with this reason
+    std::optional<LastWord> mLastWord;         ///< while it is Ending
+    bool mByeIsOpen = false;
     CallRequests mRequests;
     CallTransfer mTransfer;
 };

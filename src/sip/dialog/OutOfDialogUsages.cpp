@@ -23,7 +23,7 @@ ClientOutOfDialogUsage::ClientOutOfDialogUsage(DialogSet& set, const NameAddr& t
     : UsageOf(set), mRequest(makeRequest(set, method, target, target.uri())) {}
 
 void ClientOutOfDialogUsage::send(std::shared_ptr<SipMessage> message) {
-    const bool isHeard = core().clientSubscriptionHandlers.contains("refer");
+    const bool isHeard = core().handlers.clientSubscriptions.contains("refer");
     if (message->method() == REFER && bringsReports(*message) && isHeard) {
         dialogSet().addUsage<ClientSubscriptionUsage>(nullptr, message);
     }
@@ -47,7 +47,7 @@ void ClientOutOfDialogUsage::onResponse(const SipMessage& response) {
     }
     // Over a copy: handlers come and go from inside their calls.
     const MethodTypes method = response.method();
-    const auto handlers = core().outOfDialogHandlers[method];
+    const auto handlers = core().handlers.outOfDialog[method];
     for (OutOfDialogHandler* handler : handlers) {
         if (!core().dum().hasOutOfDialogHandler(method, handler)) continue;
         if (code < 300 ? handler->onSuccess(handle(), response)
@@ -63,7 +63,7 @@ void ClientOutOfDialogUsage::onResponse(const SipMessage& response) {
 void ServerOutOfDialogUsage::onRequest(const SipMessage& request) {
     mRequest = std::make_unique<SipMessage>(request);
     const MethodTypes method = request.method();
-    const auto handlers = core().outOfDialogHandlers[method];
+    const auto handlers = core().handlers.outOfDialog[method];
     bool taken = false;
     for (OutOfDialogHandler* handler : handlers) {
         if (!core().dum().hasOutOfDialogHandler(method, handler)) continue;
@@ -150,7 +150,7 @@ void ClientPagerUsage::onResponse(const SipMessage& response) {
     if (code < 200 || mWaiting.empty()) return;
     auto body = std::move(mWaiting.front());
     mWaiting.pop_front();
-    if (auto* handler = core().clientPagerHandler) {
+    if (auto* handler = core().handlers.clientPager) {
         if (code < 300) {
             handler->onSuccess(handle(), response);
         } else {
@@ -164,7 +164,7 @@ void ClientPagerUsage::onResponse(const SipMessage& response) {
 
 void ServerPagerUsage::onRequest(const SipMessage& request) {
     mRequest = std::make_unique<SipMessage>(request);
-    core().serverPagerHandler->onMessageArrived(handle(), request);
+    core().handlers.serverPager->onMessageArrived(handle(), request);
 }
 
 std::shared_ptr<SipMessage> ServerPagerUsage::accept(int code) {

@@ -20,7 +20,7 @@ bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> hea
 }  // namespace
 
 ServerInviteUsage::ServerInviteUsage(DialogSet& set, const SipMessage& invite)
-    : InviteSessionUsage(set, set.dialogFor(invite)),
+    : SessionFace(set, set.dialogFor(invite), Role::Callee),
       mInvite(std::make_shared<SipMessage>(invite)) {
     const bool wanted = set.profile()->getUasReliableProvisionalMode() > 0;
     mPeerTakes100rel =
@@ -43,7 +43,7 @@ void ServerInviteUsage::onRequest(const SipMessage& request) {
         default:
             break;
     }
-    Base::onRequest(request);
+    InviteSessionUsage::onRequest(request);
 }
 
 void ServerInviteUsage::begin(const SipMessage& invite) {
@@ -58,7 +58,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     // Both before the first callback: it may answer at once.
     mOffers.receive(mInvite);
     tell([&](auto& handler) { handler.onNewSession(handle(), type, invite); });
-    if (mLife != Life::Early || !mOffers.waiting()) return;
+    if (mState != State::Early || !mOffers.waiting()) return;
     tell([&](auto& handler) {
         offer ? handler.onOffer(session(), invite, *offer)
               : handler.onOfferRequired(session(), invite);
@@ -68,7 +68,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
 // ---- Answers
 
 std::shared_ptr<SipMessage> ServerInviteUsage::makeAnswer(int code, bool withSdp) {
-    if (!mInvite || mLife != Life::Early) throw Exception("the call has been answered");
+    if (!mInvite || mState != State::Early) throw Exception("the call has been answered");
     auto response = mDialog.makeResponse(*mInvite, code);
     addCapabilities(*response, *core().masterProfile, *dialogSet().profile());
     if (withSdp && !mOffers.waiting() && !mSdpIsOut)
@@ -138,7 +138,7 @@ void ServerInviteUsage::accept(int code) {
     }
     auto response = makeAnswer(code, true);
     mSessionTimer.answer(*response, *mInvite, *core().masterProfile);
-    mLife = Life::Accepted;
+    mState = State::Accepted;
     // RFC 3262 3: not before the caller has our session description.
     if (mReliable && mSdpIsOut) {
         // Who waits in between only for its own sake is late.
@@ -161,7 +161,7 @@ void ServerInviteUsage::sendFinal(const std::shared_ptr<SipMessage>& response) {
     if (!invite->isWellFormed(h_Replaces)) return;
     const auto [replaced, error] = core().dum().findSession(invite->header(h_Replaces));
     if (!replaced.isValid()) return;
-    if (auto* call = dynamic_cast<Call*>(replaced.get())) call->endReplaced(*invite);
+    dynamic_cast<InviteSessionUsage&>(*replaced).endReplaced(*invite);
 }
 
 void ServerInviteUsage::redirect(const ParserContainer<NameAddr>& contacts, int code,
@@ -180,7 +180,7 @@ void ServerInviteUsage::refuseCall(const std::function<void(SipMessage&)>& edit,
     auto response = mDialog.makeResponse(*mInvite, code);
     edit(*response);
     sendFinal(response);
-    terminateSoon(Base::TerminatedReason::Rejected);
+    terminateSoon(TerminatedReason::Rejected);
 }
 
 // ---- The end
@@ -191,18 +191,18 @@ void ServerInviteUsage::endEarly(const Data& reason) {
 
 void ServerInviteUsage::onCancel(const SipMessage& cancel) {
     if (!mInvite || mInvite->getTransactionId() != cancel.getTransactionId()) {
-        return Base::onCancel(cancel);
+        return InviteSessionUsage::onCancel(cancel);
     }
     sendFinal(mDialog.makeResponse(*mInvite, 487));
-    terminate(Base::TerminatedReason::RemoteCancel, &cancel);
+    terminate(TerminatedReason::RemoteCancel, &cancel);
 }
 
 void ServerInviteUsage::onAnswerTooLate(const Data& transactionId) {
     if (mInvite && mInvite->getTransactionId() == transactionId) {
         mInvite.reset();
-        return terminate(Base::TerminatedReason::Error, nullptr);
+        return terminate(TerminatedReason::Error, nullptr);
     }
-    Base::onAnswerTooLate(transactionId);
+    InviteSessionUsage::onAnswerTooLate(transactionId);
 }
 
 void ServerInviteUsage::onTimer(int timer) {
@@ -215,9 +215,9 @@ void ServerInviteUsage::onTimer(int timer) {
         case kNoPrack:
             if (!mInvite) return;
             sendFinal(mDialog.makeResponse(*mInvite, 504));
-            return terminate(Base::TerminatedReason::Timeout, nullptr);
+            return terminate(TerminatedReason::Timeout, nullptr);
         default:
-            Base::onTimer(timer);
+            InviteSessionUsage::onTimer(timer);
     }
 }
 

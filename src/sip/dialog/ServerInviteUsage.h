@@ -3,12 +3,12 @@
 #include <deque>
 #include <functional>
 
-#include "InviteSessionUsage.h"
+#include "SessionFace.h"
 
 namespace resip {
 
 /// A call that a peer makes to us.
-class ServerInviteUsage final : public InviteSessionUsage<ServerInviteSession> {
+class ServerInviteUsage final : public SessionFace<ServerInviteSession> {
 public:
     ServerInviteUsage(DialogSet& set, const SipMessage& invite);
 
@@ -24,7 +24,6 @@ public:
     void onTimer(int timer) override;
 
 private:
-    using Base = InviteSessionUsage<ServerInviteSession>;
     enum Timer { kRepeatProvisional = kLastOwn, kNoPrack };
 
     void endEarly(const Data& reason) override;

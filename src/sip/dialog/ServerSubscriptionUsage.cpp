@@ -59,7 +59,7 @@ ServerSubscriptionUsage::ServerSubscriptionUsage(DialogSet& set, const SipMessag
 }
 
 ServerSubscriptionHandler* ServerSubscriptionUsage::handler() const {
-    return core().serverSubscriptionHandler(mEvent);
+    return InstalledHandlers::find(core().handlers.serverSubscriptions, mEvent);
 }
 
 // ---- Requests of the subscriber

@@ -54,6 +54,7 @@ void SessionTimer::answer(SipMessage& response, const SipMessage& request,
 
 void SessionTimer::agree(const SipMessage& message, bool weAsked) {
     mIntervalMs = 0;
+    mIsRaised = false;
     if (!message.isWellFormed(h_SessionExpires)) return;
     const std::uint32_t seconds = message.header(h_SessionExpires).number();
     mIntervalMs = std::clamp(seconds, kLeastSeconds, kMostSeconds) * 1000ull;
@@ -62,11 +63,14 @@ void SessionTimer::agree(const SipMessage& message, bool weAsked) {
 }
 
 bool SessionTimer::raise(const SipMessage& response) {
-    if (!response.isWellFormed(h_MinSE)) return false;
+    const bool wasRaised = std::exchange(mIsRaised, false);
+    const bool isTooSmall = response.header(h_StatusLine).statusCode() == 422;
+    if (!isTooSmall || !response.isWellFormed(h_MinSE)) return false;
     const std::uint32_t least = response.header(h_MinSE).number();
     if (least <= mLeastSeconds || least > kMostSeconds) return false;
     mLeastSeconds = least;
-    return true;
+    mIsRaised = !wasRaised;
+    return mIsRaised;
 }
 
 std::uint64_t SessionTimer::expiresAfterMs() const noexcept {

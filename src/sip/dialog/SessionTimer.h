@@ -16,7 +16,8 @@ public:
     void answer(SipMessage& response, const SipMessage& request, const MasterProfile& master);
     /// What both have agreed on by now. `weAsked`: `message` is the answer to a request of ours.
     void agree(const SipMessage& message, bool weAsked);
-    /// A peer finds our interval too small (422).
+    /// A request was refused. True when a longer interval mends that (422): once for each attempt,
+    /// or a peer that wants more each time has us send without end.
     bool raise(const SipMessage& response);
 
     bool isOn() const noexcept { return mIntervalMs > 0; }
@@ -31,6 +32,7 @@ private:
     std::uint64_t mIntervalMs = 0;
     std::uint32_t mLeastSeconds = 90;
     bool mWeRefresh = false;
+    bool mIsRaised = false;  ///< in this attempt
 };
 
 }  // namespace resip

@@ -78,9 +78,9 @@ private:
     /// in nothing once this object is gone.
     using Timers = std::map<int, unsigned>;
     class Wait;
-    friend class DumCore;
+    friend class OpenRequests;
 
-    /// Under which keys the core knows this usage.
+    /// Under which keys its open requests are known.
     struct Keys {
         std::vector<Data> requests;
         std::vector<Data> unanswered;

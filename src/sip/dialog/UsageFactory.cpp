@@ -11,14 +11,14 @@ Usage* makeServerUsage(DialogSet& set, const SipMessage& request) {
     DumCore& core = set.core();
     switch (request.method()) {
         case MESSAGE:
-            if (core.serverPagerHandler) return &set.addUsage<ServerPagerUsage>();
+            if (core.handlers.serverPager) return &set.addUsage<ServerPagerUsage>();
             return nullptr;
         case INVITE:
             return &set.addUsage<ServerInviteUsage>(request);
         case SUBSCRIBE:
             return &set.addUsage<ServerSubscriptionUsage>(request);
         case REFER:
-            if (bringsReports(request) && core.serverSubscriptionHandler("refer")) {
+            if (bringsReports(request) && core.handlers.serverSubscriptions.contains("refer")) {
                 return &set.addUsage<ServerSubscriptionUsage>(request);
             }
             return &set.addUsage<ServerOutOfDialogUsage>();

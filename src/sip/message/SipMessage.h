@@ -8,6 +8,7 @@
 #include "HeaderField.h"
 #include "Message.h"
 #include "MessageBody.h"
+#include "TransportFailure.h"
 #include "base/Tuple.h"
 
 namespace resip {
@@ -171,6 +172,9 @@ public:
     /// parsing of this message. "" when nothing did.
     const Data& getReason() const noexcept { return mReason; }
     void setReason(Data reason) { mReason = std::move(reason); }
+    /// Why the stack answers in place of a server. None: it does not.
+    TransportFailure failure() const noexcept { return mFailure; }
+    void setFailure(TransportFailure failure) noexcept { mFailure = failure; }
 
     // ---- Where it shall go. These never leave the process.
 
@@ -224,6 +228,7 @@ private:
     Tuple mSource;
     Tuple mDestination;
     Data mReason;
+    TransportFailure mFailure = TransportFailure::None;
     mutable Data mTransactionId;
 
     std::optional<Uri> mForceTarget;

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "DnsResult.h"
+#include "FailureResponses.h"
 #include "TransactionState.h"
 
 namespace resip {
@@ -52,7 +53,7 @@ protected:
     std::unique_ptr<SipMessage> makeTimeout(int dnsWarning = 398) const;
     std::unique_ptr<SipMessage> makeFailure() const;
     void noteFailure(TransportFailure reason, int detail);
-    bool hasFailed() const noexcept { return mFailure != TransportFailure::None; }
+    bool hasFailed() const noexcept { return mFailure.reason != TransportFailure::None; }
 
     /// The addresses are known. By default one is tried after the other.
     virtual void useTargets() { tryNext(); }
@@ -75,7 +76,6 @@ private:
     bool sendOverTcp();
     bool isForTcp() const;
     bool transmit();
-    void noteServer(SipMessage& response);
 
     TransactionUser* const mUser;
     const Data mId;
@@ -90,65 +90,8 @@ private:
     std::unique_ptr<SipMessage> mSent;
     std::string mBytes;
     std::uint64_t mLastSentMicros = 0;
-    TransportFailure mFailure = TransportFailure::None;
-    int mFailureDetail = 0;
+    SendFailure mFailure;  ///< the worst so far
     bool mResolved = false;
-};
-
-/// RFC 3261 figure 5, with the Accepted state of RFC 6026.
-class InviteClientTransaction final : public ClientTransaction {
-public:
-    InviteClientTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request,
-                            TransactionUser* user)
-        : ClientTransaction(controller, std::move(request), user) {}
-    void onTimer(TransactionTimer timer) override;
-
-private:
-    enum class State { Calling, Proceeding, Completed, Accepted, Terminated };
-    void onSent() override;
-    void dispatch(std::unique_ptr<SipMessage> response) override;
-    bool isTrying() const override { return mState == State::Calling; }
-    void fail(std::unique_ptr<SipMessage> response) override;
-    void enter(State next);
-    void acknowledge(const SipMessage& response);
-
-    State mState = State::Calling;
-    std::uint64_t mRetransmitMs = 0;
-    std::unique_ptr<SipMessage> mAck;
-};
-
-/// RFC 3261 figure 6.
-class NonInviteClientTransaction final : public ClientTransaction {
-public:
-    NonInviteClientTransaction(TransactionController& controller,
-                               std::unique_ptr<SipMessage> request, TransactionUser* user)
-        : ClientTransaction(controller, std::move(request), user) {}
-    void onTimer(TransactionTimer timer) override;
-
-private:
-    enum class State { Trying, Proceeding, Completed, Terminated };
-    void onSent() override;
-    void dispatch(std::unique_ptr<SipMessage> response) override;
-    bool isTrying() const override { return mState == State::Trying; }
-    void fail(std::unique_ptr<SipMessage> response) override;
-    void enter(State next);
-
-    State mState = State::Trying;
-    std::uint64_t mRetransmitMs = 0;
-};
-
-/// The ACK of a 2xx: sent once each time the user says so, and never answered.
-class AckTransaction final : public ClientTransaction {
-public:
-    AckTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request)
-        : ClientTransaction(controller, std::move(request), nullptr) {}
-    void onTimer(TransactionTimer) override { end(); }
-
-private:
-    void onSent() override;
-    void dispatch(std::unique_ptr<SipMessage>) override {}
-    bool isTrying() const override { return true; }
-    void fail(std::unique_ptr<SipMessage>) override { end(); }
 };
 
 }  // namespace resip

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "AckTransaction.h"
+#include "InviteClientTransaction.h"
+#include "NonInviteClientTransaction.h"
 #include "ProbeTransactionState.h"
 #include "base/DnsUtil.h"
 #include "base/Log.h"

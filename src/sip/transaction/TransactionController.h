@@ -59,10 +59,6 @@ public:
 private:
     /// By the key that each transaction has itself.
     using Transactions = std::unordered_map<std::string_view, std::shared_ptr<TransactionState>>;
-    struct SendFailure {
-        TransportFailure reason;
-        int detail;
-    };
     struct TimerEvent {
         std::weak_ptr<TransactionState> transaction;
         TransactionTimer timer;

@@ -1,11 +1,25 @@
 #include "TupleMarkManager.h"
 
+#include <algorithm>
+
 #include "base/Clock.h"
+#include "sip/message/SipMessage.h"
 
 namespace resip {
 namespace {
 
 constexpr std::size_t kMostMarks = 10'000;
+
+constexpr std::uint64_t kGreyMs = 99'000;
+constexpr std::uint64_t kBlackMs = 300'000;
+constexpr std::uint64_t kWhiteMs = 300'000;
+constexpr std::uint32_t kLongestRetryAfter = 3600;
+
+/// 0 when the server says nothing that makes sense.
+std::uint64_t retryAfterMs(const SipMessage& response) {
+    if (!response.isWellFormed(h_RetryAfter)) return 0;
+    return std::min(response.header(h_RetryAfter).number(), kLongestRetryAfter) * 1000ull;
+}
 
 }  // namespace
 
@@ -16,6 +30,40 @@ void TupleMarkManager::mark(const Tuple& tuple, Mark mark, std::uint64_t forMs) 
         if (mMarks.size() >= kMostMarks) mMarks.erase(mMarks.begin());
     }
     mMarks[tuple] = {mark, now + forMs};
+}
+
+bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
+                             const Circumstances& circumstances) {
+    using enum Mark;
+    const std::uint64_t greyMs = std::max<std::uint64_t>(1, circumstances.alternatives) * kGreyMs;
+    const std::uint64_t retryMs = retryAfterMs(response);
+    const bool isRegister = response.method() == REGISTER;
+    int code = response.header(h_StatusLine).statusCode();
+    if (code == 407 && !response.exists(h_ProxyAuthenticates)) code = 503;
+    switch (code) {
+        case 503:
+            if (retryMs || circumstances.alternatives) {
+                mark(server, Black, retryMs ? retryMs : kBlackMs);
+            }
+            return true;
+        case 408:
+            if (response.isFromWire() || !isRegister || !circumstances.isFirstAnswer) return false;
+            mark(server, Grey, greyMs);
+            return true;
+        case 500:
+            if (retryMs) {
+                mark(server, Black, retryMs);
+            } else if (isRegister) {
+                mark(server, Grey, greyMs);
+            }
+            return false;
+        case 600:
+            mark(server, Grey, greyMs);
+            return false;
+        default:
+            mark(server, White, kWhiteMs);
+            return false;
+    }
 }
 
 TupleMarkManager::Mark TupleMarkManager::markOf(const Tuple& tuple) const {

@@ -7,6 +7,8 @@
 
 namespace resip {
 
+class SipMessage;
+
 /// What a stack has learned of servers: black ones are left out, grey ones come last, white ones
 /// first among equals. Each mark ends by itself.
 class TupleMarkManager {
@@ -14,6 +16,13 @@ public:
     enum class Mark { None, White, Grey, Black };
 
     void mark(const Tuple& tuple, Mark mark, std::uint64_t forMs);
+    /// By the answer of a server, or the one that the stack gives in its place, it is seen where
+    /// the next requests shall go. True when another server may do better.
+    struct Circumstances {
+        bool isFirstAnswer;
+        std::size_t alternatives;  ///< so many other servers there are
+    };
+    bool judge(const Tuple& server, const SipMessage& response, const Circumstances& circumstances);
     Mark markOf(const Tuple& tuple) const;
     /// On the monotonic clock; 0 when it has none.
     std::uint64_t endOfMark(const Tuple& tuple) const;

@@ -8,28 +8,11 @@
 #include "base/BaseException.h"
 #include "base/FdSet.h"
 #include "base/Tuple.h"
+#include "sip/message/TransportFailure.h"
 
 namespace resip {
 
 class SipMessage;
-
-/// Why a message could not be sent. Of several reasons a transaction keeps the highest.
-enum class TransportFailure {
-    None = 0,
-    FlowGone = 1,
-    General = 2,
-    NoSocket = 3,
-    BadConnect = 4,
-    Shutdown = 5,
-    ConnectionUnknown = 6,
-    ConnectionException = 7,
-    NoTransport = 8,
-    NoRoute = 9,
-    CertificateNameMismatch = 10,
-    CertificateValidationFailure = 11,
-    ProtocolMismatch = 12,  ///< the peer does not speak TLS
-    NoSharedCipher = 13,
-};
 
 /// What the owner of a stack wants to know of its sockets.
 struct SocketHooks {
