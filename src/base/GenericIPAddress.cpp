@@ -77,6 +77,11 @@ bool GenericIPAddress::isLoopback() const noexcept {
     return isV4() ? addressBytes().front() == IN_LOOPBACKNET : IN6_IS_ADDR_LOOPBACK(&mV6.sin6_addr);
 }
 
+bool GenericIPAddress::isMulticast() const noexcept {
+    return isV4() ? IN_MULTICAST(ntohl(mV4.sin_addr.s_addr))
+                  : IN6_IS_ADDR_MULTICAST(&mV6.sin6_addr);
+}
+
 Data GenericIPAddress::addressText() const {
     const std::string_view bytes = addressBytes();
     if (isV4()) return dottedText(bytes);

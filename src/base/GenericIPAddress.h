@@ -29,6 +29,7 @@ public:
     IpVersion ipVersion() const noexcept { return isV4() ? IpVersion::V4 : IpVersion::V6; }
     bool isAnyAddress() const noexcept;
     bool isLoopback() const noexcept;
+    bool isMulticast() const noexcept;
 
     /// Without port, brackets and scope. IPv4 inside IPv6 comes out as IPv4.
     Data addressText() const;

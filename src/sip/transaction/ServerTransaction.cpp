@@ -25,7 +25,9 @@ Tuple ServerTransaction::responseTarget(const SipMessage& request) {
     const int port = via.sentByPort() ? via.sentByPort() : defaultPort(target.getType());
     target.setPort(port);
     if (const Data maddr = via.param("maddr"); !maddr.empty()) {
-        if (const auto address = GenericIPAddress::parse(maddr, port)) {
+        // Any other address could be that of a victim, who gets all our answers.
+        const auto address = GenericIPAddress::parse(maddr, port);
+        if (address && address->isMulticast()) {
             Tuple other(*address, target.getType());
             other.setTransportKey(target.transportKey());
             return other;

@@ -13,6 +13,7 @@ namespace {
 constexpr std::uint64_t kLongestConnectMs = 10'000;
 constexpr std::uint64_t kLongestDrainMs = 5'000;
 constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;  ///< of those that were accepted
+constexpr std::uint64_t kLongestMessageMs = 32'000;       ///< from those; its sender has given up
 constexpr std::size_t kLongestQueue = 1024 * 1024;
 
 /// So many at a time, so that the other sockets and the timers have their turn.
@@ -57,7 +58,7 @@ void Connection::enter(State next) {
         case State::Open:
             mWasOpen = true;
             mDeadlineMs = 0;
-            noteActivity();
+            noteRead();
             break;
         case State::Draining:
             mDeadlineMs = Clock::monoMs() + kLongestDrainMs;
@@ -67,10 +68,17 @@ void Connection::enter(State next) {
     }
 }
 
-/// One that a peer opened may not stand idle for ever.
-void Connection::noteActivity() {
+/// One that a peer opened may not stand idle for ever, nor go on with one message for ever.
+void Connection::noteRead() {
     mLastReadMs = Clock::monoMs();
-    if (mSide == Side::Server) mDeadlineMs = mLastReadMs + kLongestIdleMs;
+    if (mFramer.unfinishedBytes() == 0) {
+        mUnfinishedSinceMs = 0;
+    } else if (mUnfinishedSinceMs == 0) {
+        mUnfinishedSinceMs = mLastReadMs;
+    }
+    if (mSide == Side::Client) return;
+    mDeadlineMs =
+        mUnfinishedSinceMs ? mUnfinishedSinceMs + kLongestMessageMs : mLastReadMs + kLongestIdleMs;
 }
 
 void Connection::end(TransportFailure reason, int detail) {
@@ -203,10 +211,10 @@ void Connection::read() {
             failed(result);
             return;
         }
-        noteActivity();
         mFramer.add({buffer.data(), size});
         takeFrames();
         if (mState != State::Open) return;
+        noteRead();
     }
     mHasMoreToRead = true;
 }
@@ -215,6 +223,7 @@ void Connection::takeFrames() {
     while (mState == State::Open) {
         auto frame = mFramer.next();
         if (!frame) return;
+        mUnfinishedSinceMs = 0;
         mOwner.onFrame(*this, std::move(*frame));
     }
 }

@@ -62,6 +62,11 @@ public:
     void setAlias(const Tuple& alias) { mAlias = alias; }
     /// Or when it was made.
     std::uint64_t lastReadMs() const noexcept { return mLastReadMs; }
+    /// Of a message whose end is still missing: what there is, and since when.
+    std::size_t unfinishedBytes() const noexcept {
+        return isEnded() ? 0 : mFramer.unfinishedBytes();
+    }
+    std::uint64_t unfinishedSinceMs() const noexcept { return mUnfinishedSinceMs; }
 
     struct Outgoing {
         std::string bytes;
@@ -77,7 +82,7 @@ private:
     void write();
     void takeFrames();
     bool failed(Channel::Result result);
-    void noteActivity();
+    void noteRead();
 
     const int mSocket;
     const Tuple mPeer;
@@ -92,6 +97,7 @@ private:
     Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read
     std::uint64_t mDeadlineMs = 0;
     std::uint64_t mLastReadMs;
+    std::uint64_t mUnfinishedSinceMs = 0;  ///< 0: nothing is unfinished
 
     StreamFramer mFramer;
     std::deque<Outgoing> mQueue;

@@ -26,6 +26,8 @@ public:
     };
 
     void add(std::string_view bytes);
+    /// How much waits for the end of its message.
+    std::size_t unfinishedBytes() const noexcept { return mBuffer.size() - mStart; }
     /// The next one that is whole. Behind LastMessage and Broken there is nothing more to find.
     std::optional<Frame> next();
 

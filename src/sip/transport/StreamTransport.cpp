@@ -16,6 +16,7 @@ namespace {
 
 constexpr int kTlsPort = 5061;
 constexpr std::size_t kMostConnections = 1000;
+constexpr std::size_t kMostUnfinishedBytes = 32 * 1024 * 1024;
 constexpr int kWaitingConnections = 128;
 constexpr std::uint64_t kNoDescriptorsMs = 1000;
 
@@ -95,6 +96,22 @@ void StreamTransport::makeRoom() {
     (*idlest)->end(TransportFailure::ConnectionUnknown);
 }
 
+/// Messages that never end shall not fill the memory: the oldest go.
+void StreamTransport::limitUnfinished() {
+    std::size_t bytes = 0;
+    for (const auto& connection : mConnections) bytes += connection->unfinishedBytes();
+    while (bytes > kMostUnfinishedBytes) {
+        const auto since = [](const auto& connection) {
+            return connection->unfinishedBytes() ? connection->unfinishedSinceMs() : UINT64_MAX;
+        };
+        const auto oldest =
+            std::min_element(mConnections.begin(), mConnections.end(),
+                             [&](const auto& a, const auto& b) { return since(a) < since(b); });
+        bytes -= (*oldest)->unfinishedBytes();
+        (*oldest)->end(TransportFailure::ConnectionUnknown, ENOBUFS);
+    }
+}
+
 bool StreamTransport::leadsTo(const Connection& connection, const Tuple& destination) const {
     if (connection.isEnded() || connection.state() == Connection::State::Draining) return false;
     const Tuple& peer = connection.peer();
@@ -164,7 +181,11 @@ void StreamTransport::buildFdSet(FdSet& fds) {
 void StreamTransport::process(FdSet& fds) {
     if (mAcceptAgainMs && Clock::monoMs() >= mAcceptAgainMs) mAcceptAgainMs = 0;
     // What is answered on the way may open further connections.
-    for (std::size_t i = 0; i < mConnections.size(); ++i) mConnections[i]->process(fds);
+    for (std::size_t i = 0; i < mConnections.size(); ++i) {
+        mConnections[i]->process(fds);
+        // Headers alone cannot become too much.
+        if (mConnections[i]->unfinishedBytes() > StreamFramer::kLongestHeaders) limitUnfinished();
+    }
     if (mSocket >= 0 && fds.canRead(mSocket)) accept();
     std::erase_if(mConnections, [](const auto& connection) { return connection->isEnded(); });
 }

@@ -31,6 +31,7 @@ private:
     void listen();
     void accept();
     void makeRoom();
+    void limitUnfinished();
     void onFrame(Connection& connection, StreamFramer::Frame frame) override;
     void onEnd(Connection& connection, TransportFailure reason, int detail) override;
     void receive(Connection& connection, std::string bytes);

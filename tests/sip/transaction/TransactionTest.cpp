@@ -29,6 +29,7 @@ protected:
 TEST_F(TransactionTest, ARequestAndItsAnswer) {
     auto request = client.request(OPTIONS, server);
     const Data id = request->getTransactionId();
+    request->header(h_Vias).front().setParam("maddr", "127.0.0.2");  // could be a victim's
     client.stack.send(std::move(request), &client);
     const auto received = await(server, client);
     ASSERT_TRUE(received);

@@ -161,6 +161,32 @@ TEST(TcpTransport, AnswersWhatIsUnusual) {
     EXPECT_EQ(answersOf(server, {head + "\r\n"}), ".");
 }
 
+TEST(TcpTransport, EndsMessagesThatNeverEnd) {
+    constexpr int kSenders = 40;
+    Peer server({}, TransportType::TCP);
+    const Tuple& address = server.transport->tuple();
+    const std::string bytes =
+        "MESSAGE sip:a@b SIP/2.0\r\nContent-Length: 1048576\r\n\r\n" + std::string(1'000'000, 'x');
+    std::vector<int> senders;
+    for (int i = 0; i < kSenders; ++i) {
+        senders.push_back(createSocketFor(address));
+        ::connect(senders.back(), &address.getSockaddr(), address.length());
+        for (std::size_t sent = 0; sent < bytes.size();) {
+            const auto size = ::send(senders.back(), bytes.data() + sent, bytes.size() - sent,
+                                     MSG_NOSIGNAL | MSG_DONTWAIT);
+            if (size > 0) sent += static_cast<std::size_t>(size);
+            await(server, server, 1);
+        }
+    }
+    await(server, server, 50);
+    EXPECT_GT(server.terminations, 0) << "together they take too much";
+    EXPECT_LT(server.terminations, kSenders / 2);
+    Clock::skip(33'000);
+    await(server, server, 50);
+    EXPECT_EQ(server.terminations, kSenders) << "each takes too long";
+    for (const int sender : senders) closeSocket(sender);
+}
+
 TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
     Peer client, server;
     client.stack.addTransport(TransportType::TCP, 0, IpVersion::V4, Peer::local());
