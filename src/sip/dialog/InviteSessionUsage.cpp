@@ -133,7 +133,7 @@ void InviteSessionUsage::refuseOffer(const std::function<void(SipMessage&)>& edi
     if (message->method() == PRACK) {
         // RFC 3262 3 wants a 2xx for every PRACK: only the call itself can be refused.
         transmit(mDialog.makeResponse(*message, 200));
-        return refuseCall(edit, code);
+        return mState == State::Early ? refuseCall(edit, code) : void();
     }
     if (message->isResponse()) {
         // An offer in a 2xx cannot be refused, only the call.

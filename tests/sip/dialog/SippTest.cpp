@@ -67,6 +67,9 @@ TEST_F(SippTest, WeCall) {
          {"< INVITE", "> 422|Min-SE: 7200", "< ACK", "< INVITE",
           "> 200 sdp|Session-Expires: 7200;refresher=uac", "< ACK", "> BYE", "< 200"},
          "new200 answer200 connected200 terminated:RemoteBye"},
+        {"a session that can never last long enough",
+         {"< INVITE", "> 422|Min-SE: 7200", "< ACK", "< INVITE", "> 422|Min-SE: 7300", "< ACK"},
+         "failure422 terminated:Rejected"},
     };
     alice.profile->setUacReliableProvisionalMode(1);
     alice.profile->addSupportedOptionTag("timer", INVITE);
