@@ -67,6 +67,7 @@ int main(int argc, char** argv) {
     settings.username = argv[1];
     settings.domain = argv[2];
     settings.password = password;
+    settings.autoRetryOnTransportDisconnect = true;  // or calls stop when a connection breaks
     if (argc > 3) settings.outboundProxy = argv[3];
 
     Reporter reporter;

@@ -200,8 +200,9 @@ struct SipAccountSettings {
     bool preferPAssertedIdentity = true;
 
     // When connections break
-    /// Registers anew when the connection ends, not only with the next refresh. `sipTransportType`
-    /// has to be TCP or TLS.
+    /// Registers anew when the connection to the registrar ends. Without it nobody reaches the
+    /// account from then until the next refresh, up to an hour later, though it says "registered":
+    /// others are led to that connection. `sipTransportType` has to be TCP or TLS.
     bool autoRetryOnTransportDisconnect = false;
     KeepAliveMode keepAliveMode = KeepAliveMode_Default;
     bool useRinstance = true;

@@ -5,6 +5,7 @@
 #include "AccountProfile.h"
 #include "ContactBinding.h"
 #include "SipAccountImpl.h"
+#include "base/Clock.h"
 #include "base/DnsUtil.h"
 #include "base/Random.h"
 
@@ -15,26 +16,26 @@ using resip::ClientRegistrationHandle;
 using resip::Data;
 using resip::NameAddr;
 using resip::SipMessage;
+using resip::TransportFailure;
 
 namespace {
 
 /// So many failures to reach the server go by before anybody is told.
 constexpr int kSilentRouteFailures = 3;
 
+/// A connection that ends sooner says nothing good of its server.
+constexpr std::uint64_t kLastingMs = 60'000;
+
 /// Whatever a registrar asks for.
 constexpr unsigned kLongestRetryAfter = 3600;
-
-/// What the stack says went wrong (RFC 3261 20.43 leaves 39x to such).
-enum StackWarning { kNoDnsRecords = 395, kNoDnsAnswer = 396, kNoRoute = 397, kDnsTimeout = 398 };
 
 int statusOf(const SipMessage& response) {
     return response.header(resip::h_StatusLine).statusCode();
 }
 
-int warningOf(const SipMessage& response) {
-    return response.isWellFormed(resip::h_Warnings)
-               ? response.header(resip::h_Warnings).front().code()
-               : 0;
+/// The name has addresses, but nothing can be sent there.
+bool isUnreachable(TransportFailure failure) {
+    return failure > TransportFailure::FlowGone && failure <= TransportFailure::NoRoute;
 }
 
 /// The server saw an IPv4 address, though it was reached over IPv6.
@@ -78,7 +79,7 @@ std::ostream& operator<<(std::ostream& out, AccountRegState state) {
 }
 
 AccountRegistration::AccountRegistration(SipAccountImpl& account)
-    : mAccount(account), mRetryTimer(account.phone()->getSdkReactor()) {
+    : mAccount(account), mTimer(account.phone()->getSdkReactor()) {
     resetBackoff();
 }
 
@@ -119,7 +120,9 @@ void AccountRegistration::begin(std::uint32_t expires) {
     } catch (const resip::BaseException& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
                "no REGISTER: " << error << " mHandle=" << mAccount.handle());
-        retryIn(nextWait());
+        mAccount.fireError(("the settings allow no REGISTER: " + error.message()).c_str());
+        enter(AccountRegState::NotRegistered);
+        report(Status::Status_Failure);
     }
 }
 
@@ -138,7 +141,11 @@ void AccountRegistration::beginWithoutRegistrar() {
 }
 
 void AccountRegistration::refresh(unsigned seconds) {
-    if (!mRegistration.isValid() || isReplacingBinding()) return;
+    if (!mRegistration.isValid()) {
+        if (mState == AccountRegState::WaitingToRegister) tryAgain();
+        return;
+    }
+    if (isReplacingBinding()) return;
     if (seconds && mRegistration->secondsToExpiry() >= seconds + 60ull) return;
     enter(AccountRegState::Refreshing);
     resetBackoff();
@@ -147,11 +154,12 @@ void AccountRegistration::refresh(unsigned seconds) {
 }
 
 void AccountRegistration::startAnew() {
-    mRetryTimer.cancel();
+    mTimer.cancel();
     discard();
     resetBackoff();
     mRouteFailures = 0;
     mHasCorrected = false;
+    mReconnects.reset();
     if (mState == AccountRegState::WaitingToRegister) {
         enter(AccountRegState::Registering);
         report(Status::Status_Registering, Status::Reason_New_Network);
@@ -171,7 +179,7 @@ void AccountRegistration::discard() {
 
 void AccountRegistration::end() {
     enter(AccountRegState::Unregistering);
-    mRetryTimer.cancel();
+    mTimer.cancel();
     if (!mRegistration.isValid()) return;
     try {
         mRegistration->end();
@@ -190,19 +198,23 @@ unsigned AccountRegistration::nextWait() {
     return mBackoff.next(mAccount.getSettings().maximumRegistrationIntervalSeconds);
 }
 
-void AccountRegistration::retryIn(unsigned seconds) {
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "Retry registration in " << seconds << " seconds mHandle=" << mAccount.handle());
+void AccountRegistration::startTimer(Step next, unsigned seconds) {
     // Up to a tenth more: when a server comes back, its clients shall not come all at once.
     const std::uint64_t ms = seconds * 1000ull;
     const std::uint64_t spread = resip::Random::getCryptoRandom() % (ms / 10 + 1);
-    mRetryTimer.expires_from_now(
+    mTimer.expires_from_now(
         static_cast<std::uint32_t>(std::min<std::uint64_t>(ms + spread, 0xFFFFFFFF)));
-    mRetryTimer.async_wait(this, 0, nullptr);
+    mTimer.async_wait(this, static_cast<unsigned short>(next), nullptr);
 }
 
-void AccountRegistration::onTimer(unsigned short, void*) {
+void AccountRegistration::onTimer(unsigned short next, void*) {
     if (!mAccount.isEnabled() || !mAccount.getSettings().useRegistrar) return;
+    if (static_cast<Step>(next) == Step::TryAgain) return tryAgain();
+    if (mRegistration.isValid()) mRegistration->requestRefresh();
+}
+
+void AccountRegistration::tryAgain() {
+    mTimer.cancel();
     if (mRegistration.isValid()) {  // another request has failed, and not a REGISTER
         mAccount.refreshForNetworkChange(mAccount.networkTransport());
         return;
@@ -223,39 +235,117 @@ bool AccountRegistration::reRegistersOn(const SipMessage& response) const {
     return false;
 }
 
-bool AccountRegistration::handle5xx(const SipMessage& response) {
-    const SipAccountSettings& settings = mAccount.getSettings();
-    if (!response.isResponse() || !mAccount.isEnabled() || !settings.useRegistrar) return false;
-    if (!reRegistersOn(response)) return false;
-    const int code = statusOf(response);
-    if (!response.isFromWire() && code != 408) return false;
-    if (code == 407 && response.exists(resip::h_ProxyAuthenticates)) return false;
-    if (mRegistration.isValid() && isReplacingBinding()) return true;  // a REGISTER follows anyway
+std::optional<unsigned> AccountRegistration::waitAfter(const SipMessage& response) {
+    return response.isFromWire() ? waitAfterAnswer(response) : waitAfterSilence(response);
+}
 
-    const unsigned least = std::max(1u, settings.minimumRegistrationIntervalSeconds);
-    unsigned seconds = nextWait();
+std::optional<unsigned> AccountRegistration::waitAfterAnswer(const SipMessage& response) {
+    const int code = statusOf(response);
+    // It wants a longer period each time, or has dropped the contact that it accepts.
+    const bool isFickle = code == 423 || code < 300;
+    const bool isChallenge = code == 407 && response.exists(resip::h_ProxyAuthenticates);
+    if (isChallenge || (!isFickle && !reRegistersOn(response))) return std::nullopt;
+
+    const unsigned least = std::max(1u, mAccount.getSettings().minimumRegistrationIntervalSeconds);
+    const unsigned next = nextWait();
     if (response.isWellFormed(resip::h_RetryAfter)) {
         // Earlier the stack would not send anything to that server.
         const unsigned most = std::max(least, kLongestRetryAfter);
-        seconds = std::clamp(response.header(resip::h_RetryAfter).number(), least, most);
-    } else if (code == 504 || code == 407) {
-        seconds = least;
-        resetBackoff();
-        mAccount.stack()->sip().clearDnsCache();
+        return std::clamp(response.header(resip::h_RetryAfter).number(), least, most);
     }
-    mAccount.stack()->unfreezeDns();
-    enter(AccountRegState::WaitingToRegister);
-    retryIn(seconds);
+    if (code != 504 && code != 407) return next;
+    resetBackoff();
+    mAccount.stack()->sip().clearDnsCache();
+    return least;
+}
 
-    Status event = makeStatus(Status::Status_WaitingToRegister, response.isFromWire()
-                                                                    ? Status::Reason_Server_Response
-                                                                    : Status::Reason_Local_Timeout);
-    event.signalingStatusCode = code;
-    event.failureRetryAfterSecs = seconds;
-    event.signalingResponseText = response.getReason();
+std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& response) {
+    AccountStack& stack = *mAccount.stack();
+    const auto nextIfWanted = [&]() -> std::optional<unsigned> {
+        if (!reRegistersOn(response)) return std::nullopt;
+        return nextWait();
+    };
+    if (response.exists(resip::h_XAlternativesAvailable)) {
+        return std::max(1u, mAccount.getSettings().minimumRegistrationIntervalSeconds);
+    }
+    switch (response.failure()) {
+        case TransportFailure::NoAnswer:
+            stack.transports().closeConnections();
+            stack.profile()->clearClientOutboundFlowTuple();
+            return nextIfWanted();
+        case TransportFailure::NoDnsRecords:
+            stack.sip().clearDnsCache();
+            return nextWait();
+        case TransportFailure::NoDnsAnswer:
+            // The name servers may be those of a network that we have left.
+            if (!std::exchange(mLacksDns, true)) mAccount.fireError("No active DNS servers");
+            stack.resetDns(false);
+            return nextIfWanted();
+        case TransportFailure::CertificateNameMismatch:
+        case TransportFailure::CertificateValidationFailure:
+        case TransportFailure::ProtocolMismatch:
+        case TransportFailure::NoSharedCipher:
+            return nextIfWanted();
+        default:
+            return nextWait();
+    }
+}
+
+/// The one place that decides what follows a failure: how long to wait, and what the application
+/// hears.
+void AccountRegistration::settle(const SipMessage& response, std::optional<unsigned> seconds) {
+    mAccount.stack()->unfreezeDns();
+    enter(seconds ? AccountRegState::WaitingToRegister : AccountRegState::NotRegistered);
+    if (seconds) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "Retry registration in " << *seconds << " seconds mHandle=" << mAccount.handle());
+        startTimer(Step::TryAgain, *seconds);
+        // Short troubles of the network are nobody's business.
+        const bool isSilent = isUnreachable(response.failure());
+        if (isSilent && ++mRouteFailures <= kSilentRouteFailures) return;
+    }
+    const bool isOurs = !response.isFromWire() && mAccount.isEnabled();
+    Status event = makeStatus(seconds  ? Status::Status_WaitingToRegister
+                              : isOurs ? Status::Status_Failure
+                                       : Status::Status_Unregistered,
+                              reasonOf(response, seconds.has_value()));
+    event.signalingStatusCode = statusOf(response);
+    event.failureRetryAfterSecs = seconds.value_or(0);
+    event.signalingResponseText = response.header(resip::h_StatusLine).reason();
     event.tlsInfo = mAccount.stack()->tlsInfo();
     mAccount.fireStatus(event);
-    return true;
+}
+
+AccountRegistration::Status::Reason AccountRegistration::reasonOf(const SipMessage& response,
+                                                                  bool isRetried) const {
+    const TransportFailure failure = response.failure();
+    const bool isSilentServer =
+        failure == TransportFailure::NoAnswer && response.exists(resip::h_XAlternativesAvailable);
+    if (failure == TransportFailure::ProtocolMismatch) {
+        return Status::Reason_Transport_Protocol_Mismatch;
+    }
+    if (failure == TransportFailure::NoSharedCipher) return Status::Reason_TLS_Cipher_Mismatch;
+    if (failure == TransportFailure::NoDnsRecords || isSilentServer) {
+        return Status::Reason_Dns_Lookup;
+    }
+    if (isUnreachable(failure)) return Status::Reason_No_Route_To_Host;
+    if (response.isFromWire() && isRetried) return Status::Reason_Server_Response;
+    const auto ofNetwork = mAccount.networkStatusReason();
+    if (ofNetwork != Status::Reason_None) return ofNetwork;
+    const bool isRefused = response.isFromWire() ||
+                           failure == TransportFailure::CertificateNameMismatch ||
+                           failure == TransportFailure::CertificateValidationFailure;
+    return isRetried && !isRefused ? Status::Reason_Local_Timeout : Status::Reason_Server_Response;
+}
+
+bool AccountRegistration::handle5xx(const SipMessage& response) {
+    if (!response.isResponse() || !mAccount.isEnabled()) return false;
+    if (!mAccount.getSettings().useRegistrar || !reRegistersOn(response)) return false;
+    if (!response.isFromWire() && response.failure() != TransportFailure::NoAnswer) return false;
+    if (mRegistration.isValid() && isReplacingBinding()) return true;  // a REGISTER follows anyway
+    const auto seconds = response.isFromWire() ? waitAfterAnswer(response) : nextWait();
+    if (seconds) settle(response, seconds);
+    return seconds.has_value();
 }
 
 /// RFC 5626 11.1: the first hop does not know outbound.
@@ -272,112 +362,11 @@ void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& 
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onFailure mHandle=" << mAccount.handle() << " handling: " << response);
     mRegistration = {};  // it ends with this call, whatever was still to come
-    if (mAccount.isEnabled() && registerWithoutOutbound(response)) return;
-    if (handle5xx(response)) return;
-    mAccount.stack()->unfreezeDns();
-
-    Status event = makeStatus(Status::Status_Unregistered, mAccount.networkStatusReason());
-    event.signalingStatusCode = statusOf(response);
-    event.signalingResponseText = response.header(resip::h_StatusLine).reason();
-    event.tlsInfo = mAccount.stack()->tlsInfo();
-    const bool isOfStack = !response.isFromWire() && mAccount.isEnabled();
-    if (isOfStack) {
-        const std::string_view phrase = response.header(resip::h_StatusLine).reason();
-        if (phrase == "Transport Protocol Mismatch") {
-            event.reason = Status::Reason_Transport_Protocol_Mismatch;
-        } else if (phrase == "No Shared TLS Cipher") {
-            event.reason = Status::Reason_TLS_Cipher_Mismatch;
-        } else if (warningOf(response) == kNoDnsRecords) {
-            event.reason = Status::Reason_Dns_Lookup;
-        } else if (warningOf(response) == kNoRoute) {
-            event.reason = Status::Reason_No_Route_To_Host;
-        }
-    }
-    if (event.reason == Status::Reason_None) event.reason = Status::Reason_Server_Response;
-
-    if (isOfStack && reRegistersOn(response)) {
-        event.accountStatus = Status::Status_WaitingToRegister;
-        event.failureRetryAfterSecs = nextWait();
-        enter(AccountRegState::WaitingToRegister);
-        retryIn(event.failureRetryAfterSecs);
-    } else {
-        event.accountStatus = isOfStack ? Status::Status_Failure : Status::Status_Unregistered;
-        enter(AccountRegState::NotRegistered);
-    }
-    mAccount.fireStatus(event);
-}
-
-/// Seconds until the stack shall send the REGISTER again; -1: not at all.
-int AccountRegistration::waitAfter(const SipMessage& response) {
-    AccountStack& stack = *mAccount.stack();
-    const auto next = [this] { return static_cast<int>(nextWait()); };
-    if (response.exists(resip::h_XAlternativesAvailable)) {
-        return std::max(1u, mAccount.getSettings().minimumRegistrationIntervalSeconds);
-    }
-    switch (statusOf(response)) {
-        case 408:
-            stack.transports().closeConnections();
-            stack.profile()->clearClientOutboundFlowTuple();
-            return reRegistersOn(response) ? next() : -1;
-        case 503:
-            switch (warningOf(response)) {
-                case kNoDnsRecords:
-                    stack.sip().clearDnsCache();
-                    return next();
-                case kNoDnsAnswer:
-                    // The name servers may be those of a network that we have left.
-                    if (!std::exchange(mLacksDns, true)) {
-                        mAccount.fireError("No active DNS servers");
-                    }
-                    stack.resetDns(false);
-                    return reRegistersOn(response) ? next() : -1;
-                case kNoRoute:
-                case kDnsTimeout:
-                    return next();
-                default:
-                    return -1;
-            }
-        default:
-            return next();
-    }
-}
-
-int AccountRegistration::onRequestRetry(ClientRegistrationHandle registration, int,
-                                        const SipMessage& response) {
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::onRequestRetry() mHandle="
-               << mAccount.handle() << " handling internally generated message: " << response);
-    if (isForeign(registration) || !mAccount.isEnabled()) return -1;
-    mAccount.findNat64Anew();
-    const int seconds = waitAfter(response);
-    mAccount.stack()->unfreezeDns();
-    if (seconds < 0) return -1;
-    enter(AccountRegState::WaitingToRegister);
-
-    const int warning = statusOf(response) == 503 ? warningOf(response) : 0;
-    if (warning == kNoRoute && ++mRouteFailures <= kSilentRouteFailures) return seconds;
-
-    Status event = makeStatus(Status::Status_WaitingToRegister, mAccount.networkStatusReason());
-    if (event.reason == Status::Reason_None) event.reason = Status::Reason_Local_Timeout;
-    const bool hasAlternatives = response.exists(resip::h_XAlternativesAvailable);
-    if (warning == kNoDnsRecords || (hasAlternatives && statusOf(response) == 408)) {
-        event.reason = Status::Reason_Dns_Lookup;
-    } else if (warning == kNoRoute) {
-        event.reason = Status::Reason_No_Route_To_Host;
-    }
-    event.signalingStatusCode = statusOf(response);
-    event.failureRetryAfterSecs = seconds;
-    event.signalingResponseText = response.getReason();
-    mAccount.fireStatus(event);
-    return seconds;
-}
-
-void AccountRegistration::onRegistrationRetry() {
-    if (!mAccount.isEnabled()) return;
-    if (!mRegistration.isValid()) {
-        enter(AccountRegState::Registering);
-        report(Status::Status_Registering);
-    }
+    if (!mAccount.isEnabled()) return settle(response, std::nullopt);
+    if (registerWithoutOutbound(response)) return;
+    if (std::exchange(mIsMoving, false) && response.isFromWire()) return tryAgain();
+    if (!response.isFromWire()) mAccount.findNat64Anew();
+    settle(response, waitAfter(response));
 }
 
 void AccountRegistration::onRegistrationConnectionTerminated(
@@ -389,6 +378,13 @@ void AccountRegistration::onRegistrationConnectionTerminated(
         !settings.autoRetryOnTransportDisconnect) {
         return;
     }
+    // At once, but a server that hangs up after each answer shall not keep us at it.
+    const bool hasLasted = resip::Clock::monoMs() - mAnsweredAtMs >= kLastingMs;
+    if (mReconnects && !hasLasted) {
+        return startTimer(Step::Refresh,
+                          mReconnects->next(settings.maximumRegistrationIntervalSeconds));
+    }
+    mReconnects.emplace().reset(settings.minimumRegistrationIntervalSeconds);
     mRegistration->requestRefresh();
 }
 
@@ -400,11 +396,13 @@ bool AccountRegistration::isForeign(const ClientRegistrationHandle& registration
 
 void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                                     const SipMessage& response) {
-    mRetryTimer.cancel();
+    mTimer.cancel();
     resetBackoff();
     mLacksDns = false;
+    mIsMoving = false;
+    mAnsweredAtMs = resip::Clock::monoMs();
     if (!mAccount.isEnabled()) return;
-    if (!response.exists(resip::h_Contacts) || !response.isWellFormed(resip::h_Vias)) return;
+    if (!response.isWellFormed(resip::h_Vias)) return;
     if (isBehindNat64(response) && mAccount.getNat64SourceOverride().empty()) {
         mAccount.findNat64Anew();
     }
@@ -482,11 +480,16 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
     return true;
 }
 
+/// The first binding is removed before the next one is made: some registrars keep no two.
 void AccountRegistration::replaceBinding(NameAddr contact, AccountRegState reason) {
     resip::Uri uri = contact.uri();
     if (!uri.hasParam("transport") && !uri.host().empty()) uri.setFlag("addTransport");
     contact.setUri(uri);
     contact.removeParam("expires");
+    if (mState == AccountRegState::Registered || mState == AccountRegState::Refreshing) {
+        mIsMoving = true;
+        return mRegistration->replaceBinding(contact);  // no call shall be lost meanwhile
+    }
     mNextContact = std::move(contact);
     enter(reason);
     mRegistration->removeMyBindings(false);

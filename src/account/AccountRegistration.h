@@ -57,30 +57,36 @@ public:
                    const resip::SipMessage& response) override;
     void onRemoved(resip::ClientRegistrationHandle registration,
                    const resip::SipMessage& response) override;
-    int onRequestRetry(resip::ClientRegistrationHandle registration, int retrySeconds,
-                       const resip::SipMessage& response) override;
     void onFailure(resip::ClientRegistrationHandle registration,
                    const resip::SipMessage& response) override;
     void onRegistrationConnectionTerminated(resip::ClientRegistrationHandle registration) override;
-    void onRegistrationRetry() override;
 
 private:
     using Status = SipAccountStatusChangedEvent;
 
-    void onTimer(unsigned short timerId, void*) override;
+    /// What the timer is for.
+    enum class Step : unsigned short { TryAgain, Refresh };
+
+    void onTimer(unsigned short next, void*) override;
     void enter(AccountRegState next);
     void report(Status::Status status, Status::Reason reason = Status::Reason_None);
     std::shared_ptr<resip::SipMessage> makeRequest() const;
     void resetBackoff();
     unsigned nextWait();
-    void retryIn(unsigned seconds);
+    void startTimer(Step next, unsigned seconds);
+    void tryAgain();
 
     bool isForeign(const resip::ClientRegistrationHandle& registration) const;
     bool reRegistersOn(const resip::SipMessage& response) const;
-    int waitAfter(const resip::SipMessage& response);
+    /// In how many seconds to register again after this failure; none: not at all.
+    std::optional<unsigned> waitAfter(const resip::SipMessage& response);
+    std::optional<unsigned> waitAfterAnswer(const resip::SipMessage& response);
+    std::optional<unsigned> waitAfterSilence(const resip::SipMessage& response);
+    void settle(const resip::SipMessage& response, std::optional<unsigned> seconds);
+    Status::Reason reasonOf(const resip::SipMessage& response, bool isRetried) const;
     bool registerWithoutOutbound(const resip::SipMessage& response);
 
-    /// Both let the wrong binding be removed; `onRemoved` registers the right one.
+    /// Both put another contact in the place of ours.
     bool leaveOutbound(const resip::SipMessage& response);
     bool correctContact(const ContactBinding& binding);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
@@ -91,11 +97,14 @@ private:
     AccountRegState mState = AccountRegState::NotRegistered;
     resip::ClientRegistrationHandle mRegistration;
     RetryBackoff mBackoff;
-    resip::DeadlineTimer mRetryTimer;
-    int mRouteFailures = 0;        ///< on this network
-    bool mLacksDns = false;        ///< and the application knows
-    bool mHasCorrected = false;    ///< once, until a binding is found right
-    resip::NameAddr mNextContact;  ///< takes the place of the one that is being removed
+    resip::DeadlineTimer mTimer;
+    std::optional<RetryBackoff> mReconnects;  ///< none: the last connection stood for a while
+    std::uint64_t mAnsweredAtMs = 0;          ///< the last 2xx
+    int mRouteFailures = 0;                   ///< on this network
+    bool mLacksDns = false;                   ///< and the application knows
+    bool mHasCorrected = false;               ///< once, until a binding is found right
+    bool mIsMoving = false;                   ///< one REGISTER replaces the binding
+    resip::NameAddr mNextContact;             ///< takes the place of the one that is being removed
     std::optional<resip::Tuple> mServer;
     resip::Data mLocalHost;
     std::unique_ptr<ServerLookup> mServerLookup;  ///< for an account without registrar

@@ -285,6 +285,103 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
     }
 }
 
+/// A NAT that forgets gives each refresh another port.
+TEST(Registration, MovesItsBindingInOneStep) {
+    ScriptedRegistrar registrar({.seenHost = "192.0.2.9", .seenPort = 40000});
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    const auto before = registrar.requests().size();
+    registrar.seePort(40001);
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).accountStatus,
+              Status::Status_Registered);
+    const auto requests = registrar.requests();
+    ASSERT_EQ(requests.size(), before + 2);
+    EXPECT_GT(requests.back().header(resip::h_Expires).number(), 0u);
+    const auto& contacts = requests.back().header(resip::h_Contacts);
+    ASSERT_EQ(contacts.size(), 2u);
+    EXPECT_EQ(contacts.front().uri().port(), 40001);
+    EXPECT_EQ(contacts.back().uri().port(), 40000);
+    EXPECT_EQ(contacts.back().param("expires"), "0");
+}
+
+/// Answers each request with 200 and hangs up.
+class HastyRegistrar {
+public:
+    HastyRegistrar() : mListener(resip::createSocketFor(mAddress)) {
+        ::bind(mListener, &mAddress.getSockaddr(), mAddress.length());
+        ::listen(mListener, 5);
+        mThread = std::thread([this] { run(); });
+    }
+    ~HastyRegistrar() {
+        mStops = true;
+        mThread.join();
+        resip::closeSocket(mListener);
+    }
+    int port() const { return mAddress.getPort(); }
+    int requests() const { return mRequests; }
+
+private:
+    void run() {
+        while (!mStops) {
+            pollfd waiting{mListener, POLLIN, 0};
+            if (::poll(&waiting, 1, 20) <= 0) continue;
+            pollfd client{::accept(mListener, nullptr, nullptr), POLLIN, 0};
+            char bytes[8192];
+            const auto size =
+                ::poll(&client, 1, 1000) > 0 ? ::recv(client.fd, bytes, sizeof bytes, 0) : 0;
+            if (size > 100) {
+                ++mRequests;
+                const auto request = resip::SipMessage::fromWire({bytes, std::size_t(size)});
+                const auto answer = resip::makeResponse(*request, 200)->toWire();
+                ::send(client.fd, answer.data(), answer.size(), MSG_NOSIGNAL);
+            }
+            resip::closeSocket(client.fd);
+        }
+    }
+
+    const resip::Tuple mAddress{"127.0.0.1", resip::freePort(), resip::TransportType::TCP};
+    const int mListener;
+    std::atomic<bool> mStops{false};
+    std::atomic<int> mRequests{0};
+    std::thread mThread;
+};
+
+TEST(Registration, IsNotRushedByItsServer) {
+    {
+        HastyRegistrar registrar;
+        TestAccount account;
+        auto settings = TestAccount::settings(registrar.port(), SipAccountTransport_TCP);
+        settings.autoRetryOnTransportDisconnect = true;
+        account.apply(settings);
+        account.onWorker([&] { account->enable(); });
+        EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
+        account.passTime(30'000);
+        EXPECT_GE(registrar.requests(), 4);
+        EXPECT_LE(registrar.requests(), 8);
+    }
+    ScriptedRegistrar registrar({.code = 423});
+    registrar.answer(resip::REGISTER, 423);
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 423u);
+    account.passTime(30'000);
+    EXPECT_GE(registrar.requests().size(), 6u);
+    EXPECT_LE(registrar.requests().size(), 14u);
+}
+
+TEST(Registration, BelievesARegistrarThatNamesNoContact) {
+    ScriptedRegistrar registrar({.listsContacts = false});
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).accountBindingIpAddress,
+              "sip:alice@127.0.0.1");
+}
+
 /// Another device's, which the registrar took as it came.
 TEST(Registration, TakesNoOffenceAtABindingThatIsMalformed) {
     ScriptedRegistrar registrar({.headers = "Contact: <sip:phone@192.0.2.7:99999>\r\n"});

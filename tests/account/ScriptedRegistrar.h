@@ -24,6 +24,7 @@ struct RegistrarScript {
     int seenPort = 0;
     std::string address = "127.0.0.1";
     int port = resip::freePort();
+    bool listsContacts = true;
 };
 
 /// A registrar over UDP that answers the first request as it is told, and accepts all others.
@@ -99,8 +100,14 @@ private:
         via.setParam("rport", std::to_string(mScript.seenPort ? mScript.seenPort : from.getPort()));
         if (request.method() == resip::REGISTER && mCode == 200) {
             bind(request);
-            if (!mBindings.empty()) response->header(resip::h_Contacts) = mBindings;
+            if (!mBindings.empty() && mScript.listsContacts) {
+                response->header(resip::h_Contacts) = mBindings;
+            }
             response->header(resip::h_Expires) = request.header(resip::h_Expires);
+        }
+        if (mCode == 423) {  // whatever was asked for, it is too short
+            const auto asked = request.header(resip::h_Expires).number();
+            response->header(resip::h_MinExpires).setNumber(asked + 1);
         }
         std::string text = response->toWire();
         if (mRequests.size() == 1) text.insert(text.find("\r\n\r\n") + 2, mScript.headers);

@@ -64,15 +64,18 @@ bool canBeRepeated(const Auth& challenge) {
 const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
                                                                       const Data& realm,
                                                                       bool isRegister,
-                                                                      bool isProxy) const {
+                                                                      bool isProxy) {
     const auto& credentials = profile.digestCredentials();
     for (const auto& credential : credentials) {
         if (credential.realm == realm) return &credential;
     }
     // Registrars often have another realm than the domain. But whoever is called must not be able
-    // to collect digests, so elsewhere the realm has to be a registrar's.
+    // to collect digests, so elsewhere the realm has to be a registrar's; or that of our proxy,
+    // which asks before it passes the first request on.
+    const bool isOfProxy = isProxy && !isRegister && mRegisteredRealms.empty();
+    if (isOfProxy && !mProxyRealm) mProxyRealm = realm;
     const bool trusted =
-        isRegister || mRegisteredRealms.contains(realm) || (isProxy && mRegisteredRealms.empty());
+        isRegister || mRegisteredRealms.contains(realm) || (isOfProxy && mProxyRealm == realm);
     return trusted && credentials.size() == 1 ? &credentials.front() : nullptr;
 }
 

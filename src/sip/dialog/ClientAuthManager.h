@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 
 #include "Profile.h"
@@ -46,11 +47,12 @@ private:
 
     const UserProfile::DigestCredential* credentialFor(const UserProfile& profile,
                                                        const Data& realm, bool isRegister,
-                                                       bool isProxy) const;
+                                                       bool isProxy);
     static void answer(Challenge& challenge, SipMessage& request);
 
     std::map<DialogSetId, State> mStates;
     std::set<Data> mRegisteredRealms;  ///< those of our own registrars
+    std::optional<Data> mProxyRealm;   ///< the first, where no registrar names one
 };
 
 }  // namespace resip

@@ -16,6 +16,8 @@ public:
     /// Removes our contacts at the registrar. `stopWhenDone` ends the usage then; otherwise
     /// `addBinding` may follow, also from inside `onRemoved`.
     virtual void removeMyBindings(bool stopWhenDone) = 0;
+    /// Registers another contact and removes ours, with one REGISTER.
+    virtual void replaceBinding(const NameAddr& contact) = 0;
     /// Sends a REGISTER now. `expires` 0 asks for the period asked for first.
     virtual void requestRefresh(std::uint32_t expires = 0) = 0;
     /// Ends the usage and sends nothing.
@@ -37,16 +39,16 @@ public:
     virtual void onRemoved(ClientRegistrationHandle, const SipMessage& response) = 0;
     /// No server answered. Gives back after how many seconds to send the REGISTER again, at
     /// least 1; below 0 `onFailure` follows.
-    virtual int onRequestRetry(ClientRegistrationHandle, int retrySeconds,
-                               const SipMessage& response) = 0;
-    /// The usage ends with this call.
+    virtual int onRequestRetry(ClientRegistrationHandle, int /*retrySeconds*/,
+                               const SipMessage& /*response*/) {
+        return -1;
+    }
+    /// The usage ends with this call. A 2xx: the registrar has dropped our contacts.
     virtual void onFailure(ClientRegistrationHandle, const SipMessage& response) = 0;
     /// The flow to the registrar is dead (RFC 5626). By default registers again.
     virtual void onFlowTerminated(ClientRegistrationHandle);
     /// The connection that carried the last REGISTER was closed, not by us.
     virtual void onRegistrationConnectionTerminated(ClientRegistrationHandle) {}
-    /// A REGISTER is about to be sent again after the wait that `onRequestRetry` asked for.
-    virtual void onRegistrationRetry() {}
 };
 
 }  // namespace resip

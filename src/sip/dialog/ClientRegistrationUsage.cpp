@@ -117,6 +117,7 @@ void ClientRegistrationUsage::repeat(State next) {
     auto request = std::make_shared<SipMessage>(*mRequest);
     request->header(h_CSeq) = CSeq(request->header(h_CSeq).sequence() + 1, REGISTER);
     request->header(h_Contacts) = mContacts;
+    for (const NameAddr& contact : mReplaced) request->header(h_Contacts).push_back(contact);
     mRequest = std::move(request);
     enter(next);
     sendRequest(mRequest);
@@ -145,6 +146,18 @@ void ClientRegistrationUsage::removeMyBindings(bool stopWhenDone) {
     mRequest->header(h_Expires).setNumber(0);
     for (NameAddr& contact : mContacts) contact.removeParam("expires");
     repeat(State::Removing);
+}
+
+void ClientRegistrationUsage::replaceBinding(const NameAddr& contact) {
+    if (isBusy()) {
+        mNext = [this, contact] { replaceBinding(contact); };
+        return;
+    }
+    if (mEnding) throw UsageUseException("the registration is ending");
+    mReplaced = std::exchange(mContacts, {});
+    for (NameAddr& old : mReplaced) old.setParam("expires", "0");
+    mContacts.push_back(contact);
+    repeat(State::Refreshing);
 }
 
 void ClientRegistrationUsage::requestRefresh(std::uint32_t expires) {
@@ -185,7 +198,8 @@ void ClientRegistrationUsage::onResponse(const SipMessage& response) {
     if (code < 200) return;
     if (code == 423 && response.isWellFormed(h_MinExpires) && mState != State::Removing) {
         const std::uint32_t least = response.header(h_MinExpires).number();
-        if (least > mRequestedExpires) {
+        // Once: a registrar that wants more each time has us send without end.
+        if (least > mRequestedExpires && !std::exchange(mPeriodRaised, true)) {
             mRequestedExpires = least;
             mRequest->header(h_Expires).setNumber(least);
             return repeat(mState);
@@ -194,15 +208,19 @@ void ClientRegistrationUsage::onResponse(const SipMessage& response) {
     if (code >= 300) return onFailure(response);
     if (mState == State::Removing) {
         onRemoved(response);
-    } else {
+    } else if (const auto granted = grantedSeconds(response)) {
+        scheduleRefresh(*granted);
         onSuccess(response);
+    } else {
+        return onFailure(response);
     }
     if (!isFinished() && !isBusy() && mNext) std::exchange(mNext, nullptr)();
 }
 
 void ClientRegistrationUsage::onSuccess(const SipMessage& response) {
     enter(State::Registered);
-    scheduleRefresh(response);
+    mReplaced.clear();
+    mPeriodRaised = false;
     keepFlow(response);
     if (response.isWellFormed(h_ServiceRoutes)) {
         dialogSet().profile()->setServiceRoute(response.header(h_ServiceRoutes));
@@ -227,17 +245,24 @@ bool ClientRegistrationUsage::isOurs(const NameAddr& contact) const {
     });
 }
 
-void ClientRegistrationUsage::scheduleRefresh(const SipMessage& response) {
+/// None: the registrar has dropped our contacts, though it says yes.
+std::optional<std::uint32_t> ClientRegistrationUsage::grantedSeconds(
+    const SipMessage& response) const {
     const std::uint32_t asked = mRequest->header(h_Expires).number();
+    if (!response.isWellFormed(h_Contacts)) return asked;
     std::uint32_t granted = 0;
-    if (response.isWellFormed(h_Contacts)) {
-        for (const NameAddr& contact : response.header(h_Contacts)) {
-            if (!isOurs(contact)) continue;
-            const std::uint32_t expires = expiresOf(response, contact, asked);
-            granted = granted ? std::min(granted, expires) : expires;
-        }
+    bool isListed = false;
+    for (const NameAddr& contact : response.header(h_Contacts)) {
+        if (!isOurs(contact)) continue;
+        isListed = true;
+        const std::uint32_t expires = expiresOf(response, contact, asked);
+        if (expires) granted = granted ? std::min(granted, expires) : expires;
     }
-    if (!granted) granted = asked;  // a registrar that lists nothing, or not us
+    if (granted) return granted;
+    return isListed ? std::nullopt : std::optional(asked);
+}
+
+void ClientRegistrationUsage::scheduleRefresh(std::uint32_t granted) {
     const std::uint32_t most = dialogSet().profile()->getDefaultMaxRegistrationTime();
     if (most) granted = std::min(granted, most);
     mExpiresAtMs = Clock::monoMs() + std::min<std::uint64_t>(granted, kLongestSeconds) * 1000;
@@ -270,7 +295,7 @@ void ClientRegistrationUsage::onTimer(int timer) {
     if (timer == kRefresh && mState == State::Registered) return requestRefresh(0);
     if (timer != kRetry) return;
     if (mState != State::RetryAdding && mState != State::RetryRefreshing) return;
-    if (handler()) handler()->onRegistrationRetry();
+    mPeriodRaised = false;
     // The server may have begun anew, or be another one: its old challenges count no more.
     if (core().auth) core().auth->clearState(dialogSet().id());
     mRequest->remove(h_Authorizations);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "ClientRegistration.h"
 #include "UsageOf.h"
@@ -17,6 +18,7 @@ public:
 
     void addBinding(const NameAddr& contact) override;
     void removeMyBindings(bool stopWhenDone) override;
+    void replaceBinding(const NameAddr& contact) override;
     void requestRefresh(std::uint32_t expires) override;
     void end() override;
     void stop() override;
@@ -52,7 +54,8 @@ private:
     void onFailure(const SipMessage& response);
     bool waitToRetry(const SipMessage& response);
     bool isOurs(const NameAddr& contact) const;
-    void scheduleRefresh(const SipMessage& response);
+    std::optional<std::uint32_t> grantedSeconds(const SipMessage& response) const;
+    void scheduleRefresh(std::uint32_t granted);
     void keepFlow(const SipMessage& response);
     void dropFlow();
     ClientRegistrationHandler* handler() const;
@@ -60,8 +63,10 @@ private:
     State mState = State::Created;
     std::shared_ptr<SipMessage> mRequest;  ///< the latest one
     ParserContainer<NameAddr> mContacts;
+    ParserContainer<NameAddr> mReplaced;  ///< to be removed by the REGISTER that is under way
     std::uint32_t mRequestedExpires;
     std::uint64_t mExpiresAtMs = 0;
+    bool mPeriodRaised = false;  ///< since the last success
     bool mEnding = false;
     bool mStopWhenRemoved = false;
     /// What was asked for while another REGISTER was under way.

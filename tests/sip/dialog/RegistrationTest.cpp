@@ -22,7 +22,9 @@ protected:
     }
     void onRemoved(ClientRegistrationHandle, const SipMessage&) override {}
     int onRequestRetry(ClientRegistrationHandle, int, const SipMessage&) override { return 1; }
-    void onFailure(ClientRegistrationHandle, const SipMessage&) override {}
+    void onFailure(ClientRegistrationHandle, const SipMessage& response) override {
+        failure = response.header(h_StatusLine).statusCode();
+    }
 
     std::unique_ptr<SipMessage> hear(int ms = 5000) {
         std::unique_ptr<SipMessage> heard;
@@ -57,6 +59,7 @@ protected:
     UserAgent alice;
     Peer registrar;
     ClientRegistrationHandle registration;
+    int failure = 0;
 };
 
 TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
@@ -93,6 +96,39 @@ TEST_F(RegistrationTest, NamesItsUserBeforeAnyChallengeAndStopsWithoutAWord) {
 
     alice.dum->stopRegistration();
     EXPECT_FALSE(hear(200));
+}
+
+TEST_F(RegistrationTest, FailsWhenItsContactIsDropped) {
+    const auto request = beginRegistration();
+    ASSERT_TRUE(request);
+    auto response = makeResponse(*request, 200);
+    response->header(h_Contacts) = request->header(h_Contacts);
+    response->header(h_Contacts).front().setParam("expires", "0");
+    registrar.stack.send(std::move(response), &registrar);
+    EXPECT_TRUE(drive({&alice}, [&] { return failure == 200; }));
+}
+
+TEST_F(RegistrationTest, TellsItsPasswordToOneProxyAlone) {
+    alice.profile->setDigestCredential("example.com", "alice", "secret");
+    const Data port(registrar.transport->port());
+    const auto page = alice.dum->makePagerMessage(NameAddr("<sip:127.0.0.1:" + port + ">"));
+    const struct {
+        const char* challenge;
+        bool isAnswered;
+    } cases[] = {{"Digest realm=\"proxy\", nonce=\"1\"", true},
+                 {"Digest realm=\"somebody\", nonce=\"2\"", false},
+                 {"Digest realm=\"proxy\", nonce=\"3\"", true}};
+    for (const auto& c : cases) {
+        page->page(std::make_unique<PlainContents>("hello"));
+        const auto request = hear();
+        ASSERT_TRUE(request) << c.challenge;
+        auto response = makeResponse(*request, 407);
+        response->header(h_ProxyAuthenticates).push_back(Auth(Received{c.challenge}));
+        registrar.stack.send(std::move(response), &registrar);
+        const auto again = hear(300);
+        EXPECT_EQ(again != nullptr, c.isAnswered) << c.challenge;
+        if (again) answer(*again, 200, {});
+    }
 }
 
 TEST_F(RegistrationTest, AnswersTheFirstChallengeThatItCan) {
