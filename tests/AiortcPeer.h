@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sched.h>
-
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
@@ -11,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "OwnNetwork.h"
 #include "Program.h"
 
 namespace resip {
@@ -18,19 +17,12 @@ namespace resip {
 /// A peer of the kind that browsers are, of another make. In each turn it offers or answers.
 class AiortcPeer {
 public:
-    /// It does not use 127.0.0.1.
-    static constexpr const char* kAddress = "10.9.9.1";
-
-    /// Gives this process a network of its own that has the address. Null, or what is missing.
+    /// Enters a network of its own. Null, or what is missing.
     static const char* prepare() {
         if (std::system("/usr/bin/python3 -c 'import aiortc' 2>/dev/null") != 0) {
             return "needs python3-aiortc";
         }
-        if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-            return "needs a network of its own";
-        }
-        const int result = std::system("ip link set lo up && ip address add 10.9.9.1/32 dev lo");
-        return result == 0 ? nullptr : "needs iproute2";
+        return enterOwnNetwork() ? nullptr : "needs a network of its own";
     }
 
     /// "offer" or "answer" for each turn.

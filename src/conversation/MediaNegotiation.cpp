@@ -9,6 +9,7 @@
 #include "SdpRules.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
+#include "media/session/MediumRules.h"
 #include "media/stack/RtpStream.h"
 #include "sip/dialog/DialogUsage.h"
 
@@ -210,7 +211,12 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
             openMedium(type, possible);
             isPossible = isPossible && possible[type].direction != MediaDirection::None;
         }
-        if (isPossible) return answer;
+        if (!isPossible) continue;
+        const auto offered = std::as_const(*mPeerOffer).session().media();
+        for (std::size_t i = 0; mIsDtlsServer && i < offered.size(); ++i) {
+            stayDtlsServer(offered[i], answer->session().media()[i]);
+        }
+        return answer;
     }
 }
 
@@ -364,6 +370,7 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     const bool othersMayWant = session.isValid() && session->isEarly();
     for (const StreamPlan& plan : plans) {
         LOG_AT(Info, kUserAgentLog, "participant " << mLeg.handle() << ": " << plan);
+        if (plan.secureMode == SecureMediaMode::Dtls) mIsDtlsServer = !plan.isDtlsClient;
         const bool isRefused = plan.direction == MediaDirection::None;
         if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
     }

@@ -182,12 +182,15 @@ TEST_P(ProtectedCall, OutAndIn) {
 
 /// The path is checked, and the peer hears of it in a second offer.
 TEST_F(BaresipCall, FindsAPathByIce) {
-    Baresip baresip("ausine,440", ";medianat=ice", "module ice.so\n");
+    Baresip baresip("ausine,440", ";medianat=ice;mediaenc=dtls_srtp",
+                    "module ice.so\nmodule dtls_srtp.so\n");
     alice.run([&] {
         CallingPhone& phone = *alice.phone;
         phone.manager->getDefaultOutgoingConversationProfile()->natTraversalMode =
             ConversationProfile::NatTraversalIce;
         phone.beginConversation();
+        phone.wanted.secureAudioMode = SecureMediaMode::Dtls;
+        phone.wanted.secureAudioRequired = true;
         phone.call(baresip.uri());
     });
     ASSERT_TRUE(alice.waitFor("connected")) << heard();
@@ -195,6 +198,8 @@ TEST_F(BaresipCall, FindsAPathByIce) {
     baresip.command("hangup");
     EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
     expectBothHear(baresip);
+    const std::regex twoOffers("\"offer\".*\"offer\"");
+    EXPECT_TRUE(std::regex_search(baresip.events(), twoOffers)) << baresip.events();
 }
 
 TEST_F(BaresipCall, TalksThroughARelay) {

@@ -290,7 +290,7 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
                                  medium.termsOfAnswer(meanings[i]), fingerprint, *mCodecs);
         if (!line) return false;
         if (!mSettings.rtcpMux) line->clearAttribute("rtcp-mux");
-        if (medium.isDtlsServer()) stayDtlsServer(*line);
+        if (medium.isDtlsServer()) stayDtlsServer(offer.media()[i], *line);
         if (medium.streams) medium.streams->expectPeer(meanings[i].iceUfrag);
         session.addMedium(std::move(*line));
         draft.lines[i] = &medium;

@@ -232,10 +232,10 @@ std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLi
     return line;
 }
 
-void stayDtlsServer(SdpMedium& line) {
-    if (!line.existsOwn("setup")) return;
-    line.clearAttribute("setup");
-    line.addAttribute("setup", "passive");
+void stayDtlsServer(const SdpMedium& offered, SdpMedium& answer) {
+    if (!answer.existsOwn("setup") || offered.getFirstValue("setup") != "actpass") return;
+    answer.clearAttribute("setup");
+    answer.addAttribute("setup", "passive");
 }
 
 SdpMedium refuseMedium(const SdpMedium& line) {

@@ -35,8 +35,9 @@ std::optional<resip::SdpMedium> answerMedium(const resip::SdpMedium& offered,
                                              const MediumTerms& wanted,
                                              const resip::Data& fingerprint, CodecFactory& codecs);
 
-/// For the answer to a later offer: the peer was the client of DTLS, and stays it (RFC 8842 5.3).
-void stayDtlsServer(resip::SdpMedium& line);
+/// For the answer to a later offer: the peer was the client of DTLS, and stays it if it may
+/// (RFC 8842 5.3).
+void stayDtlsServer(const resip::SdpMedium& offered, resip::SdpMedium& answer);
 
 /// A line that means nothing any more, or never did. It still stands in its place.
 resip::SdpMedium refuseMedium(const resip::SdpMedium& line);

@@ -132,7 +132,7 @@ TEST(AVOfferAnswerSession, TalksWithABrowserInEveryTurn) {
     for (const std::vector<std::string>& roles :
          {std::vector<std::string>{"offer", "answer", "offer"}, {"answer", "offer", "answer"}}) {
         AiortcPeer peer(roles);
-        Side side(AiortcPeer::kAddress, 1000);
+        Side side(resip::kOwnAddress, 1000);
         side.run([&] {
             side.settings.natTraversalMode = 4;
             side.settings.rtcpMux = true;

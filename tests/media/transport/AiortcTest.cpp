@@ -10,7 +10,7 @@ namespace {
 
 using resip::AiortcPeer;
 
-constexpr const char* kAddress = AiortcPeer::kAddress;
+constexpr const char* kAddress = resip::kOwnAddress;
 
 std::string description(TestStream& stream, const resip::Data& fingerprint, const char* setup) {
     const std::string port = std::to_string(stream.rtpAddress().getPort());
