@@ -65,8 +65,8 @@ public:
     std::atomic<bool> isMicrophoneProcessed{false};
 
     // Those that come later use those before them, and end first.
-    ModuleThread modules{"VoiceModules"};
-    ModuleThread files{"VoiceFiles"};
+    ModuleThread modules{"VoiceModules", std::chrono::milliseconds(20)};
+    ModuleThread files{"VoiceFiles", std::chrono::milliseconds(40)};
     Recorders recorders;
     Conference conference;
     PassthroughLinks passthrough;

@@ -22,6 +22,8 @@ void ModuleThread::add(Module& module) {
     const std::lock_guard owner(mOwner);
     const std::lock_guard lock(mMutex);
     mModules.push_back(&module);
+    mHasNewModule = true;
+    mChanged.notify_all();
     if (!mThread.joinable()) mThread = std::thread([this] { run(); });
 }
 
@@ -41,6 +43,7 @@ void ModuleThread::run() {
     auto next = std::chrono::steady_clock::now();
     std::unique_lock lock(mMutex);
     while (!mModules.empty()) {
+        mHasNewModule = false;
         // A module may go while another is called; those that stay are called at the next round.
         for (std::size_t i = 0; i < mModules.size(); ++i) {
             mCalled = mModules[i];
@@ -50,8 +53,8 @@ void ModuleThread::run() {
             mCalled = nullptr;
             mChanged.notify_all();
         }
-        next = std::max(next + std::chrono::milliseconds(10), std::chrono::steady_clock::now());
-        mChanged.wait_until(lock, next, [this] { return mModules.empty(); });
+        next = std::max(next + mPeriod, std::chrono::steady_clock::now());
+        mChanged.wait_until(lock, next, [this] { return mModules.empty() || mHasNewModule; });
     }
 }
 

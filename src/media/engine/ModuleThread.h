@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -9,7 +10,7 @@
 namespace webrtc {
 inline namespace engine {
 
-/// Calls its modules every 10 ms, one after the other: what must come in time but not to the
+/// Calls its modules again and again, one after the other: what must come in time but not to the
 /// sample. It has a thread only while it has modules. Any thread but its own may call.
 class ModuleThread {
 public:
@@ -21,9 +22,11 @@ public:
         ~Module() = default;
     };
 
-    explicit ModuleThread(std::string name) : mName(std::move(name)) {}
+    ModuleThread(std::string name, std::chrono::milliseconds period)
+        : mName(std::move(name)), mPeriod(period) {}
     ~ModuleThread();
 
+    /// Calls it for the first time at once.
     void add(Module& module);
 
     /// Returns when no call of the module is under way.
@@ -33,11 +36,13 @@ private:
     void run();
 
     const std::string mName;
+    const std::chrono::milliseconds mPeriod;
     std::mutex mOwner;  // one `add` or `remove` at a time, so that a thread ends before the next
     std::mutex mMutex;
     std::condition_variable mChanged;
     std::vector<Module*> mModules;
     Module* mCalled = nullptr;
+    bool mHasNewModule = false;
     std::thread mThread;
 };
 

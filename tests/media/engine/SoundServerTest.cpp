@@ -18,6 +18,14 @@ using resip::pitch;
 using resip::Program;
 using namespace std::chrono_literals;
 
+/// Whether the peer's whistle comes out of a sink, at the latest after a moment.
+bool isHeardAt(const std::string& sink) {
+    for (int i = 0; i < 5; ++i) {
+        if (pitchOf(sink, 700) > .5) return true;
+    }
+    return false;
+}
+
 int indexOf(VoEHardware& hardware, const std::string& guid) {
     int count = 0;
     hardware.GetNumOfPlayoutDevices(count);
@@ -51,10 +59,10 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
     const Program whistle({"paplay", "--device=room", alice.folder.tone(400, 48'000, 60'000)});
     TestCall call(alice, bob);
     std::this_thread::sleep_for(500ms);
-    EXPECT_GT(pitchOf("speaker", 700), .5);
+    EXPECT_TRUE(isHeardAt("speaker"));
 
     EXPECT_EQ(hardware.SetPlayoutDevice(indexOf(hardware, "headset")), 0);
-    EXPECT_GT(pitchOf("headset", 700), .5);
+    EXPECT_TRUE(isHeardAt("headset"));
     EXPECT_LT(pitchOf("speaker", 700), .1);
     int index = -1;
     EXPECT_EQ(hardware.GetPlayoutDeviceIndex(index), 0);
@@ -63,9 +71,9 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
 
     // It follows the default.
     EXPECT_EQ(hardware.SetPlayoutDevice(-2), 0);
-    EXPECT_GT(pitchOf("speaker", 700), .5);
+    EXPECT_TRUE(isHeardAt("speaker"));
     resip::SoundServer::control("set-default-sink headset");
-    EXPECT_GT(pitchOf("headset", 700), .5);
+    EXPECT_TRUE(isHeardAt("headset"));
 
     unsigned volume = 0;
     EXPECT_EQ(alice.face<VoEVolumeControl>().SetSpeakerVolume(128), 0);
@@ -93,7 +101,7 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
             server.resume();
             std::this_thread::sleep_for(1s);
         }
-        EXPECT_GT(pitchOf(isKilled ? "speaker" : "headset", 700), .5) << isKilled;
+        EXPECT_TRUE(isHeardAt(isKilled ? "speaker" : "headset")) << isKilled;
     }
     EXPECT_EQ(errors.levels, std::vector{1});
     EXPECT_EQ(hardware.SetErrorCallback(nullptr), 0);
