@@ -337,8 +337,8 @@ void FlowImpl::usePath(const IceCandidatePair& pair) {
     if (!pair.isRelayed()) releaseAllocation();  // the old route may have led there until now
 }
 
-void FlowImpl::setPath(std::optional<DtlsAssociations::Peer> path) {
-    mPath = std::move(path);
+void FlowImpl::setPath(const std::optional<DtlsAssociations::Peer>& path) {
+    mPath = path;
     mStream->publishRoutes();
     beginDtls();
 }

@@ -135,7 +135,7 @@ private:
     void connectTo(Destination destination);
     void connectByIce(const Destination& destination);
     void connectDirectly(const Destination& destination);
-    void setPath(std::optional<DtlsAssociations::Peer> path);
+    void setPath(const std::optional<DtlsAssociations::Peer>& path);
     void beginDtls();
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;

@@ -1,6 +1,6 @@
 #include "SendRoute.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "DatagramSocket.h"
 
@@ -29,7 +29,7 @@ void sendIndication(const SendRoute& route, std::span<const std::uint8_t> data) 
     char header[128];
     const std::size_t size = route.indication.size();
     if (size < 24 || size > sizeof header) return;
-    std::memcpy(header, route.indication.data(), size);
+    std::copy_n(route.indication.data(), size, header);
     static constexpr char kPadding[3] = {};
     const std::size_t padding = -data.size() & 3;
     store16(header + 2, size - 20 + data.size() + padding);

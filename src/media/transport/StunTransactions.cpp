@@ -57,7 +57,7 @@ StunTransactions::~StunTransactions() = default;
 resip::Data StunTransactions::start(StunTransaction transaction) {
     sign(transaction);
     const auto id = transaction.request.id();
-    const resip::Data name = transaction.request.idText();
+    resip::Data name = transaction.request.idText();
     auto& entry = mEntries[id];
     entry = std::make_unique<Entry>(*this, std::move(transaction));
     entry->transmit();
