@@ -37,8 +37,12 @@ protected:
     /// Calls `member` of the account's handler with the account and the event.
     template <typename Member, typename Event>
     void fire(const char* name, Member member, const Event& event) {
-        if (!mModule) return;
-        mModule->fireEvent({}, name, member, mAccount.handle(), mAccount.handle(), event);
+        fireAbout(mAccount.handle(), name, member, event);
+    }
+    /// The same with the handle of something that the account has: a chat, a subscription.
+    template <typename Member, typename Event>
+    void fireAbout(unsigned int handle, const char* name, Member member, const Event& event) {
+        if (mModule) mModule->fireEvent({}, name, member, mAccount.handle(), handle, event);
     }
 
     Module* mModule;  ///< null when it has gone

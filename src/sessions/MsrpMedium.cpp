@@ -1,0 +1,47 @@
+#include "MsrpMedium.h"
+
+#include "base/Clock.h"
+
+namespace Orvane::Sessions {
+
+std::optional<MsrpMedium> MsrpMedium::read(const resip::SdpMedium& line) {
+    if (line.port == 0 || !line.protocol.equalsNoCase("TCP/MSRP")) return std::nullopt;
+    MsrpMedium medium;
+    medium.path = Msrp::parsePath(line.getFirstValue("path"));
+    if (medium.path.empty() || medium.path.front().isSecure) return std::nullopt;
+    medium.isPeerActive = line.getFirstValue("setup").equalsNoCase("active");
+    return medium;
+}
+
+resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, bool isActive, std::string_view acceptTypes,
+                              std::string_view wrappedTypes) {
+    resip::SdpMedium line("message", local.port, "TCP/MSRP");
+    line.formats = {"*"};
+    if (local.port) line.addConnection(resip::SdpConnection(resip::Data(local.host)));
+    line.addAttribute("accept-types", acceptTypes);
+    if (!wrappedTypes.empty()) line.addAttribute("accept-wrapped-types", wrappedTypes);
+    if (local.port) {
+        line.addAttribute("path", local.text());
+        line.addAttribute("sendrecv");
+    }
+    line.addAttribute("setup", isActive ? "active" : "passive");
+    line.addAttribute("connection", "new");
+    return line;
+}
+
+resip::SdpContents makeDescription(const Msrp::Uri& local) {
+    resip::SdpContents sdp;
+    const std::uint64_t now = resip::Clock::wallMicros();
+    sdp.session().origin = resip::SdpOrigin("VelkChat", now, now, resip::Data(local.host));
+    sdp.session().name = " ";
+    return sdp;
+}
+
+resip::SdpMedium refusedLine(const resip::SdpMedium& offered) {
+    resip::SdpMedium line(offered.name, 0, offered.protocol);
+    line.codecs = offered.codecs;
+    line.formats = offered.formats;
+    return line;
+}
+
+}  // namespace Orvane::Sessions

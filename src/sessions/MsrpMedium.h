@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "msrp/Uri.h"
+#include "sip/message/SdpContents.h"
+
+namespace Orvane::Sessions {
+
+/// A chat's or a file's line of a session description (RFC 4975 8, RFC 4145).
+struct MsrpMedium {
+    std::vector<Msrp::Uri> path;  ///< the first is the neighbour, the last the peer
+    bool isPeerActive = false;    ///< he makes the connection
+
+    /// Nothing when the line cannot be used: no path, or TLS.
+    static std::optional<MsrpMedium> read(const resip::SdpMedium& line);
+};
+
+/// Our own line: where we are reached and who connects.
+resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, bool isActive, std::string_view acceptTypes,
+                              std::string_view wrappedTypes);
+/// A description without media yet.
+resip::SdpContents makeDescription(const Msrp::Uri& local);
+/// A line that we do not take, as the answer must have it.
+resip::SdpMedium refusedLine(const resip::SdpMedium& offered);
+
+}  // namespace Orvane::Sessions

@@ -1,0 +1,142 @@
+#include <orvane/SipChatManager.h>
+
+#include "TestPhone.h"
+#include "base/Random.h"
+
+namespace Orvane {
+namespace SipChat {
+namespace {
+
+using namespace CPM;
+
+/// Writes down what a chat tells, in short words.
+struct Person final : TestPhone, SipChatHandler {
+    explicit Person(const char* user) : TestPhone(user) {
+        chats = SipChatManager::getInterface(phone);
+        chats->setHandler(account, this);
+        enable();
+    }
+    bool until(const std::string& what, Person& other, int ms = 5000) {
+        return TestPhone::until([&] { return log.find(what) != log.npos; }, ms,
+                                [&] { other.phone->process(-1); });
+    }
+    int note(const std::string& what) {
+        log += what + " ";
+        return 0;
+    }
+    int onNewChat(SipChatHandle newChat, const NewChatEvent& event) override {
+        chat = newChat;
+        if (event.chatType == ChatType_Incoming && answers) chats->accept(chat);
+        return note(event.chatType == ChatType_Incoming ? "called" : "accepted");
+    }
+    int onNewMessage(SipChatHandle, const NewMessageEvent& event) override {
+        last = event;
+        return note("got:" + std::string(event.content.view().substr(0, 10)));
+    }
+    int onSendMessageSuccess(SipChatHandle, const SendMessageSuccessEvent& event) override {
+        return note("sent:" + std::string(event.messageId));
+    }
+    int onSendMessageFailure(SipChatHandle, const SendMessageFailureEvent& event) override {
+        return note("failed:" + std::string(event.messageId));
+    }
+    int onMessageDelivered(SipChatHandle, const MessageDeliveredEvent& event) override {
+        return note("delivered" + std::to_string(event.status) + ":" +
+                    std::string(event.messageId));
+    }
+    int onMessageDisplayed(SipChatHandle, const MessageDisplayedEvent& event) override {
+        return note("displayed" + std::to_string(event.status) + ":" +
+                    std::string(event.messageId));
+    }
+    int onIsComposingMessage(SipChatHandle, const IsComposingMessageEvent& event) override {
+        return note("typing" + std::to_string(event.state));
+    }
+    int onChatEnded(SipChatHandle, const ChatEndedEvent& event) override {
+        return note("ended" + std::to_string(event.endReason));
+    }
+    int onError(SipChatHandle, const SipChat::ErrorEvent& event) override {
+        return note("error:" + std::string(event.errorText));
+    }
+
+    SipChatManager* chats;
+    SipChatHandle chat = 0;
+    NewMessageEvent last;
+    std::string log;
+    bool answers = true;
+};
+
+struct SipChatTest : OnNetwork {
+    /// Alice invites Bob.
+    static void invite(Person& alice, Person& bob) {
+        alice.chat = alice.chats->createChat(alice.account);
+        alice.chats->addParticipant(alice.chat, orv::string(bob.uri));
+        alice.chats->start(alice.chat);
+    }
+};
+
+TEST_F(SipChatTest, TwoPeopleWriteReadAndType) {
+    Using<Person> alice("alice"), bob("bob");
+    invite(*alice, *bob);
+    ASSERT_TRUE(alice->until("accepted", *bob)) << alice->log;
+
+    const std::string large = resip::Random::getCryptoRandom(500'000).toString();
+    const auto id =
+        std::string(alice->chats->sendMessage(alice->chat, orv::string(large), MimeType_TextHtml,
+                                              nullptr, {DispositionNotificationType_Display}));
+    ASSERT_TRUE(bob->until("got:", *alice));
+    EXPECT_TRUE(bob->last.content == orv::string(large));
+    EXPECT_EQ(bob->last.messageId, id);
+    EXPECT_EQ(bob->last.mimeType, MimeType_TextHtml);
+    ASSERT_EQ(bob->last.dispositionNotifications.size(), 1u);
+    EXPECT_NE(bob->last.from.view().find("alice@"), std::string_view::npos);
+    EXPECT_TRUE(alice->until("sent:" + id, *bob));
+
+    bob->chats->notifyMessageDelivered(bob->chat, id, MessageDeliveryStatus_Delivered);
+    bob->chats->notifyMessageDisplayed(bob->chat, id, MessageDisplayStatus_Displayed);
+    EXPECT_TRUE(alice->until("displayed1:" + id, *bob)) << alice->log;
+    EXPECT_NE(alice->log.find("delivered1:" + id), std::string::npos);
+
+    bob->chats->setIsComposingMessage(bob->chat, MimeType_TextPlain, nullptr, 60, 10);
+    EXPECT_TRUE(alice->until("typing2", *bob));
+    bob->chats->sendMessage(bob->chat, "Hello!", MimeType_TextPlain, nullptr, {});
+    EXPECT_TRUE(alice->until("typing1 got:Hello!", *bob)) << alice->log;
+
+    const auto empty =
+        std::string(alice->chats->sendMessage(alice->chat, "", MimeType_TextPlain, nullptr, {}));
+    EXPECT_TRUE(alice->until("failed:" + empty, *bob));
+    bob->chats->end(bob->chat);
+    EXPECT_TRUE(alice->until("ended1120", *bob));
+    EXPECT_TRUE(bob->until("ended1110", *alice));
+    EXPECT_EQ(alice->chats->sendMessage(alice->chat, "x", MimeType_TextPlain, nullptr, {}), "");
+}
+
+TEST_F(SipChatTest, EveryChatEndsOnceAndSaysWhy) {
+    Using<Person> alice("alice"), bob("bob");
+    bob->answers = false;
+    invite(*alice, *bob);
+    ASSERT_TRUE(bob->until("called", *alice));
+    bob->chats->reject(bob->chat, 200);
+    EXPECT_TRUE(bob->until("error:", *alice));
+    bob->chats->reject(bob->chat, 486);
+    EXPECT_TRUE(alice->until("ended1130", *bob)) << alice->log;
+
+    alice->log.clear();
+    alice->chat = alice->chats->createChat(alice->account);
+    alice->chats->start(alice->chat);
+    EXPECT_TRUE(alice->until("error:Cannot start", *bob));
+    alice->chats->end(alice->chat);
+    EXPECT_TRUE(alice->until("ended1110", *bob));
+
+    alice->log.clear();
+    bob->answers = true;
+    invite(*alice, *bob);
+    ASSERT_TRUE(alice->until("accepted", *bob));
+    const auto open = std::string(alice->chats->sendMessage(
+        alice->chat, orv::string(std::string(9'000'000, 'x')), MimeType_TextPlain, nullptr, {}));
+    alice->accounts->disable(alice->account, false);
+    EXPECT_TRUE(alice->until("failed:" + open + " ended1110", *bob)) << alice->log;
+    EXPECT_TRUE(bob->until("ended1120", *alice)) << bob->log;
+}
+
+}  // namespace
+}  // namespace SipChat
+}  // namespace Orvane
