@@ -56,6 +56,7 @@ public:
 
     static bool isInstalled() { return Program::isInstalled("baresip"); }
 
+    pid_t process() const { return mProgram->process(); }
     std::string uri() const { return "sip:baresip@127.0.0.1:" + std::to_string(port); }
 
     /// "dial" with a URI, "hold", "resume", "transfer" with a URI, "hangup".

@@ -39,6 +39,8 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
+    pid_t process() const { return mProcess; }
+
     bool isRunning() const {
         siginfo_t ended{};
         ::waitid(P_PID, static_cast<id_t>(mProcess), &ended, WEXITED | WNOHANG | WNOWAIT);

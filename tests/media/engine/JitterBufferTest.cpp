@@ -149,6 +149,14 @@ TEST_F(JitterBufferTest, SilenceIsNoLoss) {
     EXPECT_EQ(buffer.discardedPackets(), 0u);
 }
 
+TEST_F(JitterBufferTest, HearsASenderWhoseClockStoodStill) {
+    talk(100);
+    play(1500);  // and its timestamps go on as if nothing had been
+    talk(40);
+    const Sound heard = talk(20, 600);
+    EXPECT_GT(pitch(std::span(heard).last(9600), 48'000, 600), 0.98);
+}
+
 TEST_F(JitterBufferTest, ADigitFillsTheHoleThatItsSenderLeaves) {
     talk(20);
     Sound heard;

@@ -25,6 +25,8 @@ private:
     struct Packet {
         std::int64_t lead, played;
     };
+    void dropFirst();
+
     std::array<Packet, 1024> mPackets;
     std::size_t mFirst = 0, mCount = 0;
     std::int64_t mLongestWait = 0, mSoonest = 0;

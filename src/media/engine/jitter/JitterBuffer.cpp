@@ -91,6 +91,11 @@ struct JitterBuffer::Impl {
     /// How far the sound is behind the clock.
     std::int64_t lag() const { return clock - (end - static_cast<std::int64_t>(line.size())); }
 
+    /// With a cross-fade behind what the line has made up itself.
+    void addOrJoin(std::span<const std::int16_t> sound) {
+        line.isConcealed() ? static_cast<void>(line.join(sound)) : line.add(sound);
+    }
+
     void fetch();
     void fill();
     void wait(std::size_t samples);
@@ -313,7 +318,8 @@ void JitterBuffer::Impl::fill() {
         if (early >= kSoon) return wait(std::min(static_cast<std::size_t>(early), kBlock));
     } else if (gap > 0) {
         const auto samples = static_cast<std::size_t>(gap);
-        if (missing == 1 && codec == voice && restore(samples)) return;
+        const bool canRestore = missing == 1 && codec == voice && !line.isSteady();
+        if (canRestore && restore(samples)) return;
         return conceal(std::min(samples, kBlock));
     }
     decode();
@@ -323,27 +329,33 @@ void JitterBuffer::Impl::fill() {
 void JitterBuffer::Impl::wait(std::size_t samples) {
     if (!noise) return conceal(samples);
     const auto sound = noise->conceal(samples);
-    line.isConcealed() ? static_cast<void>(line.join(sound)) : line.add(sound);
+    addOrJoin(sound);
     end += static_cast<std::int64_t>(sound.size());
 }
 
 void JitterBuffer::Impl::conceal(std::size_t samples) {
     if (noise) return wait(samples);
-    constexpr std::size_t kFrame = 120;  // what decoders can guess is a multiple of 2.5 ms
-    const auto sound = voice && samples >= kFrame ? voice->conceal(samples / kFrame * kFrame)
+    // A decoder has to know of the loss, but the line goes on better by itself. In a pause it is
+    // the decoder that knows the noise.
+    constexpr std::size_t kFrame = 120;  // decoders guess multiples of 2.5 ms
+    const auto guess = voice && samples >= kFrame ? voice->conceal(samples / kFrame * kFrame)
                                                   : std::span<const std::int16_t>();
-    const std::size_t count = sound.empty() ? samples : sound.size();
-    sound.empty() ? line.conceal(samples) : line.add(sound);
-    end += static_cast<std::int64_t>(count);
-    concealed += count;
-    if (state == State::Voice) figures.now().concealed += static_cast<unsigned>(count);
+    if (!guess.empty()) samples = guess.size();
+    if (guess.empty() || state == State::Voice) {
+        line.conceal(samples);
+    } else {
+        addOrJoin(guess);
+    }
+    end += static_cast<std::int64_t>(samples);
+    concealed += samples;
+    if (state == State::Voice) figures.now().concealed += static_cast<unsigned>(samples);
 }
 
 /// From what the packet after it repeats.
 bool JitterBuffer::Impl::restore(std::size_t samples) {
     if (samples > kLongestPacket) return false;
     const auto sound = voice->decodeLost(packet.payload, samples);
-    line.add(sound);
+    addOrJoin(sound);
     end += static_cast<std::int64_t>(sound.size());
     return !sound.empty();
 }

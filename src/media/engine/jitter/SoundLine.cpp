@@ -58,6 +58,11 @@ bool SoundLine::isQuiet(std::size_t at) const {
                        [](std::int16_t sample) { return std::abs(sample) < kHeard; });
 }
 
+bool SoundLine::isSteady() const {
+    constexpr double kSame = 0.995;
+    return findPeriod(mEnd - kWindow, false).likeness > kSame;
+}
+
 void SoundLine::makeRoom(std::size_t samples) {
     if (mEnd + samples <= mSound.size()) return;
     const std::size_t gone = mNext - kBehind;

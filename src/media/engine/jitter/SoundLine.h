@@ -25,6 +25,9 @@ public:
     /// Goes on with the last period, softer and softer; after 200 ms it is silent.
     void conceal(std::size_t samples);
 
+    /// Whether it ends with a sound that stays the same: a guess is as good as the truth.
+    bool isSteady() const;
+
     /// Whether the end of the line is made up.
     bool isConcealed() const { return mConcealed != 0; }
 
