@@ -33,14 +33,16 @@ public:
     virtual ~Phone() = default;
     virtual pid_t process() const = 0;
 
-    /// What its threads have worked, in seconds.
+    /// What its threads have worked, in seconds. Those that have ended are left out.
     double work() const {
-        std::ifstream file("/proc/" + std::to_string(process()) + "/stat");
-        std::string word;
-        for (int i = 0; i < 13; ++i) file >> word;
-        double user = 0, system = 0;
-        file >> user >> system;
-        return (user + system) / static_cast<double>(::sysconf(_SC_CLK_TCK));
+        double nanoseconds = 0;
+        const auto threads = "/proc/" + std::to_string(process()) + "/task";
+        for (const auto& thread : std::filesystem::directory_iterator(threads)) {
+            double worked = 0;
+            std::ifstream(thread.path() / "schedstat") >> worked;
+            nanoseconds += worked;
+        }
+        return nanoseconds / 1e9;
     }
 };
 

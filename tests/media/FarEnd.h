@@ -44,7 +44,8 @@ public:
     Sound talk(const Sound& said, const Weather& weather) {
         std::mt19937 random(1);
         const auto chance = [&] { return static_cast<double>(random()) / 4294967296.0; };
-        const auto encoder = CodecTable::createEncoder({mCodec});
+        const auto encoder = CodecTable::createEncoder({.codec = mCodec, .fec = true});
+        encoder->setProjectedPacketLoss(weather.loss);
         std::multimap<double, Bytes> underWay;  // by the time of their arrival, in ms
         std::vector<Arrival> arrivals;
         const auto begin = std::chrono::steady_clock::now();

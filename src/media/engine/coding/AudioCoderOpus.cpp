@@ -34,9 +34,10 @@ AudioEncoderOpus::AudioEncoderOpus(const CodecInst& codec, bool fec)
     setTargetBitrate(codec.rate);
     opus_encoder_ctl(mState.get(), OPUS_SET_INBAND_FEC(fec));
     opus_encoder_ctl(mState.get(), OPUS_SET_DTX(codec.dtx));
-    if (codec.complexity) {
-        opus_encoder_ctl(mState.get(), OPUS_SET_COMPLEXITY(std::clamp(*codec.complexity, 0, 10)));
-    }
+    // From 7 on the library tells music from speech; beyond, it works more for the same sound.
+    constexpr int kUsual = 7;
+    opus_encoder_ctl(mState.get(),
+                     OPUS_SET_COMPLEXITY(std::clamp(codec.complexity.value_or(kUsual), 0, 10)));
     if (codec.maxPlaybackRate) {
         opus_encoder_ctl(mState.get(),
                          OPUS_SET_MAX_BANDWIDTH(bandwidthFor(*codec.maxPlaybackRate)));
