@@ -12,6 +12,7 @@ EngineCore::EngineCore(const Config& config)
       devices(*this) {}
 
 EngineCore::~EngineCore() {
+    devices.end();  // nothing calls us from here on
     while (!mChannels.empty()) deleteChannel(mChannels.begin()->first);
 }
 

@@ -16,7 +16,7 @@ public:
     virtual int DeRegisterExternalTransport(int channel) = 0;
 
     /// Any thread, for one channel one at a time. -1 for what is malformed, and while the channel
-    /// does not receive.
+    /// does not receive; `LastError` stays what it was for the owner.
     virtual int ReceivedRTPPacket(int channel, const void* data, std::size_t length) = 0;
     virtual int ReceivedRTCPPacket(int channel, const void* data, std::size_t length) = 0;
 

@@ -5,9 +5,10 @@
 namespace webrtc {
 inline namespace engine {
 
-DeviceControl::~DeviceControl() {
+void DeviceControl::end() {
     close(AudioDevice::Record);
     close(AudioDevice::Playout);
+    mDevice.reset();
 }
 
 void DeviceControl::open(AudioDevice::Direction direction) {

@@ -15,17 +15,25 @@ inline namespace engine {
 class DeviceControl {
 public:
     explicit DeviceControl(AudioDevice::Client& client) : mClient(client) {}
-    ~DeviceControl();
+    ~DeviceControl() { end(); }
 
     void use(std::unique_ptr<AudioDevice> device) { mDevice = std::move(device); }
 
-    /// Null until `use`.
+    /// Closes both directions and gives the device up.
+    void end();
+
+    /// Null until `use`, and after `end`.
     AudioDevice* device() const { return mDevice.get(); }
 
     /// What is open stays so.
     void open(AudioDevice::Direction direction);
     void close(AudioDevice::Direction direction);
     bool isOpen(AudioDevice::Direction direction) const { return mState[direction] != Closed; }
+
+    /// A clock stands in for the device.
+    bool hasFailed(AudioDevice::Direction direction) const {
+        return mState[direction] == MarkedForRetry;
+    }
 
     /// False when the device cannot be chosen; the direction goes on with the one before.
     bool change(AudioDevice::Direction direction, int index);

@@ -158,8 +158,12 @@ int VoEHardwareImpl::choose(Direction direction, int index) {
     constexpr int kLastDefault = -3;  // the kinds of default are one here
     if (check("SetDevice") != 0) return -1;
     AudioDevice::Info device;
-    if (index < kLastDefault || (index >= 0 && !find(direction, index, device)) ||
-        !mCore.devices.change(direction, index)) {
+    const bool isThere = index >= 0 ? find(direction, index, device) : index >= kLastDefault;
+    // What is in use already is not interrupted.
+    const bool isNew = device.guid != mChoices[direction].guid ||
+                       (index < 0) != (mChoices[direction].index < 0) ||
+                       mCore.devices.hasFailed(direction);
+    if (!isThere || (isNew && !mCore.devices.change(direction, index))) {
         return direction == AudioDevice::Record
                    ? mCore.fail(10028, "SetRecordingDevice() unable to set the recording device")
                    : mCore.fail(8090, "SetPlayoutDevice() unable to set the playout device");
