@@ -7,12 +7,10 @@
 #include <orvane/Phone.h>
 #include <sys/resource.h>
 
-#include <atomic>
 #include <chrono>
-#include <cstdlib>
-#include <new>
 #include <thread>
 
+#include "Allocations.h"
 #include "SoundServer.h"
 #include "media/engine/TestFolder.h"
 #include "media/engine/Transport.h"
@@ -25,25 +23,6 @@
 #include "media/stack/WireFlow.h"
 #include "media/transport/ReactorFactory.h"
 #include "reactor/DeadlineTimer.h"
-
-namespace {
-
-std::atomic<std::size_t> allocations{0};
-
-}  // namespace
-
-// Not inlined: the compiler would see malloc's pointer go to delete, and warn.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* block = std::malloc(size)) return block;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept {
-    std::free(block);
-}
 
 namespace webrtc_recon {
 namespace {

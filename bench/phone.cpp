@@ -5,30 +5,10 @@
 #include <orvane/MediaManager.h>
 #include <orvane/PhoneInternal.h>
 
-#include <cstdlib>
 #include <fstream>
-#include <new>
 
+#include "Allocations.h"
 #include "phone/events/EventSource2.h"
-
-namespace {
-
-std::atomic<std::size_t> allocations{0};
-
-}  // namespace
-
-// Not inlined: the compiler would see malloc's pointer go to delete, and warn.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* block = std::malloc(size)) return block;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept {
-    std::free(block);
-}
 
 namespace Orvane {
 namespace {
