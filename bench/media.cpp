@@ -133,6 +133,7 @@ void fiftyChannels(benchmark::State& state) {
             if (std::string(codec.plname) == "opus") opus = codec;
         }
         opus.channels = 1;
+        opus.dtx = true;  // as the streams agree
         for (int i = 0; i < kChannels; ++i) {
             wires[static_cast<std::size_t>(i)].network = engine->network;
             wires[static_cast<std::size_t>(i)].to = i ^ 1;
