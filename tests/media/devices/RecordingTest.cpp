@@ -149,10 +149,13 @@ TEST(Recording, TellsOnceWhyItEnded) {
 
     // No file may grow beyond this: as good as a full disk.
     ::signal(SIGXFSZ, SIG_IGN);
-    const rlimit limit{20'000, 20'000};
+    rlimit usual{};
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit limit{20'000, usual.rlim_max};
     ::setrlimit(RLIMIT_FSIZE, &limit);
     phone.record(phone.folder / "full.wav", false);
     EXPECT_TRUE(phone.hears("stopped:1/1 files:1/full.wav!3 ")) << phone.heard;
+    ::setrlimit(RLIMIT_FSIZE, &usual);
     orv::vector<RecorderSnapshot> snapshots;
     EXPECT_EQ(events->getEvents(queue.queueId, 0, snapshots, 1000), 0);
     ASSERT_EQ(snapshots.size(), 1u);
