@@ -1,0 +1,191 @@
+// Calls without sound between two phones, beside the same messages between two bare SIP stacks.
+
+#include <benchmark/benchmark.h>
+#include <orvane/MediaManager.h>
+#include <orvane/Phone.h>
+#include <orvane/SipAccountManager.h>
+#include <orvane/SipConversationManager.h>
+
+#include "../tests/Program.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/dialog/InviteSession.h"
+#include "sip/message/SdpContents.h"
+#include "sip/message/SipMessage.h"
+#include "sip/transaction/SipStack.h"
+
+namespace {
+
+constexpr int kCalls = 500;
+
+// ---- The stack alone
+
+class Talker final : public resip::InviteSessionHandler {
+public:
+    Talker() {
+        resip::TransportOptions options;
+        options.interfaceText = "127.0.0.1";
+        port =
+            stack.addTransport(resip::TransportType::UDP, 0, resip::IpVersion::V4, options)->port();
+        dum.getMasterProfile()->setDefaultFrom(resip::NameAddr("<sip:a@127.0.0.1>"));
+        dum.setInviteSessionHandler(this);
+    }
+    void call(int to) {
+        dum.send(dum.makeInviteSession(
+            resip::NameAddr("<sip:b@127.0.0.1:" + std::to_string(to) + ">"), &mMedia));
+    }
+    void process(resip::FdSet& fds) {
+        stack.process(fds);
+        while (dum.process()) {
+        }
+    }
+
+    resip::SipStack stack{resip::SipStackOptions()};
+    resip::DialogUsageManager dum{stack};
+    int port;
+    int ended = 0;
+
+private:
+    using InviteSessionHandler::onConnected;
+    void onOffer(resip::InviteSessionHandle call, const resip::SipMessage&,
+                 const resip::SdpContents&) override {
+        call->provideAnswer(mMedia);
+        static_cast<resip::ServerInviteSession&>(*call).accept();
+    }
+    void onConnected(resip::ClientInviteSessionHandle call, const resip::SipMessage&) override {
+        call->end();
+    }
+    void onTerminated(resip::InviteSessionHandle, TerminatedReason,
+                      const resip::SipMessage*) override {
+        ++ended;
+    }
+
+    const resip::SdpContents mMedia{
+        resip::Data("v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+                    "m=audio 5000 RTP/AVP 0\r\na=inactive\r\n")};
+};
+
+void betweenStacks(benchmark::State& state) {
+    Talker alice, bob;
+    for (auto _ : state) {
+        for (int made = 0; made < kCalls; ++made) {
+            alice.call(bob.port);
+            while (alice.ended <= made || bob.ended <= made) {
+                resip::FdSet fds;
+                alice.stack.buildFdSet(fds);
+                bob.stack.buildFdSet(fds);
+                fds.wait(1);
+                alice.process(fds);
+                bob.process(fds);
+            }
+        }
+    }
+    state.SetItemsProcessed(kCalls);
+}
+BENCHMARK(betweenStacks)
+    ->Iterations(1)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+// ---- Phones
+
+using namespace Orvane;
+using namespace Orvane::SipAccount;
+using namespace Orvane::SipConversation;
+
+class Person final : public SipAccountHandler, public SipConversationHandlerAdaptor {
+public:
+    explicit Person(int port) {
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        Media::MediaStackSettings media;
+        media.audioLayer = Media::AudioLayers_Dummy;
+        Media::MediaManager::getInterface(phone)->initializeMediaStack(media);
+        auto* const accounts = SipAccountManager::getInterface(phone);
+        SipAccountSettings settings;
+        settings.username = "a";
+        settings.domain = "127.0.0.1:" + std::to_string(port);
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccountTransport_UDP;
+        settings.sourceAddress = "127.0.0.1";
+        settings.minSipPort = settings.maxSipPort = port;
+        account = accounts->create(settings);
+        accounts->setHandler(account, this);
+        calls->setHandler(account, this);
+        accounts->enable(account);
+        while (!isReady) phone->process(10);
+    }
+    ~Person() override { Phone::release(phone); }
+
+    void call(const std::string& whom) {
+        MediaInfo inactive;
+        inactive.mediaDirection = MediaDirection_Inactive;
+        const auto call = calls->createConversation(account);
+        calls->addParticipant(call, whom);
+        calls->configureMedia(call, inactive);
+        calls->start(call);
+    }
+
+    Phone* const phone = Phone::create();
+    SipConversationManager* const calls = SipConversationManager::getInterface(phone);
+    SipAccountHandle account;
+    bool isReady = false;
+    bool hangsUp = true;
+    int connected = 0;
+    int ended = 0;
+
+private:
+    int onAccountStatusChanged(SipAccountHandle,
+                               const SipAccountStatusChangedEvent& event) override {
+        isReady = event.accountStatus == SipAccountStatusChangedEvent::Status_Registered;
+        return 0;
+    }
+    int onError(SipAccountHandle, const SipAccount::ErrorEvent&) override { return 0; }
+    int onNewConversation(SipConversationHandle call, const NewConversationEvent& event) override {
+        return event.conversationType == ConversationType_Incoming ? calls->accept(call) : 0;
+    }
+    int onConversationStateChanged(SipConversationHandle call,
+                                   const ConversationStateChangedEvent& event) override {
+        if (event.conversationState != ConversationState_Connected) return 0;
+        ++connected;
+        return hangsUp ? calls->end(call) : 0;
+    }
+    int onConversationEnded(SipConversationHandle, const ConversationEndedEvent&) override {
+        return ++ended;
+    }
+};
+
+/// While some other calls are up.
+void betweenPhones(benchmark::State& state) {
+    const auto others = static_cast<int>(state.range(0));
+    const int bobsPort = resip::freePort();
+    Person alice(resip::freePort()), bob(bobsPort);
+    const std::string target = "sip:a@127.0.0.1:" + std::to_string(bobsPort);
+    const auto until = [&](const auto& done) {
+        while (!done()) {
+            bob.phone->process(SipAccountManager::kBlockingModeNonBlocking);
+            alice.phone->process(1);
+        }
+    };
+    bob.hangsUp = alice.hangsUp = false;
+    for (int made = 1; made <= others; ++made) {
+        alice.call(target);
+        until([&] { return alice.connected == made && bob.connected == made; });
+    }
+    alice.hangsUp = true;
+    for (auto _ : state) {
+        for (int made = 1; made <= kCalls; ++made) {
+            alice.call(target);
+            until([&] { return alice.ended == made && bob.ended == made; });
+        }
+    }
+    state.SetItemsProcessed(kCalls);
+}
+BENCHMARK(betweenPhones)
+    ->Arg(10)
+    ->Arg(1000)
+    ->Iterations(1)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,115 @@
+// What goes away at the worst moment, and who calls to do harm.
+
+#include "CallingPerson.h"
+#include "sip/Sipp.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+class CallEnemies : public OnNetwork {
+protected:
+    static bool connect(CallingPerson& alice, CallingPerson& bob) {
+        bob.on["called"] = [&](auto call) { bob.calls->accept(call); };
+        alice.enable();
+        bob.enable();
+        alice.call(bob.uri);
+        return alice.until([&] { return alice.count("connected") && bob.count("connected"); }, 5000,
+                           [&] { bob.phone->process(-1); });
+    }
+};
+
+/// Sound of the application's own, which must not be read once it has gone.
+class Source final : public PlaySoundStream {
+public:
+    ~Source() override { mIsAlive = false; }
+    int read(void* buffer, int size) override {
+        EXPECT_TRUE(mIsAlive);
+        ++reads;
+        std::memset(buffer, 0, static_cast<std::size_t>(size));
+        return size;
+    }
+    int rewind() override { return 0; }
+    std::atomic<int> reads{0};
+
+private:
+    std::atomic<bool> mIsAlive{true};
+};
+
+TEST_F(CallEnemies, WhatEndsInsideACall) {
+    for (const std::string what : {"phone", "account", "handler", "source", "media"}) {
+        SCOPED_TRACE(what);
+        Using<CallingPerson> bob("bob");
+        auto alice = std::make_unique<Using<CallingPerson>>("alice");
+        CallingPerson& person = **alice;
+        ASSERT_TRUE(connect(person, *bob)) << person.heard;
+        auto source = std::make_unique<Source>();
+        person.calls->playSoundStream(person.latest, source.get(), false);
+        ASSERT_TRUE(person.until([&] { return source->reads > 0; }));
+        if (what == "source") {
+            person.calls->stopPlaySound(person.latest);
+            source.reset();
+            person.pass(100);
+        } else if (what == "account") {
+            person.accounts->destroy(person.account);
+            EXPECT_TRUE(person.hears("ended")) << person.heard;
+        } else if (what == "handler") {
+            person.calls->setHandler(person.account, nullptr);
+            person.heard.clear();
+            person.calls->end(person.latest);
+            person.pass(100);
+            EXPECT_EQ(person.heard, "");
+        } else if (what == "media") {
+            Media::MediaStackSettings settings;
+            settings.audioLayer = Media::AudioLayers_Dummy;
+            Media::MediaManager::getInterface(person.phone)->initializeMediaStack(settings);
+        }
+        alice.reset();
+        EXPECT_TRUE(bob->hears("ended")) << bob->heard;
+    }
+}
+
+TEST_F(CallEnemies, AnswersFromInsideEachEvent) {
+    // A handler that ends the call at whatever it hears, be it the first word or the last.
+    for (const char* const word : {"calls", "ringing", "media", "connected", "called", "rings"}) {
+        SCOPED_TRACE(word);
+        Using<CallingPerson> alice("alice"), bob("bob");
+        bob->on["called"] = [&](auto call) {
+            bob->calls->sendRingingResponse(call);
+            bob->calls->accept(call);
+        };
+        alice->on[word] = [&](auto call) { alice->calls->end(call); };
+        if (word == std::string("called") || word == std::string("rings")) {
+            bob->on[word] = [&](auto call) { bob->calls->end(call); };
+        }
+        alice->enable();
+        bob->enable();
+        alice->call(bob->uri);
+        EXPECT_TRUE(alice->until(
+            [&] { return alice->count("ended") && bob->count("ended") == bob->count("called"); },
+            5000, [&] { bob->phone->process(-1); }))
+            << alice->heard << " / " << bob->heard;
+        EXPECT_EQ(alice->count("ended"), 1u);
+        EXPECT_EQ(alice->calls->getActiveCallCount() + bob->calls->getActiveCallCount(), 0u);
+    }
+}
+
+TEST_F(CallEnemies, RefersFromStrangers) {
+    if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    Using<CallingPerson> alice("alice");
+    alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+    alice->on["refer"] = [&](auto) {
+        alice->calls->rejectIncomingTransferRequest(alice->transfer.transferTargetConversation);
+    };
+    alice->enable();
+    resip::Sipp stranger(
+        {"> INVITE sdp", "<? 100", "< 200", "> ACK", "> REFER|Refer-To: <sip:0900@example.org>",
+         "< 202", "< NOTIFY", "> 200", "< NOTIFY", "> 200", "> BYE", "< 200"},
+        alice->port);
+    EXPECT_TRUE(alice->until([&] { return !stranger.isRunning(); }, 10'000)) << alice->heard;
+    EXPECT_EQ(stranger.wait(), 0) << alice->heard;
+    EXPECT_EQ(alice->count("calls"), 0u) << "nobody is called without being asked";
+    EXPECT_EQ(alice->count("refer"), 1u) << alice->heard;
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
