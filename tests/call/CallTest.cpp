@@ -71,5 +71,42 @@ TEST_F(Calls, BaresipIsCalled) {
     ASSERT_FALSE(baresip.heard().empty());
 }
 
+TEST_F(Calls, Encrypted) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    const struct {
+        const char* account;
+        const char* module;
+        MediaEncryptionMode mode;
+        MediaCryptoSuite suite;
+    } cases[] = {
+        {";mediaenc=srtp-mand", "module srtp.so\n", MediaEncryptionMode_SRTP_SDES_Encrypted,
+         MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80},
+        {";mediaenc=dtls_srtp", "module dtls_srtp.so\n", MediaEncryptionMode_SRTP_DTLS_Encrypted,
+         MediaCryptoSuite_None},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.account);
+        Baresip baresip("ausine,440", test.account, test.module);
+        Using<CallingPerson> alice("alice");
+        alice->enable();
+        const auto call = alice->calls->createConversation(alice->account);
+        alice->calls->addParticipant(call, baresip.uri().c_str());
+        MediaInfo media;
+        media.mediaEncryptionOptions.mediaEncryptionMode = test.mode;
+        media.mediaEncryptionOptions.secureMediaRequired = true;
+        media.mediaEncryptionOptions.mediaCryptoSuites = {MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80};
+        alice->calls->configureMedia(call, media);
+        alice->calls->startMonitoringAudioDeviceLevels(call);
+        alice->calls->start(call);
+        ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+        ASSERT_TRUE(alice->hears("level")) << alice->heard;
+        alice->pass(2000);
+        const MediaInfo& remote = alice->media.remoteMediaInfo.front();
+        EXPECT_EQ(remote.mediaEncryptionOptions.mediaEncryptionMode, test.mode);
+        EXPECT_EQ(remote.mediaCrypto, test.suite);
+        EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
+    }
+}
+
 }  // namespace
 }  // namespace Orvane::SipConversation

@@ -30,7 +30,7 @@ request_route {
         exit;
     }
     record_route();
-    if ($rU == "baresip") { $ru = "sip:baresip@127.0.0.1:$BARESIP"; t_relay(); exit; }
+    if ($rU == "baresip" || $rU == "*70") { $ru = "sip:baresip@127.0.0.1:$BARESIP"; t_relay(); exit; }
     if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
     t_relay();
 }
@@ -87,6 +87,34 @@ TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
     baresip.command("hangup");
     ASSERT_TRUE(alice->hears("ended", 2)) << alice->heard;
     EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+}
+
+TEST_F(KamailioCall, GoesOnInAnotherNetwork) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    Using<CallingPerson> alice("alice", 1000.0, kamailio.port);
+    auto* const calls = dynamic_cast<SipConversationManagerInternal*>(alice->calls);
+    calls->setIgnoreBinding(alice->account);  // every registration comes from a new address
+    alice->enable();
+    const auto call = alice->call("baresip");
+    ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+    const auto media = alice->count("media");
+    alice->accounts->requestRegistrationRefresh(alice->account, 0);
+    ASSERT_TRUE(alice->hears("media", media + 1)) << alice->heard;
+    alice->pass(3200);
+    const auto sound = alice->sound();
+    ASSERT_GT(sound.size(), 96'000u);
+    EXPECT_GT(resip::pitch(std::span(sound).last(52'800).first(48'000), 48'000, 440), 0.9);
+
+    SipConversationSettings settings;
+    settings.networkChangeHandoverMode = NetworkChangeHandoverMode_Starcode;
+    settings.networkChangeHandoverStarcode = "*70";
+    alice->calls->setDefaultSettings(alice->account, settings);
+    alice->accounts->requestRegistrationRefresh(alice->account, 0);
+    ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
+    ASSERT_TRUE(alice->hears("ended")) << alice->heard;
+    EXPECT_EQ(alice->offered.conversationType, ConversationType_OutgoingNetworkChangeHandover);
+    EXPECT_EQ(alice->offered.conversationToReplace, call);
+    EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
 }
 
 TEST_F(KamailioCall, TwoPhonesRingForBob) {
