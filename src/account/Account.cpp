@@ -37,12 +37,16 @@ bool Account::isFromServer(const resip::SipMessage& message) const {
     return message.getSource() == server();
 }
 
-resip::NameAddr Account::senderOf(const resip::SipMessage& message) const {
+const resip::NameAddr* Account::assertedIdentity(const resip::SipMessage& message) const {
     const bool isTrusted = getSettings().preferPAssertedIdentity && isFromServer(message) &&
                            message.isWellFormed(resip::h_PAssertedIdentities) &&
                            !message.header(resip::h_PAssertedIdentities).empty();
-    return isTrusted ? message.header(resip::h_PAssertedIdentities).front()
-                     : message.header(resip::h_From);
+    return isTrusted ? &message.header(resip::h_PAssertedIdentities).front() : nullptr;
+}
+
+resip::NameAddr Account::senderOf(const resip::SipMessage& message) const {
+    const resip::NameAddr* const asserted = assertedIdentity(message);
+    return asserted ? *asserted : message.header(resip::h_From);
 }
 
 bool Account::readTarget(const orv::string& typed, int usage, resip::NameAddr& address) const {

@@ -55,6 +55,8 @@ public:
     /// Whether the account's own server sent it: only such a message is believed when it speaks for
     /// somebody else.
     bool isFromServer(const resip::SipMessage& message) const;
+    /// Whom the server names as its sender, when the settings prefer that; otherwise null.
+    const resip::NameAddr* assertedIdentity(const resip::SipMessage& message) const;
     /// Who sent it, as far as that can be believed.
     resip::NameAddr senderOf(const resip::SipMessage& message) const;
 

@@ -34,8 +34,9 @@ ReconConversationManagerImpl::~ReconConversationManagerImpl() {
 
 // ---- Calls
 
-std::shared_ptr<SipCall> ReconConversationManagerImpl::addCall(SipConversationHandle handle) {
-    return mCalls[handle] = std::make_shared<SipCall>(*this, handle);
+std::shared_ptr<SipCall> ReconConversationManagerImpl::addCall(SipConversationHandle handle,
+                                                               SipCall::State state) {
+    return mCalls[handle] = std::make_shared<SipCall>(*this, handle, state);
 }
 
 std::shared_ptr<SipCall> ReconConversationManagerImpl::find(SipConversationHandle call) const {
@@ -194,7 +195,8 @@ void ReconConversationManagerImpl::onRequestOutgoingParticipant(ParticipantHandl
     if (!asked || !refer.isWellFormed(resip::h_ReferTo)) {
         return rejectParticipant(participant, 603);
     }
-    const auto request = addCall(SipAVConversationManagerImpl::nextHandle());
+    const auto request =
+        addCall(SipAVConversationManagerImpl::nextHandle(), SipCall::State::Requested);
     request->onRequested(participant, refer, *asked);
     asked->onTransferRequested(request);
 }

@@ -28,7 +28,8 @@ public:
 
     // ---- Calls
 
-    std::shared_ptr<SipCall> addCall(SipConversationHandle handle);
+    std::shared_ptr<SipCall> addCall(SipConversationHandle handle,
+                                     SipCall::State state = SipCall::State::Created);
     /// Null when there is none.
     std::shared_ptr<SipCall> find(SipConversationHandle call) const;
     /// By handle. They may end meanwhile.

@@ -38,7 +38,8 @@ private:
 
 SipAVConversationManagerImpl::SipAVConversationManagerImpl(
     SipAVConversationManagerInterface* module, SipAccount::Account& account)
-    : FeatureEngine(module, account) {}
+    : FeatureEngine(module, account),
+      mNetwork(NetworkChangeManager::getInterface(account.phone())) {}
 
 SipAVConversationManagerImpl::~SipAVConversationManagerImpl() {
     if (mBridge) onAccountShutdown();
@@ -51,8 +52,7 @@ SipConversationHandle SipAVConversationManagerImpl::nextHandle() {
 // ---- Settings
 
 const SipConversationSettings& SipAVConversationManagerImpl::settings() const {
-    const auto network = NetworkChangeManager::getInterface(mAccount.phone())->networkTransport();
-    const auto entry = mSettings.find(network);
+    const auto entry = mSettings.find(mNetwork->networkTransport());
     return entry == mSettings.end() ? mSettings.at(TransportNone) : entry->second;
 }
 

@@ -76,6 +76,7 @@ private:
     void onDumBeingDestroyed() override;
     void onAccountShutdown() override;
 
+    NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone
     std::map<NetworkTransport, SipConversationSettings> mSettings{{TransportNone, {}}};
     DtmfPreference mDtmfPreference;
     bool mDtlsSrtpEnabled = true;

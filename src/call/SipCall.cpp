@@ -19,7 +19,6 @@ namespace SipConversation {
 
 namespace {
 
-constexpr int kUsage = 1;  // see AddressTransformContext
 constexpr int kNotAcceptable = 488;
 
 bool hasStatus(const resip::SipMessage* message, int code) {
@@ -29,8 +28,8 @@ bool hasStatus(const resip::SipMessage* message, int code) {
 
 }  // namespace
 
-SipCall::SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle)
-    : mBridge(bridge), mHandle(handle), mStreams(bridge.mediaStack()) {}
+SipCall::SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle, State state)
+    : mBridge(bridge), mHandle(handle), mState(state), mStreams(bridge.mediaStack()) {}
 
 template <typename Event>
 void SipCall::enter(State next, const Event& event) {
@@ -77,8 +76,13 @@ void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason 
     if (!findLeg(participant)) return;
     std::erase_if(mLegs, [&](const Leg& leg) { return leg.participant == participant; });
     mBridge.file(participant, nullptr);
-    if (!mLegs.empty()) return;  // another place still rings, or has answered
+    const bool hadAnswered = mState == State::Connected && participant == mCurrent.participant;
+    if (!mLegs.empty() && !hadAnswered) return;  // another place still rings, or has answered
     if (shouldRetryInClear(message)) return call(LegPurpose::Retry);
+    if (reason == TerminatedReason::LocalBye || reason == TerminatedReason::LocalCancel) {
+        // Who ends a call does not come by here.
+        fireError("the call could not go on: its media failed, or were not as secure as required");
+    }
     ConversationEndedEvent event = describeEnd(reason, message);
     event.responseTimeMs = mBridge.responseTimeMs(participant);
     finish(std::move(event));
@@ -109,11 +113,16 @@ void SipCall::end() {
 
 // ---- Outgoing calls
 
-void SipCall::addTarget(const orv::string& typed) {
+std::optional<resip::NameAddr> SipCall::readTarget(const orv::string& typed) const {
+    constexpr int kUsage = 1;  // see AddressTransformContext
     resip::NameAddr target;
-    if (!mBridge.owner().account().readTarget(typed, kUsage, target)) {
-        return fireError("Failed to parse participant URI '" + std::string(typed) + "'");
-    }
+    if (!mBridge.owner().account().readTarget(typed, kUsage, target)) return std::nullopt;
+    return target;
+}
+
+void SipCall::addTarget(const orv::string& typed) {
+    const auto target = readTarget(typed);
+    if (!target) return fireError("Failed to parse participant URI '" + std::string(typed) + "'");
     if (!mTarget) mTarget = target;
 }
 
@@ -167,6 +176,7 @@ void SipCall::call(LegPurpose purpose) {
     mCurrent = {recon::ConversationManager::getNewParticipantHandle(),
                 mBridge.openConversation(!mIsOnHold), purpose};
     addLeg(mCurrent);  // before anything is sent: its first events are near
+    mPeerName = *mTarget;
 
     recon::OutgoingCallOptions options;
     options.anonymous = wishes.isAnonymous;
@@ -205,12 +215,8 @@ bool SipCall::shouldRetryInClear(const SipMessage* message) const {
 }
 
 void SipCall::nameRemote(ConversationStateChangedEvent& event, const SipMessage& message) {
-    const SipAccount::Account& account = mBridge.owner().account();
-    const bool isTrusted = mHandedOver.expired() && account.getSettings().preferPAssertedIdentity &&
-                           account.isFromServer(message) &&
-                           message.isWellFormed(resip::h_PAssertedIdentities) &&
-                           !message.header(resip::h_PAssertedIdentities).empty();
-    if (isTrusted) mRemote = message.header(resip::h_PAssertedIdentities).front();
+    const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
+    if (asserted && mHandedOver.expired()) mRemote = *asserted;
     event.remoteAddress = readableAddress(mRemote);
     event.remoteDisplayName = mRemote.displayName();
     event.answerMode = mAnswerMode;
@@ -305,6 +311,7 @@ void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& 
     addLeg(mCurrent);
     mRemote = mBridge.owner().account().senderOf(invite);
     mRemote.clearParams();
+    mPeerName = invite.header(resip::h_From);
     mAnswerMode = event.answerMode;
     mRemoteMedia = event.remoteMediaInfo;
     event.account = mBridge.owner().account().handle();
@@ -333,14 +340,14 @@ recon::CallMediaSettings SipCall::mediaForAnswer() const {
 }
 
 void SipCall::accept() {
+    const auto self = shared_from_this();
     if (mPeerOffer) {
-        mNewRemote = std::exchange(mPeerOffer, std::nullopt);
+        mNewRemote = std::exchange(mPeerOffer, std::nullopt)->newRemote;
         return mBridge.answerParticipant(mCurrent.participant, mediaForAnswer());
     }
     if (!isUnanswered()) {
         return fireError("Accept() called without a pending invite or re-invite");
     }
-    const auto self = shared_from_this();
     mCurrent.conversation = mBridge.openConversation(!mIsOnHold);
     mLegs.front().conversation = mCurrent.conversation;
     mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
@@ -365,13 +372,13 @@ void SipCall::reject(unsigned statusCode) {
 }
 
 void SipCall::redirect(const orv::string& target, const orv::string& reason) {
-    resip::NameAddr address;
-    if (!mBridge.owner().account().readTarget(target, kUsage, address)) {
+    const auto address = readTarget(target);
+    if (!address) {
         LOG_AT(Warning, LogSubsystem::SIP_CALL, "redirect: nobody is at " << target);
         return;
     }
     const auto self = shared_from_this();
-    mBridge.redirectParticipant(mCurrent.participant, address, reason.view());
+    mBridge.redirectParticipant(mCurrent.participant, *address, reason.view());
 }
 
 // ---- Calls that a peer wants us to make
@@ -379,11 +386,10 @@ void SipCall::redirect(const orv::string& target, const orv::string& reason) {
 void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage& refer,
                           const SipCall& asking) {
     mTarget = refer.header(resip::h_ReferTo);
-    mRemote = *mTarget;
+    mRemote = mPeerName = *mTarget;
     wishes.media = asking.wishes.media;
     wishes.hasConfiguredMedia = asking.wishes.hasConfiguredMedia;
     wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;
-    mState = State::Requested;
     mCurrent = {participant, 0, LegPurpose::First};
     addLeg(mCurrent);
 }
@@ -398,9 +404,7 @@ void SipCall::onTransferRequested(const std::shared_ptr<SipCall>& request) {
 }
 
 void SipCall::acceptTransferRequest() {
-    if (mState != State::Requested) {
-        return fireError("no transfer asks for this call");
-    }
+    if (mState != State::Requested) return fireError("no transfer asks for this call");
     const auto self = shared_from_this();
     mAnswerMode = mBridge.owner().settings().answerMode;
     mCurrent.conversation = mBridge.openConversation(true);

@@ -44,7 +44,8 @@ public:
         LegPurpose purpose = LegPurpose::First;
     };
 
-    SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle);
+    /// Created or Requested.
+    SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle, State state);
 
     SipConversationHandle handle() const noexcept { return mHandle; }
     State state() const noexcept { return mState; }
@@ -120,12 +121,18 @@ public:
     void completeInvite(SipMessage& invite) const;
 
 private:
+    /// Other media that the peer wants, which the application has to decide about.
+    struct PeerOffer {
+        std::optional<resip::NameAddr> newRemote;  ///< somebody else has taken over
+    };
+
     /// The only writer of the state. Counts, and tells the application.
     template <typename Event>
     void enter(State next, const Event& event);
     void fireError(const std::string& text);
     void fireInitiated(ConversationType type);
 
+    std::optional<resip::NameAddr> readTarget(const orv::string& typed) const;
     void addLeg(const Leg& leg);
     Leg* findLeg(recon::ParticipantHandle participant);
     /// Somebody calls, and nobody has answered.
@@ -144,7 +151,7 @@ private:
 
     ReconConversationManagerImpl& mBridge;
     const SipConversationHandle mHandle;
-    State mState = State::Created;
+    State mState;
     bool mIsIncoming = false;
     std::vector<Leg> mLegs;
     /// The one that the application deals with. Without a conversation the call is neither made nor
@@ -152,6 +159,7 @@ private:
     Leg mCurrent;
     std::optional<resip::NameAddr> mTarget;  ///< whom an outgoing call goes to
     resip::NameAddr mRemote;                 ///< with whom it has ended up
+    resip::NameAddr mPeerName;               ///< what the peer's messages say who it is
     AnswerModeSettings mAnswerMode;
     orv::vector<MediaInfo> mRemoteMedia;
     bool mIsOnHold = false;
@@ -159,9 +167,9 @@ private:
     bool mEndsOnTransferSuccess = true;
 
     std::optional<ConversationStateChangedEvent> mLastRinging;
-    /// Who offers other media, which the application has to decide about.
-    std::optional<resip::NameAddr> mPeerOffer;
-    std::optional<resip::NameAddr> mNewRemote;  ///< the same, until the new media are there
+    std::optional<PeerOffer> mPeerOffer;
+    std::optional<resip::NameAddr>
+        mNewRemote;  ///< of the accepted offer, until its media are there
     std::weak_ptr<SipCall> mTransferRequest;
     std::weak_ptr<SipCall> mHandedOver;  ///< the call that ends when this one is there
     std::vector<bool> mOpenInfos;  ///< not answered yet, the oldest first: whether it is a digit

@@ -23,8 +23,6 @@ namespace Orvane {
 namespace SipConversation {
 namespace {
 
-constexpr int kUsage = 1;  // see AddressTransformContext
-
 resip::SdpContents readSdp(const SessionDescription& description) {
     return resip::SdpContents(resip::Data(description.sdpString.view()));
 }
@@ -46,8 +44,11 @@ void SipCall::sendMediaChangeRequest() {
 }
 
 void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message) {
-    const SipAccount::Account& account = mBridge.owner().account();
-    mPeerOffer = message.isRequest() ? account.senderOf(message) : message.header(resip::h_To);
+    const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
+    const resip::NameAddr& name = message.header(message.isRequest() ? resip::h_From : resip::h_To);
+    const bool isSame = asserted ? asserted->uri() == mRemote.uri() : name.uri() == mPeerName.uri();
+    mPeerOffer.emplace();
+    if (!isSame) mPeerOffer->newRemote = asserted ? *asserted : name;
     mRemoteMedia = toMediaInfos(offered);
     mBridge.owner().fire(mHandle, ConversationMediaChangeRequestEvent{mRemoteMedia});
 }
@@ -75,16 +76,18 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     webrtc::CodecInst codec;
     for (MediaInfo& local : event.localMediaInfo) {
         if (local.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
-        if (engine->codec->GetSendCodec(channel, codec) == 0)
+        if (engine->codec->GetSendCodec(channel, codec) == 0) {
             local.audioCodec = toAudioCodec(codec);
+        }
     }
     for (MediaInfo& remote : event.remoteMediaInfo) {
         if (remote.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
         remote.mediaStreamId = channel;
-        if (engine->codec->GetRecCodec(channel, codec) == 0)
+        if (engine->codec->GetRecCodec(channel, codec) == 0) {
             remote.audioCodec = toAudioCodec(codec);
+        }
     }
-    if (message) {
+    if (message && mBridge.owner().account().isFromServer(*message)) {
         orv::vector<orv::string> identities;
         SipHelpers::populatePAssertedIdentities(*message, identities);
         if (!identities.empty()) event.assertedIdentity = identities.front();
@@ -93,8 +96,8 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
 
     // The call may have gone on with somebody else.
     const auto remote = std::exchange(mNewRemote, std::nullopt);
-    if (!remote || *remote == mRemote) return;
-    mRemote = *remote;
+    if (!remote) return;
+    mRemote = mPeerName = *remote;
     mRemote.clearParams();
     ConversationStateChangedEvent state;
     state.conversationState = reportedState();
@@ -151,12 +154,12 @@ void SipCall::provideAnswer(const SessionDescription& answer) {
 // ---- Transfers
 
 void SipCall::transfer(const orv::string& typed) {
-    resip::NameAddr target;
-    if (!mBridge.owner().account().readTarget(typed, kUsage, target)) {
+    const auto target = readTarget(typed);
+    if (!target) {
         return fireError("Failed to parse transfer target URI '" + std::string(typed) + "'");
     }
     const auto self = shared_from_this();
-    mBridge.redirectParticipant(mCurrent.participant, target);
+    mBridge.redirectParticipant(mCurrent.participant, *target);
 }
 
 void SipCall::transfer(SipCall& target, bool endOnSuccess) {
