@@ -14,6 +14,10 @@ pkg_check_modules(SRTP REQUIRED IMPORTED_TARGET libsrtp2)
 pkg_check_modules(OPUS REQUIRED IMPORTED_TARGET opus)
 pkg_check_modules(SPANDSP REQUIRED IMPORTED_TARGET spandsp)
 pkg_check_modules(SPEEXDSP REQUIRED IMPORTED_TARGET speexdsp)
+pkg_check_modules(VPX REQUIRED IMPORTED_TARGET vpx)
+pkg_check_modules(OPENH264 REQUIRED IMPORTED_TARGET openh264)
+pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm xcb-randr xcb-composite xcb-xfixes
+                  xcb-shape)
 
 add_library(boost INTERFACE)
 target_link_libraries(boost INTERFACE Boost::boost)
@@ -24,6 +28,9 @@ target_link_libraries(voice INTERFACE PkgConfig::OPUS PkgConfig::SPANDSP PkgConf
     # The archive: its options travel by the address of a symbol, which a shared library that hides
     # its symbols does not have in common with another.
     -l:libwebrtc_audio_processing.a)
+
+add_library(video INTERFACE)  # what the video engine stands on
+target_link_libraries(video INTERFACE PkgConfig::VPX PkgConfig::OPENH264 yuv)
 
 if(ORVANE_TESTS)
     find_package(GTest REQUIRED)

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "../../video/coding/EncodedImage.h"
+#include "../RtpPacket.h"
+#include "VideoDepacketizer.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Puts packets in order and makes whole pictures of them. What is missing is asked for again; when
+/// that does not help, it waits for a key frame, so that nobody sees a damaged picture.
+///
+/// Packets come on any thread, another one takes pictures.
+class FrameAssembler {
+public:
+    struct Limits {
+        bool repairs = false;  ///< the peer sends again what is asked for
+        bool damagedToo = false;
+        std::size_t mostMissing = 1000;  ///< more is not asked for
+        int incompleteMs = 500;          ///< until a key frame has to help
+    };
+
+    void setLimits(const Limits& limits);
+
+    void insert(const RtpPacket& packet, const VideoPayload& payload, std::int64_t arrivalMs);
+
+    /// The next whole picture, in order; false when there is none yet.
+    bool next(EncodedImage& image, std::int64_t nowMs);
+
+    /// What to ask for now: after 10 ms, and again after each `roundTripMs`.
+    std::vector<std::uint16_t> missing(std::int64_t nowMs, std::int64_t roundTripMs);
+
+    /// Nothing but a key frame helps.
+    bool needsKeyFrame(std::int64_t nowMs) const;
+
+    /// The decoder could not follow: only a key frame counts from here on.
+    void waitForKeyFrame();
+
+    /// Drops what waits and begins anew.
+    void clear();
+
+    /// Packets that came and were of no use.
+    unsigned discarded() const;
+
+private:
+    struct Packet {
+        std::vector<std::uint8_t> bytes;
+        std::uint32_t timestamp = 0;
+        std::uint8_t payloadType = 0;
+        bool marker = false, begins = false, keyFrame = false;
+        int width = 0, height = 0;
+        std::int64_t arrivalMs = 0;
+    };
+    struct Gap {
+        std::int64_t sinceMs = 0;
+        std::int64_t askedMs = 0;
+        int asked = 0;
+    };
+    using Packets = std::map<std::int64_t, Packet>;
+
+    std::int64_t unwrap(std::uint16_t number) const;
+    /// Behind the last packet of the picture that begins here; null when it is not whole.
+    std::optional<Packets::iterator> endOf(Packets::iterator first);
+    bool isBeginning(Packets::iterator packet) const;
+    std::optional<Packets::iterator> findResumption(std::int64_t nowMs);
+    void take(Packets::iterator first, Packets::iterator end, EncodedImage& image);
+    void dropBefore(std::int64_t number);
+    void noteGaps(std::int64_t number, std::int64_t nowMs);
+
+    mutable std::mutex mMutex;
+    Limits mLimits;
+    Packets mPackets;  // by number, which does not wrap here
+    std::size_t mBytes = 0;
+    std::map<std::int64_t, Gap> mGaps;
+    std::optional<std::int64_t> mHighest;
+    std::optional<std::int64_t>
+        mNext;                  // where the next picture begins; null: only a key frame does
+    std::int64_t mStuckMs = 0;  // since when no picture could be taken; 0: not stuck
+    unsigned mDiscarded = 0;
+};
+
+}  // namespace engine
+}  // namespace webrtc
