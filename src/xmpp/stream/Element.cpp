@@ -1,0 +1,90 @@
+#include "Element.h"
+
+#include <algorithm>
+
+#include "base/Xml.h"
+
+namespace Orvane::Xmpp {
+namespace {
+
+const std::string kNothing;
+
+void append(std::string& out, std::string_view text) {
+    const bool isPlain = std::all_of(text.begin(), text.end(), [](char c) {
+        return (c >= ' ' && c < 0x7F && c != '&' && c != '<' && c != '>' && c != '"' && c != '\'');
+    });
+    if (isPlain) {
+        out += text;
+    } else {
+        out += escapeXml(text);
+    }
+}
+
+}  // namespace
+
+const std::string& Element::attribute(std::string_view name) const {
+    const auto entry = std::find_if(mAttributes.begin(), mAttributes.end(),
+                                    [&](const auto& one) { return one.first == name; });
+    return entry == mAttributes.end() ? kNothing : entry->second;
+}
+
+const Element& Element::child(std::string_view name, std::string_view ns) const {
+    static const Element none{""};
+    const auto entry = std::find_if(mChildren.begin(), mChildren.end(),
+                                    [&](const Element& one) { return one.is(name, ns); });
+    return entry == mChildren.end() ? none : *entry;
+}
+
+Element& Element::set(std::string_view name, std::string value) {
+    std::erase_if(mAttributes, [&](const auto& one) { return one.first == name; });
+    if (!value.empty()) mAttributes.emplace_back(name, std::move(value));
+    return *this;
+}
+
+Element& Element::setText(std::string text) {
+    mText = std::move(text);
+    return *this;
+}
+
+Element& Element::setTail(std::string text) {
+    mTail = std::move(text);
+    return *this;
+}
+
+Element& Element::add(Element child) {
+    mChildren.push_back(std::move(child));
+    return *this;
+}
+
+std::string Element::toXml(std::string_view around) const {
+    std::string out;
+    write(out, around);
+    return out;
+}
+
+void Element::write(std::string& out, std::string_view around) const {
+    out.append("<").append(mName);
+    if (!mNamespace.empty() && mNamespace != around) {
+        out += " xmlns='";
+        append(out, mNamespace);
+        out += '\'';
+    }
+    for (const auto& [name, value] : mAttributes) {
+        out.append(" ").append(name).append("='");
+        append(out, value);
+        out += '\'';
+    }
+    if (mText.empty() && mChildren.empty()) {
+        out += "/>";
+        return;
+    }
+    out += '>';
+    append(out, mText);
+    for (const Element& child : mChildren) {
+        child.write(out, mNamespace.empty() ? around : mNamespace);
+        append(out, child.mTail);
+    }
+    out.append("</").append(mName).append(">");
+}
+
+}  // namespace Orvane::Xmpp

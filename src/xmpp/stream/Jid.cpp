@@ -1,0 +1,142 @@
+#include "Jid.h"
+
+#include <unicode/usprep.h>
+#include <unicode/ustring.h>
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <ostream>
+
+namespace Orvane::Xmpp {
+namespace {
+
+constexpr std::size_t kLongestPart = 1023;
+
+/// One of ICU's string preparations. They are read-only once they are open.
+class Profile {
+public:
+    explicit Profile(UStringPrepProfileType type) {
+        UErrorCode error = U_ZERO_ERROR;
+        mProfile.reset(usprep_openByType(type, &error));
+    }
+
+    std::optional<std::string> prepare(std::string_view text) const {
+        UErrorCode error = U_ZERO_ERROR;
+        UChar wide[kLongestPart + 1];
+        int32_t length = 0;
+        u_strFromUTF8(wide, kLongestPart, &length, text.data(), static_cast<int32_t>(text.size()),
+                      &error);
+        UChar prepared[2 * kLongestPart];
+        length = usprep_prepare(mProfile.get(), wide, length, prepared, 2 * kLongestPart,
+                                USPREP_DEFAULT, nullptr, &error);
+        char out[3 * kLongestPart];
+        u_strToUTF8(out, sizeof out, &length, prepared, length, &error);
+        if (U_FAILURE(error)) return std::nullopt;
+        return std::string(out, static_cast<std::size_t>(length));
+    }
+
+private:
+    struct Close {
+        void operator()(UStringPrepProfile* profile) const { usprep_close(profile); }
+    };
+    std::unique_ptr<UStringPrepProfile, Close> mProfile;
+};
+
+bool isAscii(std::string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c < 0x7F; });
+}
+
+char lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
+}
+
+std::optional<std::string> checked(std::optional<std::string> part, std::string_view forbidden) {
+    if (!part || part->empty() || part->size() > kLongestPart ||
+        part->find_first_of(forbidden) != std::string::npos) {
+        return std::nullopt;
+    }
+    return part;
+}
+
+/// Plain ASCII only changes its case, if that.
+std::optional<std::string> folded(std::string_view text, const Profile& profile) {
+    if (text.size() > kLongestPart) return std::nullopt;
+    if (!isAscii(text)) return profile.prepare(text);
+    std::string result(text);
+    std::transform(result.begin(), result.end(), result.begin(), lower);
+    return result;
+}
+
+std::optional<std::string> preparedLocal(std::string_view text) {
+    static const Profile profile(USPREP_RFC3920_NODEPREP);
+    return checked(folded(text, profile), " \"&'/:<>@");
+}
+
+std::optional<std::string> preparedDomain(std::string_view text) {
+    static const Profile profile(USPREP_RFC3491_NAMEPREP);
+    if (text.ends_with('.')) text.remove_suffix(1);
+    return checked(folded(text, profile), " \"&'/<>@");
+}
+
+std::optional<std::string> preparedResource(std::string_view text) {
+    static const Profile profile(USPREP_RFC3920_RESOURCEPREP);
+    if (text.size() > kLongestPart) return std::nullopt;
+    return checked(isAscii(text) ? std::string(text) : profile.prepare(text), "");
+}
+
+}  // namespace
+
+Jid::Jid(std::string_view text) {
+    const auto slash = text.find('/');
+    const std::string_view bare = text.substr(0, slash);
+    const auto at = bare.find('@');
+    const bool hasLocal = at != std::string_view::npos;
+    const bool hasResource = slash != std::string_view::npos;
+    // "@example.org" and "example.org/" name nobody.
+    if ((hasLocal && at == 0) || (hasResource && slash + 1 == text.size())) return;
+    prepare(hasLocal ? bare.substr(0, at) : "", hasLocal ? bare.substr(at + 1) : bare,
+            hasResource ? text.substr(slash + 1) : "");
+}
+
+Jid::Jid(std::string_view local, std::string_view domain, std::string_view resource) {
+    prepare(local, domain, resource);
+}
+
+void Jid::prepare(std::string_view local, std::string_view domain, std::string_view resource) {
+    auto preparedDomain = Xmpp::preparedDomain(domain);
+    auto preparedLocal = local.empty() ? std::string() : Xmpp::preparedLocal(local);
+    auto preparedResource = resource.empty() ? std::string() : Xmpp::preparedResource(resource);
+    if (!preparedDomain || !preparedLocal || !preparedResource) return;
+    mDomain = std::move(*preparedDomain);
+    mLocal = std::move(*preparedLocal);
+    mResource = std::move(*preparedResource);
+}
+
+Jid Jid::bare() const {
+    Jid result = *this;
+    result.mResource.clear();
+    return result;
+}
+
+Jid Jid::with(std::string_view resource) const {
+    auto prepared = preparedResource(resource);
+    if (!prepared || !*this) return {};
+    Jid result = *this;
+    result.mResource = std::move(*prepared);
+    return result;
+}
+
+std::string Jid::bareText() const {
+    return mLocal.empty() ? mDomain : mLocal + "@" + mDomain;
+}
+
+std::string Jid::text() const {
+    return mResource.empty() ? bareText() : bareText() + "/" + mResource;
+}
+
+std::ostream& operator<<(std::ostream& out, const Jid& jid) {
+    return out << jid.text();
+}
+
+}  // namespace Orvane::Xmpp

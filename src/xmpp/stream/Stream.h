@@ -1,0 +1,170 @@
+#pragma once
+
+#include <orvane/IpVersion.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "Element.h"
+#include "Jid.h"
+#include "dns/DnsStub.h"
+
+namespace resip {
+class BaseSecurity;
+class Reactor;
+struct TlsConnectionInfo;
+}  // namespace resip
+
+namespace Orvane::Xmpp {
+
+/// Ends with its owner.
+using Subscription = std::shared_ptr<void>;
+
+struct StreamSettings {
+    Jid address;  ///< with the resource to ask for, or without any
+    std::string password;
+    std::string host;  ///< name or address of the server; "": the domain
+    int port = 0;      ///< 0: found through the host's SRV records
+    IpVersion ipVersion = IpVersion_V4;
+    unsigned int connectTimeoutSeconds = 10;  ///< for each address
+    resip::DnsStub::DnsSettings dns;
+    std::shared_ptr<resip::BaseSecurity> security;  ///< null: without TLS, which nothing else means
+    bool compress = false;
+    bool manage = true;  ///< ask for acknowledgements (XEP-0198)
+    bool resume = false;
+    int maxResumeSeconds = 0;
+    bool logStanzas = false;
+};
+
+/// Why a stream is over.
+struct StreamEnd {
+    enum class Reason {
+        Closed,  ///< by the server
+        IoError,
+        DnsError,
+        ConnectionRefused,
+        ParseError,
+        StreamError,  ///< `condition` says which
+        TlsFailed,
+        CompressionFailed,
+        NoLoginMethod,
+        LoginRefused,
+        LoginPutOff,  ///< the server cannot tell now whether the password is right
+        BindRefused,
+        ResumeRefused,
+    };
+    Reason reason = Reason::Closed;
+    std::string condition;  ///< as in RFC 6120: "conflict"
+    std::string text;       ///< what came with it
+};
+
+std::ostream& operator<<(std::ostream& out, const StreamEnd& end);
+
+/// Whom a stream belongs to. Must not delete it from inside a call: it hands the stream to the
+/// reactor.
+class StreamOwner {
+public:
+    /// Whether to go on with a server that shows this certificate. `info` may be changed.
+    virtual bool onCertificate(resip::TlsConnectionInfo& info) = 0;
+    /// Stanzas can go both ways. Resumed: nothing was lost, and nobody needs to be told again.
+    virtual void onStreamReady(bool isResumed) = 0;
+    /// The server has told how much it has.
+    virtual void onStreamAcknowledged() = 0;
+    /// The connection is gone, or never came. `connect` may follow: with a session that can be
+    /// resumed it goes on where it was.
+    virtual void onStreamEnded(const StreamEnd& end) = 0;
+
+protected:
+    ~StreamOwner() = default;
+};
+
+/// One account's way to its server, on the worker. It outlives a broken connection that is resumed.
+class Stream {
+public:
+    Stream(resip::Reactor* worker, StreamOwner& owner);
+    ~Stream();
+    Stream(const Stream&) = delete;
+    Stream& operator=(const Stream&) = delete;
+
+    // ---- For features
+
+    /// Counts, and is kept until the server has it. Before the stream is ready it goes nowhere.
+    void send(Element stanza);
+    /// The same for XML as text, one element or several. False, and nothing sent, when it is not
+    /// well-formed.
+    bool sendXml(const std::string& xml);
+    bool isWaiting(const std::string& id) const;  ///< sent, and not acknowledged
+    /// Has the server say soon how much it has.
+    void requestAcknowledgement();
+
+    /// `onAnswer` hears once: the answer of whoever was asked, or an error of our own when none
+    /// came within a minute or the stream ended. An id is given to the request when it has none.
+    void ask(Element iq, std::function<void(const Element& answer)> onAnswer);
+
+    /// True: taken, nobody else is asked.
+    using Taker = std::function<bool(const Element&)>;
+    enum class Order { Rooms, Invitations, Chats, Everybody };
+    /// Requests with this payload; the taker answers them. Not taken: "service-unavailable".
+    [[nodiscard]] Subscription serve(std::string name, std::string ns, Taker taker);
+    [[nodiscard]] Subscription onMessage(Order order, Taker taker);
+    [[nodiscard]] Subscription onPresence(Order order, Taker taker);
+
+    /// Nobody can foresee it.
+    static std::string newId();
+
+    bool isReady() const;
+    /// Ours, with the resource that the server gave us.
+    const Jid& address() const;
+    /// Without `from`, or from the account itself or its server: nobody else can have sent it.
+    bool isOwn(const Element& stanza) const;
+    /// Whether the server offered this when the stream began.
+    bool offers(std::string_view name, std::string_view ns) const;
+
+    // ---- For the account
+
+    /// Also again after an end. Call it once at a time.
+    void connect(const StreamSettings& settings);
+    /// Says goodbye and ends the session; the owner hears nothing.
+    void close();
+
+    /// What the server granted when it agreed to acknowledge stanzas (XEP-0198).
+    struct Session {
+        std::string id;
+        std::string location;
+        int maxSeconds = 0;
+        bool isResumable = false;
+    };
+    /// Null without.
+    const Session* session() const;
+
+    void sendBlank();
+    /// Tells the server how much we have.
+    void acknowledge();
+
+    struct Statistics {
+        std::uint64_t bytesIn = 0;
+        std::uint64_t bytesOut = 0;
+        std::uint32_t stanzasIn = 0;
+        bool isEncrypted = false;
+        bool isCompressed = false;
+    };
+    Statistics statistics() const;
+    /// "192.0.2.1:5222"; "" without a connection.
+    std::string remote() const;
+
+private:
+    class Impl;
+    const std::unique_ptr<Impl> mImpl;
+};
+
+/// An answer to `request` of this type ("result" or "error"), without payload.
+Element answerTo(const Element& request, const std::string& type = "result");
+/// A refusal: `condition` as in RFC 6120, 8.3.3; `type` is "cancel", "modify", "auth" or "wait".
+Element errorTo(const Element& request, const std::string& condition,
+                const std::string& type = "cancel");
+/// The condition of an error; "" for what is none.
+std::string errorCondition(const Element& answer);
+
+}  // namespace Orvane::Xmpp
