@@ -318,12 +318,6 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
         LOG_AT(Warning, kUserAgentLog, "no call can be made: " << e);
         return;
     }
-    try {
-        invitation.addHeaders(*invite, *profile);
-    } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "the call cannot be made like this: " << e);
-        return call.firstLeg()->destroy({});
-    }
     call.onInviteMade(std::move(invite));
 }
 

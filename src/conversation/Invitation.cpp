@@ -30,7 +30,7 @@ void Invitation::addHeaders(resip::SipMessage& invite, const ConversationProfile
     }
     if (options.answerMode != AnswerMode::None) {
         resip::TokenValue mode(options.answerMode == AnswerMode::Auto ? "Auto" : "Manual");
-        if (options.answerModeRequired) mode.setParam("require", {});
+        if (options.answerModeRequired) mode.setFlag("require");
         invite.header(options.privilegedAnswerMode ? resip::h_PrivAnswerMode
                                                    : resip::h_AnswerMode) = mode;
     }

@@ -158,10 +158,23 @@ void MediaNegotiation::sendOffer() {
     }
 }
 
-void MediaNegotiation::settle() {
+bool MediaNegotiation::wantsOffer() const {
     const MediaTerms wanted = terms();
-    if (mAgreed != wanted && mKeptBack != wanted) return offer(With::Nothing);
-    if (mIsSilent && !mLeg.isHeld()) follow(nullptr);  // the peer never agreed to the hold
+    return mAgreed != wanted && mKeptBack != wanted;
+}
+
+/// The peer has never agreed to the hold, and now it is over.
+bool MediaNegotiation::isSilentForNothing() const {
+    return mIsSilent && !mLeg.isHeld();
+}
+
+bool MediaNegotiation::isSettled() const {
+    return !isSilentForNothing() && !wantsOffer();
+}
+
+void MediaNegotiation::settle() {
+    if (wantsOffer()) return offer(With::Nothing);
+    if (isSilentForNothing()) follow(nullptr);
 }
 
 void MediaNegotiation::renew() {

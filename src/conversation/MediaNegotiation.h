@@ -48,7 +48,9 @@ public:
 
     // ---- In a call
 
-    /// Makes an offer when the peer was told other terms last. For a leg that is free.
+    /// The peer has been told what we want, and the streams do it.
+    bool isSettled() const;
+    /// Sees to that. For a leg that is free.
     void settle();
     /// The peer has to hear of us anew.
     void renew();
@@ -95,6 +97,8 @@ private:
     using Sdp = std::shared_ptr<const resip::SdpContents>;
 
     MediaTerms terms() const;
+    bool wantsOffer() const;
+    bool isSilentForNothing() const;
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
     void announceStream(MediaType type);

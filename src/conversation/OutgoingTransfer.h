@@ -26,6 +26,8 @@ public:
     void begin(Target target);
     /// The leg is free. True when a REFER went out.
     bool proceed();
+    bool isWaiting() const noexcept { return mWaiting.has_value(); }
+    /// The outcome is missing.
     bool isOpen() const noexcept { return mIsOpen; }
 
     // ---- What the peer says
@@ -44,7 +46,7 @@ private:
 
     RemoteParticipant& mLeg;
     std::optional<Target> mWaiting;  ///< until the leg is free
-    bool mIsOpen = false;            ///< the outcome is missing
+    bool mIsOpen = false;
 };
 
 }  // namespace recon

@@ -107,7 +107,9 @@ void RemoteParticipant::destroy(const resip::Data& reason) {
 // ---- What becomes of it
 
 void RemoteParticipant::settleSoon() {
-    if (mLife != Life::Connected || std::exchange(mWillSettle, true)) return;
+    if (mLife != Life::Connected || mWillSettle) return;
+    if (mMedia.isSettled() && !mTransfer.isWaiting()) return;
+    mWillSettle = true;
     mManager.post([leg = AppDialog::getHandle()] {
         if (leg.isValid()) static_cast<RemoteParticipant&>(*leg).settle();
     });

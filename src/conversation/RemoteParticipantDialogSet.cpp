@@ -111,6 +111,12 @@ void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
 void RemoteParticipantDialogSet::onInviteMade(std::shared_ptr<resip::SipMessage> invite) {
     mInvite = std::move(invite);
     mState = State::Gated;
+    try {
+        mInvitation.addHeaders(*mInvite, *mProfile);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, "the call cannot be made like this: " << e);
+        return mFirstLeg->destroy({});
+    }
     if (mMedia->isReady()) sendInvite();
 }
 

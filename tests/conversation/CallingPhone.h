@@ -20,6 +20,7 @@ public:
     ParticipantHandle latest = 0;  ///< the participant that the last event was about
     ParticipantHandle asked = 0;   ///< a new one that waits for a decision
     NegotiatedMedium audio;
+    std::string invite;  ///< the last that went out
     /// What to do at an event, by its word: `on["incoming"]`.
     std::map<std::string, std::function<void()>> on;
     bool isFriendly = false;    ///< the peer is our server
@@ -46,6 +47,11 @@ public:
                                const IncomingCall&) override {
         asked = participant;
         note("joining", participant);
+    }
+    void onReadyToSendInvite(ParticipantHandle, SipMessage& message) override {
+        std::ostringstream text;
+        message.encode(text);
+        invite = text.str();
     }
     void onNewOutgoingSession(ParticipantHandle participant, const SipMessage&) override {
         note("new", participant);
