@@ -161,8 +161,15 @@ bool BaseSecurity::accepts(X509_STORE_CTX* chain, Peer& peer) const {
     TlsConnectionInfo& info = peer.info;
     info.issuer = Certificate::issuer(certificate);
     info.server = Certificate::subject(certificate);
-    info.peerNames = Certificate::hostNames(certificate);
     info.publicKey = Certificate::publicKey(certificate);
+    if (peer.decide) {
+        info.peerNames = Certificate::serviceNames(certificate);
+        info.failures = ChainCheck::failures(chain);
+        const bool accepted = peer.decide(info);
+        X509_STORE_CTX_set_error(chain, accepted ? X509_V_OK : X509_V_ERR_CERT_REJECTED);
+        return accepted;
+    }
+    info.peerNames = Certificate::hostNames(certificate);
     if (!ChainCheck::accepts(chain)) {
         info.certificateStatus = X509_STORE_CTX_get_error(chain);
     } else if (!hasName(peer)) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,7 @@ struct TlsConnectionInfo {
     /// 0, or the X509_V_ERR_ number of what is wrong with the certificate. It may have been
     /// accepted all the same.
     int certificateStatus = 0;
+    unsigned failures = 0;  ///< all that is wrong (ChainCheck::Failure), for who decides himself
     Data issuer;
     Data server;
     std::vector<Data> peerNames;
@@ -86,6 +88,9 @@ public:
     struct Peer {
         Data name;  ///< that its certificate must carry; "": any
         TlsConnectionInfo info;
+        /// Decides in place of the name and the exceptions above, about a certificate whose chain
+        /// has been checked. `peerNames` are then Certificate::serviceNames.
+        std::function<bool(TlsConnectionInfo&)> decide = {};
     };
     /// A session that checks the certificate of `peer`, which must outlive it.
     OpenSslPtr<SSL> openSession(Peer& peer) const;

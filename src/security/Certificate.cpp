@@ -105,6 +105,26 @@ std::vector<Data> Certificate::alternativeNames(const X509& certificate) {
     return names;
 }
 
+std::vector<Data> Certificate::serviceNames(const X509& certificate) {
+    std::vector<Data> result{subject(certificate)};
+    auto* const names = static_cast<GENERAL_NAMES*>(
+        X509_get_ext_d2i(&certificate, NID_subject_alt_name, nullptr, nullptr));
+    for (int i = 0; i < sk_GENERAL_NAME_num(names); ++i) {
+        const GENERAL_NAME* const name = sk_GENERAL_NAME_value(names, i);
+        const ASN1_STRING* text = nullptr;
+        if (name->type == GEN_DNS) text = name->d.dNSName;
+        if (name->type == GEN_OTHERNAME && name->d.otherName->value->type == V_ASN1_UTF8STRING) {
+            text = name->d.otherName->value->value.utf8string;
+        }
+        if (text) {
+            result.emplace_back(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
+                                static_cast<std::size_t>(ASN1_STRING_length(text)));
+        }
+    }
+    GENERAL_NAMES_free(names);
+    return result;
+}
+
 Data Certificate::sipIdentity(const X509& certificate) {
     Data identity;
     forEachAlternativeName(certificate, [&](const AlternativeName& name) {

@@ -17,6 +17,10 @@ std::vector<Data> hostNames(const X509& certificate);
 /// The DNS names and URIs among the alternative names, as they are written there.
 std::vector<Data> alternativeNames(const X509& certificate);
 
+/// The common name, then the DNS names and the names of other services (RFC 6120, 13.7.1.4) among
+/// the alternative ones.
+std::vector<Data> serviceNames(const X509& certificate);
+
 /// user@host from the last SIP URI with a user among the alternative names; "" without one.
 Data sipIdentity(const X509& certificate);
 

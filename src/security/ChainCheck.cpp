@@ -36,6 +36,13 @@ int goOn(int isValid, X509_STORE_CTX* chain) {
     return (accepted & failureOf(X509_STORE_CTX_get_error(chain))) != 0;
 }
 
+/// Goes on whatever it is, and notes it.
+int note(int isValid, X509_STORE_CTX* chain) {
+    auto* const found = static_cast<unsigned*>(X509_STORE_CTX_get_ex_data(chain, acceptedIndex()));
+    if (!isValid) *found |= failureOf(X509_STORE_CTX_get_error(chain));
+    return 1;
+}
+
 int verify(X509_STORE_CTX* chain, void* accepted) {
     if (accepts(chain, static_cast<unsigned>(reinterpret_cast<std::uintptr_t>(accepted)))) return 1;
     // Whoever goes by the first error shall find that the chain was refused, not a detail of why.
@@ -52,6 +59,14 @@ bool accepts(X509_STORE_CTX* chain, unsigned acceptedFailures) {
     if (X509_verify_cert(chain) != 1) return false;
     X509_STORE_CTX_set_error(chain, X509_V_OK);
     return true;
+}
+
+unsigned failures(X509_STORE_CTX* chain) {
+    unsigned found = 0;
+    X509_STORE_CTX_set_ex_data(chain, acceptedIndex(), &found);
+    X509_STORE_CTX_set_verify_cb(chain, &note);
+    if (X509_verify_cert(chain) != 1 && !found) found = Other;
+    return found;
 }
 
 void install(SSL_CTX* context, unsigned acceptedFailures) {

@@ -21,6 +21,9 @@ enum Failure : unsigned {
 /// Afterwards the error of `chain` is the one that refused it, or X509_V_OK.
 bool accepts(X509_STORE_CTX* chain, unsigned acceptedFailures = 0);
 
+/// Checks the chain and tells all that is wrong with it, as a set.
+unsigned failures(X509_STORE_CTX* chain);
+
 /// Has every connection of `context` checked so.
 void install(SSL_CTX* context, unsigned acceptedFailures);
 

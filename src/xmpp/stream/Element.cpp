@@ -46,8 +46,8 @@ Element& Element::setText(std::string text) {
     return *this;
 }
 
-Element& Element::setTail(std::string text) {
-    mTail = std::move(text);
+Element& Element::addText(std::string_view text) {
+    (mChildren.empty() ? mText : mChildren.back().mTail) += text;
     return *this;
 }
 

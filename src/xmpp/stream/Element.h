@@ -40,7 +40,8 @@ public:
     /// Replaces the attribute. An empty value is not written.
     Element& set(std::string_view name, std::string value);
     Element& setText(std::string text);
-    Element& setTail(std::string text);
+    /// Behind all that is in it so far.
+    Element& addText(std::string_view text);
     Element& add(Element child);
 
     /// What XML cannot carry is written as U+FFFD. `around` is the namespace in force.

@@ -1,5 +1,6 @@
 #include "Jid.h"
 
+#include <unicode/uidna.h>
 #include <unicode/usprep.h>
 #include <unicode/ustring.h>
 
@@ -125,6 +126,20 @@ Jid Jid::with(std::string_view resource) const {
     Jid result = *this;
     result.mResource = std::move(*prepared);
     return result;
+}
+
+std::string Jid::asciiDomain() const {
+    if (isAscii(mDomain)) return mDomain;
+    UErrorCode error = U_ZERO_ERROR;
+    const std::unique_ptr<UIDNA, decltype(&uidna_close)> idna(uidna_openUTS46(0, &error),
+                                                              &uidna_close);
+    char out[4 * kLongestPart];
+    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+    const int32_t length =
+        uidna_nameToASCII_UTF8(idna.get(), mDomain.data(), static_cast<int32_t>(mDomain.size()),
+                               out, sizeof out, &info, &error);
+    if (U_FAILURE(error) || info.errors) return mDomain;
+    return {out, static_cast<std::size_t>(length)};
 }
 
 std::string Jid::bareText() const {

@@ -24,6 +24,8 @@ public:
     Jid bare() const;
     /// Of the same user or room, with another resource. Empty when it can be none.
     Jid with(std::string_view resource) const;
+    /// The domain as name servers and certificates write it.
+    std::string asciiDomain() const;
     std::string text() const;
     std::string bareText() const;
 

@@ -9,6 +9,7 @@
 
 #include "Element.h"
 #include "Jid.h"
+#include "StreamEnd.h"
 #include "dns/DnsStub.h"
 
 namespace resip {
@@ -19,14 +20,17 @@ struct TlsConnectionInfo;
 
 namespace Orvane::Xmpp {
 
+struct ScramKeys;
+
 /// Ends with its owner.
 using Subscription = std::shared_ptr<void>;
 
 struct StreamSettings {
     Jid address;  ///< with the resource to ask for, or without any
     std::string password;
-    std::string host;  ///< name or address of the server; "": the domain
-    int port = 0;      ///< 0: found through the host's SRV records
+    std::shared_ptr<ScramKeys> scramKeys;  ///< kept from one login to the next; null: computed anew
+    std::string host;                      ///< name or address of the server; "": the domain
+    int port = 0;                          ///< 0: found through the host's SRV records
     IpVersion ipVersion = IpVersion_V4;
     unsigned int connectTimeoutSeconds = 10;  ///< for each address
     resip::DnsStub::DnsSettings dns;
@@ -37,30 +41,6 @@ struct StreamSettings {
     int maxResumeSeconds = 0;
     bool logStanzas = false;
 };
-
-/// Why a stream is over.
-struct StreamEnd {
-    enum class Reason {
-        Closed,  ///< by the server
-        IoError,
-        DnsError,
-        ConnectionRefused,
-        ParseError,
-        StreamError,  ///< `condition` says which
-        TlsFailed,
-        CompressionFailed,
-        NoLoginMethod,
-        LoginRefused,
-        LoginPutOff,  ///< the server cannot tell now whether the password is right
-        BindRefused,
-        ResumeRefused,
-    };
-    Reason reason = Reason::Closed;
-    std::string condition;  ///< as in RFC 6120: "conflict"
-    std::string text;       ///< what came with it
-};
-
-std::ostream& operator<<(std::ostream& out, const StreamEnd& end);
 
 /// Whom a stream belongs to. Must not delete it from inside a call: it hands the stream to the
 /// reactor.

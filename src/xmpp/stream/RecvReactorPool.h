@@ -1,0 +1,17 @@
+#pragma once
+
+namespace resip {
+class Reactor;
+}
+
+namespace Orvane::Xmpp {
+
+/// The two threads that read the sockets of all XMPP connections of the process. They start with
+/// the first connection and are never ended.
+class RecvReactorPool {
+public:
+    /// In turn. Any thread.
+    static resip::Reactor& next();
+};
+
+}  // namespace Orvane::Xmpp

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+#include <unordered_map>
+
+#include "Element.h"
+#include "Jid.h"
+#include "reactor/DeadlineTimer.h"
+
+namespace Orvane::Xmpp {
+
+/// The requests of one stream that wait for an answer, each for a minute.
+class Requests final : private resip::DeadlineTimerHandler {
+public:
+    using OnAnswer = std::function<void(const Element&)>;
+
+    explicit Requests(resip::Reactor* worker) : mTimer(worker) {}
+
+    /// `to` is who has to answer. One that cannot be sent is answered with an error in a later
+    /// turn.
+    void add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent);
+    /// False when nobody asked, or asked somebody else. `isFrom` compares whom the answer comes
+    /// from with who was asked.
+    template <typename IsFrom>
+    bool answer(const Element& iq, IsFrom isFrom) {
+        const auto entry = mWaiting.find(iq.attribute("id"));
+        if (entry == mWaiting.end() || !isFrom(entry->second.to)) return false;
+        const OnAnswer onAnswer = std::move(entry->second.onAnswer);
+        mWaiting.erase(entry);
+        onAnswer(iq);
+        return true;
+    }
+    /// Everybody who waits gets an error.
+    void failAll();
+
+private:
+    struct Request {
+        Jid to;
+        OnAnswer onAnswer;
+    };
+    struct Deadline {
+        std::uint64_t time;
+        std::string id;
+    };
+
+    void fail(const std::string& id);
+    void arm();
+    void onTimer(unsigned short, void*) override;
+
+    std::unordered_map<std::string, Request> mWaiting;
+    std::deque<Deadline> mDeadlines;  ///< the next one first
+    resip::DeadlineTimer mTimer;
+};
+
+}  // namespace Orvane::Xmpp

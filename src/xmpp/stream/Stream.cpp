@@ -1,0 +1,742 @@
+#include "Stream.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <ostream>
+#include <set>
+
+#include "Requests.h"
+#include "SaslLogin.h"
+#include "SentStanzas.h"
+#include "TakerList.h"
+#include "TlsLayer.h"
+#include "XmlReader.h"
+#include "XmppConnectionTcpClient.h"
+#include "ZlibLayer.h"
+#include "base/LogSubsystem.h"
+#include "base/Random.h"
+
+namespace Orvane::Xmpp {
+namespace {
+
+constexpr const char* kStreams = "http://etherx.jabber.org/streams";
+constexpr const char* kStreamErrors = "urn:ietf:params:xml:ns:xmpp-streams";
+constexpr const char* kStanzaErrors = "urn:ietf:params:xml:ns:xmpp-stanzas";
+constexpr const char* kStartTls = "urn:ietf:params:xml:ns:xmpp-tls";
+constexpr const char* kBind = "urn:ietf:params:xml:ns:xmpp-bind";
+constexpr const char* kSession = "urn:ietf:params:xml:ns:xmpp-session";
+constexpr const char* kManagement = "urn:xmpp:sm:3";
+constexpr const char* kCompress = "http://jabber.org/protocol/compress";
+constexpr const char* kCompressFeature = "http://jabber.org/features/compress";
+constexpr const char* kLegacyLogin = "jabber:iq:auth";
+constexpr const char* kLegacyLoginFeature = "http://jabber.org/features/iq-auth";
+
+/// From the connection to the end of the login. A server that says nothing would hold us for ever.
+constexpr std::uint32_t kLoginPatienceMs = 60'000;
+
+bool isStanza(const Element& element) {
+    return element.is("message") || element.is("presence") || element.is("iq");
+}
+
+/// Without what opens a door: passwords, and the tickets for uploads.
+Element masked(Element element) {
+    constexpr std::array kSecret{"auth",     "response", "challenge", "success",
+                                 "password", "digest",   "header"};
+    Element result(element.name(), element.ns());
+    for (const auto& [name, value] : element.attributes()) result.set(name, value);
+    const bool isSecret = std::any_of(kSecret.begin(), kSecret.end(),
+                                      [&](const char* name) { return element.is(name); });
+    result.setText(isSecret && !element.text().empty() ? "XXXXX" : element.text());
+    for (const Element& child : element.children()) {
+        result.add(masked(child)).addText(child.tail());
+    }
+    return result;
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, const StreamEnd& end) {
+    constexpr std::array kNames{
+        "closed",        "I/O error",   "DNS error",         "refused",         "parse error",
+        "stream error",  "TLS failed",  "no compression",    "no login method", "login refused",
+        "login put off", "no resource", "resumption refused"};
+    out << kNames[static_cast<std::size_t>(end.reason)];
+    if (!end.condition.empty()) out << " (" << end.condition << ")";
+    return out;
+}
+
+Element answerTo(const Element& request, const std::string& type) {
+    Element answer(request.name());
+    answer.set("type", type).set("id", request.attribute("id"));
+    return answer.set("to", request.attribute("from"));
+}
+
+Element errorTo(const Element& request, const std::string& condition, const std::string& type) {
+    Element error("error");
+    error.set("type", type).add(Element(condition, kStanzaErrors));
+    return answerTo(request, "error").add(std::move(error));
+}
+
+std::string errorCondition(const Element& answer) {
+    if (answer.attribute("type") != "error") return {};
+    for (const Element& child : answer.child("error").children()) {
+        if (child.ns() == kStanzaErrors && !child.is("text")) return child.name();
+    }
+    return "undefined-condition";
+}
+
+/// Brings the connection from its first byte to a session, and stanzas to whoever wants them.
+class Stream::Impl final : private XmppConnectionTcpClient::Handler,
+                           private resip::DeadlineTimerHandler {
+public:
+    Impl(resip::Reactor* worker, StreamOwner& owner)
+        : mWorker(worker), mOwner(owner), mRequests(worker), mLoginTimer(worker) {}
+    ~Impl() { drop(); }
+
+    // ---- Connecting
+
+    void connect(const StreamSettings& settings) {
+        drop();
+        mSettings = settings;
+        if (!mSession.isResumable) forgetSession();
+        const std::string host =
+            settings.host.empty() ? settings.address.asciiDomain() : settings.host;
+        mHost = host;
+        mReader.reset();
+        mFeatures.clear();
+        mState = State::Connecting;
+        XmppConnectionTcpClient::Handler& self = *this;
+        mConnection = std::make_unique<XmppConnectionTcpClient>(mWorker, self);
+        mConnection->connect({host, settings.port, settings.ipVersion,
+                              settings.connectTimeoutSeconds, settings.dns});
+    }
+
+    void close() {
+        if (mState != State::Off && mState != State::Connecting) {
+            if (mState == State::Ready) acknowledge();
+            write("</stream:stream>");
+        }
+        drop();
+        forgetSession();
+        mRequests.failAll();
+    }
+
+    // ---- Stanzas
+
+    void send(const Element& stanza) {
+        if (!isStanza(stanza)) return writeElement(stanza);
+        if (mState != State::Ready && !mIsManaged) {
+            LOG_AT(Info, LogSubsystem::XMPP_STACK, "Not connected: a stanza is dropped");
+            return;
+        }
+        std::string xml = stanza.toXml();
+        if (mState == State::Ready) {
+            log("OUT: ", stanza);
+            write(xml);
+        }
+        // A session that waits to be resumed sends it then.
+        if (mIsManaged) mSent.add(stanza.attribute("id"), std::move(xml));
+    }
+
+    void ask(Element iq, Requests::OnAnswer onAnswer) {
+        if (iq.attribute("id").empty()) iq.set("id", newId());
+        const bool isSent = mState == State::Ready || mIsManaged;
+        mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent);
+        if (isSent) send(iq);
+    }
+
+    bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
+
+    void requestAcknowledgement() {
+        if (mState == State::Ready && mIsManaged) writeElement(Element("r", kManagement));
+    }
+    void acknowledge() {
+        if (mState != State::Ready || !mIsManaged) return;
+        writeElement(Element("a", kManagement).set("h", std::to_string(mHandled)));
+    }
+    void sendBlank() {
+        if (mState == State::Ready) write(" ");
+    }
+
+    Subscription serve(std::string name, std::string ns, Taker taker) {
+        return mServices[{std::move(ns), std::move(name)}].add(std::move(taker));
+    }
+    Subscription onMessage(Order order, Taker taker) {
+        return mMessageTakers[static_cast<std::size_t>(order)].add(std::move(taker));
+    }
+    Subscription onPresence(Order order, Taker taker) {
+        return mPresenceTakers[static_cast<std::size_t>(order)].add(std::move(taker));
+    }
+
+    // ---- What there is to know
+
+    bool isReady() const { return mState == State::Ready; }
+    const Jid& address() const { return mAddress; }
+    bool isOwn(const Jid& from) const {
+        return !from || from.bare() == mAddress.bare() ||
+               (from.domain() == mAddress.domain() && from.local().empty() &&
+                from.resource().empty());
+    }
+    bool offers(std::string_view name, std::string_view ns) const {
+        return mFeatures.contains({std::string(name), std::string(ns)});
+    }
+    const Session* session() const { return mIsManaged ? &mSession : nullptr; }
+    Statistics statistics() const {
+        Statistics result = mStatistics;
+        result.isEncrypted = mTls != nullptr;
+        result.isCompressed = mZlib != nullptr;
+        return result;
+    }
+    std::string remote() const { return mConnection ? mConnection->remote() : ""; }
+
+private:
+    enum class State {
+        Off,
+        Connecting,
+        Opening,       ///< our opening tag is out: the features follow
+        StartingTls,   ///< the server will say that it begins
+        ShakingHands,  ///< under TLS
+        LoggingIn,
+        LegacyLogin,
+        Compressing,
+        Resuming,
+        Binding,
+        StartingSession,  ///< for servers of old
+        Managing,         ///< we have asked for acknowledgements
+        Ready,
+    };
+
+    /// The connection and all that belongs to it.
+    void drop() {
+        mState = State::Off;
+        mLoginTimer.cancel();
+        mTls.reset();
+        mZlib.reset();
+        mLogin.reset();
+        mIsLoggedIn = false;
+        if (!mConnection) return;
+        mConnection->close();
+        // It may be what called us.
+        mWorker->post(resip::makeStaticReadCallback(
+            [connection = std::shared_ptr<XmppConnectionTcpClient>(std::move(mConnection))] {}));
+    }
+
+    void forgetSession() {
+        mIsManaged = false;
+        mSession = {};
+        mSent = {};
+        mHandled = 0;
+    }
+
+    void end(StreamEnd::Reason reason, std::string condition = {}, std::string text = {}) {
+        if (mState == State::Off) return;
+        const StreamEnd end{reason, std::move(condition), std::move(text)};
+        LOG_AT(Info, LogSubsystem::XMPP_STACK, "Stream to " << mHost << " ended: " << end);
+        const bool isLineLost =
+            reason == StreamEnd::Reason::IoError || reason == StreamEnd::Reason::StreamError;
+        if (!isLineLost && reason != StreamEnd::Reason::TlsFailed) write("</stream:stream>");
+        drop();
+        // Whoever cannot resume lets the session go with `close`.
+        if (!mSession.isResumable) {
+            forgetSession();
+            mRequests.failAll();
+        }
+        mOwner.onStreamEnded(end);
+    }
+
+    // ---- Bytes
+
+    void onConnected() override {
+        mLoginTimer.expires_from_now(kLoginPatienceMs);
+        mLoginTimer.async_wait(this, 0, nullptr);
+        open();
+    }
+    void onTimer(unsigned short, void*) override { end(StreamEnd::Reason::IoError); }
+    void onDisconnected(StreamEnd::Reason reason) override {
+        // A server that means it says so before it closes.
+        end(reason == StreamEnd::Reason::Closed ? StreamEnd::Reason::IoError : reason);
+    }
+
+    void onReceived(std::string_view bytes) override {
+        mStatistics.bytesIn += bytes.size();
+        if (!mTls) return takePlain(bytes);
+        std::string plain;
+        const bool wasSecure = mTls->isSecure();
+        const bool goesOn = mTls->read(bytes, plain);
+        flushTls();
+        if (!wasSecure && mTls->isSecure()) {
+            LOG_AT(Debug, LogSubsystem::XMPP_STACK, "connection encryption active");
+            open();
+        }
+        if (!plain.empty()) takePlain(plain);
+        if (!goesOn) {
+            end(wasSecure ? StreamEnd::Reason::IoError : StreamEnd::Reason::TlsFailed);
+        }
+    }
+
+    void takePlain(std::string_view plain) {
+        const bool isGood =
+            mZlib
+                ? mZlib->decompress(plain, [this](std::string_view piece) { return parse(piece); })
+                : parse(plain);
+        if (isGood || mState == State::Off) return;
+        LOG_AT(Err, LogSubsystem::XMPP_STACK,
+               "parse error at byte " << mStatistics.bytesIn << " of the connection");
+        write(
+            "<stream:error><restricted-xml xmlns='urn:ietf:params:xml:ns:xmpp-streams'/>"
+            "</stream:error>");
+        end(StreamEnd::Reason::ParseError);
+    }
+
+    bool parse(std::string_view text) {
+        const bool isGood = mReader.read(text);
+        // What an element does may end the stream, or begin another one.
+        while (auto event = mReader.next()) {
+            if (mState == State::Off) return false;
+            take(std::move(*event));
+        }
+        return isGood && mState != State::Off;
+    }
+
+    void write(std::string_view text) {
+        if (!mConnection) return;
+        std::string compressed;
+        if (mZlib) text = compressed = mZlib->compress(text);
+        if (mTls) {
+            if (mTls->isSecure()) mTls->write(text);
+            flushTls();
+        } else {
+            mStatistics.bytesOut += text.size();
+            mConnection->send(text);
+        }
+    }
+    void flushTls() {
+        const std::string bytes = mTls->takeOutput();
+        mStatistics.bytesOut += bytes.size();
+        if (!bytes.empty()) mConnection->send(bytes);
+    }
+
+    void writeElement(const Element& element) {
+        log("OUT: ", element);
+        write(element.toXml());
+    }
+
+    void log(const char* direction, const Element& element) const {
+        if (!mSettings.logStanzas) return;
+        LOG_AT(Debug, LogSubsystem::XMPP_STACK, direction << masked(element).toXml());
+    }
+
+    // ---- From the connection to the session
+
+    void open() {
+        mState = State::Opening;
+        mReader.reset();
+        write("<?xml version='1.0' ?><stream:stream to='" + mSettings.address.domain() +
+              "' xmlns='jabber:client' xmlns:stream='" + kStreams +
+              "' xml:lang='en' version='1.0'>");
+    }
+
+    void take(XmlReader::Event event) {
+        const Element& element = event.element;
+        if (event.kind == XmlReader::Event::Kind::Opened) return takeHeader(element);
+        if (event.kind == XmlReader::Event::Kind::Closed) return end(StreamEnd::Reason::Closed);
+        log(" IN: ", element);
+        if (element.is("error", kStreams)) return takeStreamError(element);
+        if (mState == State::Ready && isStanza(element)) return takeStanza(element);
+        if (element.ns() == kManagement) return takeManagement(element);
+        negotiate(element);
+    }
+
+    void takeHeader(const Element& header) {
+        mStreamId = header.attribute("id");
+        const std::string& version = header.attribute("version");
+        if (resip::Data(version.substr(0, version.find('.'))).toInt() != 1) {
+            LOG_AT(Err, LogSubsystem::XMPP_STACK, "The server speaks version '" << version << "'");
+            end(StreamEnd::Reason::StreamError, "unsupported-version");
+        }
+    }
+
+    void takeStreamError(const Element& error) {
+        std::string condition = "undefined-condition";
+        std::string text;
+        for (const Element& child : error.children()) {
+            if (child.ns() != kStreamErrors) continue;
+            if (child.is("text")) {
+                text = child.text();
+            } else {
+                condition = child.name();
+                if (condition == "see-other-host") text = child.text();
+            }
+        }
+        end(StreamEnd::Reason::StreamError, condition, text);
+    }
+
+    void negotiate(const Element& element) {
+        switch (mState) {
+            case State::Opening:
+                if (element.is("features", kStreams)) takeFeatures(element);
+                return;
+            case State::StartingTls:
+                if (element.is("proceed", kStartTls)) return shakeHands();
+                return end(StreamEnd::Reason::TlsFailed);
+            case State::LoggingIn:
+                if (element.ns() == kSasl) takeLogin(element);
+                return;
+            case State::LegacyLogin:
+                if (!element.is("iq") || element.attribute("id") != mOwnRequest) return;
+                if (element.attribute("type") != "result") {
+                    return end(StreamEnd::Reason::LoginRefused, errorCondition(element));
+                }
+                mAddress = mSettings.address.with(mLegacyResource);
+                return ready(false);
+            case State::Compressing:
+                if (!element.is("compressed", kCompress)) {
+                    return end(StreamEnd::Reason::CompressionFailed);
+                }
+                mZlib = std::make_unique<ZlibLayer>();
+                return open();
+            case State::Binding:
+                if (element.is("iq") && element.attribute("id") == mOwnRequest) takeBound(element);
+                return;
+            case State::StartingSession:
+                if (element.is("iq") && element.attribute("id") == mOwnRequest) manage();
+                return;
+            default:
+                return;
+        }
+    }
+
+    void takeFeatures(const Element& features) {
+        for (const Element& feature : features.children()) {
+            mFeatures.emplace(feature.name(), feature.ns());
+        }
+        if (mSettings.security && !mTls) {
+            // Nothing that we say may be read by others.
+            if (!features.child("starttls", kStartTls)) {
+                LOG_AT(Err, LogSubsystem::XMPP_STACK, mHost << " offers no TLS");
+                return end(StreamEnd::Reason::TlsFailed);
+            }
+            mState = State::StartingTls;
+            return writeElement(Element("starttls", kStartTls));
+        }
+        if (!mIsLoggedIn) return logIn(features);
+        if (mSettings.compress && !mZlib && offersZlib(features)) {
+            mState = State::Compressing;
+            return writeElement(
+                Element("compress", kCompress).add(Element("method").setText("zlib")));
+        }
+        if (mSession.isResumable) {
+            mState = State::Resuming;
+            return writeElement(Element("resume", kManagement)
+                                    .set("h", std::to_string(mHandled))
+                                    .set("previd", mSession.id));
+        }
+        bind();
+    }
+
+    static bool offersZlib(const Element& features) {
+        const auto& methods = features.child("compression", kCompressFeature).children();
+        return std::any_of(methods.begin(), methods.end(), [](const Element& method) {
+            return method.is("method") && method.text() == "zlib";
+        });
+    }
+
+    void shakeHands() {
+        mState = State::ShakingHands;
+        mReader.reset();  // whatever came behind this was not from the server
+        const auto decide = [this](resip::TlsConnectionInfo& info) {
+            return mOwner.onCertificate(info);
+        };
+        mTls =
+            std::make_unique<TlsLayer>(mSettings.security, mSettings.address.asciiDomain(), decide);
+        flushTls();
+    }
+
+    // ---- Login
+
+    void logIn(const Element& features) {
+        std::set<std::string> offered;
+        for (const Element& method : features.child("mechanisms", kSasl).children()) {
+            offered.insert(method.text());
+        }
+        if (offered.empty() && features.child("auth", kLegacyLoginFeature)) return logInAsOfOld();
+        mLogin = std::make_unique<SaslLogin>(
+            SaslLogin::Identity{
+                mSettings.address.local(), mSettings.address.domain(), mHost, mSettings.password,
+                mTls != nullptr, mTls ? mTls->channelBinding() : "",
+                mSettings.scramKeys ? mSettings.scramKeys : std::make_shared<ScramKeys>()},
+            std::move(offered));
+        tryLogin();
+    }
+
+    void tryLogin() {
+        const auto request = mLogin->begin();
+        if (!request) {
+            LOG_AT(Err, LogSubsystem::XMPP_STACK,
+                   "The server doesn't support any auth mechanisms we know about");
+            return end(StreamEnd::Reason::NoLoginMethod);
+        }
+        mState = State::LoggingIn;
+        writeElement(*request);
+    }
+
+    void takeLogin(const Element& element) {
+        if (element.is("challenge")) {
+            const auto response = mLogin->respond(element);
+            if (response) return writeElement(*response);
+            LOG_AT(Err, LogSubsystem::XMPP_STACK, "The server sent a challenge that is none");
+            return end(StreamEnd::Reason::LoginRefused);
+        }
+        if (element.is("failure")) {
+            LOG_AT(Err, LogSubsystem::XMPP_STACK, "SASL authentication failed!");
+            switch (mLogin->judge(element)) {
+                case SaslLogin::Refusal::TryNext:
+                    return tryLogin();
+                case SaslLogin::Refusal::PutOff:
+                    return end(StreamEnd::Reason::LoginPutOff);
+                case SaslLogin::Refusal::Refused:
+                    return end(StreamEnd::Reason::LoginRefused);
+            }
+        }
+        if (!element.is("success")) return;
+        if (!mLogin->isProven(element)) {
+            LOG_AT(Err, LogSubsystem::XMPP_STACK, "The Server response could not be verified!");
+            return end(StreamEnd::Reason::LoginRefused);
+        }
+        LOG_AT(Debug, LogSubsystem::XMPP_STACK, "SASL authentication successful");
+        mLogin.reset();
+        mIsLoggedIn = true;
+        open();
+    }
+
+    /// XEP-0078, with the digest alone.
+    void logInAsOfOld() {
+        mState = State::LegacyLogin;
+        mLegacyResource = mSettings.address.resource();
+        if (mLegacyResource.empty()) mLegacyResource = newId();
+        Element query("query", kLegacyLogin);
+        query.add(Element("username").setText(mSettings.address.local()));
+        query.add(Element("digest").setText(legacyDigest(mStreamId, mSettings.password)));
+        query.add(Element("resource").setText(mLegacyResource));
+        request(std::move(query));
+    }
+
+    // ---- Session
+
+    /// A request of the stream's own, before others can send any.
+    void request(Element payload) {
+        mOwnRequest = newId();
+        writeElement(
+            Element("iq").set("type", "set").set("id", mOwnRequest).add(std::move(payload)));
+    }
+
+    void bind() {
+        mState = State::Binding;
+        Element bind("bind", kBind);
+        const std::string& resource = mSettings.address.resource();
+        if (!resource.empty()) bind.add(Element("resource").setText(resource));
+        request(std::move(bind));
+    }
+
+    void takeBound(const Element& iq) {
+        mAddress = Jid(iq.child("bind", kBind).child("jid").text());
+        if (iq.attribute("type") != "result" || !mAddress) {
+            return end(StreamEnd::Reason::BindRefused, errorCondition(iq));
+        }
+        LOG_AT(Info, LogSubsystem::XMPP_STACK, "Bound to " << mAddress);
+        if (!offers("session", kSession)) return manage();
+        mState = State::StartingSession;
+        request(Element("session", kSession));
+    }
+
+    void manage() {
+        if (!mSettings.manage || !offers("sm", kManagement)) return ready(false);
+        mState = State::Managing;
+        Element enable("enable", kManagement);
+        if (mSettings.resume) {
+            enable.set("resume", "true");
+            if (mSettings.maxResumeSeconds > 0) {
+                enable.set("max", std::to_string(mSettings.maxResumeSeconds));
+            }
+        }
+        writeElement(enable);
+    }
+
+    void takeManagement(const Element& element) {
+        if (element.is("r")) return acknowledge();
+        if (element.is("a")) {
+            if (mIsManaged) takeAcknowledgement(element);
+        } else if (mState == State::Managing) {
+            if (element.is("enabled")) takeEnabled(element);
+            ready(false);  // without, where the server refuses
+        } else if (mState == State::Resuming) {
+            if (!element.is("resumed") || element.attribute("previd") != mSession.id) {
+                if (!element.attribute("h").empty()) takeAcknowledgement(element);
+                forgetSession();
+                return end(StreamEnd::Reason::ResumeRefused);
+            }
+            mState = State::Ready;
+            takeAcknowledgement(element);
+            mSent.forEach([this](const std::string& xml) { write(xml); });
+            ready(true);
+        }
+    }
+
+    void takeEnabled(const Element& enabled) {
+        mIsManaged = true;
+        mSent = {};
+        mHandled = 0;
+        const std::string& resume = enabled.attribute("resume");
+        const int max = resip::Data(enabled.attribute("max")).toInt();
+        mSession.id = enabled.attribute("id");
+        mSession.location = enabled.attribute("location");
+        mSession.maxSeconds = enabled.attribute("max").empty() ? mSettings.maxResumeSeconds : max;
+        mSession.isResumable = (resume == "true" || resume == "1") && !mSession.id.empty();
+    }
+
+    void takeAcknowledgement(const Element& element) {
+        mSent.acknowledge(resip::Data(element.attribute("h")).toUInt32());
+        mOwner.onStreamAcknowledged();
+    }
+
+    void ready(bool isResumed) {
+        mState = State::Ready;
+        mLoginTimer.cancel();
+        mOwner.onStreamReady(isResumed);
+    }
+
+    // ---- Stanzas
+
+    void takeStanza(const Element& stanza) {
+        ++mHandled;
+        ++mStatistics.stanzasIn;
+        if (stanza.is("iq")) return takeIq(stanza);
+        auto& takers = stanza.is("message") ? mMessageTakers : mPresenceTakers;
+        for (TakerList& list : takers) {
+            if (list.offer(stanza)) return;
+        }
+    }
+
+    void takeIq(const Element& iq) {
+        const std::string& type = iq.attribute("type");
+        if (type == "result" || type == "error") {
+            const Jid from(iq.attribute("from"));
+            const bool isKnown = mRequests.answer(iq, [&](const Jid& asked) {
+                return asked == from || (isOwn(asked) && isOwn(from));
+            });
+            if (!isKnown) {
+                LOG_AT(Info, LogSubsystem::XMPP_STACK, "An answer from " << from << " to nothing");
+            }
+            return;
+        }
+        if (type != "get" && type != "set") return;
+        for (const Element& payload : iq.children()) {
+            const auto service = mServices.find({payload.ns(), payload.name()});
+            if (service != mServices.end() && service->second.offer(iq)) return;
+        }
+        send(errorTo(iq, "service-unavailable"));
+    }
+
+    resip::Reactor* const mWorker;
+    StreamOwner& mOwner;
+    StreamSettings mSettings;
+    State mState = State::Off;
+
+    // Of one connection.
+    std::unique_ptr<XmppConnectionTcpClient> mConnection;
+    std::unique_ptr<TlsLayer> mTls;
+    std::unique_ptr<ZlibLayer> mZlib;
+    std::unique_ptr<SaslLogin> mLogin;
+    XmlReader mReader;
+    std::string mHost;
+    std::string mStreamId;
+    std::string mOwnRequest;
+    std::string mLegacyResource;
+    bool mIsLoggedIn = false;
+    std::set<std::pair<std::string, std::string>> mFeatures;
+
+    // Of the session.
+    Jid mAddress;
+    bool mIsManaged = false;
+    Session mSession;
+    SentStanzas mSent;
+    std::uint32_t mHandled = 0;
+    Requests mRequests;
+    Statistics mStatistics;
+
+    std::map<std::pair<std::string, std::string>, TakerList> mServices;
+    std::array<TakerList, 4> mMessageTakers;
+    std::array<TakerList, 4> mPresenceTakers;
+    resip::DeadlineTimer mLoginTimer;
+};
+
+Stream::Stream(resip::Reactor* worker, StreamOwner& owner)
+    : mImpl(std::make_unique<Impl>(worker, owner)) {}
+Stream::~Stream() = default;
+
+void Stream::send(Element stanza) {
+    mImpl->send(stanza);
+}
+bool Stream::sendXml(const std::string& xml) {
+    const auto elements = XmlReader::parse(xml);
+    if (!elements) return false;
+    for (const Element& element : *elements) mImpl->send(element);
+    return true;
+}
+bool Stream::isWaiting(const std::string& id) const {
+    return mImpl->isWaiting(id);
+}
+void Stream::requestAcknowledgement() {
+    mImpl->requestAcknowledgement();
+}
+void Stream::ask(Element iq, std::function<void(const Element&)> onAnswer) {
+    mImpl->ask(std::move(iq), std::move(onAnswer));
+}
+Subscription Stream::serve(std::string name, std::string ns, Taker taker) {
+    return mImpl->serve(std::move(name), std::move(ns), std::move(taker));
+}
+Subscription Stream::onMessage(Order order, Taker taker) {
+    return mImpl->onMessage(order, std::move(taker));
+}
+Subscription Stream::onPresence(Order order, Taker taker) {
+    return mImpl->onPresence(order, std::move(taker));
+}
+std::string Stream::newId() {
+    return resip::Random::cryptoHex(12).toString();
+}
+bool Stream::isReady() const {
+    return mImpl->isReady();
+}
+const Jid& Stream::address() const {
+    return mImpl->address();
+}
+bool Stream::isOwn(const Element& stanza) const {
+    return mImpl->isOwn(Jid(stanza.attribute("from")));
+}
+bool Stream::offers(std::string_view name, std::string_view ns) const {
+    return mImpl->offers(name, ns);
+}
+void Stream::connect(const StreamSettings& settings) {
+    mImpl->connect(settings);
+}
+void Stream::close() {
+    mImpl->close();
+}
+const Stream::Session* Stream::session() const {
+    return mImpl->session();
+}
+void Stream::sendBlank() {
+    mImpl->sendBlank();
+}
+void Stream::acknowledge() {
+    mImpl->acknowledge();
+}
+Stream::Statistics Stream::statistics() const {
+    return mImpl->statistics();
+}
+std::string Stream::remote() const {
+    return mImpl->remote();
+}
+
+}  // namespace Orvane::Xmpp

@@ -1,0 +1,105 @@
+#include "TlsLayer.h"
+
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+
+#include <algorithm>
+
+#include "base/GenericIPAddress.h"
+#include "base/LogSubsystem.h"
+#include "security/ChainCheck.h"
+
+namespace Orvane::Xmpp {
+namespace {
+
+bool isOver(SSL* session, int result) {
+    const int error = SSL_get_error(session, result);
+    if (error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE) return false;
+    const char* const text = ERR_reason_error_string(ERR_peek_last_error());
+    LOG_AT(Info, LogSubsystem::XMPP_OPENSSL,
+           "TLS ends: " << (text ? text : "closed by the server"));
+    return true;
+}
+
+}  // namespace
+
+bool isCertificateNameFor(std::string_view name, std::string_view host) {
+    if (name.starts_with("*.") && name.size() > 2) {
+        const auto point = host.find('.');
+        return point != std::string_view::npos && point > 0 &&
+               resip::equalsNoCase(name.substr(1), host.substr(point));
+    }
+    return resip::equalsNoCase(name, host);
+}
+
+TlsLayer::TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::string& host,
+                   std::function<bool(resip::TlsConnectionInfo&)> decide)
+    : mSecurity(std::move(security)) {
+    mPeer.name = host;
+    mPeer.decide = [this, host, decide = std::move(decide)](resip::TlsConnectionInfo& info) {
+        const auto isOurs = [&](const resip::Data& name) {
+            return isCertificateNameFor(name, host);
+        };
+        if (std::none_of(info.peerNames.begin(), info.peerNames.end(), isOurs)) {
+            info.failures |= resip::ChainCheck::OtherHost;
+        }
+        info.protocol = resip::Data(SSL_get_version(mSession.get()));
+        const SSL_CIPHER* const cipher = SSL_get_pending_cipher(mSession.get());
+        info.cipher = resip::Data(SSL_CIPHER_get_name(cipher));
+        return decide(info);
+    };
+    mSession = mSecurity->openSession(mPeer);
+    SSL* const session = mSession.get();
+    SSL_set_bio(session, BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+    SSL_set_mode(session, SSL_MODE_RELEASE_BUFFERS);
+    SSL_set_connect_state(session);
+    if (!resip::GenericIPAddress::parse(host)) SSL_set_tlsext_host_name(session, host.c_str());
+    handshake();
+}
+
+bool TlsLayer::handshake() {
+    ERR_clear_error();
+    const int result = SSL_do_handshake(mSession.get());
+    mIsSecure = result == 1;
+    return mIsSecure || !isOver(mSession.get(), result);
+}
+
+bool TlsLayer::read(std::string_view encrypted, std::string& plain) {
+    BIO_write(SSL_get_rbio(mSession.get()), encrypted.data(), static_cast<int>(encrypted.size()));
+    if (!mIsSecure && !handshake()) return false;
+    if (!mIsSecure) return true;
+    ERR_clear_error();
+    char buffer[16'384];
+    int size;
+    while ((size = SSL_read(mSession.get(), buffer, sizeof buffer)) > 0) {
+        plain.append(buffer, static_cast<std::size_t>(size));
+    }
+    return !isOver(mSession.get(), size);
+}
+
+bool TlsLayer::write(std::string_view plain) {
+    ERR_clear_error();
+    while (!plain.empty()) {
+        std::size_t written = 0;
+        if (!SSL_write_ex(mSession.get(), plain.data(), plain.size(), &written)) return false;
+        plain.remove_prefix(written);
+    }
+    return true;
+}
+
+std::string TlsLayer::takeOutput() {
+    BIO* const out = SSL_get_wbio(mSession.get());
+    char* bytes = nullptr;
+    const long size = BIO_get_mem_data(out, &bytes);
+    std::string result(bytes, static_cast<std::size_t>(size));
+    BIO_reset(out);
+    return result;
+}
+
+std::string TlsLayer::channelBinding() const {
+    if (SSL_version(mSession.get()) >= TLS1_3_VERSION) return {};
+    char finished[EVP_MAX_MD_SIZE];
+    return {finished, SSL_get_finished(mSession.get(), finished, sizeof finished)};
+}
+
+}  // namespace Orvane::Xmpp

@@ -1,0 +1,363 @@
+#include "XmppConnectionTcpClient.h"
+
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <cerrno>
+#include <sstream>
+
+#include "RecvReactorPool.h"
+#include "base/BaseException.h"
+#include "base/LogSubsystem.h"
+#include "base/Socket.h"
+
+namespace Orvane::Xmpp {
+namespace {
+
+constexpr int kDefaultPort = 5222;
+/// A line on which nobody answers is dead after this time, and not after the system's 15 minutes.
+constexpr unsigned kDeadAfterMs = 20'000;
+/// What may be under way to the worker before the socket has to wait.
+constexpr std::size_t kMostInFlight = 1 << 20;
+
+StreamEnd::Reason reasonOf(int error) {
+    switch (error) {
+        case ENETUNREACH:
+        case EHOSTUNREACH:
+            return StreamEnd::Reason::DnsError;
+        case ECONNREFUSED:
+            return StreamEnd::Reason::ConnectionRefused;
+        default:
+            return StreamEnd::Reason::IoError;
+    }
+}
+
+}  // namespace
+
+/// The socket as a receive thread sees it. What it says to the connection is posted to the worker.
+class XmppConnectionTcpClient::Reader final : public resip::ReactorSocket,
+                                              public std::enable_shared_from_this<Reader> {
+public:
+    Reader(int socket, resip::Reactor& worker, XmppConnectionTcpClient& connection)
+        : mSocket(socket), mWorker(worker), mConnection(&connection) {}
+
+    // ---- On the worker
+
+    void start() {
+        mReceiver.post(
+            resip::makeStaticReadCallback([self = shared_from_this()] { self->watch(); }));
+    }
+    /// When this returns the receive thread has let go of the socket.
+    void stop() {
+        mConnection = nullptr;
+        mReceiver.execute(resip::makeStaticReadCallback([this] {
+            mIsOver = true;
+            mReceiver.unwatch(mSocket);
+        }));
+    }
+    /// Has the connection flush as soon as there is room.
+    void awaitRoom() {
+        mReceiver.post(resip::makeStaticReadCallback([self = shared_from_this()] {
+            self->mWantsRoom = true;
+            if (self->mIsWatched) self->mReceiver.watchWriting(self->mSocket, true);
+        }));
+    }
+
+private:
+    // ---- On the receive thread
+
+    void watch() {
+        if (mIsOver || mIsWatched) return;
+        mIsWatched = mReceiver.watch(mSocket, this);
+        if (mIsWatched && mWantsRoom) mReceiver.watchWriting(mSocket, true);
+    }
+    void unwatch() {
+        mIsWatched = false;
+        mReceiver.unwatch(mSocket);
+    }
+
+    void onReadable() override {
+        thread_local char buffer[1 << 16];
+        const auto size = ::recv(mSocket, buffer, sizeof buffer, 0);
+        if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
+        if (size <= 0) {
+            const auto reason = size == 0 ? StreamEnd::Reason::Closed : StreamEnd::Reason::IoError;
+            mIsOver = true;
+            unwatch();
+            return tell([=](XmppConnectionTcpClient& connection) { connection.end(reason); });
+        }
+        const auto count = static_cast<std::size_t>(size);
+        if ((mInFlight += count) > kMostInFlight) {
+            mIsPaused = true;
+            unwatch();
+        }
+        mWorker.post(resip::makeStaticReadCallback(
+            [self = shared_from_this(), bytes = std::string(buffer, count)] {
+                if (self->mConnection) self->mConnection->received(bytes);
+                const bool isAllTaken = (self->mInFlight -= bytes.size()) == 0;
+                if (isAllTaken && self->mIsPaused.exchange(false)) self->start();
+            }));
+    }
+
+    void onWritable() override {
+        mWantsRoom = false;
+        mReceiver.watchWriting(mSocket, false);
+        tell([](XmppConnectionTcpClient& connection) { connection.flush(); });
+    }
+
+    template <typename Work>
+    void tell(Work work) {
+        mWorker.post(resip::makeStaticReadCallback([=, self = shared_from_this()] {
+            if (self->mConnection) work(*self->mConnection);
+        }));
+    }
+
+    const int mSocket;
+    resip::Reactor& mWorker;
+    resip::Reactor& mReceiver = RecvReactorPool::next();
+    XmppConnectionTcpClient* mConnection;  ///< of the worker; null once it is over
+    std::atomic<std::size_t> mInFlight{0};
+    std::atomic<bool> mIsPaused{false};
+
+    // Of the receive thread.
+    bool mIsWatched = false;
+    bool mWantsRoom = false;
+    bool mIsOver = false;
+};
+
+XmppConnectionTcpClient::XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler)
+    : mWorker(worker), mHandler(handler), mTimeout(worker) {}
+
+XmppConnectionTcpClient::~XmppConnectionTcpClient() {
+    close();
+}
+
+// ---- Which addresses
+
+void XmppConnectionTcpClient::connect(const Target& target) {
+    close();
+    mTarget = target;
+    mFailure = StreamEnd::Reason::DnsError;
+    mSrvPort = 0;
+    const int port = target.port > 0 ? target.port : kDefaultPort;
+    if (const auto address = resip::GenericIPAddress::parse(target.host, port)) {
+        mAddresses.push_back(*address);
+        return tryNext();
+    }
+    try {
+        mDns = std::make_unique<resip::DnsStub>(target.dns, nullptr, &mWorker->interruptor());
+    } catch (const resip::BaseException& error) {
+        LOG_AT(Err, LogSubsystem::XMPP_CONNECTION, "No DNS: " << error.message());
+        return tryNext();
+    }
+    mWorker->registerEventHandler(this);
+    if (target.port > 0) {
+        lookupHost(resip::Data(target.host));
+    } else {
+        lookup<resip::DnsSrvRecord>("_xmpp-client._tcp." + resip::Data(target.host));
+    }
+}
+
+template <typename Record>
+void XmppConnectionTcpClient::lookup(const resip::Data& name) {
+    ++mLookups;
+    mDns->lookup<Record>(name, resip::DnsStub::Xmpp, this);
+}
+
+void XmppConnectionTcpClient::lookupHost(const resip::Data& name) {
+    const bool isV6First =
+        mTarget.ipVersion == IpVersion_V6 || mTarget.ipVersion == IpVersion_Auto_PreferV6;
+    isV6First ? lookup<resip::DnsAAAARecord>(name) : lookup<resip::DnsHostRecord>(name);
+}
+
+void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsSrvRecord>& answer) {
+    --mLookups;
+    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
+           "XmppConnectionTcpClient::onDnsResult (Srv) status:" << answer.status << ", records:"
+                                                                << answer.records.size());
+    if (answer.records.empty()) return lookupHost(resip::Data(mTarget.host));
+    for (const auto& record : answer.records) {
+        // RFC 2782: an empty target says that there is no such service.
+        if (!record.target.empty()) mServers.push_back(record);
+    }
+    tryNext();
+}
+
+void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsHostRecord>& answer) {
+    takeAddresses(answer);
+    if (mTarget.ipVersion == IpVersion_Auto) lookup<resip::DnsAAAARecord>(answer.name);
+    tryNext();
+}
+
+void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsAAAARecord>& answer) {
+    takeAddresses(answer);
+    if (mTarget.ipVersion == IpVersion_Auto_PreferV6) lookup<resip::DnsHostRecord>(answer.name);
+    tryNext();
+}
+
+template <typename Record>
+void XmppConnectionTcpClient::takeAddresses(const resip::DnsAnswer<Record>& answer) {
+    --mLookups;
+    const int port = mSrvPort ? mSrvPort : mTarget.port > 0 ? mTarget.port : kDefaultPort;
+    for (const Record& record : answer.records) {
+        mAddresses.push_back(record.address);
+        mAddresses.back().setPort(port);
+    }
+}
+
+void XmppConnectionTcpClient::finishLookup() {
+    if (!mDns) return;
+    mWorker->unregisterEventHandler(this);
+    mDns->cancel(this);
+    // An answer may be what brought us here.
+    mWorker->post(
+        resip::makeStaticReadCallback([dns = std::shared_ptr<resip::DnsStub>(std::move(mDns))] {}));
+}
+
+// ---- One address after the other
+
+void XmppConnectionTcpClient::tryNext() {
+    if (mSocket >= 0) return;  // an earlier one is under way
+    if (!mAddresses.empty()) return tryAddress();
+    if (mLookups > 0) return;
+    if (mServers.empty()) return end(mFailure);
+    const resip::DnsSrvRecord server = mServers.front();
+    mServers.pop_front();
+    mSrvPort = server.port;
+    lookupHost(server.target);
+}
+
+void XmppConnectionTcpClient::tryAddress() {
+    mAddress = mAddresses.front();
+    mAddresses.pop_front();
+    const resip::Tuple target(mAddress, resip::TransportType::TCP);
+    mSocket = resip::createSocketFor(target);
+    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION,
+           "Connecting to socket=" << mSocket << " " << target);
+    if (mSocket < 0) return failAddress(StreamEnd::Reason::IoError);  // no IPv6 here, perhaps
+    int result;
+    do {
+        result = ::connect(mSocket, &mAddress.getSockaddr(), mAddress.length());
+    } while (result != 0 && errno == EINTR);
+    if (result != 0 && errno != EINPROGRESS) return failAddress(reasonOf(errno));
+    if (!mWorker->watch(mSocket, this)) return failAddress(StreamEnd::Reason::IoError);
+    mWorker->watchWriting(mSocket, true);
+    if (mTarget.timeoutSeconds > 0) {
+        constexpr unsigned kLongest = 24 * 60 * 60;
+        mTimeout.expires_from_now(std::min(mTarget.timeoutSeconds, kLongest) * 1000);
+        mTimeout.async_wait(this, 0, nullptr);
+    }
+}
+
+void XmppConnectionTcpClient::onWritable() {
+    int error = 0;
+    socklen_t length = sizeof error;
+    if (::getsockopt(mSocket, SOL_SOCKET, SO_ERROR, &error, &length) != 0) error = errno;
+    if (error) return failAddress(reasonOf(error));
+    mWorker->unwatch(mSocket);
+    mTimeout.cancel();
+    finishLookup();
+    connected();
+}
+
+void XmppConnectionTcpClient::failAddress(StreamEnd::Reason reason) {
+    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION, "Connect failed: socket=" << mSocket);
+    mFailure = reason;
+    mTimeout.cancel();
+    if (mSocket >= 0) {
+        mWorker->unwatch(mSocket);
+        resip::closeSocket(std::exchange(mSocket, -1));
+    }
+    tryNext();
+}
+
+// ---- The connection
+
+void XmppConnectionTcpClient::adopt(int socket) {
+    close();
+    mSocket = socket;
+    sockaddr_storage peer{};
+    socklen_t length = sizeof peer;
+    ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &length);
+    mAddress = resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(peer));
+    connected();
+}
+
+void XmppConnectionTcpClient::connected() {
+    const int on = 1;
+    ::setsockopt(mSocket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(mSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadAfterMs, sizeof kDeadAfterMs);
+    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION, "Connected socket=" << mSocket << " " << mAddress);
+    mReader = std::make_shared<Reader>(mSocket, *mWorker, *this);
+    mReader->start();
+    mHandler.onConnected();
+}
+
+void XmppConnectionTcpClient::received(std::string_view bytes) {
+    mHandler.onReceived(bytes);
+}
+
+void XmppConnectionTcpClient::send(std::string_view bytes) {
+    if (!mReader) {
+        LOG_AT(Warning, LogSubsystem::XMPP_CONNECTION,
+               "cannot send buffer=" << bytes.size() << " socket=" << mSocket);
+        return;
+    }
+    const bool isWaiting = !mUnsent.empty();
+    mUnsent += bytes;
+    if (!isWaiting) flush();
+}
+
+void XmppConnectionTcpClient::flush() {
+    std::size_t sent = 0;
+    while (sent < mUnsent.size()) {
+        const auto size =
+            ::send(mSocket, mUnsent.data() + sent, mUnsent.size() - sent, MSG_NOSIGNAL);
+        if (size >= 0) {
+            sent += static_cast<std::size_t>(size);
+        } else if (errno == EAGAIN) {
+            mReader->awaitRoom();
+            break;
+        } else if (errno != EINTR) {
+            LOG_AT(Warning, LogSubsystem::XMPP_CONNECTION,
+                   "send() failed socket=" << mSocket << " " << std::strerror(errno));
+            // The reader hears of the end, and is the one to report it.
+            ::shutdown(mSocket, SHUT_RDWR);
+            break;
+        }
+    }
+    mUnsent.erase(0, sent);
+    if (mUnsent.empty()) mHandler.onSent();
+}
+
+void XmppConnectionTcpClient::close() {
+    finishLookup();
+    mTimeout.cancel();
+    mLookups = 0;
+    mServers.clear();
+    mAddresses.clear();
+    mUnsent.clear();
+    if (mSocket < 0) return;
+    if (mReader) {
+        mReader->stop();
+        mReader.reset();
+    } else {
+        mWorker->unwatch(mSocket);
+    }
+    resip::closeSocket(std::exchange(mSocket, -1));
+}
+
+void XmppConnectionTcpClient::end(StreamEnd::Reason reason) {
+    close();
+    mHandler.onDisconnected(reason);
+}
+
+std::string XmppConnectionTcpClient::remote() const {
+    if (!mReader) return {};
+    std::ostringstream out;
+    out << mAddress;
+    return out.str();
+}
+
+}  // namespace Orvane::Xmpp

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <orvane/IpVersion.h>
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "StreamEnd.h"
+#include "dns/DnsStub.h"
+#include "reactor/DeadlineTimer.h"
+
+namespace Orvane::Xmpp {
+
+/// A TCP connection that finds its server by itself. It lives on the worker, where all of its calls
+/// come; one of the receive threads reads its socket.
+class XmppConnectionTcpClient final : private resip::DnsResultSink,
+                                      private resip::ReactorEventHandler,
+                                      private resip::ReactorSocket,
+                                      private resip::DeadlineTimerHandler {
+public:
+    struct Target {
+        std::string host;  ///< a name or an address
+        int port = 0;      ///< 0: by the SRV records of "_xmpp-client._tcp", else 5222
+        IpVersion ipVersion = IpVersion_V4;
+        unsigned int timeoutSeconds = 10;  ///< for each address; 0: as long as the system tries
+        resip::DnsStub::DnsSettings dns;
+    };
+
+    /// May close the connection from inside a call, but not delete it.
+    class Handler {
+    public:
+        virtual void onConnected() = 0;
+        virtual void onReceived(std::string_view bytes) = 0;
+        /// The system has taken all that was sent.
+        virtual void onSent() {}
+        /// It is over, or never came about: Closed, IoError, DnsError or ConnectionRefused. Not
+        /// called after `close`.
+        virtual void onDisconnected(StreamEnd::Reason reason) = 0;
+
+    protected:
+        ~Handler() = default;
+    };
+
+    XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler);
+    ~XmppConnectionTcpClient() override;
+
+    /// Tries one address after the other, without waiting for any.
+    void connect(const Target& target);
+    /// Takes over a socket that is connected, as XmppConnectionTcpServer gives it.
+    void adopt(int socket);
+    /// What the system does not take at once follows when it does.
+    void send(std::string_view bytes);
+    /// Whether nothing waits to be sent.
+    bool isWritable() const { return mUnsent.empty(); }
+    void close();
+
+    bool isConnected() const { return mReader != nullptr; }
+    /// "192.0.2.1:5222"; "" while there is no connection.
+    std::string remote() const;
+    const resip::GenericIPAddress& remoteAddress() const { return mAddress; }
+
+private:
+    class Reader;
+
+    template <typename Record>
+    void lookup(const resip::Data& name);
+    void lookupHost(const resip::Data& name);
+    void tryNext();
+    void tryAddress();
+    void failAddress(StreamEnd::Reason reason);
+    void connected();
+    void finishLookup();
+    void end(StreamEnd::Reason reason);
+    void flush();
+    void received(std::string_view bytes);
+
+    // resip::DnsResultSink
+    void onDnsResult(const resip::DnsAnswer<resip::DnsSrvRecord>& answer) override;
+    void onDnsResult(const resip::DnsAnswer<resip::DnsHostRecord>& answer) override;
+    void onDnsResult(const resip::DnsAnswer<resip::DnsAAAARecord>& answer) override;
+    template <typename Record>
+    void takeAddresses(const resip::DnsAnswer<Record>& answer);
+    // resip::ReactorEventHandler, for the resolver
+    void process(resip::FdSet& fds) override { mDns->process(fds); }
+    void buildFdSet(resip::FdSet& fds) override { mDns->buildFdSet(fds); }
+    std::uint32_t timeTillNext() override { return mDns->getTimeTillNextProcessMS(); }
+    const char* name() const override { return "XmppConnectionTcpClient"; }
+    // resip::ReactorSocket, while connecting
+    void onReadable() override {}  // one that fails can be written, too
+    void onWritable() override;
+    void onTimer(unsigned short, void*) override { failAddress(StreamEnd::Reason::IoError); }
+
+    resip::Reactor* const mWorker;
+    Handler& mHandler;
+
+    // While connecting.
+    Target mTarget;
+    std::unique_ptr<resip::DnsStub> mDns;
+    int mLookups = 0;  ///< that are not answered yet
+    int mSrvPort = 0;
+    std::deque<resip::DnsSrvRecord> mServers;
+    std::deque<resip::GenericIPAddress> mAddresses;
+    StreamEnd::Reason mFailure = StreamEnd::Reason::DnsError;  ///< of the last address
+    resip::DeadlineTimer mTimeout;
+
+    int mSocket = -1;
+    resip::GenericIPAddress mAddress;
+    std::shared_ptr<Reader> mReader;  ///< once connected
+    std::string mUnsent;
+};
+
+}  // namespace Orvane::Xmpp

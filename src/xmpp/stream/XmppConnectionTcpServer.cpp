@@ -1,0 +1,37 @@
+#include "XmppConnectionTcpServer.h"
+
+#include <sys/socket.h>
+
+#include "base/Socket.h"
+
+namespace Orvane::Xmpp {
+
+XmppConnectionTcpServer::~XmppConnectionTcpServer() {
+    if (mSocket < 0) return;
+    mWorker->unwatch(mSocket);
+    resip::closeSocket(mSocket);
+}
+
+bool XmppConnectionTcpServer::listen(int port) {
+    const resip::Tuple any("0.0.0.0", port, resip::TransportType::TCP);
+    const int socket = resip::createSocketFor(any);
+    if (socket < 0) return false;
+    sockaddr_in bound{};
+    socklen_t length = sizeof bound;
+    if (::bind(socket, &any.getSockaddr(), any.length()) != 0 || ::listen(socket, 16) != 0 ||
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&bound), &length) != 0 ||
+        !mWorker->watch(socket, this)) {
+        resip::closeSocket(socket);
+        return false;
+    }
+    mSocket = socket;
+    mPort = ntohs(bound.sin_port);
+    return true;
+}
+
+void XmppConnectionTcpServer::onReadable() {
+    const int socket = ::accept4(mSocket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (socket >= 0) mAccepted(socket);
+}
+
+}  // namespace Orvane::Xmpp
