@@ -59,11 +59,12 @@ struct MediaEncryptionOptions {
 };
 
 struct AudioCodec {
-    int pltype = 0;       ///< the payload type
-    char plname[32] = {}; /**< "opus". With a name in `configureMedia`, the call offers this codec
-                               even if it is switched off, in the place that `priority` gives it. */
-    int plfreq = 0;       ///< Hz
-    int pacsize = 0;      ///< samples in a packet
+    int pltype = 0;  ///< the payload type
+    /// "opus". A call for which `configureMedia` names a codec offers it even if it is switched
+    /// off, and before the others of its priority.
+    char plname[32] = {};
+    int plfreq = 0;   ///< Hz
+    int pacsize = 0;  ///< samples in a packet
     int channels = 0;
     int rate = 0;  ///< bit/s
     unsigned int priority = 0;

@@ -2,6 +2,7 @@
 
 #include <orvane/SipConversationSettings.h>
 
+#include <cstring>
 #include <vector>
 
 #include "media/codecs/CodecFactoryImpl.h"
@@ -9,22 +10,14 @@
 namespace Orvane {
 namespace SipConversation {
 
-/// The codecs that a call names are offered, whatever the phone's catalogue says, for as long as
-/// this lives.
+/// A call that names a codec offers it before those of the same priority, whatever the phone's
+/// catalogue says, for as long as this lives.
 class ForcedCodecs {
 public:
     ForcedCodecs(const webrtc_recon::CodecFactoryImpl& catalogue,
                  const orv::vector<MediaInfo>& media) {
         for (const MediaInfo& medium : media) {
-            const AudioCodec& wanted = medium.audioCodec;
-            if (medium.mediaType != MediaType_Audio || !wanted.plname[0]) continue;
-            const auto codec = catalogue.getAudioCodecByName(
-                std::string_view(wanted.plname, strnlen(wanted.plname, sizeof wanted.plname)),
-                wanted.plfreq ? wanted.plfreq : -1);
-            if (!codec) continue;
-            mBefore.push_back({codec, codec->enabled, codec->priority});
-            codec->enabled = true;
-            codec->priority = wanted.priority;
+            if (medium.mediaType == MediaType_Audio) force(catalogue, medium.audioCodec);
         }
     }
     ~ForcedCodecs() {
@@ -37,6 +30,19 @@ public:
     ForcedCodecs& operator=(const ForcedCodecs&) = delete;
 
 private:
+    void force(const webrtc_recon::CodecFactoryImpl& catalogue, const AudioCodec& wanted) {
+        const std::string_view name(wanted.plname, strnlen(wanted.plname, sizeof wanted.plname));
+        if (name.empty()) return;
+        const auto named = catalogue.getAudioCodecByName(name, wanted.plfreq ? wanted.plfreq : -1);
+        if (!named) return;
+        for (const auto& codec : catalogue.audioCodecs()) {
+            mBefore.push_back({codec, codec->enabled, codec->priority});
+            if (codec->priority == wanted.priority) ++codec->priority;
+        }
+        named->enabled = true;
+        named->priority = wanted.priority;
+    }
+
     struct Before {
         std::shared_ptr<webrtc_recon::ZmsiCodec> codec;
         bool enabled;

@@ -71,6 +71,79 @@ TEST_F(Calls, BaresipIsCalled) {
     ASSERT_FALSE(baresip.heard().empty());
 }
 
+/// Puts a header of its own into each message.
+class Stamp final : public SipConversationAdornmentHandler {
+public:
+    explicit Stamp(SipConversationManager& calls) : mCalls(calls) {}
+    int onAdornMessage(SipConversationHandle call,
+                       const ConversationAdornmentEvent& event) override {
+        return mCalls.adornMessage(call, event.messageId, {{"X-Stamp", event.method}});
+    }
+
+private:
+    SipConversationManager& mCalls;
+};
+
+TEST_F(Calls, TheInviteSaysWhatIsWanted) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    Stamp stamp(*alice->calls);
+    alice->calls->setAdornmentHandler(alice->account, &stamp);
+    SipConversationSettings settings;
+    settings.answerMode.mode = AnswerMode_Manual;
+    settings.prackMode = PrackMode_Supported;
+    alice->calls->setDefaultSettings(alice->account, settings);
+    alice->enable();
+    bob->enable();
+    for (const bool isAnonymous : {false, true}) {
+        const auto call = alice->calls->createConversation(alice->account);
+        alice->calls->addParticipant(call, bob->uri.c_str());
+        MediaInfo media;
+        std::strcpy(media.audioCodec.plname, "PCMA");
+        alice->calls->configureMedia(call, media);
+        alice->calls->setCallGeolocationInfo(call, {45.5, -122.08418});
+        alice->calls->setAnonymousMode(call, isAnonymous);
+        alice->calls->start(call);
+        const std::size_t round = isAnonymous ? 2 : 1;
+        ASSERT_TRUE(bob->hears("called", round)) << bob->heard;
+        const std::string invite(bob->offered.sipMessage);
+        const auto has = [&](const char* text) { return invite.find(text) != invite.npos; };
+        EXPECT_TRUE(has("X-Stamp: INVITE")) << invite;
+        EXPECT_TRUE(has("Geolocation: <cid:") && has("<gml:pos>45.5 -122.0842</gml:pos>"))
+            << invite;
+        EXPECT_TRUE(has("Answer-Mode: Manual") && has("100rel")) << invite;
+        const auto audio = invite.find("m=audio");
+        EXPECT_EQ(invite.substr(invite.find("RTP/AVP", audio), 9), "RTP/AVP 8") << invite;
+        EXPECT_EQ(has("alice"), !isAnonymous) << invite;
+        bob->calls->reject(bob->latest, 0);
+        ASSERT_TRUE(alice->hears("ended486", round)) << alice->heard;
+    }
+    alice->calls->setAdornmentHandler(alice->account, nullptr);
+}
+
+TEST_F(Calls, DigitsAsSound) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->enable();
+    bob->enable();
+    alice->calls->setDtmfMode(alice->account, 0, DtmfMode_InBand);
+    const auto call = alice->call(bob->uri);
+    ASSERT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
+                             [&] { bob->phone->process(-1); }));
+    alice->pass(500);
+    alice->calls->startDtmfTone(call, 1, false);
+    alice->pass(2000);
+    const auto sound = bob->sound();
+    double low = 0, high = 0;
+    constexpr std::size_t kPiece = 4800;
+    for (std::size_t at = 0; at + kPiece <= sound.size(); at += kPiece / 2) {
+        const auto piece = std::span(sound).subspan(at, kPiece);
+        low = std::max(low, pitch(piece, 48'000, 697));
+        high = std::max(high, pitch(piece, 48'000, 1209));
+    }
+    EXPECT_GT(low, 0.3);
+    EXPECT_GT(high, 0.3);
+}
+
 TEST_F(Calls, Encrypted) {
     if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     const struct {
