@@ -120,6 +120,32 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
     alice->calls->setAdornmentHandler(alice->account, nullptr);
 }
 
+TEST_F(Calls, FindTheirWay) {
+    for (const NatTraversalMode mode : {NatTraversalMode_ICE, NatTraversalMode_Auto}) {
+        SCOPED_TRACE(mode);
+        Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
+        bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+        bob->on["offer"] = bob->on["called"];
+        SipConversationSettings settings;
+        settings.natTraversalMode = mode;
+        for (CallingPerson* person : {&*alice, &*bob}) {
+            person->calls->setDefaultSettings(person->account, settings);
+            person->enable();
+        }
+        alice->call(bob->uri);
+        const auto both = [&](const std::function<bool()>& done, int ms) {
+            return alice->until(done, ms, [&] { bob->phone->process(-1); });
+        };
+        ASSERT_TRUE(
+            both([&] { return alice->count("connected") && bob->count("connected"); }, 8000))
+            << alice->heard << " / " << bob->heard;
+        both([] { return false; }, 2000);
+        EXPECT_EQ(alice->count("ended") + bob->count("ended"), 0u);
+        EXPECT_GT(middlePitch(alice->sound(), 440), 0.9) << alice->heard << " / " << bob->heard;
+        EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+    }
+}
+
 TEST_F(Calls, DigitsAsSound) {
     Using<CallingPerson> alice("alice"), bob("bob");
     bob->on["called"] = [&](auto call) { bob->calls->accept(call); };

@@ -149,7 +149,7 @@ void MediumStreams::findPath(const StreamPlan& plan, bool offered) {
         if (!offered) expectPeer(plan.iceUfrag);
         mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
         mAddresses.path.reset();
-        mState = State::Ready;
+        if (mState == State::Checked) mState = State::Ready;
         mNetwork->setIcePassword(mCredentials.password);
         mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag,
                                             plan.icePassword);
