@@ -96,19 +96,25 @@ void StreamTransport::makeRoom() {
     (*idlest)->end(TransportFailure::ConnectionUnknown);
 }
 
-/// Messages that never end shall not fill the memory: the oldest go.
+/// Messages that never end shall not fill the memory: the oldest go, but none of servers of ours.
 void StreamTransport::limitUnfinished() {
+    std::vector<Connection*> unfinished;
     std::size_t bytes = 0;
-    for (const auto& connection : mConnections) bytes += connection->unfinishedBytes();
-    while (bytes > kMostUnfinishedBytes) {
-        const auto since = [](const auto& connection) {
-            return connection->unfinishedBytes() ? connection->unfinishedSinceMs() : UINT64_MAX;
-        };
-        const auto oldest =
-            std::min_element(mConnections.begin(), mConnections.end(),
-                             [&](const auto& a, const auto& b) { return since(a) < since(b); });
-        bytes -= (*oldest)->unfinishedBytes();
-        (*oldest)->end(TransportFailure::ConnectionUnknown, ENOBUFS);
+    for (const auto& connection : mConnections) {
+        if (connection->side() == Connection::Side::Client || !connection->unfinishedBytes()) {
+            continue;
+        }
+        unfinished.push_back(connection.get());
+        bytes += connection->unfinishedBytes();
+    }
+    if (bytes <= kMostUnfinishedBytes) return;
+    std::sort(unfinished.begin(), unfinished.end(), [](const auto* a, const auto* b) {
+        return a->unfinishedSinceMs() < b->unfinishedSinceMs();
+    });
+    for (Connection* const connection : unfinished) {
+        if (bytes <= kMostUnfinishedBytes) return;
+        bytes -= connection->unfinishedBytes();
+        connection->end(TransportFailure::ConnectionUnknown, ENOBUFS);
     }
 }
 
