@@ -1,0 +1,36 @@
+#pragma once
+
+#include <orvane/SipFileTransferHandler.h>
+
+namespace Orvane {
+namespace SipFileTransfer {
+
+class SipFileTransferManager;
+
+/// What is known of a transfer.
+struct SipFileTransferState {
+    SipAccountHandle account = 0;
+    FileTransferState fileTransferState{};
+    FileTransferType fileTransferType = FileTransferType_Incoming;
+    orv::string remoteAddress;
+    orv::string remoteDisplayName;
+    FileTransferEndReason endReason = FileTransferEndReason_Unknown;
+    orv::vector<SipFileTransferItemDetail> fileItems;  ///< each with its progress
+};
+
+/// Remembers the state of every transfer that begins after the first `getInterface`, also when it
+/// has ended.
+class ORVANE_API SipFileTransferStateManager {
+public:
+    /// Null for a null manager and when its phone ends.
+    static SipFileTransferStateManager* getInterface(SipFileTransferManager* manager);
+
+    /// kError, and `state` unchanged, for an unknown transfer. Any thread.
+    virtual int getState(SipFileTransferHandle transfer, SipFileTransferState& state) = 0;
+
+protected:
+    virtual ~SipFileTransferStateManager() = default;
+};
+
+}  // namespace SipFileTransfer
+}  // namespace Orvane
