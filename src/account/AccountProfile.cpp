@@ -3,6 +3,7 @@
 #include "AccountTransports.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
+#include "net/DnsClient.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -195,18 +196,7 @@ void switchOffOutbound(MasterProfile& profile, const SipAccountSettings& setting
 }
 
 resip::DnsStub::DnsSettings dnsSettingsOf(const SipAccountSettings& settings) {
-    const bool hasOwn = !settings.nameServers.empty();
-    const auto& texts = hasOwn ? settings.nameServers : settings.additionalNameServers;
-    resip::DnsStub::DnsSettings dns;
-    if (!texts.empty()) dns.nameServers.clear();
-    for (const auto& text : texts) {
-        if (const auto server = resip::GenericIPAddress::parse(text.view())) {
-            dns.nameServers.push_back(*server);
-        } else {
-            LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "invalid name server: " << text);
-        }
-    }
-    dns.includeSystemDnsServers = !hasOwn;
+    auto dns = Utils::dnsSettingsOf(settings.nameServers, settings.additionalNameServers);
     dns.enableIpv6 = settings.ipVersion != IpVersion_V4;
     dns.defaultSipPort = settings.defaultSipPort;
     dns.defaultSipsPort = settings.defaultSipsPort;

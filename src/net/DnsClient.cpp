@@ -59,6 +59,23 @@ void warnOfTimeout(const char* type, const Data& name) {
 
 }  // namespace
 
+DnsStub::DnsSettings dnsSettingsOf(const orv::vector<orv::string>& nameServers,
+                                   const orv::vector<orv::string>& additional) {
+    const bool hasOwn = !nameServers.empty();
+    const auto& texts = hasOwn ? nameServers : additional;
+    DnsStub::DnsSettings dns;
+    if (!texts.empty()) dns.nameServers.clear();
+    for (const auto& text : texts) {
+        if (const auto server = resip::GenericIPAddress::parse(text.view())) {
+            dns.nameServers.push_back(*server);
+        } else {
+            LOG_AT(Err, LogSubsystem::PHONE, "invalid name server: " << text);
+        }
+    }
+    dns.includeSystemDnsServers = !hasOwn;
+    return dns;
+}
+
 DnsClient::DnsClient(const DnsStub::DnsSettings& settings, std::stop_token stop)
     : mStop(std::move(stop)),
       mStub(makeStub(settings)),

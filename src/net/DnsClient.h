@@ -1,6 +1,8 @@
 #pragma once
 
 #include <orvane/IpVersion.h>
+#include <orvane/String.h>
+#include <orvane/Vector.h>
 
 #include <chrono>
 #include <functional>
@@ -13,6 +15,10 @@
 #include "dns/DnsStub.h"
 
 namespace Orvane::Utils {
+
+/// `nameServers` in place of the system's or, without those, `additional` ones before them.
+resip::DnsStub::DnsSettings dnsSettingsOf(const orv::vector<orv::string>& nameServers,
+                                          const orv::vector<orv::string>& additional);
 
 /// Looks up names and waits for the answer, so never on the phone's worker thread.
 ///

@@ -77,7 +77,7 @@ private:
     std::vector<RosterObserver*> mObservers;
 };
 
-/// A contact as applications see it. `isCisco...` stay as they are by default.
+/// What a presence says of somebody's availability.
 XmppRoster::PresenceType presenceTypeOf(const Xmpp::Element& presence);
 
 }  // namespace Orvane::XmppAccount

@@ -2,7 +2,7 @@
 
 #include <functional>
 #include <map>
-#include <set>
+#include <memory>
 #include <vector>
 
 #include "XmppAccountObserver.h"
@@ -10,22 +10,24 @@
 
 namespace Orvane::XmppAccount {
 
-/// What an account's server and the services on it can do, found anew at each log-in.
+/// What an account's server and the services on it can do, found anew at each login.
 class ServiceDiscovery final : private resip::DeadlineTimerHandler {
 public:
     explicit ServiceDiscovery(resip::Reactor* worker) : mTimeout(worker) {}
 
     void start(Xmpp::Stream& stream);
-    /// Forgets all; who waits hears nothing.
+    /// Forgets all. Who waits hears nothing.
     void reset();
 
-    bool isComplete() const { return mState != State::Running; }
-    /// Of the server itself.
+    bool isComplete() const { return mState == State::Complete; }
+    /// The server itself, not a service on it.
     bool serverHas(const std::string& feature) const;
-    /// The first service of this kind: ("conference", "text"). Empty when there is none.
+    /// One of this kind: ("conference", "text"). Empty when there is none.
     Xmpp::Jid findService(std::string_view category, std::string_view type) const;
+    const std::map<Xmpp::Jid, Xmpp::DiscoInfo>& found() const { return mFound; }
 
-    /// Runs `work` as soon as discovery is complete: now, if it is.
+    /// Runs `work` as soon as discovery is complete: now, if it is; never, if the account
+    /// disconnects before.
     void whenComplete(std::function<void()> work);
 
     /// Tells at once what has been found already.
@@ -35,22 +37,22 @@ public:
 private:
     enum class State { Idle, Running, Complete };
 
-    void askInfo(const Xmpp::Jid& service, bool isServer);
-    void takeInfo(const Xmpp::Jid& service, bool isServer, const Xmpp::Element& answer);
-    void takeItems(const Xmpp::Element& answer);
-    void checkComplete();
+    template <typename Take>
+    void ask(Xmpp::Element iq, Take take);
+    void askInfo(const Xmpp::Jid& service);
+    void takeInfo(const Xmpp::Jid& service, const Xmpp::Element& answer);
     void complete();
     void onTimer(unsigned short, void*) override { complete(); }
 
     resip::DeadlineTimer mTimeout;
     Xmpp::Stream* mStream = nullptr;
     State mState = State::Idle;
-    int mPending = 0;
+    int mPending = 0;  ///< answers that are still to come
     std::map<Xmpp::Jid, Xmpp::DiscoInfo> mFound;
     Xmpp::Jid mServer;
     std::vector<XmppDiscoObserver*> mObservers;
     std::vector<std::function<void()>> mWaiting;
-    std::shared_ptr<int> mLife;  ///< answers of a former stream find another one
+    std::shared_ptr<int> mLife;  ///< until `reset`, for the answers that come later
 };
 
 }  // namespace Orvane::XmppAccount

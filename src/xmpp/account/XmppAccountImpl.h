@@ -2,6 +2,7 @@
 
 #include <orvane/XmppAccountManager.h>
 
+#include <map>
 #include <memory>
 #include <set>
 
@@ -12,8 +13,6 @@
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane {
-class PhoneInterface;
-
 namespace XmppAccount {
 
 class XmppAccountInterface;
@@ -49,10 +48,10 @@ public:
     bool isConnected() const { return mState == State::Connected || mState == State::Resuming; }
     /// Whether what was sent counts only once it is acknowledged.
     bool isStreamManagementEnabled() const { return mStream && mStream->session(); }
-    /// The local address in use; "" while never connected.
+    /// Our address on the way to the server; "" while there is none.
     const orv::string& localInterface() const { return mLocalInterface; }
 
-    /// An observer that comes late hears `onWillConnect` and `onDidConnect` at once.
+    /// An observer that comes late hears at once what it has missed.
     void registerAccountObserver(XmppAccountObserver* observer);
     void unregisterAccountObserver(XmppAccountObserver* observer);
     void registerDiscoObserver(XmppDiscoObserver* observer) { mDiscovery.addObserver(observer); }
@@ -63,24 +62,30 @@ public:
     /// Reports a mistake to the account's handler, or to the phone's when it has none.
     void fireError(const orv::string& text);
 
+    /// Adds something to every presence that goes out, from the next one on; a null `extension`
+    /// takes it away. `key` says whose it is.
+    void setPresenceExtension(const std::string& key, const Xmpp::Element* extension);
+    /// Publishes our presence once more, unless none is published.
+    void sendPresence();
+
     // ---- For the module
 
-    /// Takes new settings over; connects anew when one changed that the connection depends on.
-    void applySettings();
     XmppAccountSettings& pendingSettings() { return mPendingSettings; }
+    /// Puts the pending settings in force; connects anew when the connection depends on one that
+    /// has changed.
+    void applySettings();
     void setInternalSettings(const XmppAccountSettingsInternal& settings) {
         mInternalSettings = settings;
     }
 
     bool isEnabled() const { return !mRestrictions.contains(UserDisabledRestriction); }
     void addRestriction(XmppAccountRestriction restriction);
+    /// NetworkRestriction: also when there was none, since this network may be another one.
     void removeRestriction(XmppAccountRestriction restriction);
     std::set<NetworkTransport>& restrictedTransports() { return mRestrictedTransports; }
     void fireErrorCode(XmppAccountErrorCode code);
     /// Ends the account, enabled or not. Its owner lets go of it afterwards.
     void destroy();
-
-    // ---- Presence and the state of the client
 
     void publishPresence(XmppRoster::PresenceType type, const orv::string& text,
                          XmppRoster::UserActivityGeneralType general,
@@ -91,12 +96,6 @@ public:
     void setInactive(bool inactive);
     void setHibernationState(bool hibernate);
     void sendRaw(const orv::string& xml);
-    /// Adds something to every presence that goes out; null takes it away. `key` names whose it is.
-    /// The next presence carries it.
-    void setPresenceExtension(const std::string& key, const Xmpp::Element* extension);
-    void sendPresence();
-
-    // ---- What servers offer
 
     void getEntityTime(const orv::string& target);
     void getPrivateStorageData();
@@ -107,16 +106,15 @@ public:
 private:
     enum class State {
         Off,         ///< disabled, or without a network that is allowed
-        Waiting,     ///< for the reconnect timer
+        Waiting,     ///< for the time to connect
         Connecting,  ///< with a new stream
         Connected,
         Resuming,  ///< the line is lost, the session is not
-        Failed,    ///< trying again would not help
-        Closing,
+        Failed,    ///< to try again would not help
     };
     enum Timer : unsigned short { KeepAlive, Reconnect, ResumptionWindow, UnrequestedAck };
 
-    // StreamOwner
+    // Xmpp::StreamOwner
     bool onCertificate(resip::TlsConnectionInfo& info) override;
     void onStreamReady(bool isResumed) override;
     void onStreamAcknowledged() override;
@@ -124,26 +122,41 @@ private:
     // XmppDiscoObserver
     void onServiceDiscovered(const Xmpp::Jid&, const Xmpp::DiscoInfo&) override {}
     void onServiceDiscoveryCompleted() override;
+    // resip::DeadlineTimerHandler
     void onTimer(unsigned short id, void*) override;
 
-    void enter(State state);
     void report(XmppAccountStatusChangedEvent::Status status, XmppAccountErrorCode code = None);
+    void arm(resip::DeadlineTimer& timer, Timer id, std::uint64_t ms);
+
+    void scheduleConnect(std::uint64_t delayMs);
+    std::uint64_t randomDelay() const;
     void connect();
-    void openStream();
+    void openStream(const Xmpp::StreamSettings& settings);
+    void giveUp(XmppAccountErrorCode code);
     Xmpp::StreamSettings streamSettings();
-    void loggedIn();
+    void chooseServer();
     void connected(XmppAccountStatusChangedEvent::Status status);
+
     void handleEnd(const Xmpp::StreamEnd& end);
-    void fail(XmppAccountErrorCode code, const Xmpp::StreamEnd& end);
+    bool canResume(const Xmpp::StreamEnd& end) const;
+    void waitToResume(XmppAccountErrorCode code);
+    void fail(const Xmpp::StreamEnd& end);
+    void giveUpResuming();
     void disconnect(bool reconnect);
     void endSession();
-    void scheduleReconnect(std::uint64_t delayMs);
-    std::uint64_t randomDelay() const;
+
     void keepAlive();
     void checkUnrequestedAck();
-    void serveEntityTime();
     template <typename Method>
-    void tellObservers(Method method, bool lastFirst = false);
+    void tellObservers(Method method);
+    template <typename Method>
+    void tellObserversLastFirst(Method method);
+
+    void setOwnPresence(XmppRoster::PresenceType type, const orv::string& text);
+    void askAboutPush(Xmpp::Stream& stream, Xmpp::Element payload);
+    void serveEntityTime();
+    void takeEntityTime(const Xmpp::Element& answer);
+    /// Runs `work` when it is known what the server can do, if the account is still there.
     template <typename Work>
     void whenDiscovered(Work work);
 
@@ -156,28 +169,36 @@ private:
     State mState = State::Off;
     std::set<XmppAccountRestriction> mRestrictions{UserDisabledRestriction};
     std::set<NetworkTransport> mRestrictedTransports;
-    unsigned mRetries = 0;
-    unsigned mRedirects = 0;    ///< in a row
-    std::string mSeeOtherHost;  ///< where the server sent us, with ";" between them
-    std::string mBoundResource;
-    orv::string mLocalInterface;
-    XmppTLSConnectionInfo mTlsInfo;
-    std::uint32_t mAcknowledgedStanzas = 0;
+    unsigned mRetries = 0;  ///< since the last success
 
+    // How to connect.
+    std::string mHost;
+    int mPort = 0;
+    std::string mSeeOtherHost;  ///< where the server has sent us, with ";" between them
+    unsigned mRedirects = 0;    ///< in a row
+    std::string mBoundResource;
+    std::shared_ptr<Xmpp::ScramKeys> mScramKeys;
+    XmppTLSConnectionInfo mTlsInfo;
+    orv::string mLocalInterface;
+
+    std::vector<XmppAccountObserver*> mObservers;
     Roster mRoster;
     ServiceDiscovery mDiscovery;
-    std::vector<XmppAccountObserver*> mObservers;
 
     // Of one session.
     std::shared_ptr<Xmpp::Stream> mStream;
     std::unique_ptr<Xmpp::OwnDiscoInfo> mOwnDisco;
     std::unique_ptr<XmppPrivacyImpl> mPrivacy;
-    Xmpp::Element mPresence{"presence"};
-    std::map<std::string, Xmpp::Element> mPresenceExtensions;
     std::vector<Xmpp::Subscription> mServed;
+    std::uint64_t mResumeUntil = 0;
+    std::uint32_t mAcknowledged = 0;  ///< stanzas, by the last unrequested acknowledgement
+
+    Xmpp::Element mPresence{"presence"};
+    bool mIsPresencePublished = false;
+    std::map<std::string, Xmpp::Element> mPresenceExtensions;
 
     resip::DeadlineTimer mKeepAliveTimer;
-    resip::DeadlineTimer mReconnectTimer;
+    resip::DeadlineTimer mConnectTimer;
     resip::DeadlineTimer mWindowTimer;
     resip::DeadlineTimer mAckTimer;
 };

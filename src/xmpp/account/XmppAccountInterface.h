@@ -2,6 +2,7 @@
 
 #include <orvane/XmppAccountManager.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -70,6 +71,8 @@ public:
 
     /// Whether the application listens to the account.
     bool hasHandler(XmppAccountHandle account) const { return mHandlers.contains(account); }
+    /// Its settings are in force now.
+    void accountConfigured(const XmppAccountImpl& account);
     /// TLS for this version and these ciphers, shared by all accounts that want the same.
     std::shared_ptr<resip::BaseSecurity> security(int version, const orv::string& ciphers);
 

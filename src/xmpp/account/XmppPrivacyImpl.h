@@ -1,6 +1,6 @@
 #pragma once
 
-#include <set>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -12,34 +12,37 @@ namespace Orvane::XmppAccount {
 /// (XEP-0016). Of one stream.
 ///
 /// The user's own lists are never written. While one of ours is active his default list does not
-/// count, so ours repeat its rules behind their own.
+/// count, so ours repeat its rules, behind their own: his last "allow" would undo them.
 class XmppPrivacyImpl {
 public:
-    explicit XmppPrivacyImpl(Xmpp::Stream& stream);
+    /// `onError` hears when the server refuses.
+    XmppPrivacyImpl(Xmpp::Stream& stream, std::function<void(const std::string&)> onError);
 
     /// An `item` of XEP-0016 without `order`, which our lists begin with. A second one that is the
     /// same changes nothing.
     void addPrivacyItem(Xmpp::Element item);
 
-    bool isInvisible() const { return mIsInvisible; }
-    /// Publish the account's presence anew once it is visible again.
+    /// Goes offline for everybody at once, and stays so if the server refuses. To be seen again,
+    /// publish a presence.
     void setInvisible(bool on);
     void setBlockIncomingPresence(bool on);
 
 private:
     void update();
-    void readDefault(std::function<void()> then);
-    void activate(const std::string& name, const std::vector<Xmpp::Element>& rules);
-    void decline();
+    void withUsersRules(std::function<void(const std::vector<Xmpp::Element>&)> then);
+    std::vector<Xmpp::Element> rules(const std::vector<Xmpp::Element>& usersRules) const;
+    void activate(const std::string& name, std::vector<Xmpp::Element> rules);
+    void ask(const char* type, Xmpp::Element payload,
+             std::function<void(const Xmpp::Element&)> onAnswer);
 
     Xmpp::Stream& mStream;
+    const std::function<void(const std::string&)> mOnError;
     Xmpp::Subscription mPushes;
     std::vector<Xmpp::Element> mItems;
-    std::vector<Xmpp::Element> mUsersRules;  ///< of his default list
     bool mIsInvisible = false;
     bool mBlocksIncoming = false;
-    std::string mActive;  ///< ours that is active, or ""
-    std::shared_ptr<int> mLife = std::make_shared<int>();
+    std::string mActive;           ///< which of ours the server obeys; "" for none
+    std::shared_ptr<int> mLatest;  ///< the change that is under way; an older one ends where it is
 };
 
 }  // namespace Orvane::XmppAccount

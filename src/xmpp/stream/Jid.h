@@ -35,8 +35,8 @@ public:
 private:
     void prepare(std::string_view local, std::string_view domain, std::string_view resource);
 
-    std::string mDomain;
     std::string mLocal;
+    std::string mDomain;
     std::string mResource;
 };
 

@@ -86,6 +86,35 @@ std::string errorCondition(const Element& answer) {
     return "undefined-condition";
 }
 
+int errorNumber(const std::string& condition) {
+    constexpr std::array kConditions{"bad-request",
+                                     "conflict",
+                                     "feature-not-implemented",
+                                     "forbidden",
+                                     "gone",
+                                     "internal-server-error",
+                                     "item-not-found",
+                                     "jid-malformed",
+                                     "not-acceptable",
+                                     "not-allowed",
+                                     "not-authorized",
+                                     "not-modified",
+                                     "payment-required",
+                                     "recipient-unavailable",
+                                     "redirect",
+                                     "registration-required",
+                                     "remote-server-not-found",
+                                     "remote-server-timeout",
+                                     "resource-constraint",
+                                     "service-unavailable",
+                                     "subscription-required",
+                                     "undefined-condition",
+                                     "unexpected-request",
+                                     "unknown-sender"};
+    const auto entry = std::find(kConditions.begin(), kConditions.end(), condition);
+    return static_cast<int>(entry - kConditions.begin());
+}
+
 /// Brings the connection from its first byte to a session, and stanzas to whoever wants them.
 class Stream::Impl final : private XmppConnectionTcpClient::Handler,
                            private resip::DeadlineTimerHandler {

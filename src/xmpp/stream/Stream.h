@@ -146,5 +146,7 @@ Element errorTo(const Element& request, const std::string& condition,
                 const std::string& type = "cancel");
 /// The condition of an error; "" for what is none.
 std::string errorCondition(const Element& answer);
+/// The number under which applications know a condition.
+int errorNumber(const std::string& condition);
 
 }  // namespace Orvane::Xmpp

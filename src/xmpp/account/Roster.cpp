@@ -1,0 +1,164 @@
+#include "Roster.h"
+
+#include <algorithm>
+
+#include "base/LogSubsystem.h"
+
+namespace Orvane::XmppAccount {
+namespace {
+
+constexpr const char* kRoster = "jabber:iq:roster";
+
+Roster::Item read(const Xmpp::Element& element) {
+    Roster::Item item;
+    item.name = element.attribute("name");
+    item.subscription = element.attribute("subscription");
+    item.isAsked = element.attribute("ask") == "subscribe";
+    for (const Xmpp::Element& group : element.children()) {
+        if (group.is("group")) item.groups.push_back(group.text());
+    }
+    return item;
+}
+
+void note(Roster::Item& item, const Xmpp::Element& presence, const std::string& resource) {
+    if (presence.attribute("type") != "unavailable") {
+        item.online.insert_or_assign(resource, presence);
+    } else if (resource.empty()) {
+        item.online.clear();
+    } else {
+        item.online.erase(resource);
+    }
+}
+
+}  // namespace
+
+const Roster::Item* Roster::find(const Xmpp::Jid& contact) const {
+    const auto entry = mItems.find(contact.bare());
+    return entry == mItems.end() ? nullptr : &entry->second;
+}
+
+void Roster::addObserver(RosterObserver* observer) {
+    mObservers.push_back(observer);
+}
+
+void Roster::removeObserver(RosterObserver* observer) {
+    std::erase(mObservers, observer);
+}
+
+template <typename Method, typename... Args>
+void Roster::tell(Method method, const Args&... args) {
+    for (RosterObserver* observer : std::vector(mObservers)) {
+        // One that was told before may have taken it away.
+        if (std::count(mObservers.begin(), mObservers.end(), observer)) {
+            (observer->*method)(args...);
+        }
+    }
+}
+
+void Roster::attach(Xmpp::Stream& stream) {
+    detach();
+    mStream = &stream;
+    mSubscriptions.push_back(
+        stream.serve("query", kRoster, [this](const Xmpp::Element& iq) { return takePush(iq); }));
+    mSubscriptions.push_back(stream.onPresence(
+        Xmpp::Stream::Order::Everybody,
+        [this](const Xmpp::Element& presence) { return takePresence(presence); }));
+}
+
+void Roster::detach() {
+    mSubscriptions.clear();
+    mStream = nullptr;
+    mIsFetched = false;
+    mSelf = {};
+    for (auto& [contact, item] : mItems) item.online.clear();
+}
+
+void Roster::fetch(std::function<void()> onFetched) {
+    Xmpp::Element iq("iq");
+    iq.set("type", "get").add(Xmpp::Element("query", kRoster));
+    // The subscription ends with the stream, and the answer then finds nobody.
+    const std::weak_ptr<void> life = mSubscriptions.front();
+    mStream->ask(std::move(iq), [this, life, onFetched = std::move(onFetched)](const auto& answer) {
+        if (life.expired()) return;
+        const std::string condition = errorCondition(answer);
+        if (condition.empty()) {
+            readAll(answer.child("query", kRoster));
+        } else {
+            LOG_AT(Warning, LogSubsystem::XMPP_ROSTER, "No roster: " << condition);
+        }
+        onFetched();
+    });
+}
+
+void Roster::readAll(const Xmpp::Element& query) {
+    mItems.clear();
+    for (const Xmpp::Element& item : query.children()) {
+        const Xmpp::Jid contact = Xmpp::Jid(item.attribute("jid")).bare();
+        if (contact) mItems[contact] = read(item);
+    }
+    mIsFetched = true;
+    tell(&RosterObserver::onRoster);
+}
+
+bool Roster::takePush(const Xmpp::Element& iq) {
+    // RFC 6121, 2.1.6: servers hand on what strangers say of our roster.
+    const Xmpp::Jid from(iq.attribute("from"));
+    if (iq.attribute("type") != "set" || (from && from != mStream->address().bare())) return false;
+    mStream->send(Xmpp::answerTo(iq));
+    for (const Xmpp::Element& element : iq.child("query", kRoster).children()) {
+        const Xmpp::Jid contact = Xmpp::Jid(element.attribute("jid")).bare();
+        if (!contact) continue;
+        const auto entry = mItems.find(contact);
+        if (element.attribute("subscription") == "remove") {
+            if (entry == mItems.end()) continue;
+            mItems.erase(entry);
+            tell(&RosterObserver::onItemRemoved, contact);
+        } else if (entry == mItems.end()) {
+            mItems[contact] = read(element);
+            tell(&RosterObserver::onItemAdded, contact);
+        } else {
+            auto online = std::move(entry->second.online);
+            entry->second = read(element);
+            entry->second.online = std::move(online);
+            tell(&RosterObserver::onItemUpdated, contact);
+        }
+    }
+    return true;
+}
+
+bool Roster::takePresence(const Xmpp::Element& presence) {
+    const Xmpp::Jid from(presence.attribute("from"));
+    const std::string& type = presence.attribute("type");
+    const std::string& text = presence.child("status").text();
+    if (type == "subscribe") {
+        tell(&RosterObserver::onSubscriptionRequest, from.bare(), text);
+    } else if (type == "unsubscribe") {
+        tell(&RosterObserver::onUnsubscriptionRequest, from.bare(), text);
+    } else if (type.empty() || type == "unavailable") {
+        if (!from || from.bare() == mStream->address().bare()) {
+            note(mSelf, presence, from.resource());
+            tell(&RosterObserver::onSelfPresence, from);
+        } else if (const auto entry = mItems.find(from.bare()); entry != mItems.end()) {
+            note(entry->second, presence, from.resource());
+            tell(&RosterObserver::onPresence, from);
+        }
+    }
+    return false;  // others want to look, too
+}
+
+XmppRoster::PresenceType presenceTypeOf(const Xmpp::Element& presence) {
+    using namespace XmppRoster;
+    const std::string& type = presence.attribute("type");
+    if (type == "unavailable") return PresenceType_Unavailable;
+    if (type == "probe") return PresenceType_Probe;
+    if (type == "error") return PresenceType_Error;
+    if (!type.empty()) return PresenceType_Invalid;
+    const std::string& show = presence.child("show").text();
+    if (show == "chat") return PresenceType_Chat;
+    if (show == "away") return PresenceType_Away;
+    if (show == "dnd") return PresenceType_DoNotDisturb;
+    if (show == "xa") return PresenceType_ExtendedAway;
+    return PresenceType_Available;
+}
+
+}  // namespace Orvane::XmppAccount

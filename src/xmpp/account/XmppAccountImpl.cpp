@@ -1,0 +1,604 @@
+#include "XmppAccountImpl.h"
+
+#include <orvane/IpHelpers.h>
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "CertificateDecision.h"
+#include "XmppAccountInterface.h"
+#include "XmppRecords.h"
+#include "base/Clock.h"
+#include "base/Random.h"
+#include "base/json/WriteMember.h"
+#include "net/DnsClient.h"
+#include "xmpp/stream/SaslLogin.h"
+
+namespace Orvane {
+namespace XmppAccount {
+namespace {
+
+using Status = XmppAccountStatusChangedEvent;
+using Reason = Xmpp::StreamEnd::Reason;
+
+constexpr std::uint64_t kFirstDelayMs = 2000;
+constexpr std::uint64_t kRetryStepMs = 5000;
+constexpr unsigned kMostSteps = 12;
+constexpr int kLongestResumptionSeconds = 600;
+/// Servers that send us to and fro get no more than these without a pause.
+constexpr unsigned kMostRedirects = 3;
+
+const char* textOf(XmppAccountErrorCode code) {
+    switch (code) {
+        case NoHandlerSet:
+            return "XMPP account cannot be enabled before handler is set";
+        case IoError:
+            return "Send/receive error";
+        case DnsError:
+            return "DNS lookup error";
+        case HostNotFound:
+            return "Host not found";
+        case ConnectionRefused:
+            return "Connection refused";
+        case AlreadyEnabled:
+            return "XMPP account already enabled";
+        case NotEnabled:
+            return "XMPP account is not enabled";
+        case AlreadyConnected:
+            return "Already connected";
+        case NotConnected:
+            return "Not connected";
+        case ParseError:
+            return "XMPP parse error";
+        case StreamError:
+            return "XMPP stream error";
+        case TlsFailed:
+            return "TLS failed";
+        case CompressionFailed:
+            return "Compression failed";
+        case UnsupportedAuthMech:
+            return "No supported authentication mechanism";
+        case AuthenticationFailed:
+            return "Authentication failed";
+        case NotDisconnected:
+            return "Not disconnected";
+        default:
+            return "";
+    }
+}
+
+XmppAccountErrorCode codeOf(Reason reason) {
+    switch (reason) {
+        case Reason::IoError:
+        case Reason::ResumeRefused:
+            return IoError;
+        case Reason::DnsError:
+            return DnsError;
+        case Reason::ConnectionRefused:
+            return ConnectionRefused;
+        case Reason::ParseError:
+            return ParseError;
+        case Reason::TlsFailed:
+            return TlsFailed;
+        case Reason::CompressionFailed:
+            return CompressionFailed;
+        case Reason::NoLoginMethod:
+            return UnsupportedAuthMech;
+        case Reason::LoginRefused:
+        case Reason::LoginPutOff:
+            return AuthenticationFailed;
+        default:
+            return StreamError;
+    }
+}
+
+/// As it stands in the log: without the password.
+std::string forLog(XmppAccountSettings settings) {
+    if (!settings.password.empty()) settings.password = "XXXXX";
+    std::string text;
+    Json::CommandWriter writer(text);
+    writer.StartObject();
+    Json::WriteMember(writer, "XmppAccountSettings", settings);
+    writer.EndObject();
+    return text;
+}
+
+/// The version of TLS to speak.
+int versionOf(int version) {
+    if (version == SipAccount::TLS_DEFAULT) return SipAccount::SSL_HIGHEST;
+    if (version != SipAccount::TLS_V1_0 && version != SipAccount::TLS_V1_1) return version;
+    LOG_AT(Warning, LogSubsystem::XMPP_ACCOUNT,
+           "TLS 1.0 and 1.1 are no longer supported; using TLS 1.2");
+    return SipAccount::TLS_V1_2;
+}
+
+}  // namespace
+
+XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSettings& settings,
+                                 XmppAccountInterface& module)
+    : mHandle(handle),
+      mModule(module),
+      mSettings(settings),
+      mPendingSettings(settings),
+      mScramKeys(std::make_shared<Xmpp::ScramKeys>()),
+      mDiscovery(module.sdkReactor()),
+      mKeepAliveTimer(module.sdkReactor()),
+      mConnectTimer(module.sdkReactor()),
+      mWindowTimer(module.sdkReactor()),
+      mAckTimer(module.sdkReactor()) {
+    mDiscovery.addObserver(this);
+}
+
+XmppAccountImpl::~XmppAccountImpl() {
+    endSession();
+}
+
+// ---- What others are told
+
+void XmppAccountImpl::report(Status::Status status, XmppAccountErrorCode code) {
+    Status event;
+    event.accountStatus = status;
+    event.errorCode = code;
+    event.errorText = textOf(code);
+    if (status == Status::Status_Connected || status == Status::Status_Failure) {
+        event.tlsInfo = mTlsInfo;
+    }
+    if (mStream) event.remote = mStream->remote();
+    mModule.fireEvent({}, "XmppAccountHandler::onAccountStatusChanged",
+                      &XmppAccountHandler::onAccountStatusChanged, mHandle, mHandle, event);
+}
+
+void XmppAccountImpl::fireError(const orv::string& text) {
+    if (!mModule.hasHandler(mHandle)) return mModule.fireError(text);
+    LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "Firing XmppAccountImpl error: " << text);
+    mModule.fireEvent({}, "XmppAccountHandler::onError", &XmppAccountHandler::onError, mHandle,
+                      mHandle, ErrorEvent{text, {}});
+}
+
+void XmppAccountImpl::fireErrorCode(XmppAccountErrorCode code) {
+    mModule.fireEvent({}, "XmppAccountHandler::onError", &XmppAccountHandler::onError, mHandle,
+                      mHandle, ErrorEvent{textOf(code), code});
+}
+
+template <typename Method>
+void XmppAccountImpl::tellObservers(Method method) {
+    for (XmppAccountObserver* observer : std::vector(mObservers)) {
+        // One that was told before may have taken it away.
+        if (std::count(mObservers.begin(), mObservers.end(), observer)) (observer->*method)(*this);
+    }
+}
+
+template <typename Method>
+void XmppAccountImpl::tellObserversLastFirst(Method method) {
+    std::vector<XmppAccountObserver*> observers(mObservers.rbegin(), mObservers.rend());
+    for (XmppAccountObserver* observer : observers) {
+        if (std::count(mObservers.begin(), mObservers.end(), observer)) (observer->*method)(*this);
+    }
+}
+
+void XmppAccountImpl::registerAccountObserver(XmppAccountObserver* observer) {
+    mObservers.push_back(observer);
+    if (mStream) observer->onWillConnect(*this);
+    if (isConnected()) observer->onDidConnect(*this);
+}
+
+void XmppAccountImpl::unregisterAccountObserver(XmppAccountObserver* observer) {
+    std::erase(mObservers, observer);
+}
+
+// ---- What decides whether to connect
+
+void XmppAccountImpl::applySettings() {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "applySettings");
+    const bool isOther = !isSameIn(kNeedsRestart, mSettings, mPendingSettings);
+    mSettings = mPendingSettings;
+    if (isOther) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "reset session data due to applySettings");
+        mRetries = 0;
+        mBoundResource.clear();
+        mSeeOtherHost.clear();
+        if (isEnabled()) disconnect(true);
+    }
+    mModule.accountConfigured(*this);
+}
+
+void XmppAccountImpl::addRestriction(XmppAccountRestriction restriction) {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountImpl::addRestriction: handle=" << mHandle << " restriction=" << restriction);
+    const bool wasFree = mRestrictions.empty();
+    mRestrictions.insert(restriction);
+    // While a session waits to be resumed, a network that goes changes nothing.
+    const bool isOver =
+        restriction == UserDisabledRestriction || (wasFree && mState != State::Resuming);
+    if (!isOver) return;
+    disconnect(false);
+    mModule.fireEvent({}, "XmppAccountHandlerInternal::onAccountDisabled",
+                      &XmppAccountHandlerInternal::onAccountDisabled, mHandle, mHandle,
+                      XmppAccountDisabledEvent{});
+}
+
+void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
+    LOG_AT(
+        Debug, LogSubsystem::XMPP_ACCOUNT,
+        "XmppAccountImpl::removeRestriction: handle=" << mHandle << " restriction=" << restriction);
+    mRestrictions.erase(restriction);
+    mRetries = 0;
+    if (restriction == UserDisabledRestriction) {
+        mModule.fireEvent({}, "XmppAccountHandlerInternal::onAccountEnabled",
+                          &XmppAccountHandlerInternal::onAccountEnabled, mHandle, mHandle,
+                          XmppAccountEnabledEvent{mSettings});
+        if (!mStream) mBoundResource.clear();
+    }
+    if (!isEnabled()) return;
+    if (mState == State::Resuming) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Trying to resume stream after network restriction removed");
+        return scheduleConnect(kFirstDelayMs);
+    }
+    if (mState == State::Connected) {
+        const std::string server(mStream->remote());
+        const orv::string preferred =
+            IpHelpers::getPreferredLocalIpAddress(IpHelpers::stripPort(server));
+        if (preferred.view() == mLocalInterface.view()) return keepAlive();
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Network interface switch to " << preferred << " from " << mLocalInterface);
+    }
+    mStream ? disconnect(true) : scheduleConnect(kFirstDelayMs);
+}
+
+// ---- Connecting
+
+void XmppAccountImpl::arm(resip::DeadlineTimer& timer, Timer id, std::uint64_t ms) {
+    constexpr std::uint64_t kLongest = 0x7FFFFFFF;
+    timer.expires_from_now(static_cast<std::uint32_t>(std::min(ms, kLongest)));
+    timer.async_wait(this, id, nullptr);
+}
+
+void XmppAccountImpl::scheduleConnect(std::uint64_t delayMs) {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "Reconnect: handle=" << mHandle << " timeout=" << delayMs << "ms");
+    if (mState != State::Resuming) mState = State::Waiting;
+    ++mRetries;
+    arm(mConnectTimer, Reconnect, delayMs);
+}
+
+std::uint64_t XmppAccountImpl::randomDelay() const {
+    const std::uint64_t most = std::uint64_t{mSettings.connectRandomInterval} * 1000;
+    return most ? resip::Random::getCryptoRandom() % most : 0;
+}
+
+void XmppAccountImpl::onTimer(unsigned short id, void*) {
+    switch (id) {
+        case KeepAlive:
+            return keepAlive();
+        case Reconnect:
+            return connect();
+        case ResumptionWindow:
+            return giveUpResuming();
+        case UnrequestedAck:
+            return checkUnrequestedAck();
+    }
+}
+
+void XmppAccountImpl::connect() {
+    if (!mRestrictions.empty()) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "connect(): some restriction is in effect");
+        if (mState == State::Resuming) return;  // until the network is back, or the time is over
+        mState = State::Off;
+        return fireError("Restricted network");
+    }
+    if (!mModule.hasHandler(mHandle)) {
+        mState = State::Off;
+        return fireError(textOf(NoHandlerSet));
+    }
+    const bool isResuming = mState == State::Resuming;
+    if (!isResuming) chooseServer();
+    Xmpp::StreamSettings settings;
+    try {
+        settings = streamSettings();
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "No TLS: " << error.what());
+        return giveUp(TlsFailed);
+    }
+    if (!settings.address) return giveUp(HostNotFound);
+    if (isResuming) {
+        mWindowTimer.cancel();
+        return mStream->connect(settings);
+    }
+    mState = State::Connecting;
+    report(Status::Status_Connecting);
+    openStream(settings);
+}
+
+/// What is wrong is in the settings.
+void XmppAccountImpl::giveUp(XmppAccountErrorCode code) {
+    endSession();
+    mState = State::Failed;
+    report(Status::Status_Failure, code);
+}
+
+void XmppAccountImpl::openStream(const Xmpp::StreamSettings& settings) {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountSettings mHandle=" << mHandle << ": " << forLog(mSettings));
+    mTlsInfo = {};
+    Xmpp::StreamOwner& self = *this;
+    mStream = std::make_shared<Xmpp::Stream>(mModule.sdkReactor(), self);
+    mOwnDisco = std::make_unique<Xmpp::OwnDiscoInfo>(
+        *mStream,
+        Xmpp::DiscoInfo::Identity{std::string(mSettings.identityCategory),
+                                  std::string(mSettings.identityType), ""},
+        Xmpp::OwnDiscoInfo::Software{std::string(mSettings.softwareName),
+                                     std::string(mSettings.softwareVersion),
+                                     std::string(mSettings.softwareOS)});
+    mPrivacy = std::make_unique<XmppPrivacyImpl>(
+        *mStream, [this](const std::string& text) { fireError(text); });
+    setOwnPresence(mSettings.publishInitialPresenceAsAvailable ? XmppRoster::PresenceType_Available
+                                                               : XmppRoster::PresenceType_None,
+                   {});
+    serveEntityTime();
+    mRoster.attach(*mStream);
+    tellObservers(&XmppAccountObserver::onWillConnect);
+    mStream->connect(settings);
+}
+
+void XmppAccountImpl::chooseServer() {
+    mHost = std::string(mSettings.proxy);
+    mPort = static_cast<int>(mSettings.port);
+    if (mSeeOtherHost.empty()) return;
+    const auto end = mSeeOtherHost.find(';');
+    const std::string next = mSeeOtherHost.substr(0, end);
+    mSeeOtherHost = end == std::string::npos ? "" : mSeeOtherHost.substr(end + 1);
+    // "host", "host:5223", "[2001:db8::1]:5223" or "2001:db8::1".
+    const auto bracket = next.find(']');
+    const auto colon = next.find(':', bracket == std::string::npos ? 0 : bracket);
+    const bool hasPort =
+        colon != std::string::npos && next.find(':', colon + 1) == std::string::npos;
+    const std::string host = next.substr(0, hasPort ? colon : std::string::npos);
+    if (host.empty()) return;
+    mHost = bracket == std::string::npos ? host : host.substr(1, bracket - 1);
+    const int port = hasPort ? std::atoi(next.c_str() + colon + 1) : 0;
+    if (port > 0 && port <= 0xFFFF) mPort = port;
+}
+
+Xmpp::StreamSettings XmppAccountImpl::streamSettings() {
+    Xmpp::StreamSettings settings;
+    const std::string resource =
+        mSettings.resource.empty() ? mBoundResource : std::string(mSettings.resource);
+    settings.address = Xmpp::Jid(mSettings.username.view(), mSettings.domain.view(), resource);
+    settings.password = std::string(mSettings.password);
+    settings.scramKeys = mScramKeys;
+    settings.host = mHost;
+    settings.port = mPort;
+    settings.ipVersion = mSettings.ipVersion;
+    settings.connectTimeoutSeconds = mSettings.connectTimeOut;
+    settings.dns = Utils::dnsSettingsOf(mSettings.nameServers, mSettings.additionalNameServers);
+    settings.compress = mSettings.enableCompression;
+    settings.manage = mSettings.enableStreamManagement;
+    settings.resume = mSettings.enableStreamResumption;
+    settings.maxResumeSeconds = mSettings.maxStreamResumptionTimeout;
+    settings.logStanzas = mSettings.logXmppStanzas;
+
+    const SslCipherOptions options = mModule.getPhone()->sslCipherOptions();
+    const int version = mSettings.sslVersion == SipAccount::TLS_DEFAULT
+                            ? static_cast<int>(options.getTLSVersion(SslCipherUsage_XMPP))
+                            : static_cast<int>(mSettings.sslVersion);
+    if (version == SipAccount::SSL_NONE) {
+        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "SSL/TLS is disabled");
+    } else {
+        settings.security =
+            mModule.security(versionOf(version), mSettings.cipherSuite.empty()
+                                                     ? options.getCiphers(SslCipherUsage_XMPP)
+                                                     : mSettings.cipherSuite);
+    }
+    return settings;
+}
+
+bool XmppAccountImpl::onCertificate(resip::TlsConnectionInfo& info) {
+    return acceptsCertificate(mSettings, info, mTlsInfo);
+}
+
+void XmppAccountImpl::onStreamReady(bool isResumed) {
+    if (isResumed) return connected(Status::Status_Resumed);
+    mBoundResource = mStream->address().resource();
+    // The first presence makes contacts answer with theirs, so they have to be known by then.
+    mRoster.fetch([this] {
+        sendPresence();
+        connected(Status::Status_Connected);
+    });
+}
+
+void XmppAccountImpl::connected(Status::Status status) {
+    mState = State::Connected;
+    mRetries = 0;
+    mRedirects = 0;
+    mWindowTimer.cancel();
+    mConnectTimer.cancel();
+    mResumeUntil = 0;
+    mLocalInterface =
+        IpHelpers::getPreferredLocalIpAddress(IpHelpers::stripPort(mStream->remote()));
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "Connected to " << mStream->remote() << " via network interface " << mLocalInterface);
+    keepAlive();
+    checkUnrequestedAck();
+    if (status == Status::Status_Connected) {
+        mDiscovery.start(*mStream);
+        tellObservers(&XmppAccountObserver::onDidConnect);
+    }
+    report(status);
+}
+
+// ---- The end of a connection
+
+void XmppAccountImpl::onStreamAcknowledged() {
+    tellObservers(&XmppAccountObserver::onStreamManagementAck);
+}
+
+void XmppAccountImpl::onStreamEnded(const Xmpp::StreamEnd& end) {
+    // The stream is still in the middle of something.
+    mModule.post([weak = weak_from_this(), stream = std::weak_ptr(mStream), end] {
+        const auto self = weak.lock();
+        if (self && self->mStream && self->mStream == stream.lock()) self->handleEnd(end);
+    });
+}
+
+bool XmppAccountImpl::canResume(const Xmpp::StreamEnd& end) const {
+    const Xmpp::Stream::Session* const session = mStream->session();
+    if (!session || !session->isResumable) return false;
+    switch (end.reason) {
+        case Reason::IoError:
+            return true;
+        case Reason::DnsError:
+        case Reason::ConnectionRefused:
+            return mState == State::Resuming;  // the server is on its way back, perhaps
+        default:
+            return end.condition == "policy-violation";
+    }
+}
+
+void XmppAccountImpl::handleEnd(const Xmpp::StreamEnd& end) {
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Disconnected: handle=" << mHandle << " " << end);
+    mKeepAliveTimer.cancel();
+    mAckTimer.cancel();
+    if (canResume(end)) return waitToResume(codeOf(end.reason));
+    if (isConnected()) tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
+    endSession();
+    fail(end);
+}
+
+void XmppAccountImpl::waitToResume(XmppAccountErrorCode code) {
+    const auto now = resip::Clock::monoMs();
+    if (mState != State::Resuming) {
+        const int seconds =
+            std::clamp(mStream->session()->maxSeconds, 0, kLongestResumptionSeconds);
+        mResumeUntil = now + static_cast<std::uint64_t>(seconds) * 1000;
+        mState = State::Resuming;
+    }
+    if (now >= mResumeUntil) return giveUpResuming();
+    arm(mWindowTimer, ResumptionWindow, mResumeUntil - now);
+    mRetries = 0;
+    scheduleConnect(kRetryStepMs + randomDelay());
+    report(Status::Status_Resuming, code);
+}
+
+void XmppAccountImpl::giveUpResuming() {
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "The session is too old to be resumed");
+    tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
+    endSession();
+    if (!mRestrictions.empty()) {
+        mState = State::Off;
+    } else {
+        scheduleConnect(kRetryStepMs + randomDelay());
+    }
+    report(Status::Status_Failure, NotConnected);
+}
+
+void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
+    const XmppAccountErrorCode code = codeOf(end.reason);
+    bool triesAgain = true;
+    bool isAtOnce = false;
+    switch (end.reason) {
+        case Reason::TlsFailed:
+        case Reason::CompressionFailed:
+        case Reason::NoLoginMethod:
+        case Reason::LoginRefused:
+            triesAgain = false;
+            break;
+        case Reason::BindRefused:
+            mBoundResource.clear();
+            triesAgain = mSettings.fallbackOnResourceConflict;
+            break;
+        case Reason::StreamError:
+            if (end.condition == "see-other-host" && mSettings.enableSeeOtherHost) {
+                mSeeOtherHost = end.text;
+                isAtOnce = !mSeeOtherHost.empty() && ++mRedirects <= kMostRedirects;
+            } else if (end.condition == "conflict") {
+                // Two clients that take the resource from each other would never end.
+                triesAgain = mSettings.resource.empty() && mSettings.fallbackOnResourceConflict;
+                mBoundResource.clear();
+            }
+            break;
+        default:
+            isAtOnce = !mSeeOtherHost.empty() && mRedirects <= kMostRedirects;
+            break;
+    }
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "Reconnection shall " << (triesAgain ? "" : "not ")
+                                 << "proceed after disconnection with error=" << code);
+    if (triesAgain) {
+        const auto steps = std::min(mRetries + 1, kMostSteps);
+        scheduleConnect(isAtOnce ? 0 : steps * kRetryStepMs + randomDelay());
+    } else {
+        mState = State::Failed;
+    }
+    report(Status::Status_Failure, code);
+}
+
+void XmppAccountImpl::disconnect(bool reconnect) {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccount disconnect with reconnect=" << reconnect);
+    report(Status::Status_Disconnecting);
+    const bool wasConnected = isConnected();
+    if (wasConnected) tellObserversLastFirst(&XmppAccountObserver::onWillDisconnect);
+    if (mStream) mStream->close();
+    if (wasConnected) tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
+    endSession();
+    mConnectTimer.cancel();
+    mState = State::Off;
+    report(Status::Status_Disconnected);
+    if (reconnect) scheduleConnect(kFirstDelayMs);
+}
+
+void XmppAccountImpl::endSession() {
+    mKeepAliveTimer.cancel();
+    mAckTimer.cancel();
+    mWindowTimer.cancel();
+    mDiscovery.reset();
+    mRoster.detach();
+    mServed.clear();
+    mPrivacy.reset();
+    mOwnDisco.reset();
+    mLocalInterface = {};
+    mAcknowledged = 0;
+    if (!mStream) return;
+    mStream->close();
+    mModule.post([stream = std::move(mStream)] {});  // somebody may have come here out of it
+}
+
+void XmppAccountImpl::destroy() {
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountImpl::destroy(): handle=" << mHandle << " username=" << mSettings.username);
+    if (mStream) disconnect(false);
+    mConnectTimer.cancel();
+    tellObserversLastFirst(&XmppAccountObserver::onDestroy);
+    report(Status::Status_Destroyed);
+}
+
+// ---- While it is connected
+
+void XmppAccountImpl::keepAlive() {
+    if (mState != State::Connected) return;
+    if (mSettings.usePingKeepAlive && mDiscovery.serverHas("urn:xmpp:ping")) {
+        Xmpp::Element ping("iq");
+        ping.set("type", "get").set("to", mStream->address().domain());
+        mStream->ask(std::move(ping.add(Xmpp::Element("ping", "urn:xmpp:ping"))),
+                     [](const Xmpp::Element&) {});
+    } else {
+        mStream->sendBlank();
+    }
+    mStream->requestAcknowledgement();
+    constexpr std::uint64_t kShortestMs = 3000;
+    const std::uint64_t ms = std::uint64_t{mSettings.keepAliveTime} * 1000;
+    arm(mKeepAliveTimer, KeepAlive, ms ? ms : kShortestMs);
+}
+
+void XmppAccountImpl::checkUnrequestedAck() {
+    const std::uint64_t interval = mSettings.unrequestedAckSendIntervalSec;
+    if (mState != State::Connected || !interval || !mSettings.enableStreamManagement) return;
+    const std::uint32_t stanzas = mStream->statistics().stanzasIn;
+    if (stanzas != mAcknowledged) mStream->acknowledge();
+    mAcknowledged = stanzas;
+    arm(mAckTimer, UnrequestedAck, interval * 1000);
+}
+
+}  // namespace XmppAccount
+}  // namespace Orvane
