@@ -3,6 +3,7 @@
 #include "Baresip.h"
 #include "CallingPerson.h"
 #include "Pitch.h"
+#include "call/SipAVConversationManagerImpl.h"
 
 namespace Orvane::SipConversation {
 namespace {
@@ -118,6 +119,45 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
         ASSERT_TRUE(alice->hears("ended486", round)) << alice->heard;
     }
     alice->calls->setAdornmentHandler(alice->account, nullptr);
+}
+
+/// Has media of its own, and writes the offers for them.
+class OfferWriter final : public EventSyncHandler<SipConversationHandlerInternal> {
+public:
+    explicit OfferWriter(SipConversationManager* calls)
+        : mCalls(dynamic_cast<SipAVConversationManagerInterface*>(calls)) {
+        mCalls->addSdkObserver(this);
+    }
+    ~OfferWriter() override { mCalls->removeSdkObserver(this); }
+
+private:
+    int onLocalSdpOffer(SipConversationHandle call, const LocalSdpOfferEvent&) override {
+        SessionDescription offer;
+        offer.sdpString =
+            "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+            "m=audio 5000 RTP/AVP 0\r\n";
+        return mCalls->provideSdpOffer(call, offer);
+    }
+
+    SipAVConversationManagerInterface* const mCalls;
+};
+
+TEST_F(Calls, TheApplicationHasMediaOfItsOwn) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->enable();
+    bob->enable();
+    OfferWriter writer(alice->calls);
+    const auto call = alice->calls->createConversation(alice->account);
+    alice->calls->addParticipant(call, bob->uri.c_str());
+    dynamic_cast<SipConversationManagerInternal*>(alice->calls)
+        ->setExternalSdpHandlingEnabled(call, true);
+    alice->calls->start(call);
+    ASSERT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
+                             [&] { bob->phone->process(-1); }))
+        << alice->heard;
+    const std::string offer(bob->offered.sessionDescription.sdpString);
+    EXPECT_NE(offer.find("m=audio 5000 RTP/AVP 0"), offer.npos) << offer;
 }
 
 TEST_F(Calls, FindTheirWay) {

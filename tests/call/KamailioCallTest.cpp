@@ -1,5 +1,6 @@
 // Calls through a registrar and proxy of another make.
 
+#include "BadLine.h"
 #include "Baresip.h"
 #include "CallingPerson.h"
 #include "Pitch.h"
@@ -30,6 +31,7 @@ request_route {
         exit;
     }
     record_route();
+    if (has_body("application/sdp")) replace_body("m=audio $RTP ", "m=audio $BADLINE ");
     if ($rU == "baresip" || $rU == "*70") { $ru = "sip:baresip@127.0.0.1:$BARESIP"; t_relay(); exit; }
     if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
     t_relay();
@@ -44,14 +46,20 @@ protected:
         kamailio.start();
         ::usleep(500'000);
     }
-    static std::string configurationFor(int baresipPort) {
+    std::string configuration() const {
         std::string text = kConfiguration;
-        const std::string name = "$BARESIP";
-        return text.replace(text.find(name), name.size(), std::to_string(baresipPort));
+        for (const auto& [name, port] :
+             {std::pair("$BARESIP", baresip.port), {"$RTP", rtp}, {"$BADLINE", line.port}}) {
+            text.replace(text.find(name), std::strlen(name), std::to_string(port));
+        }
+        return text;
     }
 
     Baresip baresip;
-    resip::Kamailio kamailio{configurationFor(baresip.port)};
+    /// Who offers this port is heard through a bad line.
+    const int rtp = resip::freePort() & ~1;
+    BadLine line{rtp};
+    resip::Kamailio kamailio{configuration()};
 };
 
 TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
@@ -87,6 +95,30 @@ TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
     baresip.command("hangup");
     ASSERT_TRUE(alice->hears("ended", 2)) << alice->heard;
     EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+}
+
+TEST_F(KamailioCall, ABadLineIsRated) {
+    Using<CallingPerson> alice("alice", 1000.0, kamailio.port), bob("bob", 440.0, kamailio.port);
+    SipConversationSettings settings;
+    settings.minRtpPortAudio = static_cast<unsigned>(rtp);
+    settings.maxRtpPortAudio = static_cast<unsigned>(rtp) + 1;
+    alice->calls->setDefaultSettings(alice->account, settings);
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->enable();
+    bob->enable();
+    const auto call = alice->call("bob");
+    const auto both = [&](const std::function<bool()>& done, int ms) {
+        return alice->until(done, ms, [&] { bob->phone->process(-1); });
+    };
+    ASSERT_TRUE(both([&] { return alice->count("connected") > 0; }, 5000)) << alice->heard;
+    both([] { return false; }, 11'000);
+    alice->calls->refreshConversationStatistics(call, true, true, true);
+    ASSERT_TRUE(both([&] { return alice->count("statistics") > 0; }, 5000)) << alice->heard;
+    const auto& heard = alice->statistics.conversationStatistics.audioChannels.front();
+    EXPECT_GT(heard.streamStatistics.fractionLost, 12);
+    EXPECT_LT(heard.streamStatistics.fractionLost, 40);
+    EXPECT_GE(heard.streamStatistics.rttMs, 250);
+    EXPECT_EQ(alice->statistics.conversationStatistics.callQuality, CallQuality_Fair);
 }
 
 TEST_F(KamailioCall, GoesOnInAnotherNetwork) {
