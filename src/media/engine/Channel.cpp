@@ -1,7 +1,6 @@
 #include "Channel.h"
 
 #include "EngineClock.h"
-#include "Transport.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -16,31 +15,12 @@ bool isSameCodec(const CodecInst& a, const CodecInst& b) {
 Channel::Channel(int id, DtmfInbandExt& localTone)
     : mId(id),
       mLocalTone(localTone),
+      mTransport(id),
       mRtp(*this),
       mObservers(id),
-      mSendPath(id, mRtp, [this] { return isTransportReady(); }),
+      mSendPath(id, mRtp, [this] { return mTransport.isReady(); }),
       mTone(id) {
     mJitter.onPayload = [this](const RtpPacket& packet) { mForwarder.forward(packet); };
-}
-
-void Channel::setTransport(Transport* transport) {
-    const std::scoped_lock lock(mSendingRtp, mSendingRtcp);
-    mTransport = transport;
-}
-
-bool Channel::sendRtp(std::span<const std::uint8_t> packet) {
-    const std::lock_guard lock(mSendingRtp);
-    return mTransport && mTransport->SendPacket(mId, packet.data(), packet.size()) > 0;
-}
-
-bool Channel::isTransportReady() {
-    const std::lock_guard lock(mSendingRtp);
-    return mTransport && mTransport->isTransportReady();
-}
-
-bool Channel::sendRtcp(std::span<const std::uint8_t> packet) {
-    const std::lock_guard lock(mSendingRtcp);
-    return mTransport && mTransport->SendRTCPPacket(mId, packet.data(), packet.size()) > 0;
 }
 
 void Channel::startSend() {

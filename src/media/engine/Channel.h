@@ -16,6 +16,7 @@
 #include "ModuleThread.h"
 #include "PayloadForwarder.h"
 #include "SendPath.h"
+#include "TransportSlot.h"
 #include "file/FileSlot.h"
 #include "file/StreamTap.h"
 #include "jitter/JitterBuffer.h"
@@ -53,8 +54,8 @@ public:
     void stopSend();
 
     /// Null takes the transport away and returns when no packet is being given to it.
-    void setTransport(Transport* transport);
-    bool hasTransport() const { return mTransport != nullptr; }
+    void setTransport(Transport* transport) { mTransport.set(transport); }
+    bool hasTransport() const { return mTransport.isSet(); }
 
     /// Binds the codec's payload type, or unbinds the codec when that is -1.
     bool bind(const CodecInst& codec);
@@ -107,9 +108,12 @@ public:
     void process() override;
 
 private:
-    bool sendRtp(std::span<const std::uint8_t> packet) override;
-    bool sendRtcp(std::span<const std::uint8_t> packet) override;
-    bool isTransportReady();
+    bool sendRtp(std::span<const std::uint8_t> packet) override {
+        return mTransport.sendRtp(packet);
+    }
+    bool sendRtcp(std::span<const std::uint8_t> packet) override {
+        return mTransport.sendRtcp(packet);
+    }
     void onReportBlocks(const std::vector<ReportBlock>& blocks) override;
     void onVoipMetric(const RTCPVoIPMetric& metric) override { mObservers.reported(metric); }
     void onApplicationData(std::uint8_t subType, std::uint32_t name,
@@ -122,10 +126,7 @@ private:
     const int mId;
     DtmfInbandExt& mLocalTone;
 
-    // RTP and RTCP leave side by side; the owner takes both locks to change the transport.
-    std::mutex mSendingRtp, mSendingRtcp;
-    Transport* mTransport = nullptr;
-
+    TransportSlot mTransport;
     ModuleRtpRtcpImpl mRtp;
     ChannelObservers mObservers;
 

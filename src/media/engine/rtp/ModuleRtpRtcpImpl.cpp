@@ -7,6 +7,7 @@
 #include "ReceiveStatistics.h"
 #include "RtcpReceiver.h"
 #include "RtpSender.h"
+#include "SentPackets.h"
 #include "StreamFollower.h"
 #include "base/Random.h"
 #include "base/trace/TextLog.h"
@@ -17,8 +18,6 @@ inline namespace engine {
 namespace {
 
 using rtc::TextLog;
-
-constexpr int kReportIntervalMs = 5000;
 
 /// RFC 3550 4: seconds since 1900, then their fraction.
 std::uint64_t ntpAt(std::int64_t engineMs) {
@@ -33,19 +32,27 @@ struct ModuleRtpRtcpImpl::Impl {
     Impl(Client& c, Clock now)
         : client(c),
           clock(now),
-          sender([&c](std::span<const std::uint8_t> packet) { return c.sendRtp(packet); }),
+          sender([this](std::span<const std::uint8_t> packet) { return send(packet); }),
           receiver(sender.ssrc()) {}
 
+    bool send(std::span<const std::uint8_t> packet) {
+        sent.add(packet, clock());
+        return client.sendRtp(packet);
+    }
+    void sendFeedback(const Feedback& feedback);
     std::vector<std::uint8_t> compound(std::int64_t nowMs);
     void sendReports(std::int64_t nowMs);
 
     Client& client;
     const Clock clock;
+    SentPackets sent;
     RtpSender sender;
 
     std::atomic<bool> isSending{false}, isReceiving{false}, isRtcpOn{true};
     std::atomic<bool> isBitrateForced{false};
     std::atomic<int> forcedBitrate{0};
+    std::atomic<int> reportIntervalMs{5000};
+    std::atomic<std::uint8_t> keyFrameCommand{0};
     std::atomic<std::int64_t> lastRtpMs{0}, lastRtcpMs{0};
     std::atomic<std::uint32_t> packetsReceived{0}, octetsReceived{0};
     std::int64_t nextReportMs = 0;  // the module thread's; 0: nobody is to hear us
@@ -136,7 +143,64 @@ bool ModuleRtpRtcpImpl::receivedRtcp(std::span<const std::uint8_t> bytes) {
     for (const auto& data : news->application) {
         client.onApplicationData(data.subType, data.name, data.data);
     }
+    if (news->needsKeyFrame) client.onKeyFrameRequested();
+    if (!news->missingPackets.empty()) client.onPacketsRequested(news->missingPackets);
+    if (news->rateLimit) {
+        Feedback confirmation = *news->rateLimit;
+        confirmation.kind = Feedback::Kind::RateConfirmation;
+        confirmation.source = confirmation.sender;  // whose limit it is
+        mImpl->sendFeedback(confirmation);
+        client.onRateLimit(confirmation.bitsPerSecond);
+    }
     return true;
+}
+
+void ModuleRtpRtcpImpl::keepPackets(std::size_t count) {
+    mImpl->sent.keep(count);
+}
+void ModuleRtpRtcpImpl::setRtx(int payloadType) {
+    mImpl->sent.setRtx(payloadType);
+}
+std::uint32_t ModuleRtpRtcpImpl::rtxSsrc() const {
+    return mImpl->sent.rtxSsrc();
+}
+std::size_t ModuleRtpRtcpImpl::resend(std::uint16_t number) {
+    const auto packet = mImpl->sent.again(number, mImpl->clock());
+    return !packet.empty() && mImpl->client.sendRtp(packet) ? packet.size() : 0;
+}
+
+void ModuleRtpRtcpImpl::requestPackets(std::span<const std::uint16_t> numbers) {
+    Feedback feedback;
+    feedback.kind = Feedback::Kind::MissingPackets;
+    feedback.packets.assign(numbers.begin(), numbers.end());
+    feedback.source = remoteSsrc().value_or(0);
+    mImpl->sendFeedback(feedback);
+}
+
+void ModuleRtpRtcpImpl::requestKeyFrame(bool fir) {
+    Feedback feedback;
+    feedback.kind = fir ? Feedback::Kind::KeyFrameCommand : Feedback::Kind::PictureLoss;
+    feedback.command = fir ? ++mImpl->keyFrameCommand : std::uint8_t{0};
+    feedback.source = remoteSsrc().value_or(0);
+    mImpl->sendFeedback(feedback);
+}
+
+/// Behind a report without blocks, so that many peers take it: RFC 3550 6.1.
+void ModuleRtpRtcpImpl::Impl::sendFeedback(const Feedback& feedback) {
+    if (!isRtcpOn) return;
+    std::vector<std::uint8_t> buffer(1200);
+    resip::ByteWriter out(buffer);
+    Report report;
+    report.ssrc = sender.ssrc();
+    report.write(out);
+    {
+        const std::lock_guard lock(mutex);
+        SourceDescription{report.ssrc, cname}.write(out);
+    }
+    Feedback own = feedback;
+    own.sender = report.ssrc;
+    own.write(out);
+    if (out.ok()) client.sendRtcp(out.written());
 }
 
 void ModuleRtpRtcpImpl::process() {
@@ -150,10 +214,11 @@ void ModuleRtpRtcpImpl::Impl::sendReports(std::int64_t nowMs) {
         nextReportMs = 0;
         return;
     }
-    if (nextReportMs == 0) nextReportMs = nowMs + kReportIntervalMs / 2;
+    const int interval = reportIntervalMs;
+    if (nextReportMs == 0) nextReportMs = nowMs + interval / 2;
     if (nowMs < nextReportMs) return;
     // RFC 3550 6.3.1: at random, so that many who started together part.
-    nextReportMs = nowMs + kReportIntervalMs / 2 + resip::Random::getRandom() % kReportIntervalMs;
+    nextReportMs = nowMs + interval / 2 + resip::Random::getRandom() % interval;
     client.sendRtcp(compound(nowMs));
 }
 
@@ -255,6 +320,9 @@ void ModuleRtpRtcpImpl::setCname(const std::string& name) {
 }
 void ModuleRtpRtcpImpl::setRtcpEnabled(bool on) {
     mImpl->isRtcpOn = on;
+}
+void ModuleRtpRtcpImpl::setReportInterval(int ms) {
+    mImpl->reportIntervalMs = ms;
 }
 void ModuleRtpRtcpImpl::setVoipMetric(const RTCPVoIPMetric& metric) {
     const std::lock_guard lock(mImpl->mutex);

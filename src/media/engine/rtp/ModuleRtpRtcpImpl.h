@@ -30,6 +30,12 @@ public:
         virtual void onVoipMetric(const RTCPVoIPMetric&) {}
         virtual void onApplicationData(std::uint8_t /*subType*/, std::uint32_t /*name*/,
                                        std::span<const std::uint8_t> /*data*/) {}
+        /// The peer cannot go on without a picture that stands alone.
+        virtual void onKeyFrameRequested() {}
+        /// The peer misses these. `resend` gives them again.
+        virtual void onPacketsRequested(std::span<const std::uint16_t> /*numbers*/) {}
+        /// The peer takes no more than that (RFC 5104 3.5.4); it has been confirmed.
+        virtual void onRateLimit(int /*bitsPerSecond*/) {}
 
     protected:
         ~Client() = default;
@@ -52,6 +58,21 @@ public:
     /// While a telephone event is on, the voice gives way to it. One thread at a time.
     bool send(std::uint8_t type, bool marker, std::uint32_t timestamp,
               std::span<const std::uint8_t> payload, std::int64_t captureMs = -1);
+
+    /// Keeps so many packets for `resend`, 1,023 at most: SRTP lets no older ones pass.
+    void keepPackets(std::size_t count);
+
+    /// Resent packets leave in a stream of their own (RFC 4588), under the payload type for this
+    /// one; -1: as they were.
+    void setRtx(int payloadType);
+    std::uint32_t rtxSsrc() const;
+
+    /// Sends a packet again, and gives its size; 0 when it is not kept, or left just now.
+    std::size_t resend(std::uint16_t number);
+
+    // Feedback to the sender of what we receive. It leaves at once.
+    void requestPackets(std::span<const std::uint16_t> numbers);
+    void requestKeyFrame(bool fir);
 
     /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
@@ -79,6 +100,7 @@ public:
 
     void setCname(const std::string& name);
     void setRtcpEnabled(bool on);
+    void setReportInterval(int ms);  ///< 5000 at first
     void setVoipMetric(const RTCPVoIPMetric& metric);
     void setStatisticsSummaryEnabled(bool on);
 

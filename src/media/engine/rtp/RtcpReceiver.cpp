@@ -40,6 +40,9 @@ std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uin
         } else if (packet.type == ApplicationData::kType) {
             const auto data = ApplicationData::read(packet);
             if (data) news.application.push_back(*data);
+        } else if (packet.type == Feedback::kTransport || packet.type == Feedback::kPayload) {
+            const auto feedback = Feedback::read(packet);
+            if (feedback && feedback->source == mLocalSsrc) read(*feedback, news);
         } else if (packet.type == kBye) {
             resip::ByteReader reader(packet.body);
             for (int i = 0; i < packet.count && reader.left() >= 4; ++i) {
@@ -91,6 +94,27 @@ void RtcpReceiver::read(const ExtendedReport& report, std::uint64_t ntp) {
     }
     if (report.summary) mSummary = report.summary->block;
     if (report.voipMetric) mVoipMetric = report.voipMetric->block;
+}
+
+void RtcpReceiver::read(const Feedback& feedback, News& news) {
+    switch (feedback.kind) {
+        case Feedback::Kind::MissingPackets:
+            news.missingPackets.insert(news.missingPackets.end(), feedback.packets.begin(),
+                                       feedback.packets.end());
+            break;
+        case Feedback::Kind::PictureLoss:
+            news.needsKeyFrame = true;
+            break;
+        case Feedback::Kind::KeyFrameCommand:  // repeated until it has been followed
+            news.needsKeyFrame |= mKeyFrameCommand != feedback.command;
+            mKeyFrameCommand = feedback.command;
+            break;
+        case Feedback::Kind::RateLimit:
+            news.rateLimit = feedback;
+            break;
+        case Feedback::Kind::RateConfirmation:
+            break;
+    }
 }
 
 void RtcpReceiver::addSenderReport(ReceptionReport& report, std::uint64_t ntp) const {

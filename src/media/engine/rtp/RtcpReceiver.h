@@ -7,6 +7,7 @@
 #include "../CallStatistics.h"
 #include "rtcp/ApplicationData.h"
 #include "rtcp/ExtendedReport.h"
+#include "rtcp/Feedback.h"
 #include "rtcp/Report.h"
 
 namespace webrtc {
@@ -20,6 +21,9 @@ public:
         std::vector<ReportBlock> blocks;
         std::optional<RTCPVoIPMetric> voipMetric;
         std::vector<ApplicationData> application;
+        bool needsKeyFrame = false;
+        std::vector<std::uint16_t> missingPackets;
+        std::optional<Feedback> rateLimit;
     };
 
     explicit RtcpReceiver(std::uint32_t localSsrc) : mLocalSsrc(localSsrc) {}
@@ -53,12 +57,14 @@ private:
     /// True when it speaks of our stream.
     bool read(const Report& report, std::uint64_t ntp);
     void read(const ExtendedReport& report, std::uint64_t ntp);
+    void read(const Feedback& feedback, News& news);
 
     const std::uint32_t mLocalSsrc;
     std::map<std::uint32_t, Source> mSources;
     std::int64_t mRoundTripMs = 0;
     std::optional<RTCPVoIPMetric> mVoipMetric;
     std::optional<StatisticsSummary> mSummary;
+    std::optional<std::uint8_t> mKeyFrameCommand;  // the number of the latest
 };
 
 }  // namespace engine

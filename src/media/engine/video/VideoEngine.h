@@ -2,6 +2,10 @@
 
 #include <memory>
 
+namespace Orvane {
+class Cameras;
+}
+
 namespace webrtc {
 inline namespace engine {
 
@@ -22,7 +26,8 @@ inline namespace engine {
 /// Hold no lock meanwhile that the object takes.
 class VideoEngine {
 public:
-    static std::unique_ptr<VideoEngine> Create();
+    /// Null: the cameras of this machine.
+    static std::unique_ptr<VideoEngine> Create(std::shared_ptr<Orvane::Cameras> cameras = nullptr);
 
     /// Ends every channel, capture device and window, and joins every thread.
     virtual ~VideoEngine() = default;

@@ -43,6 +43,18 @@ struct Picture {
 
 }  // namespace
 
+VideoFramePtr stamped(const VideoFramePtr& picture, std::int64_t ms) {
+    constexpr int kTimestampsPerMs = 90;
+    struct Stamped {
+        VideoFrame frame;
+        VideoFramePtr memory;
+    };
+    const auto copy = std::make_shared<Stamped>(Stamped{*picture, picture});
+    copy->frame.ntpMs = ms;
+    copy->frame.timestamp = static_cast<std::uint32_t>(ms * kTimestampsPerMs);
+    return {copy, &copy->frame};
+}
+
 struct VideoFramePool::Memory {
     std::mutex mutex;
     std::size_t most = 0, lent = 0;

@@ -20,6 +20,9 @@ struct VideoFrame {
 };
 using VideoFramePtr = std::shared_ptr<const VideoFrame>;
 
+/// The same picture at this moment of the EngineClock. It shares the memory.
+VideoFramePtr stamped(const VideoFramePtr& picture, std::int64_t ms);
+
 /// Gives pictures and takes their memory back when the last holder lets go, on whichever thread and
 /// even after the pool has ended. Any thread.
 class VideoFramePool {

@@ -20,20 +20,23 @@ inline namespace engine {
 class FrameAssembler {
 public:
     struct Limits {
-        bool repairs = false;  ///< the peer sends again what is asked for
-        bool damagedToo = false;
-        std::size_t mostMissing = 1000;  ///< more is not asked for
+        bool repairs = false;            ///< the peer sends again what is asked for
+        bool damagedToo = false;         ///< goes on without what is missing
+        std::size_t mostMissing = 1000;  ///< packets; when there are more, a key frame has to help
+        int oldestMissing = 1000;        ///< packets behind the latest
         int incompleteMs = 500;          ///< until a key frame has to help
     };
 
     void setLimits(const Limits& limits);
 
-    void insert(const RtpPacket& packet, const VideoPayload& payload, std::int64_t arrivalMs);
+    /// A payload without data fills its place: keepalive is numbered as pictures are.
+    void insert(const RtpPacket& packet, const VideoPayload& payload, std::int64_t nowMs);
 
-    /// The next whole picture, in order; false when there is none yet.
+    /// The next whole picture, in order; false when there is none yet. Its time is that at which
+    /// its first packet came.
     bool next(EncodedImage& image, std::int64_t nowMs);
 
-    /// What to ask for now: after 10 ms, and again after each `roundTripMs`.
+    /// What to ask for now: each for the first time after 10 ms, and again after each round trip.
     std::vector<std::uint16_t> missing(std::int64_t nowMs, std::int64_t roundTripMs);
 
     /// Nothing but a key frame helps.
@@ -65,13 +68,20 @@ private:
     using Packets = std::map<std::int64_t, Packet>;
 
     std::int64_t unwrap(std::uint16_t number) const;
+    void noteGaps(std::int64_t number, std::int64_t nowMs);
+    /// How long a packet has been missing; 0: none is.
+    std::int64_t stuckMs(std::int64_t nowMs) const;
+
     /// Behind the last packet of the picture that begins here; null when it is not whole.
     std::optional<Packets::iterator> endOf(Packets::iterator first);
-    bool isBeginning(Packets::iterator packet) const;
-    std::optional<Packets::iterator> findResumption(std::int64_t nowMs);
+    bool isBeginning(Packets::iterator packet);
+    bool isKeyFrame(Packets::iterator first, Packets::iterator end) const;
+    /// Where to go on when what comes next is missing.
+    Packets::iterator findResumption(std::int64_t nowMs);
+
     void take(Packets::iterator first, Packets::iterator end, EncodedImage& image);
-    void dropBefore(std::int64_t number);
-    void noteGaps(std::int64_t number, std::int64_t nowMs);
+    void moveTo(std::int64_t number);
+    void reset();
 
     mutable std::mutex mMutex;
     Limits mLimits;
@@ -79,9 +89,9 @@ private:
     std::size_t mBytes = 0;
     std::map<std::int64_t, Gap> mGaps;
     std::optional<std::int64_t> mHighest;
-    std::optional<std::int64_t>
-        mNext;                  // where the next picture begins; null: only a key frame does
-    std::int64_t mStuckMs = 0;  // since when no picture could be taken; 0: not stuck
+    std::int64_t mFloor = 0;   // all below is done
+    bool mInSequence = false;  // a picture begins at the floor, and can be decoded
+    int mLateInARow = 0;
     unsigned mDiscarded = 0;
 };
 

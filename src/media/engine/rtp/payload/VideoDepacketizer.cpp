@@ -1,0 +1,16 @@
+#include "VideoDepacketizer.h"
+
+#include "H264Payload.h"
+#include "VP8Payload.h"
+
+namespace webrtc {
+inline namespace engine {
+
+std::unique_ptr<VideoDepacketizer> VideoDepacketizer::create(VideoCodecType type) {
+    if (type == VideoCodecType::VP8) return std::make_unique<VP8Depacketizer>();
+    if (type == VideoCodecType::H264) return std::make_unique<H264Depacketizer>();
+    return nullptr;
+}
+
+}  // namespace engine
+}  // namespace webrtc

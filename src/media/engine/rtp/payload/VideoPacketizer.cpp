@@ -1,0 +1,18 @@
+#include "VideoPacketizer.h"
+
+#include "H264Payload.h"
+#include "VP8Payload.h"
+
+namespace webrtc {
+inline namespace engine {
+
+std::unique_ptr<VideoPacketizer> VideoPacketizer::create(const VideoCodec& codec) {
+    if (codec.codecType == VideoCodecType::VP8) return std::make_unique<VP8Packetizer>();
+    if (codec.codecType == VideoCodecType::H264) {
+        return std::make_unique<H264Packetizer>(codec.packetizationMode);
+    }
+    return nullptr;
+}
+
+}  // namespace engine
+}  // namespace webrtc

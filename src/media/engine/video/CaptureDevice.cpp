@@ -1,0 +1,157 @@
+#include "CaptureDevice.h"
+
+#include <libyuv/convert.h>
+#include <libyuv/rotate.h>
+#include <libyuv/video_common.h>
+
+#include <algorithm>
+
+#include "../EngineClock.h"
+#include "VideoSender.h"
+#include "base/ThreadIf.h"
+#include "base/trace/Trace.h"
+#include "render/VideoRenders.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr int kSilenceMs = 500;
+constexpr int kReportMs = 1000;
+constexpr Orvane::CameraMode kUsual{1280, 720, 30};
+
+}  // namespace
+
+CaptureDevice::CaptureDevice(int id, VideoRenders& renders,
+                             std::shared_ptr<Orvane::Cameras> cameras, std::string camera)
+    : mId(id), mRenders(renders), mCameras(std::move(cameras)), mCamera(std::move(camera)) {}
+
+// ---- The owner's thread
+
+bool CaptureDevice::start(const CaptureCapability& capability) {
+    mPictureMs = EngineClock::ms();
+    if (!mCameras || mThread.joinable()) return true;
+    Orvane::CameraMode mode = kUsual;
+    if (capability.width > 0 && capability.height > 0) {
+        mode = {capability.width, capability.height, capability.maxFPS};
+    }
+    mStream = mCameras->open(mCamera, mode);
+    if (!mStream) return false;
+    mIsStopping = false;
+    mThread = std::thread([this] { run(); });
+    return true;
+}
+
+void CaptureDevice::stop() {
+    if (!mThread.joinable()) return;
+    mIsStopping = true;
+    mThread.join();
+    mStream.reset();
+}
+
+void CaptureDevice::connect(int channel, VideoSender& sender) {
+    const std::lock_guard lock(mDelivering);
+    mSenders[channel] = &sender;
+}
+
+void CaptureDevice::disconnect(int channel) {
+    const std::lock_guard lock(mDelivering);
+    const auto sender = mSenders.find(channel);
+    if (sender == mSenders.end()) return;
+    sender->second->dropPicture();
+    mSenders.erase(sender);
+}
+
+void CaptureDevice::setObserver(ViECaptureObserver* observer) {
+    const std::lock_guard lock(mCallingBack);
+    mObserver = observer;
+    mIsAlarmed = false;
+    mPictureMs = mToldMs = EngineClock::ms();
+}
+
+// ---- Pictures
+
+void CaptureDevice::run() {
+    resip::nameThisThread("VideoCapture");
+    constexpr int kPatienceMs = 200;
+    while (!mIsStopping) {
+        Orvane::CameraPicture picture;
+        const auto result = mStream->read(picture, kPatienceMs);
+        if (result == Orvane::CameraStream::Result::Gone) {
+            Trace::write(TraceKind::Warning, "VideoEngine", mId, "the camera has gone");
+            return;
+        }
+        if (result != Orvane::CameraStream::Result::Ok) continue;
+        if (const auto converted = convert(picture)) push(converted);
+    }
+}
+
+/// Null for what cannot be read, and while nobody has given a picture back.
+VideoFramePtr CaptureDevice::convert(const Orvane::CameraPicture& picture) {
+    constexpr std::uint32_t kFourccs[] = {libyuv::FOURCC_I420, libyuv::FOURCC_NV12,
+                                          libyuv::FOURCC_YUY2, libyuv::FOURCC_MJPG};
+    const int width = picture.width & ~1;
+    const int height = picture.height & ~1;
+    // Raw formats are read by their size: they have to be as long as that.
+    const std::size_t pixels = std::size_t(picture.width) * std::size_t(picture.height);
+    const bool isJpeg = picture.format == Orvane::CameraFormat::MJPEG;
+    const std::size_t least = isJpeg                                         ? 1
+                              : picture.format == Orvane::CameraFormat::YUYV ? 2 * pixels
+                                                                             : pixels * 3 / 2;
+    if (picture.bytes.size() < least) return nullptr;
+    const auto out = mPool.take(width, height);
+    if (!out) return nullptr;
+    const int failed = libyuv::ConvertToI420(
+        picture.bytes.data(), picture.bytes.size(), out->planes[0].data(), out->strides[0],
+        out->planes[1].data(), out->strides[1], out->planes[2].data(), out->strides[2], 0, 0,
+        picture.width, picture.height, width, height, libyuv::kRotate0,
+        kFourccs[static_cast<std::size_t>(picture.format)]);
+    return failed != 0 ? nullptr : out;
+}
+
+VideoFramePtr CaptureDevice::turned(const VideoFramePtr& picture) {
+    const int turns = mTurns;
+    if (turns == 0) return picture;
+    const bool isUpright = turns % 2 == 1;
+    const auto out = mTurned.take(isUpright ? picture->height : picture->width,
+                                  isUpright ? picture->width : picture->height);
+    if (!out) return nullptr;
+    constexpr libyuv::RotationMode kModes[] = {libyuv::kRotate0, libyuv::kRotate90,
+                                               libyuv::kRotate180, libyuv::kRotate270};
+    libyuv::I420Rotate(picture->planes[0].data(), picture->strides[0], picture->planes[1].data(),
+                       picture->strides[1], picture->planes[2].data(), picture->strides[2],
+                       out->planes[0].data(), out->strides[0], out->planes[1].data(),
+                       out->strides[1], out->planes[2].data(), out->strides[2], picture->width,
+                       picture->height, kModes[turns]);
+    out->ntpMs = picture->ntpMs;
+    return out;
+}
+
+void CaptureDevice::push(VideoFramePtr picture) {
+    if (picture) picture = turned(picture);
+    if (!picture) return;
+    const std::int64_t nowMs = EngineClock::ms();
+    picture = stamped(picture, picture->ntpMs != 0 ? picture->ntpMs : nowMs);
+    mPictureMs = nowMs;
+    mPictures.add(1, nowMs);
+    mRenders.show(mId, picture);
+    const std::lock_guard lock(mDelivering);
+    for (const auto& [channel, sender] : mSenders) sender->push(picture);
+}
+
+void CaptureDevice::process() {
+    const std::int64_t nowMs = EngineClock::ms();
+    const bool isSilent = nowMs - mPictureMs > kSilenceMs;
+    const std::lock_guard lock(mCallingBack);
+    if (!mObserver) return;
+    if (std::exchange(mIsAlarmed, isSilent) != isSilent) {
+        mObserver->NoPictureAlarm(mId, isSilent);
+    }
+    if (nowMs - mToldMs < kReportMs) return;
+    mToldMs = nowMs;
+    const unsigned rate = std::min(mPictures.perSecond(nowMs), 255U);
+    if (rate > 0) mObserver->CapturedFrameRate(mId, static_cast<unsigned char>(rate));
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,114 @@
+#include "VideoChannel.h"
+
+#include "VideoConference.h"
+#include "VideoPassthrough.h"
+#include "render/VideoRenders.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr std::size_t kKeptPackets = 1000;
+constexpr int kReportIntervalMs = 1000;
+constexpr std::int64_t kBetweenRequestsMs = 300;
+constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;
+
+}  // namespace
+
+VideoChannel::VideoChannel(int id, const Neighbours& neighbours)
+    : mId(id),
+      mNeighbours(neighbours),
+      mTransport(id),
+      mRtp(*this),
+      mSender(
+          mRtp,
+          [this](const VideoFramePtr& own) { return mNeighbours.conference.compose(mId, own); }),
+      mReceiver(mRtp, {.picture =
+                           [this](const VideoFramePtr& picture) {
+                               mNeighbours.renders.show(mId, picture);
+                               mNeighbours.conference.received(mId, picture);
+                           },
+                       .encoded =
+                           [this](const EncodedImage& image, VideoCodecType type) {
+                               mNeighbours.passthrough.pass(*this, image, type);
+                           },
+                       .keyFrameWanted = [this] { requestKeyFrame(); }}) {
+    mRtp.setReportInterval(kReportIntervalMs);
+    mRtp.keepPackets(kKeptPackets);
+}
+
+void VideoChannel::startSend() {
+    mRtp.setSending(true);
+    mSender.start();
+}
+
+void VideoChannel::stopSend() {
+    mSender.stop();
+    mRtp.setSending(false);
+}
+
+void VideoChannel::startReceive() {
+    mRtp.setReceiving(true);
+    mReceiver.start();
+}
+
+void VideoChannel::stopReceive() {
+    mReceiver.stop();
+    mRtp.setReceiving(false);
+}
+
+void VideoChannel::setObserver(ViEDecoderObserver* observer) {
+    const std::lock_guard lock(mCallingBack);
+    mDecoderObserver = observer;
+}
+
+void VideoChannel::setObserver(RtcpStatisticsCallback* observer) {
+    const std::lock_guard lock(mCallingBack);
+    mReportObserver = observer;
+}
+
+void VideoChannel::setObeysPeerLimit(bool on) {
+    mObeysPeerLimit = on;
+    mSender.setPeerLimit(on ? mPeerLimit.load() : 0);
+}
+
+void VideoChannel::requestKeyFrame() {
+    const std::int64_t nowMs = EngineClock::ms();
+    if (nowMs - mKeyFrameRequestMs < kBetweenRequestsMs) return;
+    mKeyFrameRequestMs = nowMs;
+    const int method = mKeyFrameMethod;
+    if (method == kPictureLoss || method == kKeyFrameCommand) {
+        mRtp.requestKeyFrame(method == kKeyFrameCommand);
+    }
+    const std::lock_guard lock(mCallingBack);
+    if (mIsObserverOn && mDecoderObserver) mDecoderObserver->RequestNewKeyFrame(mId);
+}
+
+void VideoChannel::process() {
+    mRtp.process();
+    mReceiver.process();
+}
+
+void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
+    for (const auto& block : blocks) mSender.reported(block.fractionLost, block.rttMs);
+    const std::lock_guard lock(mCallingBack);
+    if (!mReportObserver) return;
+    for (const auto& block : blocks) mReportObserver->StatisticsUpdated(mId, block);
+}
+
+void VideoChannel::onKeyFrameRequested() {
+    mSender.requestKeyFrame();
+    mNeighbours.passthrough.requestKeyFrame(*this);
+}
+
+void VideoChannel::onPacketsRequested(std::span<const std::uint16_t> numbers) {
+    mSender.resend(numbers);
+}
+
+void VideoChannel::onRateLimit(int bitsPerSecond) {
+    mPeerLimit = bitsPerSecond;
+    if (mObeysPeerLimit) mSender.setPeerLimit(bitsPerSecond);
+}
+
+}  // namespace engine
+}  // namespace webrtc

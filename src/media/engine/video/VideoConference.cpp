@@ -1,0 +1,79 @@
+#include "VideoConference.h"
+
+#include <algorithm>
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr std::size_t kMost = 9;
+
+/// Row by row, in a square of as few places as hold all.
+std::vector<Tile> arrange(const std::vector<VideoFramePtr>& pictures) {
+    const int side = pictures.size() <= 4 ? 2 : 3;
+    const float size = 1.0F / static_cast<float>(side);
+    std::vector<Tile> tiles;
+    for (int i = 0; i < static_cast<int>(pictures.size()); ++i) {
+        const float left = size * static_cast<float>(i % side);
+        const float top = size * static_cast<float>(i / side);
+        tiles.push_back(
+            {pictures[static_cast<std::size_t>(i)], left, top, left + size, top + size});
+    }
+    return tiles;
+}
+
+}  // namespace
+
+void VideoConference::join(int channel, int group, VideoSender& sender) {
+    const std::lock_guard lock(mMutex);
+    Member& member = mMembers[channel];
+    member.group = group;
+    member.sender = &sender;
+}
+
+void VideoConference::leave(int channel) {
+    const std::lock_guard lock(mMutex);
+    mMembers.erase(channel);
+    mCanvases.erase(channel);
+}
+
+void VideoConference::received(int channel, const VideoFramePtr& picture) {
+    const std::lock_guard lock(mMutex);
+    const auto member = mMembers.find(channel);
+    if (member == mMembers.end()) return;
+    member->second.latest = picture;
+    for (const auto& [id, other] : mMembers) {
+        if (id != channel && other.group == member->second.group) other.sender->wake();
+    }
+}
+
+VideoFramePtr VideoConference::compose(int channel, const VideoFramePtr& own) {
+    std::vector<VideoFramePtr> pictures;
+    std::shared_ptr<Canvas> canvas;
+    if (own) pictures.push_back(own);
+    {
+        const std::lock_guard lock(mMutex);
+        const auto member = mMembers.find(channel);
+        if (member == mMembers.end()) return own;
+        for (const auto& [id, other] : mMembers) {
+            const bool isShown =
+                id != channel && other.group == member->second.group && other.latest;
+            if (isShown && pictures.size() < kMost) pictures.push_back(other.latest);
+        }
+        auto& slot = mCanvases[channel];
+        if (!slot) slot = std::make_shared<Canvas>();
+        canvas = slot;
+    }
+    if (pictures.empty()) return nullptr;
+    const std::int64_t nowMs = EngineClock::ms();
+    if (pictures.size() == 1) return own ? own : stamped(pictures[0], nowMs);
+
+    const VideoFrame& model = *pictures[0];
+    const auto composite = canvas->pool.take(model.width, model.height);
+    if (!composite) return nullptr;
+    canvas->composer.compose(arrange(pictures), *composite);
+    return stamped(composite, nowMs);
+}
+
+}  // namespace engine
+}  // namespace webrtc

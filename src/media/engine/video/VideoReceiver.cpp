@@ -1,0 +1,202 @@
+#include "VideoReceiver.h"
+
+#include "base/ByteReader.h"
+#include "base/ThreadIf.h"
+#include "base/trace/Trace.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr int kTimestampRate = 90'000;
+
+}  // namespace
+
+VideoReceiver::VideoReceiver(ModuleRtpRtcpImpl& rtp, Output output)
+    : mRtp(rtp), mOutput(std::move(output)) {}
+
+// ---- The owner's thread
+
+void VideoReceiver::start() {
+    if (mThread.joinable()) return;
+    mAssembler.clear();
+    mIsReceiving = true;
+    mThread = std::thread([this] { run(); });
+}
+
+void VideoReceiver::stop() {
+    if (!mThread.joinable()) return;
+    {
+        const std::lock_guard lock(mMutex);
+        mIsReceiving = false;
+    }
+    mChanged.notify_all();
+    mThread.join();
+}
+
+void VideoReceiver::setCodecs(std::span<const VideoCodec> codecs) {
+    std::array<Payload, 128> payloads;
+    for (const VideoCodec& codec : codecs) {
+        if (codec.plType < 0 || codec.plType > 127) continue;
+        Payload& payload = payloads[static_cast<std::size_t>(codec.plType)];
+        payload.codec = codec;
+        payload.depacketizer = VideoDepacketizer::create(codec.codecType);
+        if (payload.depacketizer) {
+            mRtp.setReceivePayload(static_cast<std::uint8_t>(codec.plType), kTimestampRate);
+        }
+    }
+    const std::lock_guard lock(mMutex);
+    mPayloads.swap(payloads);
+}
+
+void VideoReceiver::applyLimits() {
+    mAssembler.setLimits(mLimits);
+}
+
+void VideoReceiver::setRepairs(bool on) {
+    mLimits.repairs = on;
+    applyLimits();
+}
+
+void VideoReceiver::setRepairs(const NackSettings& settings) {
+    const FrameAssembler::Limits usual;
+    const auto choose = [](int wanted, auto otherwise) {
+        return wanted > 0 ? static_cast<decltype(otherwise)>(wanted) : otherwise;
+    };
+    mLimits.mostMissing = choose(settings.maxNackListSize, usual.mostMissing);
+    mLimits.oldestMissing = choose(settings.maxPacketAgeToNack, usual.oldestMissing);
+    mLimits.incompleteMs = choose(settings.maxIncompleteTimeMs, usual.incompleteMs);
+    applyLimits();
+}
+
+void VideoReceiver::setAllowDamaged(bool on) {
+    mAllowDamaged = mLimits.damagedToo = on;
+    applyLimits();
+}
+
+// ---- Any thread
+
+bool VideoReceiver::received(std::span<const std::uint8_t> bytes) {
+    const auto peek = RtpPacket::parse(bytes);
+    if (!peek) return false;
+    {
+        const std::lock_guard lock(mMutex);
+        if (!mIsReceiving) return false;
+        const VideoCodec& codec = mPayloads[peek->payloadType].codec;
+        if (codec.codecType == VideoCodecType::Rtx) {
+            // RFC 4588 4: what is repeated, behind the number that it had.
+            resip::ByteReader reader(peek->payload);
+            RtpPacket repeated = *peek;
+            repeated.sequenceNumber = reader.u16();
+            repeated.payload = reader.bytes(reader.left());
+            repeated.payloadType = static_cast<std::uint8_t>(codec.repairs & 127);
+            repeated.ssrc = mSsrc;
+            return reader.ok() && !repeated.payload.empty() && insert(repeated);
+        }
+    }
+    const auto packet = mRtp.received(bytes);
+    if (!packet) return false;
+    const std::lock_guard lock(mMutex);
+    return mIsReceiving && insert(*packet);
+}
+
+/// Under the lock.
+bool VideoReceiver::insert(RtpPacket packet) {
+    if (std::exchange(mSsrc, packet.ssrc) != packet.ssrc) mAssembler.clear();
+    VideoPayload payload;
+    VideoDepacketizer* const depacketizer = mPayloads[packet.payloadType].depacketizer.get();
+    const bool isPicture = depacketizer && depacketizer->parse(packet.payload, payload);
+    if (!isPicture) payload = {};
+    mAssembler.insert(packet, payload, EngineClock::ms());
+    if (!isPicture) return false;
+    mHasNews = true;
+    mChanged.notify_all();
+    return true;
+}
+
+bool VideoReceiver::currentCodec(VideoCodec& codec) const {
+    const int type = mPayloadType;
+    const std::lock_guard lock(mMutex);
+    if (type < 0) return false;
+    codec = mPayloads[static_cast<std::size_t>(type)].codec;
+    codec.width = mWidth;
+    codec.height = mHeight;
+    return codec.codecType != VideoCodecType::Unknown;
+}
+
+VideoReceiveStatistics VideoReceiver::statistics() const {
+    VideoReceiveStatistics figures;
+    figures.width = mWidth;
+    figures.height = mHeight;
+    figures.frameRate = static_cast<int>(mPictures.perSecond(EngineClock::ms()));
+    figures.delayMs = mDelayMs;
+    figures.keyFrames = mKeyFrames;
+    figures.deltaFrames = mDeltaFrames;
+    figures.discardedPackets = mAssembler.discarded();
+    return figures;
+}
+
+void VideoReceiver::process() {
+    const std::int64_t nowMs = EngineClock::ms();
+    const auto missing = mAssembler.missing(nowMs, mRtp.statistics().rttMs);
+    if (!missing.empty()) mRtp.requestPackets(missing);
+    if (!mAssembler.needsKeyFrame(nowMs)) return;
+    mOutput.keyFrameWanted();
+    // A whole key frame may wait until what is before it is given up.
+    const std::lock_guard lock(mMutex);
+    mHasNews = true;
+    mChanged.notify_all();
+}
+
+// ---- The thread
+
+void VideoReceiver::run() {
+    resip::nameThisThread("VideoDecode");
+    while (true) {
+        {
+            std::unique_lock lock(mMutex);
+            mChanged.wait(lock, [this] { return mHasNews || !mIsReceiving; });
+            if (!mIsReceiving) break;
+            mHasNews = false;
+        }
+        while (mAssembler.next(mImage, EngineClock::ms())) decode();
+    }
+    mDecoder.reset();
+    mDecoderType = VideoCodecType::Unknown;
+}
+
+void VideoReceiver::decode() {
+    VideoCodecType type = VideoCodecType::Unknown;
+    {
+        const std::lock_guard lock(mMutex);
+        if (!mIsReceiving) return;
+        type = mPayloads[mImage.payloadType].codec.codecType;
+    }
+    mPayloadType = mImage.payloadType;
+    ++(mImage.keyFrame ? mKeyFrames : mDeltaFrames);
+    mOutput.encoded(mImage, type);
+    if (!mDecoder || mDecoderType != type) {
+        mDecoder = VideoDecoder::create(type);
+        mDecoderType = type;
+        if (mDecoder && mDecoder->InitDecode() != 0) mDecoder.reset();
+    }
+    if (!mDecoder) return;
+
+    VideoFramePtr picture;
+    const auto result = mDecoder->Decode(mImage, mPool, picture);
+    if (result == VideoDecoder::Failed) mDecoder.reset();  // it may have lost itself
+    if (result != VideoDecoder::Ok && !mAllowDamaged) {
+        mAssembler.waitForKeyFrame();
+        return;
+    }
+    if (!picture) return;
+    const std::int64_t nowMs = EngineClock::ms();
+    mWidth = picture->width;
+    mHeight = picture->height;
+    mDelayMs = static_cast<int>(nowMs - mImage.ntpMs);
+    mPictures.add(1, nowMs);
+    mOutput.picture(picture);
+}
+
+}  // namespace engine
+}  // namespace webrtc

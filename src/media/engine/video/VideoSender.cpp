@@ -1,0 +1,293 @@
+#include "VideoSender.h"
+
+#include <libyuv/scale.h>
+
+#include <algorithm>
+
+#include "PictureSize.h"
+#include "base/ThreadIf.h"
+#include "base/trace/Trace.h"
+
+namespace webrtc {
+inline namespace engine {
+namespace {
+
+constexpr int kTimestampsPerMs = 90;
+constexpr int kUnderMtu = 48;  // IPv6 and UDP
+constexpr int kRtpHeader = 12;
+constexpr std::int64_t kBetweenKeyFramesMs = 300;
+constexpr double kBurst = 2.5;  // times the rate
+constexpr std::size_t kBurstBytes = 6000;
+
+}  // namespace
+
+VideoSender::VideoSender(ModuleRtpRtcpImpl& rtp, Composition compose)
+    : mRtp(rtp), mCompose(std::move(compose)) {}
+
+// ---- The owner's thread
+
+void VideoSender::start() {
+    if (mThread.joinable()) return;
+    mIsStopping = false;
+    mIsNew = mPicture != nullptr;
+    mNeedsKeyFrame = true;
+    mThread = std::thread([this] { run(); });
+}
+
+void VideoSender::stop() {
+    if (!mThread.joinable()) return;
+    {
+        const std::lock_guard lock(mMutex);
+        mIsStopping = true;
+    }
+    mChanged.notify_all();
+    mThread.join();
+}
+
+bool VideoSender::setCodec(const VideoCodec& codec) {
+    auto packetizer = VideoPacketizer::create(codec);
+    if (!packetizer) return false;
+    {
+        const std::lock_guard lock(mMutex);
+        if (mCodec == codec) return true;
+        mCodec = codec;
+        mIsNewCodec = true;
+    }
+    const std::lock_guard sending(mSending);
+    mPacketizer = std::move(packetizer);
+    mPayloadType = static_cast<std::uint8_t>(codec.plType);
+    mForwardOffset.reset();
+    mRtp.setSendPayload(mPayloadType, kTimestampsPerMs * 1000);
+    return true;
+}
+
+VideoCodec VideoSender::codec() const {
+    const std::lock_guard lock(mMutex);
+    VideoCodec codec = mCodec;
+    if (mWidth == 0) return codec;
+    codec.width = mWidth;
+    codec.height = mHeight;
+    return codec;
+}
+
+void VideoSender::setMtu(int bytes) {
+    const std::lock_guard lock(mMutex);
+    if (std::exchange(mMtu, bytes) != bytes) mIsNewCodec = true;
+}
+
+void VideoSender::setRateLimits(const SendRate::Limits& limits) {
+    const std::lock_guard lock(mMutex);
+    mLimits = limits;
+}
+
+void VideoSender::setReservedRate(int bitsPerSecond) {
+    const std::lock_guard lock(mMutex);
+    mReserved = bitsPerSecond;
+}
+
+void VideoSender::dropPicture() {
+    const std::lock_guard lock(mMutex);
+    mPicture.reset();
+}
+
+// ---- Any thread
+
+void VideoSender::push(VideoFramePtr picture) {
+    {
+        const std::lock_guard lock(mMutex);
+        mPicture.swap(picture);
+        mIsNew = true;
+    }
+    mChanged.notify_all();
+}
+
+void VideoSender::wake() {
+    {
+        const std::lock_guard lock(mMutex);
+        mIsNew = true;
+    }
+    mChanged.notify_all();
+}
+
+void VideoSender::requestKeyFrame() {
+    mNeedsKeyFrame = true;
+}
+
+void VideoSender::setPeerLimit(int bitsPerSecond) {
+    const std::lock_guard lock(mMutex);
+    mRate.setPeerLimit(bitsPerSecond);
+}
+
+void VideoSender::reported(int fractionLost, std::int64_t roundTripMs) {
+    const std::lock_guard lock(mMutex);
+    mRate.report(fractionLost, roundTripMs, EngineClock::ms());
+}
+
+void VideoSender::resend(std::span<const std::uint16_t> numbers) {
+    for (const std::uint16_t number : numbers) {
+        mAgainBytes.add(static_cast<unsigned>(mRtp.resend(number)), EngineClock::ms());
+    }
+}
+
+SentRates VideoSender::sentRates() const {
+    const std::int64_t nowMs = EngineClock::ms();
+    SentRates rates;
+    rates.video = 8 * mSentBytes.perSecond(nowMs);
+    rates.nack = 8 * mAgainBytes.perSecond(nowMs);
+    rates.total = rates.video + rates.nack;
+    return rates;
+}
+
+// ---- The thread
+
+void VideoSender::run() {
+    resip::nameThisThread("VideoEncode");
+    VideoFramePtr own;
+    while (waitForPicture(own)) {
+        const VideoFramePtr picture = mCompose(own);
+        if (!picture) continue;
+        prepare(*picture);
+        if (!mEncoder) continue;
+        if (const auto fitted = fit(picture)) code(*fitted);
+    }
+    mEncoder.reset();
+}
+
+/// False: the thread is to end. Pictures that come faster than the codec's frame rate are skipped.
+bool VideoSender::waitForPicture(VideoFramePtr& picture) {
+    std::unique_lock lock(mMutex);
+    mChanged.wait(lock, [this] { return mIsNew || mIsStopping; });
+    const std::int64_t interval = 1000 / std::max(mCodec.maxFramerate, 1);
+    const std::int64_t early = mNextMs - EngineClock::ms();
+    if (early > 0) {
+        mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return mIsStopping; });
+    }
+    // Half an interval of slack: cameras do not tick evenly.
+    mNextMs = std::max(mNextMs + interval, EngineClock::ms() + interval / 2);
+    mIsNew = false;
+    picture = mPicture;
+    return !mIsStopping;
+}
+
+/// Takes up what has changed: codec, size and rate.
+void VideoSender::prepare(const VideoFrame& picture) {
+    const std::int64_t nowMs = EngineClock::ms();
+    bool isNewCodec = false;
+    int target = 0;
+    std::size_t room = 0;
+    {
+        const std::lock_guard lock(mMutex);
+        isNewCodec = std::exchange(mIsNewCodec, false) || !mEncoder;
+        mUsed = mCodec;
+        const auto size = fitInto({picture.width, picture.height}, {mUsed.width, mUsed.height});
+        mWidth = size.width;
+        mHeight = size.height;
+        SendRate::Limits limits =
+            mLimits.max > 0 ? mLimits : SendRate::usual(size.width, size.height);
+        if (mUsed.maxBitrate > 0) limits.max = std::min(limits.max, mUsed.maxBitrate * 1000);
+        limits.max = std::max(limits.max - mReserved, limits.max / 2);
+        mRate.setLimits(limits);
+        mTargetRate = target = mRate.target(nowMs);
+        room = payloadRoom();
+    }
+    const int kbps = target / 1000;
+    if (isNewCodec) {
+        VideoCodec settings = mUsed;
+        settings.startBitrate = kbps;
+        if (settings.maxBitrate == 0) settings.maxBitrate = std::max(kbps, 2000);
+        mEncoder = VideoEncoder::create(mUsed.codecType);
+        if (mEncoder && mEncoder->InitEncode(settings, room) != 0) mEncoder.reset();
+        mNeedsKeyFrame = true;
+    }
+    const int frames = static_cast<int>(mPictures.perSecond(nowMs));
+    if (mEncoder) mEncoder->SetRates(kbps, frames > 0 ? frames : mUsed.maxFramerate);
+}
+
+VideoFramePtr VideoSender::fit(const VideoFramePtr& picture) {
+    const auto size = fitInto({picture->width, picture->height}, {mUsed.width, mUsed.height});
+    if (size.width == picture->width && size.height == picture->height) return picture;
+    const auto scaled = mPool.take(size.width, size.height);
+    if (!scaled) return nullptr;
+    libyuv::I420Scale(picture->planes[0].data(), picture->strides[0], picture->planes[1].data(),
+                      picture->strides[1], picture->planes[2].data(), picture->strides[2],
+                      picture->width, picture->height, scaled->planes[0].data(), scaled->strides[0],
+                      scaled->planes[1].data(), scaled->strides[1], scaled->planes[2].data(),
+                      scaled->strides[2], size.width, size.height, libyuv::kFilterBox);
+    scaled->timestamp = picture->timestamp;
+    scaled->ntpMs = picture->ntpMs;
+    return scaled;
+}
+
+void VideoSender::code(const VideoFrame& picture) {
+    const std::int64_t nowMs = EngineClock::ms();
+    const bool isKeyFrameDue = mNeedsKeyFrame && nowMs - mKeyFrameMs >= kBetweenKeyFramesMs;
+    if (isKeyFrameDue) mNeedsKeyFrame = false;
+    mPictures.add(1, nowMs);
+    if (mEncoder->Encode(picture, isKeyFrameDue, mImage) != 0) {
+        Trace::write(TraceKind::Error, "VideoEngine", -1, "a picture of %dx%d cannot be coded",
+                     picture.width, picture.height);
+        mNeedsKeyFrame = true;
+        return;
+    }
+    if (mImage.keyFrame) {
+        mKeyFrameMs = nowMs;
+        mNeedsKeyFrame = false;
+    }
+    if (!mImage.bytes.empty()) send(mImage, picture.timestamp);
+}
+
+std::size_t VideoSender::payloadRoom() const {
+    return static_cast<std::size_t>(mMtu - kUnderMtu - kRtpHeader);
+}
+
+void VideoSender::send(const EncodedImage& image, std::uint32_t timestamp) {
+    std::size_t room = 0;
+    {
+        const std::lock_guard lock(mMutex);
+        room = payloadRoom();
+    }
+    const std::lock_guard sending(mSending);
+    if (!mPacketizer || !mPacketizer->start(image, room)) {
+        Trace::write(TraceKind::Error, "VideoEngine", -1,
+                     "a picture of %zu bytes does not fit into packets", image.bytes.size());
+        return;
+    }
+    const std::int64_t beganMs = EngineClock::ms();
+    mRtp.setTimestamp(static_cast<std::uint32_t>(beganMs * kTimestampsPerMs));
+    std::size_t sent = 0;
+    bool last = false;
+    while (!last) {
+        const std::size_t size = mPacketizer->next(mPayload, last);
+        if (size == 0) return;
+        mRtp.send(mPayloadType, last, timestamp, std::span(mPayload).first(size));
+        sent += size;
+        mSentBytes.add(static_cast<unsigned>(size), beganMs);
+        if (!last) pace(sent, beganMs);
+    }
+}
+
+/// A large picture would fill the queues on its way: it leaves over some time.
+void VideoSender::pace(std::size_t sent, std::int64_t beganMs) {
+    if (sent < kBurstBytes) return;
+    const double bytesPerMs = kBurst * std::max(mTargetRate.load(), 100'000) / 8000;
+    const auto dueMs =
+        beganMs + static_cast<std::int64_t>(static_cast<double>(sent - kBurstBytes) / bytesPerMs);
+    const std::int64_t early = dueMs - EngineClock::ms();
+    if (early <= 0) return;
+    std::unique_lock lock(mMutex);
+    mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return mIsStopping; });
+}
+
+void VideoSender::forward(const EncodedImage& image) {
+    const auto now = static_cast<std::uint32_t>(EngineClock::ms() * kTimestampsPerMs);
+    std::uint32_t offset = 0;
+    {
+        const std::lock_guard sending(mSending);
+        if (!mForwardOffset) mForwardOffset = now - image.timestamp;
+        offset = *mForwardOffset;
+    }
+    send(image, image.timestamp + offset);
+}
+
+}  // namespace engine
+}  // namespace webrtc

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "../rtp/ModuleRtpRtcpImpl.h"
+#include "../rtp/payload/VideoPacketizer.h"
+#include "RateMeter.h"
+#include "SendRate.h"
+#include "ViERTP_RTCP.h"
+#include "VideoCodec.h"
+#include "VideoFrame.h"
+#include "coding/VideoEncoder.h"
+
+namespace webrtc {
+inline namespace engine {
+
+/// Codes and sends the pictures of one channel, on a thread of its own while it is started. It
+/// takes the latest picture: what comes meanwhile is skipped.
+class VideoSender {
+public:
+    /// Makes the picture that leaves of the channel's own, which may be null; null: none leaves.
+    using Composition = std::function<VideoFramePtr(const VideoFramePtr& own)>;
+
+    VideoSender(ModuleRtpRtcpImpl& rtp, Composition compose);
+    ~VideoSender() { stop(); }
+
+    // ---- The owner's thread
+
+    void start();
+    void stop();
+    bool isStarted() const { return mThread.joinable(); }
+
+    /// False for a codec that we do not have.
+    bool setCodec(const VideoCodec& codec);
+    /// What goes out now; `Unknown` before a codec was set.
+    VideoCodec codec() const;
+    void setMtu(int bytes);
+
+    /// 0, 0, 0: by the size of the picture.
+    void setRateLimits(const SendRate::Limits& limits);
+    void setReservedRate(int bitsPerSecond);
+    /// Forgets the channel's own picture.
+    void dropPicture();
+
+    // ---- Any thread
+
+    void push(VideoFramePtr picture);
+    /// Something that the picture is composed of is new.
+    void wake();
+    void requestKeyFrame();
+
+    /// A picture that was coded elsewhere, in place of our own.
+    void forward(const EncodedImage& image);
+
+    void setPeerLimit(int bitsPerSecond);
+    void reported(int fractionLost, std::int64_t roundTripMs);
+    void resend(std::span<const std::uint16_t> numbers);
+
+    int targetRate() const { return mTargetRate; }
+    SentRates sentRates() const;
+
+private:
+    void run();
+    bool waitForPicture(VideoFramePtr& picture);
+    void prepare(const VideoFrame& picture);
+    void code(const VideoFrame& picture);
+    VideoFramePtr fit(const VideoFramePtr& picture);
+    void send(const EncodedImage& image, std::uint32_t timestamp);
+    void pace(std::size_t sent, std::int64_t beganMs);
+    std::size_t payloadRoom() const;
+
+    ModuleRtpRtcpImpl& mRtp;
+    const Composition mCompose;
+    std::thread mThread;
+
+    mutable std::mutex mMutex;  // around what follows
+    std::condition_variable mChanged;
+    bool mIsStopping = false;
+    VideoFramePtr mPicture;
+    bool mIsNew = false;
+    VideoCodec mCodec;  // as it was set
+    bool mIsNewCodec = false;
+    int mMtu = 1500;
+    SendRate mRate;
+    SendRate::Limits mLimits;  // as they were set
+    int mReserved = 0;
+    int mWidth = 0, mHeight = 0;  // of what goes out
+
+    std::atomic<bool> mNeedsKeyFrame{false};
+    std::atomic<int> mTargetRate{0};
+    std::int64_t mNextMs = 0;  // when the next picture may leave, at the codec's frame rate
+
+    std::mutex mSending;  // around the packetizer: pictures are coded here or forwarded
+    std::unique_ptr<VideoPacketizer> mPacketizer;
+    std::uint8_t mPayloadType = 0;
+    std::array<std::uint8_t, 1500> mPayload;
+    std::optional<std::uint32_t> mForwardOffset;  // from the timestamps there to ours
+
+    // The thread's own.
+    VideoCodec mUsed;
+    std::unique_ptr<VideoEncoder> mEncoder;
+    EncodedImage mImage;
+    VideoFramePool mPool{3};
+    std::int64_t mKeyFrameMs = 0;
+    RateMeter mPictures, mSentBytes, mAgainBytes;
+};
+
+}  // namespace engine
+}  // namespace webrtc

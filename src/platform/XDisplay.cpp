@@ -1,0 +1,578 @@
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+#include <unistd.h>
+#include <xcb/composite.h>
+#include <xcb/randr.h>
+#include <xcb/shape.h>
+#include <xcb/shm.h>
+#include <xcb/xcb.h>
+#include <xcb/xfixes.h>
+
+#include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "Display.h"
+
+namespace Orvane {
+namespace {
+
+/// What the X library allocates, it wants freed.
+template <class T>
+struct Freed {
+    void operator()(T* pointer) const { std::free(pointer); }
+};
+template <class T>
+std::unique_ptr<T, Freed<T>> own(T* pointer) {
+    return std::unique_ptr<T, Freed<T>>(pointer);
+}
+
+/// The reply of a request; null when it was refused. Errors are values here: no request ends the
+/// process.
+#define REPLY(request, connection, ...) \
+    own(request##_reply(connection, request(connection, __VA_ARGS__), nullptr))
+
+class Connection {
+public:
+    Connection() : mConnection(xcb_connect(nullptr, &mScreenNumber)) {
+        if (!isAlive()) return;
+        auto screens = xcb_setup_roots_iterator(xcb_get_setup(mConnection));
+        for (int i = 0; i < mScreenNumber && screens.rem > 0; ++i) xcb_screen_next(&screens);
+        mScreen = screens.data;
+    }
+    ~Connection() { xcb_disconnect(mConnection); }
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+
+    bool isAlive() const { return xcb_connection_has_error(mConnection) == 0; }
+    operator xcb_connection_t*() const { return mConnection; }
+    xcb_window_t root() const { return mScreen->root; }
+    const xcb_screen_t& screen() const { return *mScreen; }
+
+    /// Whether the checked request was carried out.
+    bool succeeded(xcb_void_cookie_t cookie) const {
+        return !own(xcb_request_check(mConnection, cookie)) && isAlive();
+    }
+
+private:
+    int mScreenNumber = 0;
+    xcb_connection_t* const mConnection;
+    xcb_screen_t* mScreen = nullptr;
+};
+
+/// Pixels that the X server reads and writes itself, where it runs on this machine.
+class SharedImage {
+public:
+    SharedImage(Connection& connection, int width, int height)
+        : mConnection(connection),
+          mSize(std::size_t{4} * std::size_t(width) * std::size_t(height)) {
+        const int file = memfd_create("video", MFD_CLOEXEC);
+        if (file < 0 || ftruncate(file, static_cast<off_t>(mSize)) != 0) {
+            if (file >= 0) close(file);
+            return;
+        }
+        void* const memory = mmap(nullptr, mSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+        if (memory == MAP_FAILED) {
+            close(file);
+            return;
+        }
+        mImage = {static_cast<std::uint8_t*>(memory), width, height, 4 * width};
+        mSegment = xcb_generate_id(connection);
+        // Takes the file, whatever comes of it.
+        mIsShared = connection.succeeded(
+            xcb_shm_attach_fd_checked(connection, mSegment, file, /*read_only*/ 0));
+    }
+    ~SharedImage() {
+        if (mIsShared) xcb_shm_detach(mConnection, mSegment);
+        if (mImage.pixels) munmap(mImage.pixels, mSize);
+    }
+    SharedImage(const SharedImage&) = delete;
+    SharedImage& operator=(const SharedImage&) = delete;
+
+    const DisplayImage& image() const { return mImage; }
+
+    bool put(xcb_window_t window, xcb_gcontext_t context, std::uint8_t depth) {
+        const auto width = static_cast<std::uint16_t>(mImage.width);
+        const auto height = static_cast<std::uint16_t>(mImage.height);
+        if (mIsShared) {
+            return mConnection.succeeded(xcb_shm_put_image_checked(
+                mConnection, window, context, width, height, 0, 0, width, height, 0, 0, depth,
+                XCB_IMAGE_FORMAT_Z_PIXMAP, 0, mSegment, 0));
+        }
+        // In strips: a request has a largest size.
+        const std::uint32_t most = xcb_get_maximum_request_length(mConnection) * 4 - 64;
+        const int rows = std::max(1, static_cast<int>(most) / mImage.stride);
+        for (int y = 0; y < mImage.height; y += rows) {
+            const int count = std::min(rows, mImage.height - y);
+            if (!mConnection.succeeded(xcb_put_image_checked(
+                    mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, context, width,
+                    static_cast<std::uint16_t>(count), 0, static_cast<std::int16_t>(y), 0, depth,
+                    static_cast<std::uint32_t>(count * mImage.stride),
+                    mImage.pixels + y * mImage.stride))) {
+                return false;
+            }
+        }
+        return true;
+    }
+
+    bool get(xcb_drawable_t drawable, int x, int y) {
+        const auto left = static_cast<std::int16_t>(x);
+        const auto top = static_cast<std::int16_t>(y);
+        const auto width = static_cast<std::uint16_t>(mImage.width);
+        const auto height = static_cast<std::uint16_t>(mImage.height);
+        if (mIsShared) {
+            return REPLY(xcb_shm_get_image, mConnection, drawable, left, top, width, height, ~0U,
+                         XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, 0) != nullptr;
+        }
+        const auto reply = REPLY(xcb_get_image, mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable,
+                                 left, top, width, height, ~0U);
+        if (!reply) return false;
+        const auto length = static_cast<std::size_t>(xcb_get_image_data_length(reply.get()));
+        std::memcpy(mImage.pixels, xcb_get_image_data(reply.get()), std::min(length, mSize));
+        return true;
+    }
+
+private:
+    Connection& mConnection;
+    const std::size_t mSize;
+    DisplayImage mImage;
+    xcb_shm_seg_t mSegment = 0;
+    bool mIsShared = false;
+};
+
+bool has32BitPixels(int depth) {
+    return depth == 24 || depth == 32;
+}
+
+// ---- Windows of the application
+
+class XCanvas final : public Canvas {
+public:
+    explicit XCanvas(xcb_window_t window) : mWindow(window), mWaker(eventfd(0, EFD_CLOEXEC)) {
+        if (!mConnection.isAlive()) return;
+        const auto geometry = REPLY(xcb_get_geometry, mConnection, window);
+        const std::uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        if (!geometry || !has32BitPixels(geometry->depth) ||
+            !mConnection.succeeded(xcb_change_window_attributes_checked(
+                mConnection, window, XCB_CW_EVENT_MASK, &events))) {
+            return;
+        }
+        mDepth = geometry->depth;
+        mWidth = geometry->width;
+        mHeight = geometry->height;
+        mContext = xcb_generate_id(mConnection);
+        mIsThere =
+            mConnection.succeeded(xcb_create_gc_checked(mConnection, mContext, window, 0, nullptr));
+    }
+    ~XCanvas() override { close(mWaker); }
+
+    bool isThere() const { return mIsThere; }
+
+    DisplayImage image() override {
+        if (!mIsThere || mWidth < 2 || mHeight < 2) return {};
+        if (!mImage || mImage->image().width != mWidth || mImage->image().height != mHeight) {
+            mImage.reset();
+            mImage = std::make_unique<SharedImage>(mConnection, mWidth, mHeight);
+        }
+        return mImage->image();
+    }
+
+    bool show() override {
+        if (mIsThere && mImage && mImage->image().pixels) {
+            mIsThere = mImage->put(mWindow, mContext, mDepth);
+        }
+        return mIsThere;
+    }
+
+    bool isSpoilt(int waitMs) override {
+        if (takeEvents()) return true;
+        std::array<pollfd, 2> files{{{mWaker, POLLIN, 0}, {-1, POLLIN, 0}}};
+        if (mIsThere) files[1].fd = xcb_get_file_descriptor(mConnection);
+        poll(files.data(), files.size(), waitMs);
+        if (files[0].revents & POLLIN) {
+            eventfd_t count = 0;
+            eventfd_read(mWaker, &count);
+        }
+        return takeEvents();
+    }
+
+    void wake() override { eventfd_write(mWaker, 1); }
+
+private:
+    bool takeEvents() {
+        bool isSpoilt = false;
+        while (const auto event = own(xcb_poll_for_event(mConnection))) {
+            const int type = event->response_type & 0x7f;
+            if (type == XCB_EXPOSE) isSpoilt = true;
+            if (type == XCB_DESTROY_NOTIFY) mIsThere = false;
+            if (type != XCB_CONFIGURE_NOTIFY) continue;
+            const auto& change = reinterpret_cast<const xcb_configure_notify_event_t&>(*event);
+            isSpoilt |= mWidth != change.width || mHeight != change.height;
+            mWidth = change.width;
+            mHeight = change.height;
+        }
+        mIsThere = mIsThere && mConnection.isAlive();
+        return isSpoilt;
+    }
+
+    Connection mConnection;
+    const xcb_window_t mWindow;
+    const int mWaker;
+    bool mIsThere = false;
+    std::uint8_t mDepth = 0;
+    int mWidth = 0, mHeight = 0;
+    xcb_gcontext_t mContext = 0;
+    std::unique_ptr<SharedImage> mImage;
+};
+
+// ---- Screens and windows to share
+
+std::vector<Display::Source> screensOf(Connection& connection) {
+    std::vector<Display::Source> screens;
+    const auto monitors = REPLY(xcb_randr_get_monitors, connection, connection.root(), 1);
+    if (!monitors) return screens;
+    for (auto i = xcb_randr_get_monitors_monitors_iterator(monitors.get()); i.rem > 0;
+         xcb_randr_monitor_info_next(&i)) {
+        const auto name = REPLY(xcb_get_atom_name, connection, i.data->name);
+        std::string title = "Monitor";
+        if (name) {
+            title.assign(xcb_get_atom_name_name(name.get()),
+                         static_cast<std::size_t>(xcb_get_atom_name_name_length(name.get())));
+        }
+        const DisplayRect place{i.data->x, i.data->y, i.data->width, i.data->height};
+        if (place.x == 0 && place.y == 0) title += " (primary)";
+        title += " - (" + std::to_string(place.width) + "x" + std::to_string(place.height) + ")";
+        screens.push_back({screens.size(), title, place});
+    }
+    return screens;
+}
+
+std::optional<DisplayRect> placeOf(Connection& connection, xcb_window_t window) {
+    const auto geometry = REPLY(xcb_get_geometry, connection, window);
+    const auto origin =
+        REPLY(xcb_translate_coordinates, connection, window, connection.root(), 0, 0);
+    if (!geometry || !origin) return std::nullopt;
+    return DisplayRect{origin->dst_x, origin->dst_y, geometry->width, geometry->height};
+}
+
+enum class Visibility { Gone, Hidden, Visible };
+
+Visibility visibilityOf(Connection& connection, xcb_window_t window) {
+    const auto attributes = REPLY(xcb_get_window_attributes, connection, window);
+    if (!attributes) return Visibility::Gone;
+    return attributes->map_state == XCB_MAP_STATE_VIEWABLE ? Visibility::Visible
+                                                           : Visibility::Hidden;
+}
+
+/// Blends the cursor into the picture of a place. Its pixels are multiplied by their opacity.
+void drawCursor(Connection& connection, const DisplayRect& place, const DisplayImage& image) {
+    const auto cursor = own(xcb_xfixes_get_cursor_image_reply(
+        connection, xcb_xfixes_get_cursor_image(connection), nullptr));
+    if (!cursor) return;
+    const std::uint32_t* pixels = xcb_xfixes_get_cursor_image_cursor_image(cursor.get());
+    const int left = cursor->x - cursor->xhot - place.x;
+    const int top = cursor->y - cursor->yhot - place.y;
+    for (int y = std::max(0, -top); y < cursor->height && top + y < image.height; ++y) {
+        for (int x = std::max(0, -left); x < cursor->width && left + x < image.width; ++x) {
+            const std::uint32_t pixel = pixels[y * cursor->width + x];
+            const std::uint32_t rest = 255 - (pixel >> 24);
+            std::uint8_t* const under = image.pixels + (top + y) * image.stride + 4 * (left + x);
+            for (int i = 0; i < 3; ++i) {
+                const std::uint32_t sum = (pixel >> 8 * i & 255) + under[i] * rest / 255;
+                under[i] = static_cast<std::uint8_t>(std::min(sum, 255U));
+            }
+        }
+    }
+}
+
+class XGrabber : public Grabber {
+public:
+    XGrabber() {
+        if (!mConnection.isAlive()) return;
+        REPLY(xcb_xfixes_query_version, mConnection, 4, 0);  // else it refuses all else
+        REPLY(xcb_composite_query_version, mConnection, 0, 4);
+    }
+
+protected:
+    Result read(xcb_drawable_t drawable, int x, int y, const DisplayRect& place,
+                DisplayImage& image) {
+        if (!mImage || mImage->image().width != place.width ||
+            mImage->image().height != place.height) {
+            mImage.reset();
+            mImage = std::make_unique<SharedImage>(mConnection, place.width, place.height);
+        }
+        if (!mImage->image().pixels || !mImage->get(drawable, x, y)) return Result::Later;
+        image = mImage->image();
+        drawCursor(mConnection, place, image);
+        return Result::Ok;
+    }
+
+    Connection mConnection;
+
+private:
+    std::unique_ptr<SharedImage> mImage;
+};
+
+class ScreenGrabber final : public XGrabber {
+public:
+    explicit ScreenGrabber(std::uintptr_t screen) : mScreen(screen) {}
+
+    Result grab(DisplayImage& image) override {
+        if (!mConnection.isAlive()) return Result::Gone;
+        // Its place may have changed.
+        const auto screens = screensOf(mConnection);
+        if (mScreen >= screens.size()) return Result::Gone;
+        const DisplayRect& place = screens[mScreen].place;
+        return read(mConnection.root(), place.x, place.y, place, image);
+    }
+
+private:
+    const std::uintptr_t mScreen;
+};
+
+/// Sees the whole window, whatever covers it.
+class WindowGrabber final : public XGrabber {
+public:
+    explicit WindowGrabber(xcb_window_t window) : mWindow(window) {
+        if (!mConnection.isAlive()) return;
+        xcb_composite_redirect_window(mConnection, window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
+    }
+    ~WindowGrabber() override { freePixmap(); }
+
+    Result grab(DisplayImage& image) override {
+        const Visibility visibility = visibilityOf(mConnection, mWindow);
+        const auto place = placeOf(mConnection, mWindow);
+        if (visibility == Visibility::Gone || !place) return Result::Gone;
+        if (visibility == Visibility::Hidden) {
+            freePixmap();
+            return Result::Later;
+        }
+        if (mPixmap == 0 || place->width != mPlace.width || place->height != mPlace.height) {
+            freePixmap();
+            mPixmap = xcb_generate_id(mConnection);
+            if (!mConnection.succeeded(
+                    xcb_composite_name_window_pixmap_checked(mConnection, mWindow, mPixmap))) {
+                mPixmap = 0;
+                return Result::Later;
+            }
+        }
+        mPlace = *place;
+        return read(mPixmap, 0, 0, mPlace, image);
+    }
+
+private:
+    void freePixmap() {
+        if (mPixmap != 0) xcb_free_pixmap(mConnection, mPixmap);
+        mPixmap = 0;
+    }
+
+    const xcb_window_t mWindow;
+    xcb_pixmap_t mPixmap = 0;
+    DisplayRect mPlace;
+};
+
+// ---- The border
+
+constexpr char kBorderTitle[] = "ScreenShare Window";
+
+/// Follows what it surrounds, and hides while that moves or is not to be seen.
+class XBorder final : public Border {
+public:
+    XBorder(std::uintptr_t source, bool isWindow) : mSource(source), mIsWindow(isWindow) {
+        if (mConnection.isAlive()) mThread = std::thread([this] { run(); });
+    }
+    ~XBorder() override {
+        {
+            const std::lock_guard lock(mMutex);
+            mIsStopping = true;
+        }
+        mStopped.notify_all();
+        if (mThread.joinable()) mThread.join();
+    }
+
+private:
+    static constexpr int kWidth = 3;
+
+    void run() {
+        const std::uint32_t values[] = {0xff0000, 1};
+        mFrame = xcb_generate_id(mConnection);
+        xcb_create_window(mConnection, XCB_COPY_FROM_PARENT, mFrame, mConnection.root(), 0, 0, 1, 1,
+                          0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
+                          XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, values);
+        xcb_change_property(mConnection, XCB_PROP_MODE_REPLACE, mFrame, XCB_ATOM_WM_NAME,
+                            XCB_ATOM_STRING, 8, sizeof kBorderTitle - 1, kBorderTitle);
+        // Clicks go through.
+        xcb_shape_rectangles(mConnection, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT,
+                             XCB_CLIP_ORDERING_UNSORTED, mFrame, 0, 0, 0, nullptr);
+        constexpr std::chrono::milliseconds kLook{200};
+        std::unique_lock lock(mMutex);
+        while (!mIsStopping && mConnection.isAlive()) {
+            follow(target());
+            mStopped.wait_for(lock, kLook, [this] { return mIsStopping; });
+        }
+    }
+
+    /// Null while there is nothing to surround.
+    std::optional<DisplayRect> target() {
+        if (!mIsWindow) {
+            const auto screens = screensOf(mConnection);
+            return mSource < screens.size() ? std::optional(screens[mSource].place) : std::nullopt;
+        }
+        const auto window = static_cast<xcb_window_t>(mSource);
+        if (visibilityOf(mConnection, window) != Visibility::Visible) return std::nullopt;
+        auto place = placeOf(mConnection, window);
+        if (!place) return std::nullopt;
+        return DisplayRect{place->x - kWidth, place->y - kWidth, place->width + 2 * kWidth,
+                           place->height + 2 * kWidth};
+    }
+
+    void follow(const std::optional<DisplayRect>& place) {
+        const bool isStill = place && place == mPlace;
+        mPlace = place;
+        if (!isStill) {
+            xcb_unmap_window(mConnection, mFrame);
+            mIsShown = false;
+        } else if (!mIsShown) {
+            draw(*place);
+            mIsShown = true;
+        }
+        xcb_flush(mConnection);
+    }
+
+    void draw(const DisplayRect& place) {
+        const auto width = static_cast<std::uint16_t>(place.width);
+        const auto height = static_cast<std::uint16_t>(place.height);
+        const auto right = static_cast<std::int16_t>(place.width - kWidth);
+        const auto bottom = static_cast<std::int16_t>(place.height - kWidth);
+        const xcb_rectangle_t edges[] = {{0, 0, width, kWidth},
+                                         {0, bottom, width, kWidth},
+                                         {0, 0, kWidth, height},
+                                         {right, 0, kWidth, height}};
+        const std::uint32_t values[] = {static_cast<std::uint32_t>(place.x),
+                                        static_cast<std::uint32_t>(place.y), width, height,
+                                        XCB_STACK_MODE_ABOVE};
+        xcb_configure_window(mConnection, mFrame,
+                             XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH |
+                                 XCB_CONFIG_WINDOW_HEIGHT | XCB_CONFIG_WINDOW_STACK_MODE,
+                             values);
+        xcb_shape_rectangles(mConnection, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING,
+                             XCB_CLIP_ORDERING_UNSORTED, mFrame, 0, 0, 4, edges);
+        xcb_map_window(mConnection, mFrame);
+    }
+
+    const std::uintptr_t mSource;
+    const bool mIsWindow;
+    Connection mConnection;
+    xcb_window_t mFrame = 0;
+    std::optional<DisplayRect> mPlace;
+    bool mIsShown = false;
+    std::mutex mMutex;
+    std::condition_variable mStopped;
+    bool mIsStopping = false;
+    std::thread mThread;
+};
+
+// ---- The display
+
+class XDisplay final : public Display {
+public:
+    bool isAlive() const { return mConnection.isAlive(); }
+
+    std::vector<Source> screens() override { return screensOf(mConnection); }
+
+    std::vector<Source> windows() override {
+        std::vector<Source> found;
+        for (const xcb_window_t window : topWindows()) {
+            if (visibilityOf(mConnection, window) != Visibility::Visible) continue;
+            const std::string title = titleOf(window);
+            const auto place = placeOf(mConnection, window);
+            if (title.empty() || title == kBorderTitle || !place) continue;
+            found.push_back({window, title, *place});
+        }
+        return found;
+    }
+
+    bool isWindow(std::uintptr_t window) override {
+        return window != 0 && window <= 0xffffffff &&
+               visibilityOf(mConnection, static_cast<xcb_window_t>(window)) != Visibility::Gone;
+    }
+
+    std::unique_ptr<Canvas> draw(std::uintptr_t window) override {
+        if (!isWindow(window)) return nullptr;
+        auto canvas = std::make_unique<XCanvas>(static_cast<xcb_window_t>(window));
+        return canvas->isThere() ? std::move(canvas) : nullptr;
+    }
+
+    std::unique_ptr<Grabber> grab(std::uintptr_t source) override {
+        if (isScreen(source)) return std::make_unique<ScreenGrabber>(source);
+        if (!isWindow(source)) return nullptr;
+        return std::make_unique<WindowGrabber>(static_cast<xcb_window_t>(source));
+    }
+
+    std::unique_ptr<Border> border(std::uintptr_t source) override {
+        const bool isAScreen = isScreen(source);
+        if (!isAScreen && !isWindow(source)) return nullptr;
+        return std::make_unique<XBorder>(source, !isAScreen);
+    }
+
+private:
+    bool isScreen(std::uintptr_t source) { return source < screens().size(); }
+
+    xcb_atom_t atom(const char* name) {
+        const auto reply = REPLY(xcb_intern_atom, mConnection, 0,
+                                 static_cast<std::uint16_t>(std::strlen(name)), name);
+        return reply ? reply->atom : xcb_atom_t{0};
+    }
+
+    /// Those that the window manager names; without one, the children of the root.
+    std::vector<xcb_window_t> topWindows() {
+        constexpr std::uint32_t kMost = 4096;
+        const auto list = REPLY(xcb_get_property, mConnection, 0, mConnection.root(),
+                                atom("_NET_CLIENT_LIST"), XCB_ATOM_WINDOW, 0, kMost);
+        if (list && list->value_len > 0) {
+            const auto* first =
+                static_cast<const xcb_window_t*>(xcb_get_property_value(list.get()));
+            return {first, first + list->value_len};
+        }
+        const auto tree = REPLY(xcb_query_tree, mConnection, mConnection.root());
+        if (!tree) return {};
+        const xcb_window_t* first = xcb_query_tree_children(tree.get());
+        return {first, first + xcb_query_tree_children_length(tree.get())};
+    }
+
+    std::string titleOf(xcb_window_t window) {
+        constexpr std::uint32_t kMost = 256;
+        for (const auto name : {atom("_NET_WM_NAME"), static_cast<xcb_atom_t>(XCB_ATOM_WM_NAME)}) {
+            const auto reply = REPLY(xcb_get_property, mConnection, 0, window, name,
+                                     XCB_GET_PROPERTY_TYPE_ANY, 0, kMost);
+            if (!reply || reply->value_len == 0) continue;
+            return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+                    static_cast<std::size_t>(xcb_get_property_value_length(reply.get()))};
+        }
+        return {};
+    }
+
+    Connection mConnection;
+};
+
+}  // namespace
+
+std::shared_ptr<Display> Display::shared() {
+    static std::mutex mutex;
+    static std::weak_ptr<XDisplay> running;
+    const std::lock_guard lock(mutex);
+    if (auto display = running.lock(); display && display->isAlive()) return display;
+    auto display = std::make_shared<XDisplay>();
+    if (!display->isAlive()) return nullptr;
+    running = display;
+    return display;
+}
+
+}  // namespace Orvane

@@ -1,0 +1,248 @@
+// Pictures from one engine to another over a wire that loses, mixes and doubles packets.
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <thread>
+
+#include "media/TestPicture.h"
+#include "media/Viewer.h"
+#include "media/engine/EngineClock.h"
+#include "media/engine/Transport.h"
+#include "media/engine/rtp/RtpPacket.h"
+#include "media/engine/video/ViEBase.h"
+#include "media/engine/video/ViECapture.h"
+#include "media/engine/video/ViECodec.h"
+#include "media/engine/video/ViEConference.h"
+#include "media/engine/video/ViENetwork.h"
+#include "media/engine/video/ViERTP_RTCP.h"
+#include "media/engine/video/ViERender.h"
+#include "media/engine/video/VideoEngine.h"
+
+namespace webrtc {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kRtxType = 97;
+
+struct Weather {
+    int lostEach = 0;  ///< every so many packets
+    int delayMs = 0;
+    int jitterMs = 0;
+};
+
+/// Takes packets to a channel, on a thread of its own.
+class Wire final : public Transport {
+public:
+    Wire(ViENetwork& to, int channel, const Weather& weather)
+        : mTo(to), mChannel(channel), mWeather(weather), mThread([this] { run(); }) {}
+    ~Wire() override { end(); }
+
+    void end() {
+        mIsEnding = true;
+        if (mThread.joinable()) mThread.join();
+    }
+
+    std::atomic<int> repeated{0};
+
+private:
+    struct Packet {
+        std::vector<std::uint8_t> bytes;
+        bool isRtcp;
+    };
+
+    int send(const void* data, std::size_t length, bool isRtcp) {
+        const auto* first = static_cast<const std::uint8_t*>(data);
+        const std::lock_guard lock(mMutex);
+        if (!isRtcp && (first[1] & 127) == kRtxType) ++repeated;
+        if (!isRtcp && mWeather.lostEach > 0 && ++mCount % mWeather.lostEach == 0) return 1;
+        const int jitter =
+            mWeather.jitterMs > 0 && !isRtcp ? static_cast<int>(mRandom() % mWeather.jitterMs) : 0;
+        mUnderWay.emplace(EngineClock::ms() + mWeather.delayMs + jitter,
+                          Packet{{first, first + length}, isRtcp});
+        return 1;
+    }
+    int SendPacket(int, const void* data, std::size_t length) override {
+        return send(data, length, false);
+    }
+    int SendRTCPPacket(int, const void* data, std::size_t length) override {
+        return send(data, length, true);
+    }
+
+    void run() {
+        while (!mIsEnding) {
+            std::vector<Packet> arrived;
+            {
+                const std::lock_guard lock(mMutex);
+                const auto end = mUnderWay.upper_bound(EngineClock::ms());
+                for (auto packet = mUnderWay.begin(); packet != end; ++packet) {
+                    arrived.push_back(std::move(packet->second));
+                }
+                mUnderWay.erase(mUnderWay.begin(), end);
+            }
+            for (const auto& [bytes, isRtcp] : arrived) {
+                isRtcp ? mTo.ReceivedRTCPPacket(mChannel, bytes.data(), bytes.size())
+                       : mTo.ReceivedRTPPacket(mChannel, bytes.data(), bytes.size());
+            }
+            std::this_thread::sleep_for(1ms);
+        }
+    }
+
+    ViENetwork& mTo;
+    const int mChannel;
+    const Weather mWeather;
+    std::mutex mMutex;
+    std::mt19937 mRandom{1};
+    int mCount = 0;
+    std::multimap<std::int64_t, Packet> mUnderWay;
+    std::atomic<bool> mIsEnding{false};
+    std::thread mThread;
+};
+
+/// A phone of the test: an engine with a source that is no camera.
+struct Phone {
+    Phone() {
+        capture->AllocateExternalCaptureDevice(camera, input);
+        capture->StartCapture(camera, {});
+    }
+
+    int call(Transport& transport, const VideoCodec& codec) {
+        int channel = -1;
+        base->CreateChannel(channel);
+        connect(channel, transport, codec);
+        return channel;
+    }
+    void connect(int channel, Transport& transport, const VideoCodec& codec) {
+        VideoCodec rtx;
+        rtx.codecType = VideoCodecType::Rtx;
+        rtx.plType = kRtxType;
+        rtx.repairs = codec.plType;
+        network->RegisterSendTransport(channel, transport);
+        capture->ConnectCaptureDevice(camera, channel);
+        EXPECT_EQ(codecs->SetSendCodec(channel, codec), 0);
+        EXPECT_EQ(codecs->SetReceiveCodecs(channel, std::vector{codec, rtx}), 0);
+        EXPECT_EQ(network->SetMTU(channel, 1400), 0);
+    }
+    void start(int channel) {
+        EXPECT_EQ(base->StartReceive(channel), 0);
+        EXPECT_EQ(base->StartSend(channel), 0);
+    }
+    void show(int id, const Viewer& viewer) {
+        EXPECT_EQ(render->AddRenderer(id, viewer.surface(), SurfaceType::Control, 0, 0, 0, 1, 1),
+                  0);
+        EXPECT_EQ(render->StartRender(id), 0);
+    }
+
+    const std::unique_ptr<VideoEngine> engine = VideoEngine::Create();
+    ViEBase* const base = ViEBase::GetInterface(engine.get());
+    ViECodec* const codecs = ViECodec::GetInterface(engine.get());
+    ViENetwork* const network = ViENetwork::GetInterface(engine.get());
+    ViERTP_RTCP* const rtp = ViERTP_RTCP::GetInterface(engine.get());
+    ViECapture* const capture = ViECapture::GetInterface(engine.get());
+    ViERender* const render = ViERender::GetInterface(engine.get());
+    ViEConference* const conference = ViEConference::GetInterface(engine.get());
+    int camera = -1;
+    PictureInput* input = nullptr;
+};
+
+VideoCodec codec(const char* name, int packetizationMode = 0) {
+    for (VideoCodec known : ViECodec::codecs()) {
+        if (std::string(known.plName) != name) continue;
+        known.width = 640;
+        known.height = 360;
+        known.packetizationMode = packetizationMode;
+        return known;
+    }
+    return {};
+}
+
+/// 30 numbered pictures a second.
+void film(Phone& phone, int count, int width = 640, int height = 360, int first = 0) {
+    VideoFramePool pool(20);
+    auto due = std::chrono::steady_clock::now();
+    for (int i = 0; i < count; ++i) {
+        if (const auto picture = TestPicture::make(pool, width, height, first + i)) {
+            phone.input->push(picture);
+        }
+        std::this_thread::sleep_until(due += 33ms);
+    }
+}
+
+TEST(VideoEngine, ShowsEachPictureThroughEachCodec) {
+    for (const auto& [name, mode] :
+         std::initializer_list<std::pair<const char*, int>>{{"VP8", 0}, {"H264", 0}, {"H264", 1}}) {
+        SCOPED_TRACE(std::string(name) + ' ' + std::to_string(mode));
+        Viewer viewer;
+        Phone alice, bob;
+        int channel = -1;
+        bob.base->CreateChannel(channel);
+        Wire toBob(*bob.network, channel, {}), toAlice(*alice.network, 0, {});
+        const int call = alice.call(toBob, codec(name, mode));
+        bob.connect(channel, toAlice, codec(name, mode));
+        bob.show(channel, viewer);
+        bob.start(channel);
+        alice.start(call);
+        film(alice, 60);
+        const auto last = viewer.wait([](const auto& picture) { return picture.number() == 59; });
+        EXPECT_EQ(last.width, 640);
+        EXPECT_EQ(last.height, 360);
+        EXPECT_EQ(last.bars(), "red green blue");
+        EXPECT_GE(viewer.count(), 57);
+
+        // A larger one keeps its shape, an upright one turns the limits.
+        film(alice, 10, 1280, 960, 100);
+        EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 109; }).width,
+                  480);
+        film(alice, 10, 720, 1280, 200);
+        const auto upright =
+            viewer.wait([](const auto& picture) { return picture.number() == 209; });
+        EXPECT_EQ(upright.width, 360);
+        EXPECT_EQ(upright.height, 640);
+    }
+}
+
+TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
+    struct Case {
+        const char* name;
+        bool repairs, rtx;
+        int least;
+    };
+    for (const auto& [name, repairs, rtx, least] :
+         std::initializer_list<Case>{{"VP8", true, false, 135},
+                                     {"VP8", true, true, 135},
+                                     {"H264", true, true, 135},
+                                     {"VP8", false, false, 40}}) {
+        SCOPED_TRACE(std::string(name) + (repairs ? " repaired" : "") + (rtx ? " by RTX" : ""));
+        Viewer viewer;
+        int damaged = 0, latest = -1, backwards = 0;
+        viewer.onPicture = [&](const Viewer::Picture& picture) {
+            const int number = picture.number();
+            damaged += number < 0 || picture.bars() != "red green blue";
+            backwards += number < latest;
+            latest = number;
+        };
+        Phone alice, bob;
+        int channel = -1;
+        bob.base->CreateChannel(channel);
+        Wire toBob(*bob.network, channel, {.lostEach = 20, .delayMs = 20, .jitterMs = 8});
+        Wire toAlice(*alice.network, 0, {.delayMs = 20});
+        const int call = alice.call(toBob, codec(name, 1));
+        bob.connect(channel, toAlice, codec(name, 1));
+        if (rtx) alice.rtp->SetRtxSendPayloadType(call, kRtxType, codec(name).plType);
+        bob.rtp->SetNACKStatus(channel, repairs);
+        bob.show(channel, viewer);
+        bob.start(channel);
+        alice.start(call);
+        film(alice, 150);
+        std::this_thread::sleep_for(200ms);
+        EXPECT_EQ(damaged, 0);
+        EXPECT_EQ(backwards, 0);
+        EXPECT_GE(viewer.count(), least);
+        EXPECT_EQ(toBob.repeated > 0, rtx);
+    }
+}
+
+}  // namespace
+}  // namespace webrtc
