@@ -89,6 +89,7 @@ public:
     void setVolume(float scaling) { mVolume = scaling; }
     float volume() const { return mVolume; }
     unsigned outputLevel() const { return mOutputLevel.level(); }
+    void clearOutputLevel() { mOutputLevel.clear(); }
 
     /// The record thread: makes of the microphone what this channel hears of it, and of a file.
     void replaceMicrophone(MutableBlockView block);

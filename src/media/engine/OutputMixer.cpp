@@ -13,6 +13,7 @@ void OutputMixer::add(Channel& channel) {
 void OutputMixer::remove(Channel& channel) {
     const std::lock_guard lock(mProcessing);
     std::erase(mChannels, &channel);
+    channel.clearOutputLevel();
 }
 
 bool OutputMixer::has(const Channel& channel) const {

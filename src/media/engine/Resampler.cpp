@@ -9,7 +9,7 @@ namespace webrtc {
 inline namespace engine {
 
 Resampler::Resampler(int from, int to, int channels)
-    : mFrom(from), mTo(to), mChannels(static_cast<std::size_t>(channels)) {
+    : mChannels(static_cast<std::size_t>(channels)) {
     if (from == to) return;
     constexpr int kQuality = 4;
     mState.reset(speex_resampler_init(static_cast<spx_uint32_t>(channels),

@@ -19,14 +19,10 @@ public:
     /// give 10 ms wherever both are whole samples. Samples of several channels are interleaved.
     std::size_t process(std::span<const std::int16_t> in, std::span<std::int16_t> out);
 
-    int from() const { return mFrom; }
-    int to() const { return mTo; }
-
 private:
     struct Destroy {
         void operator()(SpeexResamplerState_* state) const;
     };
-    const int mFrom, mTo;
     const std::size_t mChannels;
     std::unique_ptr<SpeexResamplerState_, Destroy> mState;
 };

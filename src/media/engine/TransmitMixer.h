@@ -37,6 +37,7 @@ public:
 
     /// Of the microphone, muted channels or not.
     unsigned inputLevel() const { return mInputLevel.level(); }
+    void clearInputLevel() { mInputLevel.clear(); }
 
     // The record thread.
 

@@ -173,5 +173,25 @@ TEST(Channel, SendsWhatStandsInForTheMicrophone) {
     }
 }
 
+TEST(Channel, ShowsNoLevelOnceItStands) {
+    TestEngine alice(400), bob(700);
+    TestCall call(alice, bob);
+    auto& volume = alice.face<VoEVolumeControl>();
+    unsigned input = 0, output = 0;
+    const auto levels = [&] {
+        EXPECT_EQ(volume.GetSpeechInputLevelFullRange(input), 0);
+        EXPECT_EQ(volume.GetSpeechOutputLevelFullRange(call.channelOfA, output), 0);
+    };
+    std::this_thread::sleep_for(500ms);
+    levels();
+    EXPECT_NEAR(input, 8'000, 100);
+    EXPECT_NEAR(output, 8'000, 800);
+    EXPECT_EQ(alice.base().StopSend(call.channelOfA), 0);
+    EXPECT_EQ(alice.base().StopPlayout(call.channelOfA), 0);
+    levels();
+    EXPECT_EQ(input, 0u);
+    EXPECT_EQ(output, 0u);
+}
+
 }  // namespace
 }  // namespace webrtc

@@ -38,8 +38,14 @@ int VoEBaseImpl::DeleteChannel(int id, bool keepDeviceOpen) {
 }
 
 void VoEBaseImpl::closeUnusedDevices() {
-    if (mCore.transmit.isEmpty()) mCore.devices.close(AudioDevice::Record);
+    closeUnusedMicrophone();
     if (mCore.output.isEmpty()) mCore.devices.close(AudioDevice::Playout);
+}
+
+void VoEBaseImpl::closeUnusedMicrophone() {
+    if (!mCore.transmit.isEmpty()) return;
+    mCore.devices.close(AudioDevice::Record);
+    mCore.transmit.clearInputLevel();
 }
 
 int VoEBaseImpl::StartReceive(int id) {
@@ -96,7 +102,7 @@ int VoEBaseImpl::StopSend(int id) {
     mCore.transmit.remove(*channel);
     channel->stopSend();
     mCore.updateModules(*channel);
-    if (mCore.transmit.isEmpty()) mCore.devices.close(AudioDevice::Record);
+    closeUnusedMicrophone();
     return 0;
 }
 

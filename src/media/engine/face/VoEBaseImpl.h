@@ -31,6 +31,7 @@ private:
     std::unique_ptr<AudioDevice> makeDevice();
     int restart(AudioDevice::Direction direction);
     void closeUnusedDevices();
+    void closeUnusedMicrophone();
 
     EngineCore& mCore;
 };

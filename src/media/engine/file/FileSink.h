@@ -20,11 +20,8 @@ public:
     /// Writes what waits and closes the file.
     ~FileSink();
 
-    /// An audio thread's.
+    /// An audio thread's. Does nothing once the file cannot be written, or its disk is 10 s behind.
     void write(BlockView block);
-
-    /// The file cannot be written, or its disk is 10 s behind. What came before is in it.
-    bool hasFailed() const { return mFailed; }
 
 private:
     void process() override;
