@@ -6,8 +6,8 @@
 #include <cstring>
 #include <iostream>
 
-#include "conversation/SilentMedia.h"
 #include "conversation/ConversationManager.h"
+#include "conversation/SilentMedia.h"
 #include "conversation/UserAgent.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/transaction/SipStack.h"
@@ -86,7 +86,6 @@ public:
     PortRange getPortRange(MediaType) const override { return {}; }
     std::shared_ptr<MediaStack> getMediaStack() override { return media; }
     std::shared_ptr<CodecFactory> getCodecFactory() override { return media->getCodecFactory(); }
-    RegistrationManager* getRegistrationManager() override { return nullptr; }
     bool isFromServer(const resip::SipMessage&) const override { return false; }
 
     SilentNetwork network;

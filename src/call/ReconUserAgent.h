@@ -36,7 +36,6 @@ public:
         return mMedia->getCodecFactory();
     }
     /// Registrations are the account's business.
-    recon::RegistrationManager* getRegistrationManager() override { return nullptr; }
     bool isFromServer(const resip::SipMessage& message) const override {
         return mAccount.isFromServer(message);
     }

@@ -40,12 +40,19 @@ void Conversation::changeMembers(const std::function<void()>& change) {
     for (Participant* member : mMembers) member->onHoldChanged();
 }
 
-void Conversation::add(Participant& participant) {
+MixGains Conversation::gainsOf(const Participant& participant) const {
+    const auto entry = mGains.find(&participant);
+    return entry == mGains.end() ? MixGains() : entry->second;
+}
+
+void Conversation::add(Participant& participant, MixGains gains) {
     if (std::find(mMembers.begin(), mMembers.end(), &participant) != mMembers.end()) return;
+    if (gains != MixGains()) mGains[&participant] = gains;
     changeMembers([&] {
         mMembers.push_back(&participant);
         participant.onJoined(*this);
     });
+    mManager.bridgeMixer().calculateMixWeightsForParticipant(participant);
     LOG_AT(Info, kUserAgentLog,
            "participant " << participant.handle() << " joins conversation " << mHandle);
 }
@@ -56,6 +63,8 @@ void Conversation::remove(Participant& participant) {
         std::erase(mMembers, &participant);
         participant.onLeft(*this);
     });
+    mGains.erase(&participant);
+    mManager.bridgeMixer().calculateMixWeightsForParticipant(participant);
     LOG_AT(Info, kUserAgentLog,
            "participant " << participant.handle() << " leaves conversation " << mHandle);
     if (mIsEnding && mMembers.empty()) mManager.release(*this);
@@ -63,6 +72,8 @@ void Conversation::remove(Participant& participant) {
 
 void Conversation::replace(Participant& participant, Participant& successor) {
     std::replace(mMembers.begin(), mMembers.end(), &participant, &successor);
+    mGains.erase(&participant);  // the successor is at full volume
+    mManager.bridgeMixer().calculateMixWeightsForParticipant(successor);
 }
 
 void Conversation::destroy(const resip::Data& reason) {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
+#include "BridgeMixer.h"
 #include "CallMediaSettings.h"
 
 namespace recon {
@@ -23,10 +25,12 @@ public:
     const std::shared_ptr<ConversationProfile>& profile() const noexcept { return mProfile; }
     const std::vector<Participant*>& members() const noexcept { return mMembers; }
 
-    void add(Participant& participant);
+    void add(Participant& participant, MixGains gains = {});
     void remove(Participant& participant);
     /// In one step, so that nobody notices.
     void replace(Participant& participant, Participant& successor);
+
+    MixGains gainsOf(const Participant& participant) const;
 
     /// Nobody is there for the calls to talk with: there is no sound device, or no call.
     bool shouldHold() const;
@@ -42,6 +46,7 @@ private:
     const ConversationHandle mHandle;
     const std::shared_ptr<ConversationProfile> mProfile;
     std::vector<Participant*> mMembers;
+    std::map<const Participant*, MixGains> mGains;  ///< of those who are not at full volume
     bool mIsEnding = false;
 };
 

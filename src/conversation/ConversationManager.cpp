@@ -112,6 +112,10 @@ std::shared_ptr<ConversationProfile> ConversationManager::getDefaultOutgoingConv
 
 std::shared_ptr<ConversationProfile> ConversationManager::getIncomingConversationProfile(
     const resip::SipMessage& request) const {
+    const auto known = mIncomingProfileByUri.find(request.header(resip::h_RequestLine).uri());
+    if (known != mIncomingProfileByUri.end()) {
+        if (const auto profile = getConversationProfile(known->second)) return profile;
+    }
     const resip::Data called = request.header(resip::h_To).uri().getAorLower();
     for (const auto& [handle, profile] : mProfiles) {
         if (profile->getDefaultFrom().uri().getAorLower().equalsNoCase(called)) {
@@ -151,7 +155,7 @@ void ConversationManager::joinConversation(ConversationHandle source,
     Conversation* const to = getConversation(destination);
     if (!from || !to || from == to) return;
     const std::vector<Participant*> members = from->members();
-    for (Participant* member : members) to->add(*member);
+    for (Participant* member : members) to->add(*member, from->gainsOf(*member));
     from->destroy({});
 }
 
@@ -187,7 +191,7 @@ ConversationHandle ConversationManager::relateConversation(
     Conversation& conversation = *related;
     mConversations[handle] = std::move(related);
     for (Participant* member : original.members()) {
-        if (comes(*member)) conversation.add(*member);
+        if (comes(*member)) conversation.add(*member, original.gainsOf(*member));
     }
     conversation.add(participant);
     return handle;

@@ -5,8 +5,10 @@
 #include <memory>
 #include <set>
 
+#include "BridgeMixer.h"
 #include "ConversationEvents.h"
 #include "ConversationProfile.h"
+#include "MediaResourceCache.h"
 #include "sip/dialog/AppDialogSet.h"
 #include "sip/dialog/DumHandlers.h"
 #include "sip/dialog/OutOfDialog.h"
@@ -68,6 +70,11 @@ public:
     /// These give null when there is none.
     std::shared_ptr<ConversationProfile> getConversationProfile(ConversationProfileHandle) const;
     std::shared_ptr<ConversationProfile> getDefaultOutgoingConversationProfile() const;
+    /// Requests to this address are for this profile, whatever their To says.
+    void setIncomingConversationProfile(const resip::Uri& address,
+                                        ConversationProfileHandle profile) {
+        mIncomingProfileByUri[address] = profile;
+    }
     std::shared_ptr<ConversationProfile> getIncomingConversationProfile(
         const resip::SipMessage& request) const;
 
@@ -104,6 +111,11 @@ public:
     /// Plays "tone:5;duration=300" or "file:ring.wav;repeat" to the calls of the conversation.
     virtual ParticipantHandle createMediaResourceParticipant(ConversationHandle conversation,
                                                              const resip::Uri& media);
+    /// Keeps a sound in memory, under a name. Any thread.
+    virtual void addBufferToMediaResourceCache(const resip::Data& name, const resip::Data& buffer,
+                                               int type) {
+        mMediaResourceCache.addToCache(name, buffer, type);
+    }
     /// Ends the call, with `reason` as the text of its Reason header.
     virtual void destroyParticipant(ParticipantHandle participant, const resip::Data& reason = {});
 
@@ -216,6 +228,7 @@ public:
     UserAgent& userAgent() const noexcept { return mUserAgent; }
     resip::DialogUsageManager& dum() const noexcept { return mDum; }
     CallMediaFactory& media() const noexcept { return *mMedia; }
+    BridgeMixer& bridgeMixer() noexcept { return mBridgeMixer; }
     /// These give null when there is none, the last also for a participant that is no call.
     Conversation* getConversation(ConversationHandle conversation) const;
     Participant* getParticipant(ParticipantHandle participant) const;
@@ -260,10 +273,13 @@ private:
     UserAgent& mUserAgent;
     resip::DialogUsageManager& mDum;
     std::unique_ptr<CallMediaFactory> mMedia;
+    BridgeMixer mBridgeMixer;
+    MediaResourceCache mMediaResourceCache;
     const std::shared_ptr<bool> mIsAlive = std::make_shared<bool>(true);
 
     std::map<ConversationProfileHandle, std::shared_ptr<ConversationProfile>> mProfiles;
     ConversationProfileHandle mDefaultOutgoingProfile = 0;
+    std::map<resip::Uri, ConversationProfileHandle> mIncomingProfileByUri;
 
     std::set<RemoteParticipantDialogSet*> mCalls;
     std::vector<std::unique_ptr<RemoteParticipantDialogSet>> mUnsent;  ///< without an INVITE yet

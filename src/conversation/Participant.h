@@ -20,6 +20,9 @@ public:
     ParticipantHandle handle() const noexcept { return mHandle; }
     const std::vector<Conversation*>& conversations() const noexcept { return mConversations; }
 
+    /// -1: none. Only a bridge outside of this phone would give it one.
+    virtual int getConnectionPortOnBridge() const { return -1; }
+
     /// Ends it, now or soon. `reason` is for the peer.
     virtual void destroy(const resip::Data& reason) = 0;
 

@@ -14,7 +14,6 @@ namespace recon {
 
 class CodecFactory;
 class MediaStack;
-class RegistrationManager;
 
 /// What a phone and an account are for the conversation manager. The call module implements it.
 class UserAgent {
@@ -24,7 +23,6 @@ public:
     virtual PortRange getPortRange(MediaType type) const = 0;
     virtual std::shared_ptr<MediaStack> getMediaStack() = 0;  ///< null once it has gone
     virtual std::shared_ptr<CodecFactory> getCodecFactory() = 0;
-    virtual RegistrationManager* getRegistrationManager() = 0;
     /// Whether the account's own server sent this message, and no stranger.
     virtual bool isFromServer(const resip::SipMessage& message) const = 0;
 };

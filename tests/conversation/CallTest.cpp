@@ -27,13 +27,13 @@ TEST_F(SippCall, WhatBecomesOfOutgoingCalls) {
              {{"< INVITE", "> 503", "< ACK"}, "terminated:Rejected503 destroyed"},
          }) {
         phone.manager->heard.clear();
-        phone.network.plans.clear();
+        phone.network.plan.clear();
         resip::Sipp bob(c.bob);
         phone.call(bob.port);
         EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
         EXPECT_EQ(phone.manager->heard, c.heard);
         if (phone.manager->has("connected")) {
-            EXPECT_EQ(phone.network.plans.back(), "audio sendrecv PCMU 127.0.0.1:5000");
+            EXPECT_EQ(phone.network.plan, "audio sendrecv PCMU 127.0.0.1:5000");
         }
         EXPECT_TRUE(phone.isClean());
         EXPECT_EQ(bob.wait(), 0);
@@ -71,7 +71,7 @@ TEST_F(SippCall, ComesInWithAndWithoutAnOffer) {
         resip::Sipp caller(bob, phone.port());
         EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
         EXPECT_EQ(phone.manager->heard, "incoming connected terminated:LocalBye destroyed");
-        EXPECT_EQ(phone.network.plans.back(), "audio sendrecv PCMU 127.0.0.1:5000");
+        EXPECT_EQ(phone.network.plan, "audio sendrecv PCMU 127.0.0.1:5000");
         EXPECT_TRUE(phone.isClean());
         EXPECT_EQ(caller.wait(), 0);
     }

@@ -117,8 +117,7 @@ public:
     /// Where others see us, as a STUN server would tell; empty: where we are.
     resip::Data outsideAddress;
     int openPorts = 0;
-    std::vector<std::string>
-        plans;  ///< all that were followed: "audio sendrecv PCMU 127.0.0.1:5000"
+    std::string plan;  ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
 
     ~SilentNetwork() {
         {
@@ -241,7 +240,7 @@ public:
         if (plan.direction == MediaDirection::None) return close(plan.type);
         std::ostringstream text;
         text << plan;
-        mNetwork.plans.push_back(text.str());
+        mNetwork.plan = text.str();
         if (const auto medium = mOpen.find(plan.type); medium != mOpen.end() && plan.rtpPort) {
             medium->second.stream->paused = plan.send != StreamPlan::Way::Running;
         }
