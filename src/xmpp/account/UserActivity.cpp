@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "xmpp/stream/Namespaces.h"
+
 namespace Orvane::XmppRoster {
 namespace {
-
-constexpr const char* kActivity = "http://jabber.org/protocol/activity";
 
 // By the numbers of the enumerations.
 constexpr std::array kGeneral{"doing_chores", "drinking",           "eating",    "exercising",
@@ -99,7 +99,7 @@ std::pair<const Xmpp::Element*, std::size_t> findIn(const std::array<const char*
 
 UserActivity UserActivity::read(const Xmpp::Element& presence) {
     UserActivity result;
-    const Xmpp::Element& activity = presence.child("activity", kActivity);
+    const Xmpp::Element& activity = presence.child("activity", Xmpp::XMLNS_USER_ACTIVITY);
     for (const Xmpp::Element& text : activity.children()) {
         if (text.is("text") && text.attribute("xml:lang").empty()) result.text = text.text();
     }
@@ -116,7 +116,7 @@ std::optional<Xmpp::Element> UserActivity::write() const {
     if (generalIndex >= kGeneral.size()) return std::nullopt;
     Xmpp::Element inner(kGeneral[generalIndex]);
     if (specificIndex < kSpecific.size()) inner.add(Xmpp::Element(kSpecific[specificIndex]));
-    Xmpp::Element activity("activity", kActivity);
+    Xmpp::Element activity("activity", Xmpp::XMLNS_USER_ACTIVITY);
     activity.add(std::move(inner));
     if (!text.empty()) activity.add(Xmpp::Element("text").setText(text));
     return activity;

@@ -8,6 +8,7 @@
 #include "XmppAccountImpl.h"
 #include "XmppAccountInterface.h"
 #include "base/Clock.h"
+#include "xmpp/stream/Namespaces.h"
 #include "xmpp/stream/XmppDateTime.h"
 
 namespace Orvane {
@@ -16,14 +17,8 @@ namespace {
 
 using Xmpp::Element;
 
-constexpr const char* kTime = "urn:xmpp:time";
-constexpr const char* kOldTime = "jabber:iq:time";
-constexpr const char* kPush = "urn:xmpp:push:0";
 constexpr const char* kPrivacy = "jabber:iq:privacy";
 constexpr const char* kPrivateXml = "jabber:iq:private";
-constexpr const char* kPrivateData = "urn:zemplar:private-data";
-constexpr const char* kClientState = "urn:xmpp:csi:0";
-constexpr const char* kMobile = "http://tigase.org/protocol/mobile#v3";
 constexpr const char* kPublishOptions = "http://jabber.org/protocol/pubsub#publish-options";
 
 std::int64_t now() {
@@ -73,10 +68,10 @@ void XmppAccountImpl::whenDiscovered(Work work) {
 
 void XmppAccountImpl::onServiceDiscoveryCompleted() {
     constexpr std::pair<XmppServerFeature, const char*> kFeatures[] = {
-        {XmppServerFeature_EntityTime, kTime},
+        {XmppServerFeature_EntityTime, Xmpp::XMLNS_ENTITY_TIME},
         {XmppServerFeature_Ping, "urn:xmpp:ping"},
         {XmppServerFeature_Privacy, kPrivacy},
-        {XmppServerFeature_Push, kPush},
+        {XmppServerFeature_Push, Xmpp::XMLNS_PUSH},
         {XmppServerFeature_Commands, "http://jabber.org/protocol/commands"}};
     EntityFeatureEvent event;
     for (const auto& [id, feature] : kFeatures) {
@@ -149,21 +144,21 @@ void XmppAccountImpl::blockIncomingPresence(bool block) {
 
 void XmppAccountImpl::setInactive(bool inactive) {
     if (!mStream) return;
-    if (!mStream->offers("csi", kClientState)) {
+    if (!mStream->offers("csi", Xmpp::XMLNS_CSI)) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "server doesn't support XEP-0352 Client State Indication");
         return;
     }
-    mStream->send(Element(inactive ? "inactive" : "active", kClientState));
+    mStream->send(Element(inactive ? "inactive" : "active", Xmpp::XMLNS_CSI));
 }
 
 void XmppAccountImpl::setHibernationState(bool hibernate) {
     if (!mStream) return;
-    if (!mStream->offers("mobile", kMobile)) {
+    if (!mStream->offers("mobile", Xmpp::XMLNS_MOBILE)) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "server doesn't support mobile optimization");
         return;
     }
-    Element mobile("mobile", kMobile);
+    Element mobile("mobile", Xmpp::XMLNS_MOBILE);
     mobile.set("enable", hibernate ? "true" : "false");
     mStream->ask(iq("set", std::move(mobile)), [](const Element&) {});
 }
@@ -185,15 +180,15 @@ void XmppAccountImpl::serveEntityTime() {
         }));
         mServed.push_back(mOwnDisco->addFeature(ns));
     };
-    serve("time", kTime, [] {
-        Element time("time", kTime);
+    serve("time", Xmpp::XMLNS_ENTITY_TIME, [] {
+        Element time("time", Xmpp::XMLNS_ENTITY_TIME);
         time.add(Element("tzo").setText(zone()));
         return time.add(Element("utc").setText(Xmpp::toXmppDateTime(now())));
     });
-    serve("query", kOldTime, [] {
+    serve("query", Xmpp::XMLNS_ENTITY_TIME_LEGACY, [] {
         std::string utc = Xmpp::toXmppDateTime(now());
         std::erase_if(utc, [](char c) { return c == '-' || c == 'Z'; });
-        Element time("query", kOldTime);
+        Element time("query", Xmpp::XMLNS_ENTITY_TIME_LEGACY);
         return time.add(Element("utc").setText(utc));
     });
 }
@@ -202,12 +197,12 @@ void XmppAccountImpl::getEntityTime(const orv::string& target) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
         std::string to(target);
         if (to.empty()) {
-            if (!mDiscovery.serverHas(kTime)) {
+            if (!mDiscovery.serverHas(Xmpp::XMLNS_ENTITY_TIME)) {
                 return fireError("Server does not supported entity time");
             }
             to = stream.address().domain();
         }
-        stream.ask(iq("get", Element("time", kTime)).set("to", to),
+        stream.ask(iq("get", Element("time", Xmpp::XMLNS_ENTITY_TIME)).set("to", to),
                    [weak = weak_from_this()](const Element& answer) {
                        if (const auto self = weak.lock()) self->takeEntityTime(answer);
                    });
@@ -237,10 +232,11 @@ void XmppAccountImpl::takeEntityTime(const Element& answer) {
 void XmppAccountImpl::getPrivateStorageData() {
     whenDiscovered([this](Xmpp::Stream& stream) {
         Element query("query", kPrivateXml);
-        query.add(Element("storage", kPrivateData));
+        query.add(Element("storage", Xmpp::XMLNS_PRIVATE_DATA));
         stream.ask(iq("get", std::move(query)), [weak = weak_from_this()](const Element& answer) {
             const auto self = weak.lock();
-            const Element& storage = answer.child("query").child("storage", kPrivateData);
+            const Element& storage =
+                answer.child("query").child("storage", Xmpp::XMLNS_PRIVATE_DATA);
             if (!self || !storage) return;
             PrivateStorageDataEvent event;
             for (const Element& data : storage.children()) {
@@ -261,7 +257,7 @@ void XmppAccountImpl::setPrivateStorageData(const orv::vector<XmppStorageData>& 
         revision.set("timestamp", Xmpp::toXmppDateTime(now()))
             .set("resource", mBoundResource)
             .set("address", std::string(mLocalInterface));
-        Element storage("storage", kPrivateData);
+        Element storage("storage", Xmpp::XMLNS_PRIVATE_DATA);
         storage.add(std::move(revision));
         for (const XmppStorageData& item : data) {
             storage.add(Element("data")
@@ -282,11 +278,11 @@ void XmppAccountImpl::setPrivateStorageData(const orv::vector<XmppStorageData>& 
 
 void XmppAccountImpl::enableNotification(const orv::string& node, const XmppDataForm& form) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
-        if (!mDiscovery.serverHas(kPush)) {
+        if (!mDiscovery.serverHas(Xmpp::XMLNS_PUSH)) {
             return fireError("Server does not supported push notification");
         }
         if (node.empty()) return fireError("Node is required to enable push notification");
-        Element enable("enable", kPush);
+        Element enable("enable", Xmpp::XMLNS_PUSH);
         enable.set("jid", stream.address().bareText()).set("node", std::string(node));
         if (!form.fields.empty()) {
             XmppDataForm options = form;
@@ -307,10 +303,10 @@ void XmppAccountImpl::enableNotification(const orv::string& node, const XmppData
 
 void XmppAccountImpl::disableNotification(const orv::string& node) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
-        if (!mDiscovery.serverHas(kPush)) {
+        if (!mDiscovery.serverHas(Xmpp::XMLNS_PUSH)) {
             return fireError("Server does not supported push notification");
         }
-        Element disable("disable", kPush);
+        Element disable("disable", Xmpp::XMLNS_PUSH);
         disable.set("jid", stream.address().bareText()).set("node", std::string(node));
         askAboutPush(stream, std::move(disable));
     });

@@ -53,7 +53,9 @@ char lower(char c) {
 }
 
 std::optional<std::string> checked(std::optional<std::string> part, std::string_view forbidden) {
+    const auto isControl = [](unsigned char c) { return c < ' ' || c == 0x7F; };
     if (!part || part->empty() || part->size() > kLongestPart ||
+        std::any_of(part->begin(), part->end(), isControl) ||
         part->find_first_of(forbidden) != std::string::npos) {
         return std::nullopt;
     }

@@ -236,7 +236,7 @@ private:
         Ready,
     };
 
-    /// The connection and all that belongs to it.
+    /// Lets go of the connection and of all that belongs to it.
     void drop() {
         mState = State::Off;
         mLoginTimer.cancel();
@@ -245,10 +245,13 @@ private:
         mLogin.reset();
         mIsLoggedIn = false;
         if (!mConnection) return;
-        mConnection->close();
-        // It may be what called us.
-        mWorker->post(resip::makeStaticReadCallback(
-            [connection = std::shared_ptr<XmppConnectionTcpClient>(std::move(mConnection))] {}));
+        // What waits to be sent still goes out; and the connection may be what called us.
+        constexpr int kGoodbyeMs = 3000;
+        mConnection->retire();
+        mWorker->postMS(
+            resip::makeStaticReadCallback(
+                [connection = std::shared_ptr<XmppConnectionTcpClient>(std::move(mConnection))] {}),
+            kGoodbyeMs);
     }
 
     void forgetSession() {
@@ -292,16 +295,15 @@ private:
         if (!mTls) return takePlain(bytes);
         std::string plain;
         const bool wasSecure = mTls->isSecure();
-        const bool goesOn = mTls->read(bytes, plain);
+        const TlsLayer::Result result = mTls->read(bytes, plain);
         flushTls();
         if (!wasSecure && mTls->isSecure()) {
             LOG_AT(Debug, LogSubsystem::XMPP_STACK, "connection encryption active");
             open();
         }
         if (!plain.empty()) takePlain(plain);
-        if (!goesOn) {
-            end(wasSecure ? StreamEnd::Reason::IoError : StreamEnd::Reason::TlsFailed);
-        }
+        if (result == TlsLayer::Result::Closed) end(StreamEnd::Reason::IoError);
+        if (result == TlsLayer::Result::Failed) end(StreamEnd::Reason::TlsFailed);
     }
 
     void takePlain(std::string_view plain) {

@@ -10,19 +10,6 @@
 #include "security/ChainCheck.h"
 
 namespace Orvane::Xmpp {
-namespace {
-
-bool isOver(SSL* session, int result) {
-    const int error = SSL_get_error(session, result);
-    if (error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE) return false;
-    const char* const text = ERR_reason_error_string(ERR_peek_last_error());
-    LOG_AT(Info, LogSubsystem::XMPP_OPENSSL,
-           "TLS ends: " << (text ? text : "closed by the server"));
-    return true;
-}
-
-}  // namespace
-
 bool isCertificateNameFor(std::string_view name, std::string_view host) {
     if (name.starts_with("*.") && name.size() > 2) {
         const auto point = host.find('.');
@@ -57,24 +44,41 @@ TlsLayer::TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::str
     handshake();
 }
 
-bool TlsLayer::handshake() {
+TlsLayer::Result TlsLayer::resultOf(int returned) const {
+    switch (SSL_get_error(mSession.get(), returned)) {
+        case SSL_ERROR_NONE:
+        case SSL_ERROR_WANT_READ:
+        case SSL_ERROR_WANT_WRITE:
+            return Result::Good;
+        case SSL_ERROR_ZERO_RETURN:
+            return Result::Closed;
+        default:
+            const char* const text = ERR_reason_error_string(ERR_peek_last_error());
+            LOG_AT(Err, LogSubsystem::XMPP_OPENSSL, "TLS error: " << (text ? text : "unknown"));
+            return Result::Failed;
+    }
+}
+
+TlsLayer::Result TlsLayer::handshake() {
     ERR_clear_error();
     const int result = SSL_do_handshake(mSession.get());
     mIsSecure = result == 1;
-    return mIsSecure || !isOver(mSession.get(), result);
+    return resultOf(result);
 }
 
-bool TlsLayer::read(std::string_view encrypted, std::string& plain) {
+TlsLayer::Result TlsLayer::read(std::string_view encrypted, std::string& plain) {
     BIO_write(SSL_get_rbio(mSession.get()), encrypted.data(), static_cast<int>(encrypted.size()));
-    if (!mIsSecure && !handshake()) return false;
-    if (!mIsSecure) return true;
+    if (!mIsSecure) {
+        const Result result = handshake();
+        if (!mIsSecure) return result;
+    }
     ERR_clear_error();
     char buffer[16'384];
     int size;
     while ((size = SSL_read(mSession.get(), buffer, sizeof buffer)) > 0) {
         plain.append(buffer, static_cast<std::size_t>(size));
     }
-    return !isOver(mSession.get(), size);
+    return resultOf(size);
 }
 
 bool TlsLayer::write(std::string_view plain) {

@@ -16,9 +16,13 @@ public:
     TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::string& host,
              std::function<bool(resip::TlsConnectionInfo&)> decide);
 
-    /// Takes what has come from the server, and adds to `plain` what was in it. False when the
-    /// connection cannot go on. What `takeOutput` gives then still tells the server why.
-    bool read(std::string_view encrypted, std::string& plain);
+    enum class Result {
+        Good,
+        Closed,  ///< the server said goodbye
+        Failed,  ///< what `takeOutput` gives now tells the server why
+    };
+    /// Takes what has come from the server, and adds to `plain` what was in it.
+    Result read(std::string_view encrypted, std::string& plain);
     /// Only once it is secure.
     bool write(std::string_view plain);
     /// What is to be sent.
@@ -29,7 +33,8 @@ public:
     std::string channelBinding() const;
 
 private:
-    bool handshake();
+    Result handshake();
+    Result resultOf(int returned) const;
 
     const std::shared_ptr<resip::BaseSecurity> mSecurity;
     resip::BaseSecurity::Peer mPeer;

@@ -52,7 +52,9 @@ public:
         calls.serror = [](void*, xmlErrorPtr) {};
         mContext.reset(xmlCreatePushParserCtxt(&calls, this, nullptr, 0, nullptr));
         if (!mContext) throw std::bad_alloc();
-        xmlCtxtUseOptions(mContext.get(), XML_PARSE_NONET | XML_PARSE_IGNORE_ENC);
+        // NOENT: "&amp;" becomes "&" in attributes, too. There are no other entities.
+        xmlCtxtUseOptions(mContext.get(),
+                          XML_PARSE_NONET | XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT);
     }
 
     bool read(std::string_view bytes) {

@@ -127,7 +127,7 @@ private:
 };
 
 XmppConnectionTcpClient::XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler)
-    : mWorker(worker), mHandler(handler), mTimeout(worker) {}
+    : mWorker(worker), mHandler(&handler), mTimeout(worker) {}
 
 XmppConnectionTcpClient::~XmppConnectionTcpClient() {
     close();
@@ -291,11 +291,11 @@ void XmppConnectionTcpClient::connected() {
     LOG_AT(Info, LogSubsystem::XMPP_CONNECTION, "Connected socket=" << mSocket << " " << mAddress);
     mReader = std::make_shared<Reader>(mSocket, *mWorker, *this);
     mReader->start();
-    mHandler.onConnected();
+    mHandler->onConnected();
 }
 
 void XmppConnectionTcpClient::received(std::string_view bytes) {
-    mHandler.onReceived(bytes);
+    if (mHandler) mHandler->onReceived(bytes);
 }
 
 void XmppConnectionTcpClient::send(std::string_view bytes) {
@@ -328,7 +328,12 @@ void XmppConnectionTcpClient::flush() {
         }
     }
     mUnsent.erase(0, sent);
-    if (mUnsent.empty()) mHandler.onSent();
+    if (!mUnsent.empty()) return;
+    if (mHandler) {
+        mHandler->onSent();
+    } else {
+        ::shutdown(mSocket, SHUT_WR);
+    }
 }
 
 void XmppConnectionTcpClient::close() {
@@ -348,9 +353,16 @@ void XmppConnectionTcpClient::close() {
     resip::closeSocket(std::exchange(mSocket, -1));
 }
 
+void XmppConnectionTcpClient::retire() {
+    mHandler = nullptr;
+    if (!mReader) return close();
+    // Closed at once, with something unread, the system would drop what we have sent.
+    if (mUnsent.empty()) ::shutdown(mSocket, SHUT_WR);
+}
+
 void XmppConnectionTcpClient::end(StreamEnd::Reason reason) {
     close();
-    mHandler.onDisconnected(reason);
+    if (mHandler) mHandler->onDisconnected(reason);
 }
 
 std::string XmppConnectionTcpClient::remote() const {

@@ -55,6 +55,9 @@ public:
     /// Whether nothing waits to be sent.
     bool isWritable() const { return mUnsent.empty(); }
     void close();
+    /// Its handler hears no more, but what waits is still sent, until the other side closes or this
+    /// is deleted.
+    void retire();
 
     bool isConnected() const { return mReader != nullptr; }
     /// "192.0.2.1:5222"; "" while there is no connection.
@@ -93,7 +96,7 @@ private:
     void onTimer(unsigned short, void*) override { failAddress(StreamEnd::Reason::IoError); }
 
     resip::Reactor* const mWorker;
-    Handler& mHandler;
+    Handler* mHandler;  ///< null once retired
 
     // While connecting.
     Target mTarget;

@@ -7,7 +7,8 @@
 
 #include "reactor/Reactor.h"
 #include "security/XWinSecurity.h"
-#include "xmpp/Prosody.h"
+#include "xmpp/Ejabberd.h"
+#include "xmpp/Relay.h"
 
 namespace Orvane::Xmpp {
 namespace {
@@ -66,6 +67,7 @@ public:
     int resumed = 0;
     std::optional<StreamEnd> end;
     unsigned failures = 0;
+    bool resumes = false;  ///< connects again when the line breaks
 
 private:
     bool onCertificate(resip::TlsConnectionInfo& info) override {
@@ -79,6 +81,10 @@ private:
         note([] {});
     }
     void onStreamEnded(const StreamEnd& how) override {
+        if (resumes) {
+            mWorker->post(resip::makeStaticReadCallback([this] { mStream->connect(settings); }));
+            return;
+        }
         note([&] { end = how; });
     }
 
@@ -119,6 +125,120 @@ TEST_F(StreamTest, TwoUsersTalk) {
     });
     EXPECT_TRUE(bob.until([&] { return !heard.empty(); }));
     EXPECT_EQ(heard, "Grüße & <Küsse>");
+}
+
+TEST_F(StreamTest, ShowsThePasswordInTheBestWayThatThereIs) {
+    struct Case {
+        const char* configuration;
+        StreamEnd::Reason end;  ///< Closed: it logs in
+        const char* password = "secret";
+    };
+    const auto only = [](const std::string& method) {
+        std::string rest;
+        for (const char* one : {"PLAIN", "SCRAM-SHA-1", "SCRAM-SHA-1-PLUS", "SCRAM-SHA-256",
+                                "SCRAM-SHA-256-PLUS", "EXTERNAL"}) {
+            if (one != method) rest += "\"" + std::string(one) + "\"; ";
+        }
+        return "disable_sasl_mechanisms = { " + rest + "}\n";
+    };
+    const std::string tls12 = "ssl = { protocol = \"tlsv1_2\" }\n";
+    const std::string scram = only("SCRAM-SHA-1"), plain = only("PLAIN"),
+                      none = only("SCRAM-SHA-256");
+    const std::string bound = only("SCRAM-SHA-1-PLUS") + tls12;
+    constexpr auto kFine = StreamEnd::Reason::Closed;
+    for (const Case& c : std::initializer_list<Case>{
+             {scram.c_str(), kFine},
+             {bound.c_str(), kFine},
+             {plain.c_str(), kFine},
+             {scram.c_str(), StreamEnd::Reason::LoginRefused, "wrong"},
+             {none.c_str(), StreamEnd::Reason::NoLoginMethod},
+             // A server without TLS never hears a word of the login.
+             {"modules_disabled = { \"tls\" }\nc2s_require_encryption = false\n"
+              "allow_unencrypted_plain_auth = true\n",
+              StreamEnd::Reason::TlsFailed},
+         }) {
+        Prosody::Options options;
+        options.global = c.configuration;
+        Prosody server(options);
+        Client alice("alice", server.port);
+        alice.settings.password = c.password;
+        alice.connect();
+        EXPECT_EQ(alice.isReady(), c.end == kFine) << c.configuration << server.log();
+        const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
+        EXPECT_EQ(end.reason, c.end) << c.configuration << end;
+    }
+}
+
+TEST_F(StreamTest, OlderMethodsAtAServerThatKnowsThem) {
+    if (!Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    Ejabberd server(
+        "disable_sasl_mechanisms: [ PLAIN, SCRAM-SHA-1, SCRAM-SHA-1-PLUS, "
+        "SCRAM-SHA-256, SCRAM-SHA-256-PLUS, SCRAM-SHA-512, SCRAM-SHA-512-PLUS ]");
+    Client alice("alice", server.port);
+    alice.connect();
+    EXPECT_TRUE(alice.isReady()) << *alice.end << server.log();
+    Client bob("bob", server.port);
+    bob.settings.password = "wrong";
+    bob.connect();
+    EXPECT_FALSE(bob.isReady());
+    EXPECT_EQ(bob.end->reason, StreamEnd::Reason::LoginRefused);
+}
+
+/// Alice writes to Bob while both lines break four times.
+void talkThroughCuts(int port) {
+    constexpr int kMessages = 3000;
+    Relay relay(port);
+    Client alice("alice", relay.port);
+    Client bob("bob", relay.port);
+    std::vector<std::string> heard;
+    Subscription messages;
+    bob.run([&] {
+        messages = bob.stream().onMessage(Stream::Order::Chats, [&](const Element& message) {
+            bob.note([&] { heard.push_back(message.child("body").text()); });
+            return true;
+        });
+    });
+    for (Client* client : {&alice, &bob}) {
+        client->settings.resume = true;
+        client->connect();
+        ASSERT_TRUE(client->isReady());
+        client->run([&] {
+            ASSERT_TRUE(client->stream().session());
+            client->stream().send(Element("presence"));
+        });
+        client->resumes = true;
+    }
+    for (int i = 0; i < kMessages; ++i) {
+        if (i % (kMessages / 5) == kMessages / 10) {
+            // Between two stanzas: a server cannot go on after half of one.
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            relay.cut();
+        }
+        alice.run([&] {
+            alice.stream().send(Element("message")
+                                    .set("to", "bob@example.test")
+                                    .set("type", "chat")
+                                    .set("id", std::to_string(i))
+                                    .add(Element("body").setText(std::to_string(i))));
+        });
+    }
+    EXPECT_TRUE(bob.until([&] { return heard.size() >= kMessages; }, 30)) << heard.size();
+    ASSERT_EQ(heard.size(), kMessages);
+    for (int i = 0; i < kMessages; ++i)
+        ASSERT_EQ(heard[static_cast<unsigned>(i)], std::to_string(i));
+    EXPECT_GE(alice.resumed, 4);
+    alice.run([&] { alice.stream().requestAcknowledgement(); });
+    EXPECT_TRUE(
+        alice.until([&] { return !alice.stream().isWaiting(std::to_string(kMessages - 1)); }));
+}
+
+TEST_F(StreamTest, NothingIsLostWhenTheLineBreaks) {
+    talkThroughCuts(Prosody().port);
+}
+
+TEST_F(StreamTest, NothingIsLostAtAnotherServerEither) {
+    if (!Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    talkThroughCuts(Ejabberd().port);
 }
 
 }  // namespace

@@ -1,0 +1,76 @@
+#include <gtest/gtest.h>
+
+#include "xmpp/stream/Jid.h"
+#include "xmpp/stream/TlsLayer.h"
+#include "xmpp/stream/XmppDateTime.h"
+
+namespace Orvane::Xmpp {
+namespace {
+
+TEST(Jid, PreparedOrNone) {
+    struct Case {
+        const char* text;
+        const char* prepared;
+    };
+    for (const auto& [text, prepared] : std::initializer_list<Case>{
+             {"Alice@Example.ORG/Balcony", "alice@example.org/Balcony"},
+             {"example.org", "example.org"},
+             {"ÜNAL@straße.example/ﬁ", "ünal@strasse.example/fi"},
+             {"a@b/c@d/e", "a@b/c@d/e"},
+             {"room@rooms.example.org/Old man", "room@rooms.example.org/Old man"},
+             {"@example.org", ""},
+             {"example.org/", ""},
+             {"a b@example.org", ""},
+             {"a@b\nc", ""},
+             {"", ""},
+         }) {
+        EXPECT_EQ(Jid(text).text(), prepared) << text;
+    }
+    EXPECT_EQ(Jid("bücher.example").asciiDomain(), "xn--bcher-kva.example");
+}
+
+TEST(CertificateNames, AWildcardIsOneLabel) {
+    struct Case {
+        const char* name;
+        const char* host;
+        bool matches;
+    };
+    for (const auto& [name, host, matches] : std::initializer_list<Case>{
+             {"Example.org", "example.ORG", true},
+             {"*.example.org", "a.example.org", true},
+             {"*.example.org", "example.org", false},
+             {"*.example.org", "a.b.example.org", false},
+             {"*.", "a.", false},
+             {"", "example.org", false},
+         }) {
+        EXPECT_EQ(isCertificateNameFor(name, host), matches) << name << " " << host;
+    }
+}
+
+TEST(XmppDateTime, AllFormsThatPeersWrite) {
+    struct Case {
+        const char* text;
+        std::int64_t seconds;
+        int milliseconds;
+    };
+    for (const auto& [text, seconds, milliseconds] : std::initializer_list<Case>{
+             {"20240102T03:04:05", 1704164645, 0},
+             {"2024-01-02T03:04:05Z", 1704164645, 0},
+             {"2024-01-02T03:04:05.5Z", 1704164645, 500},
+             {"2024-01-02T03:04:05.123456Z", 1704164645, 123},
+             {"2024-01-02T05:04:05+02:00", 1704164645, 0},
+             {"2024-01-01T21:34:05-05:30", 1704164645, 0},
+         }) {
+        const auto time = parseXmppDateTime(text);
+        ASSERT_TRUE(time) << text;
+        EXPECT_EQ(time->seconds, seconds) << text;
+        EXPECT_EQ(time->milliseconds, milliseconds) << text;
+    }
+    for (const char* text : {"2024-01-02", "2024-13-02T03:04:05Z", "now", ""}) {
+        EXPECT_FALSE(parseXmppDateTime(text)) << text;
+    }
+    EXPECT_EQ(toXmppDateTime(1704164645), "2024-01-02T03:04:05Z");
+}
+
+}  // namespace
+}  // namespace Orvane::Xmpp
