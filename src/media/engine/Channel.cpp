@@ -50,7 +50,7 @@ bool Channel::bind(const CodecInst& codec) {
     auto decoder = CreateAudioDecoder(identifier);
     if (!decoder) return false;
     const auto type = static_cast<std::uint8_t>(codec.pltype);
-    mRtp.setReceivePayload(type, decoder->timestampRate());
+    mRtp.setReceivePayload(type, decoder->timestampRate(), codec.plfreq);
     mJitter.bind(type, std::move(decoder));
     mReceiveCodecs.insert_or_assign(type, codec);
     return true;

@@ -127,21 +127,23 @@ TEST(Coding, DescribesSilenceInsteadOfSendingIt) {
 }
 
 TEST(Coding, OpusRestoresALostPacketFromTheNext) {
-    CodecInst codec{
-        .pltype = 120, .plname = "opus", .plfreq = 48000, .pacsize = 960, .rate = 24000};
-    const auto encoder = CodecTable::createEncoder({.codec = codec, .fec = true});
-    encoder->setProjectedPacketLoss(0.2);
-    const auto decoder = CreateAudioDecoder(26);
-    // The pitch jumps in the packet that is lost: nobody could guess it.
-    Sound sound = tone(48000, 400, 300);
-    const Sound second = tone(48000, 400, 700);
-    sound.insert(sound.end(), second.begin(), second.end());
-    const auto packets = encode(*encoder, sound);
-    Sound out(960);
-    bool speech;
-    for (std::size_t i = 0; i < 21; ++i) decoder->decode(packets[i].payload, out, speech);
-    EXPECT_EQ(decoder->decodeLost(packets[22].payload, out), 960);
-    EXPECT_GT(pitch(out, 48000, 700), 0.8);
+    for (const int rate : {24000, 64000}) {
+        CodecInst codec{
+            .pltype = 120, .plname = "opus", .plfreq = 48000, .pacsize = 960, .rate = rate};
+        const auto encoder = CodecTable::createEncoder({.codec = codec, .fec = true});
+        encoder->setProjectedPacketLoss(0.1);
+        const auto decoder = CreateAudioDecoder(26);
+        // The pitch jumps in the packet that is lost: nobody could guess it.
+        Sound sound = tone(48000, 400, 300);
+        const Sound second = tone(48000, 400, 700);
+        sound.insert(sound.end(), second.begin(), second.end());
+        const auto packets = encode(*encoder, sound);
+        Sound out(960);
+        bool speech;
+        for (std::size_t i = 0; i < 21; ++i) decoder->decode(packets[i].payload, out, speech);
+        EXPECT_EQ(decoder->decodeLost(packets[22].payload, out), 960);
+        EXPECT_GT(pitch(out, 48000, 700), 0.8) << rate;
+    }
 }
 
 TEST(Coding, G729LeavesOutPausesAndLosesNoWord) {

@@ -11,8 +11,14 @@ inline namespace engine {
 namespace {
 
 constexpr int kRate = 48000;
-constexpr int kApplications[] = {OPUS_APPLICATION_VOIP, OPUS_APPLICATION_AUDIO,
-                                 OPUS_APPLICATION_RESTRICTED_LOWDELAY};
+/// The library's way with voices makes much of few bits. With many it works three times as hard for
+/// a sound that is further from what was said.
+int applicationOf(const CodecInst& codec) {
+    constexpr int kManyBits = 48000;
+    if (codec.application == 2) return OPUS_APPLICATION_RESTRICTED_LOWDELAY;
+    const bool isMusic = codec.application == 1 || codec.rate >= kManyBits;
+    return isMusic ? OPUS_APPLICATION_AUDIO : OPUS_APPLICATION_VOIP;
+}
 
 int bandwidthFor(int playbackRate) {
     if (playbackRate <= 8000) return OPUS_BANDWIDTH_NARROWBAND;
@@ -27,8 +33,7 @@ int bandwidthFor(int playbackRate) {
 AudioEncoderOpus::AudioEncoderOpus(const CodecInst& codec, bool fec)
     : mPayloadType(codec.pltype),
       mBlocks(codec.pacsize / 480),
-      mState(opus_encoder_create(kRate, 1, kApplications[std::clamp(codec.application, 0, 2)],
-                                 nullptr)) {
+      mState(opus_encoder_create(kRate, 1, applicationOf(codec), nullptr)) {
     if (!mState) throw std::bad_alloc();
     mPacket.reserve(static_cast<std::size_t>(codec.pacsize));
     setTargetBitrate(codec.rate);

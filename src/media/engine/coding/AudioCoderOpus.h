@@ -45,6 +45,7 @@ public:
     int packetDuration(std::span<const std::uint8_t> payload) const override;
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
+    bool hasRedundancy() const override { return true; }
     int decodeLost(std::span<const std::uint8_t> next, std::span<std::int16_t> out) override;
     int conceal(std::span<std::int16_t> out) override;
 

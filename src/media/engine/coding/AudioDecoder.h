@@ -33,6 +33,9 @@ public:
     virtual int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                        bool& speech) = 0;
 
+    /// Whether packets may repeat those before them, so that it pays to wait for the next.
+    virtual bool hasRedundancy() const { return false; }
+
     /// Restores the lost packet from what the one after it repeats (FEC); 0 when that holds
     /// nothing.
     virtual int decodeLost(std::span<const std::uint8_t> /*next*/,

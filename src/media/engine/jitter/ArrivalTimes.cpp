@@ -1,6 +1,7 @@
 #include "ArrivalTimes.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace webrtc {
 inline namespace engine {
@@ -10,6 +11,12 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
     if (mCount == mPackets.size()) dropFirst();
     mPackets[(mFirst + mCount++) % mPackets.size()] = {lead, played};
     while (mPackets[mFirst].played < played - kMemory) dropFirst();
+
+    // One that is neither sooner nor later than expected changes little.
+    constexpr int kSeldom = 10;
+    const bool isExpected = lead <= mSoonest && lead >= mSoonest - mLongestWait;
+    if (mCount > 1 && isExpected && ++mUnjudged < kSeldom) return;
+    mUnjudged = 0;
 
     std::array<std::int64_t, 1024> leads{};
     for (std::size_t i = 0; i < mCount; ++i) {  // the latest first
@@ -29,6 +36,7 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
     mSoonest = soonest(mCount);
     if (mCount > kEnough && mSoonest - soonest(kEnough) > kLongest) {
         while (mCount > kEnough) dropFirst();
+        mFirstMean = {};
         mSoonest = soonest(mCount);
     }
 
@@ -38,6 +46,22 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
     const std::int64_t now = soonerThan(std::min(kLateOfRecent, recent - 1), recent);
     const std::int64_t latest = std::min(now, soonerThan(mCount * 3 / 100, mCount));
     mLongestWait = std::min(mSoonest - latest, kLongest);
+
+    constexpr std::int64_t kBurst = 4800;
+    const auto end = leads.begin() + static_cast<std::ptrdiff_t>(mCount);
+    mHasBursts = mSoonest - *std::min_element(leads.begin(), end) > kBurst;
+    measureDrift(
+        std::accumulate(leads.begin(), end, std::int64_t{0}) / static_cast<std::int64_t>(mCount),
+        played);
+}
+
+void ArrivalTimes::measureDrift(std::int64_t lead, std::int64_t played) {
+    constexpr std::int64_t kMinute = 60 * 48000;
+    constexpr std::size_t kMany = 200;
+    if (mFirstMean.played == 0 && mCount >= kMany) mFirstMean = {lead, played};
+    const std::int64_t time = played - mFirstMean.played;
+    if (mFirstMean.played == 0 || time < kMinute) return;
+    mDrift = static_cast<int>((lead - mFirstMean.lead) * 1'000'000 / time);
 }
 
 void ArrivalTimes::dropFirst() {

@@ -13,7 +13,7 @@ public:
     /// `lead`: the packet's own time less that which is played when it comes, as if nothing had
     /// ever been added to the sound or left out of it.
     void add(std::int64_t lead, std::int64_t played);
-    void clear() { mCount = 0; }
+    void clear() { *this = {}; }
 
     /// How long the soonest packet waits when 97 % come in time; 500 ms at most.
     std::int64_t longestWait() const { return mLongestWait; }
@@ -21,15 +21,26 @@ public:
     /// The lead of the soonest.
     std::int64_t soonest() const { return mSoonest; }
 
+    /// Whether some were later than others by more than 100 ms.
+    bool hasBursts() const { return mHasBursts; }
+
+    /// How much faster than ours the sender's clock is, in millionths; 0 for the first minute.
+    int drift() const { return mDrift; }
+
 private:
     struct Packet {
         std::int64_t lead, played;
     };
     void dropFirst();
+    void measureDrift(std::int64_t lead, std::int64_t played);
 
     std::array<Packet, 1024> mPackets;
     std::size_t mFirst = 0, mCount = 0;
     std::int64_t mLongestWait = 0, mSoonest = 0;
+    bool mHasBursts = false;
+    int mUnjudged = 0;    // packets since these were made
+    Packet mFirstMean{};  // of the leads, when there were many for the first time
+    int mDrift = 0;
 };
 
 }  // namespace engine

@@ -251,6 +251,9 @@ void JitterBuffer::pull(std::span<std::int16_t, 480> block) {
     {
         const std::lock_guard arriving(impl.arriving);
         impl.longestWait = std::max<std::int64_t>(impl.arrivals.longestWait(), impl.minimumDelay);
+        if (impl.voice && impl.voice->decoder->hasRedundancy() && impl.figures.isLossy()) {
+            impl.longestWait = std::max(impl.longestWait, impl.packetDuration);
+        }
         impl.wanted = impl.longestWait - impl.arrivals.soonest();
     }
     while (impl.line.size() < block.size()) impl.fill();
@@ -482,6 +485,8 @@ NetworkStatistics JitterBuffer::statistics() const {
     NetworkStatistics statistics;
     const std::scoped_lock lock(mImpl->playing, mImpl->arriving);
     mImpl->figures.fill(statistics);
+    statistics.jitterBurstsFound = mImpl->arrivals.hasBursts();
+    statistics.clockDriftPPM = mImpl->arrivals.drift();
     statistics.currentBufferSizeMs =
         ms(mImpl->packets.span() + static_cast<std::int64_t>(mImpl->line.size()));
     statistics.preferredBufferSizeMs = ms(mImpl->longestWait + mImpl->packetDuration);

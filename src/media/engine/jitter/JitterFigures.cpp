@@ -28,6 +28,9 @@ void JitterFigures::Counts::operator+=(const Counts& other) {
 void JitterFigures::next() {
     now().played += 480;
     if (++mBlocks % 100 != 0) return;
+    constexpr unsigned kAgainAndAgain = 4;
+    const Counts all = sum();
+    mIsLossy = all.lost >= kAgainAndAgain && all.lost * 50 > all.packets;
     mAddedSamples += now().added;
     mSecond = (mSecond + 1) % mSeconds.size();
     now() = {};
@@ -37,9 +40,14 @@ void JitterFigures::waited(int ms) {
     mWaits[mWaitCount++ % mWaits.size()] = ms;
 }
 
-void JitterFigures::fill(NetworkStatistics& statistics) const {
+JitterFigures::Counts JitterFigures::sum() const {
     Counts sum;
     for (const Counts& second : mSeconds) sum += second;
+    return sum;
+}
+
+void JitterFigures::fill(NetworkStatistics& statistics) const {
+    const Counts sum = this->sum();
     const unsigned expected = sum.packets + sum.lost;
     statistics.currentEffectivePacketLossRate = share(sum.lost, expected);
     statistics.currentDiscardRate = share(sum.discarded, expected);

@@ -25,12 +25,18 @@ public:
     void next();
     void waited(int ms);
 
+    /// Whether packets have been lost again and again in the last 10 s, as of the last second.
+    bool isLossy() const { return mIsLossy; }
+
     /// The rates and waiting times.
     void fill(NetworkStatistics& statistics) const;
 
 private:
+    Counts sum() const;
+
     std::array<Counts, 10> mSeconds{};
     std::size_t mSecond = 0;
+    bool mIsLossy = false;
     int mBlocks = 0;
     std::uint64_t mAddedSamples = 0;
     std::array<int, 100> mWaits{};

@@ -59,7 +59,11 @@ struct ModuleRtpRtcpImpl::Impl {
 
     // Around what follows: packets arrive on any thread, reports leave on the module thread.
     std::mutex mutex;
-    std::array<int, 128> timestampRates{};
+    struct Type {
+        int timestampRate = 0, clockRate = 0;
+    };
+    std::array<Type, 128> types;
+    int clockRate = 0;  // of what came last
     StreamFollower follower;
     std::optional<ReceiveStatistics> source;
     bool isHeardSinceReport = false;
@@ -101,9 +105,9 @@ bool ModuleRtpRtcpImpl::sendTelephoneEvent(std::uint8_t type, int event, int ms,
            mImpl->sender.startEvent(type, event, ms, attenuationDb, mImpl->clock());
 }
 
-void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t type, int timestampRate) {
+void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t type, int timestampRate, int clockRate) {
     const std::lock_guard lock(mImpl->mutex);
-    mImpl->timestampRates[type & 127] = timestampRate;
+    mImpl->types[type & 127] = {timestampRate, clockRate};
 }
 
 std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_t> bytes) {
@@ -119,8 +123,10 @@ std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_
     if (verdict == StreamFollower::Verdict::Stray) return std::nullopt;
     if (verdict == StreamFollower::Verdict::Begins) mImpl->source.emplace(packet->ssrc);
     ReceiveStatistics& source = *mImpl->source;
-    source.add(*packet, packet->payload.empty() ? 0 : mImpl->timestampRates[packet->payloadType],
-               nowMs);
+    const Impl::Type type =
+        packet->payload.empty() ? Impl::Type() : mImpl->types[packet->payloadType];
+    if (type.clockRate != 0) mImpl->clockRate = type.clockRate;
+    source.add(*packet, type.timestampRate, nowMs);
     mImpl->isHeardSinceReport = true;
     mImpl->jitterSum += source.jitterMs();
     mImpl->jitterMax = std::max(mImpl->jitterMax, source.jitterMs());
@@ -349,7 +355,8 @@ CallStatistics ModuleRtpRtcpImpl::statistics() const {
         figures.fractionLost = mImpl->source->fractionLost();
         figures.cumulativeLost = mImpl->source->lost();
         figures.extendedMax = mImpl->source->extendedMax();
-        figures.jitterSamples = static_cast<std::uint32_t>(mImpl->source->jitter());
+        figures.jitterSamples =
+            static_cast<std::uint32_t>(mImpl->source->jitterMs() * mImpl->clockRate / 1000);
     }
     figures.rttMs = mImpl->receiver.roundTripMs();
     figures.packetsSent = mImpl->sender.packets();

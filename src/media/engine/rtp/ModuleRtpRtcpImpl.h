@@ -77,8 +77,8 @@ public:
     /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
 
-    /// What arrival times are measured by.
-    void setReceivePayload(std::uint8_t type, int timestampRate);
+    /// What arrival times are measured by, and what rate the figures count in.
+    void setReceivePayload(std::uint8_t type, int timestampRate, int clockRate);
 
     /// A view for the jitter buffer; null for what is malformed, or of no stream that is heard.
     std::optional<RtpPacket> received(std::span<const std::uint8_t> packet);

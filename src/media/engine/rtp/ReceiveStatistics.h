@@ -27,7 +27,6 @@ public:
     std::uint32_t lost() const;
     std::uint8_t fractionLost() const { return mFractionLost; }  ///< as last reported
     std::uint32_t extendedMax() const { return mHighest - kNoWrap; }
-    double jitter() const { return mJitter; }  ///< in units of the timestamps
     double jitterMs() const { return mRate == 0 ? 0 : 1000 * mJitter / mRate; }
 
 private:
