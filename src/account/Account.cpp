@@ -49,14 +49,18 @@ resip::NameAddr Account::senderOf(const resip::SipMessage& message) const {
     return asserted ? *asserted : message.header(resip::h_From);
 }
 
+bool Account::readAddress(const orv::string& text, resip::NameAddr& address) {
+    if (text == "*" || text == "<>") return false;  // what REGISTER and a 3xx say for nobody
+    // A URI comes first: read as a name, it would lose its parameters.
+    return SipHelpers::parseNameAddr(text, address) || parseNamed(text, address);
+}
+
 bool Account::readTarget(const orv::string& typed, int usage, resip::NameAddr& address) const {
-    if (typed == "*" || typed == "<>") return false;  // what REGISTER and a 3xx say for nobody
+    if (typed == "*" || typed == "<>") return false;
     try {
         const auto whole =
             transformed(phone()->getAddressTransformer(), typed, {usage, getSettings().domain});
-        // A URI comes first: read as a name, it would lose its parameters.
-        return (whole && SipHelpers::parseNameAddr(*whole, address)) ||
-               SipHelpers::parseNameAddr(typed, address) || parseNamed(typed, address);
+        return (whole && SipHelpers::parseNameAddr(*whole, address)) || readAddress(typed, address);
     } catch (const std::exception& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "the address transformer threw " << error.what());
         return false;

@@ -73,6 +73,8 @@ public:
     /// Reads an address as a person types it: "bob", a number, a URI, a name with a URI. `usage` is
     /// that of AddressTransformContext. False when it leads to nobody.
     bool readTarget(const orv::string& typed, int usage, resip::NameAddr& address) const;
+    /// Reads a URI, or a name with a URI, as it stands.
+    static bool readAddress(const orv::string& text, resip::NameAddr& address);
 
     /// Lets the application add headers to a message before it is sent. A handler that throws and a
     /// header that cannot be written are reported, and cost nothing else.

@@ -14,10 +14,10 @@ namespace Orvane {
 /// before it is enabled has an engine from then on (FeatureEngine), which goes with the account.
 ///
 /// `Module` derives from this, makes itself known to its engines as such, and is made with the
-/// phone and the module of the accounts.
-template <typename Module, typename Handler, typename Engine>
-class FeatureModule : public EventSource2<EventHandler<Handler, SipAccount::SipAccountHandle>>,
-                      public PhoneModule {
+/// phone and the module of the accounts. `Key` is what handlers are set for.
+template <typename Module, typename Handler, typename Engine,
+          typename Key = SipAccount::SipAccountHandle>
+class FeatureModule : public EventSource2<EventHandler<Handler, Key>>, public PhoneModule {
 public:
     using SipAccountHandle = SipAccount::SipAccountHandle;
 
@@ -44,17 +44,21 @@ protected:
     /// written there.
     FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
                   const char* name, const LogSubsystem* log = nullptr)
-        : EventSource2<EventHandler<Handler, SipAccountHandle>>(phone, log != nullptr,
-                                                                log ? *log : LogSubsystem::PHONE),
+        : EventSource2<EventHandler<Handler, Key>>(phone, log != nullptr,
+                                                   log ? *log : LogSubsystem::PHONE),
           mAccounts(accounts),
           mName(name) {}
     ~FeatureModule() override = default;
 
     /// See AppHandlers::set.
     int setHandlerFor(SipAccountHandle account, Handler* handler) {
-        return mHandlers.set(account, handler, [=, this] {
+        return setHandlerFor(account, handler, [=, this] {
             return admit(account, "setHandler", handler != nullptr);
         });
+    }
+    template <typename Admit>
+    int setHandlerFor(const Key& key, Handler* handler, Admit admit) {
+        return mHandlers.set(key, handler, admit);
     }
     /// Whether the account has an engine now, which it gets when `operation` needs one. An account
     /// that is enabled takes no new one.
@@ -113,7 +117,7 @@ protected:
 private:
     SipAccount::SipAccountInterface* const mAccounts;
     const std::string mName;
-    AppHandlers<Handler, SipAccountHandle> mHandlers{*this, *this};
+    AppHandlers<Handler, Key> mHandlers{*this, *this};
     std::map<SipAccountHandle, Engine*> mEngines;  ///< of the worker
 };
 
