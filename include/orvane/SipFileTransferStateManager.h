@@ -1,5 +1,6 @@
 #pragma once
 
+#include <orvane/Result.h>
 #include <orvane/SipFileTransferHandler.h>
 
 namespace Orvane {
@@ -25,7 +26,7 @@ public:
     /// Null for a null manager and when its phone ends.
     static SipFileTransferStateManager* getInterface(SipFileTransferManager* manager);
 
-    /// kError, and `state` unchanged, for an unknown transfer. Any thread.
+    /// kFailed, and `state` unchanged, for an unknown transfer. Any thread.
     virtual int getState(SipFileTransferHandle transfer, SipFileTransferState& state) = 0;
 
 protected:

@@ -34,6 +34,8 @@ public:
     virtual ~Sink() = default;
     /// False: it cannot be stored, and the peer hears so.
     virtual bool write(std::uint64_t offset, std::span<const char> bytes) = 0;
+    /// Every byte is there. The same answer.
+    virtual bool finish() { return true; }
 };
 
 /// Hears of one session. It may send and cancel from inside a call, and end the session.

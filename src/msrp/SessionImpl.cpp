@@ -120,7 +120,7 @@ bool SessionImpl::nextChunk(Chunk& chunk) {
 /// Tells the outcome. The record stays for as long as the peer must still hear of the end.
 void SessionImpl::finish(std::list<Outgoing>::iterator message, Outcome outcome) {
     const std::string id = message->id;
-    if (message->isAllSent || message->sent == 0) {
+    if (message->isAllSent) {
         mOutgoing.erase(message);
     } else {
         message->isOver = true;
@@ -221,9 +221,10 @@ int SessionImpl::endChunk(char flag) {
     // A chunk that came twice, or out of order, completes nothing by itself.
     if (!incoming.hasEnd || incoming.received.count() < *incoming.total) return kOk;
     const std::string id = message->first;
+    const bool isStored = incoming.sink->finish();
     mIncoming.erase(message);
-    mHandler.onReceived(id, Outcome::Delivered);
-    return kOk;
+    mHandler.onReceived(id, isStored ? Outcome::Delivered : Outcome::Refused);
+    return isStored ? kOk : kTooLarge;
 }
 
 }  // namespace Orvane::Msrp

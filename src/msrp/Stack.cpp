@@ -16,8 +16,9 @@ namespace {
 
 constexpr std::size_t kMostStrangers = 200;  ///< connections that have named no session yet
 
-/// Both IP versions on one port where the system has both.
-int openListener(int& port) {
+}  // namespace
+
+Listener Listener::open() {
     for (const int family : {AF_INET6, AF_INET}) {
         const int fd = ::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
         if (fd < 0) continue;
@@ -30,45 +31,43 @@ int openListener(int& port) {
         if (::bind(fd, any, length) == 0 && ::listen(fd, 64) == 0 &&
             ::getsockname(fd, any, &length) == 0) {
             // The port stands at the same place for both.
-            port = ntohs(reinterpret_cast<const sockaddr_in*>(any)->sin_port);
-            return fd;
+            return {fd, ntohs(reinterpret_cast<const sockaddr_in*>(any)->sin_port)};
         }
         resip::closeSocket(fd);
     }
-    return -1;
+    LOG_AT(Err, LogSubsystem::SIP_CHAT, "no port for MSRP: " << std::strerror(errno));
+    return {};
 }
-
-}  // namespace
 
 Stack::Stack(resip::Reactor& reactor, const Limits& limits)
     : mReactor(reactor), mLimits(limits), mTimer(&reactor) {}
 
 Stack::~Stack() {
-    if (mListener < 0) return;
-    mReactor.unwatch(mListener);
-    resip::closeSocket(mListener);
+    if (mListener.fd < 0) return;
+    mReactor.unwatch(mListener.fd);
+    resip::closeSocket(mListener.fd);
 }
 
-void Stack::listen() {
-    if (mListener >= 0) return;
-    mListener = openListener(mPort);
-    if (mListener < 0) {
-        LOG_AT(Err, LogSubsystem::SIP_CHAT, "no port for MSRP: " << std::strerror(errno));
-        return;
-    }
-    mReactor.watch(mListener, this);
+void Stack::listen(const Listener& listener) {
+    mListener = listener;
+    if (mListener.fd >= 0) mReactor.watch(mListener.fd, this);
 }
 
 std::unique_ptr<Session> Stack::createSession(const std::string& host, SessionHandler& handler) {
-    listen();
+    if (mListener.fd < 0) listen(Listener::open());
+    return createSession(Uri::ours(host, mListener.port), {}, handler);
+}
+
+std::unique_ptr<Session> Stack::createSession(const Uri& localUri, const Listener& listener,
+                                              SessionHandler& handler) {
+    if (mListener.fd < 0) {
+        listen(listener);
+    } else if (listener.fd >= 0) {
+        resip::closeSocket(listener.fd);
+    }
     tick();
-    Uri uri;
-    uri.host = host;
-    uri.port = mListener < 0 ? 0 : mPort;
-    uri.sessionId = makeSessionId();
-    uri.parameters = "tcp";
-    auto session = std::make_unique<SessionImpl>(*this, uri, handler);
-    mSessions[uri.sessionId] = session.get();
+    auto session = std::make_unique<SessionImpl>(*this, localUri, handler);
+    mSessions[localUri.sessionId] = session.get();
     return session;
 }
 
@@ -90,14 +89,14 @@ void Stack::start(Session& session, std::vector<Uri> remotePath,
 
 void Stack::forget(SessionImpl& session) {
     mSessions.erase(session.localUri().sessionId);
-    if (!mSessions.empty() || mListener < 0) return;
-    mReactor.unwatch(mListener);
-    resip::closeSocket(std::exchange(mListener, -1));
+    if (!mSessions.empty() || mListener.fd < 0) return;
+    mReactor.unwatch(mListener.fd);
+    resip::closeSocket(std::exchange(mListener, {}).fd);
 }
 
 void Stack::onReadable() {
     for (;;) {
-        const int fd = ::accept4(mListener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        const int fd = ::accept4(mListener.fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (fd < 0) return;
         if (mConnections.size() >= mSessions.size() + kMostStrangers) {
             resip::closeSocket(fd);

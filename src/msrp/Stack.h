@@ -11,6 +11,13 @@ namespace Orvane::Msrp {
 class Connection;
 class SessionImpl;
 
+/// A port that peers can connect to: both IP versions where the system has both.
+struct Listener {
+    int fd = -1;   ///< whoever has the listener closes it
+    int port = 0;  ///< 0 when none can be had
+    static Listener open();
+};
+
 /// MSRP over TCP (RFC 4975): the sessions and connections of one thread, and the port on which
 /// peers reach them. It outlives its sessions.
 class Stack final : private resip::ReactorSocket, private resip::DeadlineTimerHandler {
@@ -27,6 +34,10 @@ public:
     /// A session of ours, known under `localUri` from now on. The listener opens with the first one
     /// and closes after the last; 0 as port when none can be had. `host` is our own address.
     std::unique_ptr<Session> createSession(const std::string& host, SessionHandler& handler);
+    /// The same with an address that has been told already. `listener` is taken when there is none
+    /// yet, and closed when there is.
+    std::unique_ptr<Session> createSession(const Uri& localUri, const Listener& listener,
+                                           SessionHandler& handler);
 
     /// What the peer's description says. `connectTo`: we make the connection; else the peer does.
     /// The path may lead over relays.
@@ -37,7 +48,7 @@ private:
     friend class Connection;
     friend class SessionImpl;
 
-    void listen();
+    void listen(const Listener& listener);
     void onReadable() override;
     void onTimer(unsigned short, void*) override;
     void forget(SessionImpl& session);
@@ -45,8 +56,7 @@ private:
 
     resip::Reactor& mReactor;
     const Limits mLimits;
-    int mListener = -1;
-    int mPort = 0;
+    Listener mListener;
     std::map<std::string, SessionImpl*> mSessions;  ///< by our session id
     /// One that has been closed may still be on the stack above us: the timer takes it out.
     std::vector<std::unique_ptr<Connection>> mConnections;

@@ -57,6 +57,15 @@ std::string Uri::text() const {
     return text;
 }
 
+Uri Uri::ours(std::string_view host, int port) {
+    Uri uri;
+    uri.host = host;
+    uri.port = port;
+    uri.sessionId = makeSessionId();
+    uri.parameters = "tcp";
+    return uri;
+}
+
 std::vector<Uri> parsePath(std::string_view text) {
     std::vector<Uri> path;
     while (!text.empty()) {

@@ -17,6 +17,8 @@ struct Uri {
 
     /// An empty host when the text is no MSRP URI.
     static Uri parse(std::string_view text);
+    /// For a new session of ours, with an id that nobody can guess.
+    static Uri ours(std::string_view host, int port);
     std::string text() const;
     bool isValid() const { return !host.empty(); }
 };

@@ -13,8 +13,8 @@ std::optional<MsrpMedium> MsrpMedium::read(const resip::SdpMedium& line) {
     return medium;
 }
 
-resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, bool isActive, std::string_view acceptTypes,
-                              std::string_view wrappedTypes) {
+resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, std::string_view direction,
+                              std::string_view acceptTypes, std::string_view wrappedTypes) {
     resip::SdpMedium line("message", local.port, "TCP/MSRP");
     line.formats = {"*"};
     if (local.port) line.addConnection(resip::SdpConnection(resip::Data(local.host)));
@@ -22,17 +22,20 @@ resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, bool isActive, std::string
     if (!wrappedTypes.empty()) line.addAttribute("accept-wrapped-types", wrappedTypes);
     if (local.port) {
         line.addAttribute("path", local.text());
-        line.addAttribute("sendrecv");
+        line.addAttribute(direction);
     }
-    line.addAttribute("setup", isActive ? "active" : "passive");
-    line.addAttribute("connection", "new");
     return line;
 }
 
-resip::SdpContents makeDescription(const Msrp::Uri& local) {
+void addSetup(resip::SdpMedium& line, bool isActive) {
+    line.addAttribute("setup", isActive ? "active" : "passive");
+    line.addAttribute("connection", "new");
+}
+
+resip::SdpContents makeDescription(std::string_view creator, std::string_view address) {
     resip::SdpContents sdp;
     const std::uint64_t now = resip::Clock::wallMicros();
-    sdp.session().origin = resip::SdpOrigin("VelkChat", now, now, resip::Data(local.host));
+    sdp.session().origin = resip::SdpOrigin(creator, now, now, address);
     sdp.session().name = " ";
     return sdp;
 }

@@ -17,11 +17,13 @@ struct MsrpMedium {
     static std::optional<MsrpMedium> read(const resip::SdpMedium& line);
 };
 
-/// Our own line: where we are reached and who connects.
-resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, bool isActive, std::string_view acceptTypes,
-                              std::string_view wrappedTypes);
+/// Our own line: where we are reached and what we take.
+resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, std::string_view direction,
+                              std::string_view acceptTypes, std::string_view wrappedTypes = {});
+/// Says who connects. It ends the line.
+void addSetup(resip::SdpMedium& line, bool isActive);
 /// A description without media yet.
-resip::SdpContents makeDescription(const Msrp::Uri& local);
+resip::SdpContents makeDescription(std::string_view creator, std::string_view address);
 /// A line that we do not take, as the answer must have it.
 resip::SdpMedium refusedLine(const resip::SdpMedium& offered);
 

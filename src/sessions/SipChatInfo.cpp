@@ -1,5 +1,9 @@
 #include "SipChatInfo.h"
 
+#include <algorithm>
+
+#include "HostLookup.h"
+#include "MsrpMedium.h"
 #include "SipChatManagerImpl.h"
 #include "msrp/Stack.h"
 
@@ -8,6 +12,12 @@ namespace SipChat {
 namespace {
 
 constexpr std::size_t kLongestMessage = 10'000'000;
+
+constexpr const char* kServiceTag = "+g.3gpp.icsi-ref";
+constexpr const char* kChatService = "urn%3Aurn-7%3A3gpp-service.ims.icsi.oma.cpm.session";
+constexpr const char* kWrappedTypes =
+    "text/plain text/html text/xml image/jpeg image/png message/imdn+xml "
+    "application/im-iscomposing+xml ";
 
 /// Grows as bytes come, whatever was announced.
 class TextSink final : public Msrp::Sink {
@@ -37,13 +47,43 @@ private:
     const std::string mText;
 };
 
+bool acceptsCpim(const resip::SdpMedium& line) {
+    const std::string types =
+        " " + resip::Data(line.getFirstValue("accept-types")).toLower().toString() + " ";
+    return types.find(" message/cpim ") != types.npos || types.find(" * ") != types.npos;
+}
+
+/// The line of a description that is a chat; a file is none.
+std::size_t chatLine(const resip::SdpContents& description) {
+    const auto media = description.session().media();
+    const auto line = std::find_if(media.begin(), media.end(), [](const resip::SdpMedium& one) {
+        return one.name == "message" && !one.exists("file-selector") &&
+               !one.exists("file-transfer-id") && acceptsCpim(one);
+    });
+    return static_cast<std::size_t>(line - media.begin());
+}
+
 }  // namespace
+
+bool SipChatInfo::isOffered(const resip::SipMessage& invite) {
+    const resip::SdpContents* const offer = resip::SdpContents::find(invite.getContents());
+    if (offer) {
+        for (const resip::SdpMedium& line : offer->session().media()) {
+            if (line.exists("file-selector")) return false;
+        }
+    }
+    if (invite.isWellFormed(resip::h_AcceptContacts) &&
+        !invite.header(resip::h_AcceptContacts).empty()) {
+        const resip::NameAddr& wanted = invite.header(resip::h_AcceptContacts).front();
+        if (wanted.param(kServiceTag) == kChatService) return true;
+        if (!wanted.unknownParams().empty()) return false;
+    }
+    return offer && chatLine(*offer) < offer->session().media().size();
+}
 
 SipChatInfo::SipChatInfo(SipChatManagerImpl& engine, resip::DialogUsageManager& dum,
                          SipChatHandle handle)
-    : ZMInviteHandlerSelectorDialogSet(dum, &engine.invitations()),
-      handle(handle),
-      mEngine(engine) {
+    : Invitation(engine.account(), dum, handle), mEngine(engine) {
     mEngine.add(*this);
 }
 
@@ -51,22 +91,96 @@ SipChatInfo::~SipChatInfo() {
     mEngine.remove(*this);
 }
 
-void SipChatInfo::open(Msrp::Stack& stack, const std::string& localAddress) {
-    if (!session) session = stack.createSession(localAddress, *this);
+// ---- The invitation
+
+void SipChatInfo::open() {
+    if (!mSession) mSession = mEngine.module()->msrp().createSession(localAddress(), *this);
 }
 
-bool SipChatInfo::send(Sent sent, std::string text) {
-    if (!session || (state != State::Accepted && state != State::Connected)) return false;
-    const std::string id = Msrp::makeMessageId();
-    mSent.emplace(id, std::move(sent));
-    session->send(id, "message/cpim", std::make_unique<TextSource>(std::move(text)));
+resip::SdpMedium SipChatInfo::line() const {
+    resip::SdpMedium line =
+        Sessions::makeMsrpLine(mSession->localUri(), "sendrecv", "message/cpim", kWrappedTypes);
+    Sessions::addSetup(line, mIsActive);
+    return line;
+}
+
+void SipChatInfo::start() {
+    mIsActive = true;
+    open();
+    resip::SdpContents offer = Sessions::makeDescription("VelkChat", mSession->localUri().host);
+    offer.session().addMedium(line());
+    resip::NameAddr service("*");
+    service.setParam(kServiceTag, kChatService);
+    invite(offer, &service);
+}
+
+bool SipChatInfo::follow(const resip::SdpContents& description) {
+    const auto media = description.session().media();
+    const std::size_t chosen = chatLine(description);
+    const auto medium =
+        chosen < media.size() ? Sessions::MsrpMedium::read(media[chosen]) : std::nullopt;
+    if (!medium) return false;
+    mRemotePath = medium->path;
+    if (media[chosen].exists("setup")) mIsActive = !medium->isPeerActive;
     return true;
 }
 
-void SipChatInfo::fail() {
-    session.reset();
+resip::SdpContents SipChatInfo::answerTo(const resip::SdpContents& offer) {
+    open();
+    resip::SdpContents answer = Sessions::makeDescription("VelkChat", mSession->localUri().host);
+    const auto media = offer.session().media();
+    const std::size_t chosen = chatLine(offer);
+    for (std::size_t i = 0; i < media.size(); ++i) {
+        answer.session().addMedium(i == chosen ? line() : Sessions::refusedLine(media[i]));
+    }
+    return answer;
+}
+
+void SipChatInfo::connect(bool isActive) {
+    if (isActive != mIsActive || !mSession) return;
+    Msrp::Stack& stack = mEngine.module()->msrp();
+    if (!isActive) return stack.start(*mSession, mRemotePath, std::nullopt);
+    const Msrp::Uri& next = mRemotePath.front();
+    Sessions::lookUpHost(*account().phone(), next.host, next.port,
+                         [self = resip::Handle<SipChatInfo>(*this), &stack](const auto& address) {
+                             // Without session the stack may have gone as well.
+                             if (!self.isValid() || !self->mSession) return;
+                             stack.start(*self->mSession, self->mRemotePath, address);
+                         });
+}
+
+void SipChatInfo::onOffered() {
+    mEngine.onNewChat(*this, ChatType_Incoming);
+}
+
+void SipChatInfo::onAnswered() {
+    mEngine.onNewChat(*this, ChatType_Outgoing);
+}
+
+void SipChatInfo::onEnded(EndReason reason, bool isLost, const resip::SipMessage*) {
+    using Handler = resip::InviteSessionHandler;
+    mSession.reset();
     mArriving.clear();
     for (const auto& [id, sent] : std::exchange(mSent, {})) mEngine.onSent(*this, sent, false);
+    const bool isOurs = reason == Handler::LocalBye || reason == Handler::LocalCancel;
+    ChatEndReason told = ChatEndReason_Other;
+    if ((isLost && isOurs) || reason == Handler::Error || reason == Handler::Rejected)
+        told = ChatEndReason_Failed;
+    else if (isOurs)
+        told = ChatEndReason_EndedLocally;
+    else if (reason == Handler::RemoteBye || reason == Handler::RemoteCancel)
+        told = ChatEndReason_EndedRemotely;
+    mEngine.onEnded(*this, told);
+}
+
+// ---- Messages
+
+bool SipChatInfo::send(Sent sent, std::string text) {
+    if (!mSession || !isUnderway()) return false;
+    const std::string id = Msrp::makeMessageId();
+    mSent.emplace(id, std::move(sent));
+    mSession->send(id, "message/cpim", std::make_unique<TextSource>(std::move(text)));
+    return true;
 }
 
 std::string SipChatInfo::senderOf(const std::string& from) const {
@@ -98,7 +212,7 @@ void SipChatInfo::onSent(const std::string& id, Msrp::Outcome outcome) {
 }
 
 void SipChatInfo::onLost() {
-    mEngine.onLost(*this);
+    lose();
 }
 
 }  // namespace SipChat

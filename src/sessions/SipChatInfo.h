@@ -5,35 +5,21 @@
 #include <map>
 #include <memory>
 
-#include "MsrpMedium.h"
-#include "account/ZMInviteHandlerSelector.h"
+#include "Invitation.h"
 #include "chat/IsComposingManager.h"
 #include "msrp/Session.h"
 
 namespace Orvane {
 
-namespace Msrp {
-class Stack;
-}
-
 namespace SipChat {
 
 class SipChatManagerImpl;
 
-/// One chat: its invitation, its connection, and who is typing. The engine owns it until the
-/// invitation is made, then the dialog layer does.
-class SipChatInfo final : public SipAccount::ZMInviteHandlerSelectorDialogSet,
+/// One chat: its invitation, its connection, and who is typing.
+class SipChatInfo final : public Sessions::Invitation,
                           public IsComposing::IsComposingInfo,
                           private Msrp::SessionHandler {
 public:
-    enum class State {
-        Created,   ///< ours, not started
-        Calling,   ///< the peer has our invitation
-        Offered,   ///< his waits for the application's answer
-        Accepted,  ///< and has it; his ACK is still to come
-        Connected,
-        Ended,  ///< the application knows
-    };
     /// What a message of ours is, which decides what its outcome is called.
     struct Sent {
         enum class Kind { Delivery, Display, IsComposing, Text };
@@ -43,40 +29,45 @@ public:
         int state = 0;           ///< of a typing notice
     };
 
+    static constexpr int kUsage = 4;
+    /// It says that it begins a chat, or it says nothing and offers one.
+    static bool isOffered(const resip::SipMessage& invite);
+
     SipChatInfo(SipChatManagerImpl& engine, resip::DialogUsageManager& dum, SipChatHandle handle);
     ~SipChatInfo() override;
 
-    /// Begins the session that the description names.
-    void open(Msrp::Stack& stack, const std::string& localAddress);
-    void close() { session.reset(); }
+    void start();
     /// False when there is no connection, and will be none.
     bool send(Sent sent, std::string text);
-    /// Ends the connection; what was under way has failed.
-    void fail();
     /// Who wrote a message that names `from`: whoever is neither at the other end nor well-formed
     /// gives way to the peer.
     std::string senderOf(const std::string& from) const;
 
-    const SipChatHandle handle;
-    State state = State::Created;
-    resip::NameAddr peer;
-    resip::InviteSessionHandle invitation;      ///< the place that answered first
-    resip::ServerInviteSessionHandle toAnswer;  ///< the peer's
-    resip::SdpContents offer;                   ///< in it
-    std::unique_ptr<Msrp::Session> session;
-    std::vector<Msrp::Uri> remotePath;
-    bool isActive = true;  ///< we make the connection
-    bool isLost = false;
     std::map<std::string, std::string> receivedTimes;  ///< DateTime of messages, for notifications
 
 private:
+    // ---- Invitation
+    bool follow(const resip::SdpContents& description) override;
+    resip::SdpContents answerTo(const resip::SdpContents& offer) override;
+    void connect(bool isActive) override;
+    void onOffered() override;
+    void onAnswered() override;
+    void onEnded(EndReason reason, bool isLost, const resip::SipMessage*) override;
+
+    // ---- Msrp::SessionHandler
     std::unique_ptr<Msrp::Sink> onMessage(const std::string& id, const std::string& contentType,
                                           std::optional<std::uint64_t> total) override;
     void onReceived(const std::string& id, Msrp::Outcome outcome) override;
     void onSent(const std::string& id, Msrp::Outcome outcome) override;
     void onLost() override;
 
+    void open();
+    resip::SdpMedium line() const;
+
     SipChatManagerImpl& mEngine;
+    std::unique_ptr<Msrp::Session> mSession;
+    std::vector<Msrp::Uri> mRemotePath;
+    bool mIsActive = false;                        ///< we make the connection
     std::map<std::string, Sent> mSent;             ///< without outcome yet, by MSRP id
     std::map<std::string, std::string> mArriving;  ///< by MSRP id
 };

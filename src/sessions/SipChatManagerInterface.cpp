@@ -17,13 +17,6 @@ SipChatManagerInterface::SipChatManagerInterface(PhoneInterface* phone,
                                                  SipAccount::SipAccountInterface* accounts)
     : FeatureModule(phone, accounts, "SipChatManager"), mMsrp(*phone->getSdkReactor()) {}
 
-SipChatInfo* SipChatManagerInterface::findChat(SipChatHandle chat) const {
-    for (const auto& [account, engine] : engines()) {
-        if (SipChatInfo* const info = engine->find(chat)) return info;
-    }
-    return nullptr;
-}
-
 template <typename Work>
 bool SipChatManagerInterface::withChat(SipChatHandle chat, const char* operation, Work work) {
     for (const auto& [account, engine] : engines()) {
@@ -90,8 +83,7 @@ int SipChatManagerInterface::end(SipChatHandle chat) {
 }
 
 int SipChatManagerInterface::accept(SipChatHandle chat) {
-    return postTo(chat, "accept",
-                  [](SipChatManagerImpl& engine, SipChatInfo& info) { engine.accept(info); });
+    return postTo(chat, "accept", [](SipChatManagerImpl&, SipChatInfo& info) { info.accept(); });
 }
 
 int SipChatManagerInterface::reject(SipChatHandle chat, unsigned int statusCode) {

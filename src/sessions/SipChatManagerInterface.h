@@ -45,9 +45,6 @@ public:
     // ---- For the engines, on the worker.
 
     Msrp::Stack& msrp() { return mMsrp; }
-    SipChatInfo* findChat(SipChatHandle chat) const;
-    /// For those who are called later, when the module may have gone.
-    std::weak_ptr<SipChatManagerInterface*> weak() const { return mSelf; }
 
     // ---- SipChatManager
 
@@ -85,8 +82,6 @@ private:
     static inline std::atomic<SipChatHandle> sNextHandle{1};
 
     Msrp::Stack mMsrp;
-    const std::shared_ptr<SipChatManagerInterface*> mSelf =
-        std::make_shared<SipChatManagerInterface*>(this);
 };
 
 }  // namespace SipChat

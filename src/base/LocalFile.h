@@ -1,0 +1,39 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace Orvane {
+
+/// A folder and a name in it, as one path. No name gives no path, whatever the folder.
+inline std::filesystem::path localPath(std::string_view folder, std::string_view name) {
+    return name.empty() ? std::filesystem::path() : std::filesystem::path(folder) / name;
+}
+
+/// False for a folder, and for what does not exist.
+inline bool isRegularFile(const std::filesystem::path& path) {
+    std::error_code none;
+    return std::filesystem::is_regular_file(path, none);
+}
+
+/// 0 for what is no file.
+inline std::uint64_t fileSize(const std::filesystem::path& path) {
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    return error ? 0 : size;
+}
+
+/// The name under which a file that somebody else has named can be stored: the last part, so that
+/// it stays in its folder. What is left of it may be the name of a file that is there already.
+inline std::string safeFileName(std::string_view name) {
+    name = name.substr(name.find_last_of("/\\") + 1);
+    const auto isControl = [](char c) { return static_cast<unsigned char>(c) < 32 || c == 127; };
+    const bool isBad = name.empty() || name == "." || name == ".." ||
+                       std::find_if(name.begin(), name.end(), isControl) != name.end();
+    return std::string(isBad ? "unknown.bin" : name);
+}
+
+}  // namespace Orvane

@@ -1,0 +1,144 @@
+#include "Invitation.h"
+
+#include <orvane/IpHelpers.h>
+
+#include "phone/PhoneInterface.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/message/SipMessage.h"
+
+namespace Orvane::Sessions {
+namespace {
+
+constexpr int kByeMs = 2000;
+
+}  // namespace
+
+/// Hears of the dialogs of all invitations: it has nothing of its own.
+class Invitation::Dialogs final : public resip::InviteSessionHandler {
+public:
+    static Dialogs* instance() {
+        static Dialogs dialogs;
+        return &dialogs;
+    }
+
+private:
+    static Invitation& of(resip::InviteSessionHandle session) {
+        return dynamic_cast<Invitation&>(*session->getAppDialogSet().get());
+    }
+
+    void onNewSession(resip::ClientInviteSessionHandle session, OfferAnswerType,
+                      const resip::SipMessage&) override {
+        Invitation& self = of(session);
+        if (!std::exchange(self.mIsReached, true)) self.onReached();
+    }
+
+    void onNewSession(resip::ServerInviteSessionHandle session, OfferAnswerType,
+                      const resip::SipMessage& invite) override {
+        Invitation& self = of(session);
+        self.mSession = self.mToAnswer = session;
+        self.peer = resip::NameAddr(invite.header(resip::h_From).uri());
+        session->provisional(180, false);
+    }
+
+    void onOffer(resip::InviteSessionHandle session, const resip::SipMessage&,
+                 const resip::SdpContents& offer) override {
+        Invitation& self = of(session);
+        if (self.mState == State::Ended || !self.follow(offer)) return session->reject(488);
+        if (self.isUnderway()) {
+            session->provideAnswer(self.answerTo(offer));  // nothing that the user has to decide
+        } else {
+            self.mState = State::Offered;
+            self.mOffer = offer;
+        }
+        self.onOffered();
+    }
+
+    void onOfferRequired(resip::InviteSessionHandle session, const resip::SipMessage&) override {
+        session->reject(488);
+    }
+
+    void onConnected(resip::InviteSessionHandle session, const resip::SipMessage&) override {
+        Invitation& self = of(session);
+        if (self.mState != State::Accepted) return;
+        self.mState = State::Connected;
+        self.connect(true);  // only now he knows of our sessions
+    }
+
+    void onAnswer(resip::InviteSessionHandle session, const resip::SipMessage&,
+                  const resip::SdpContents& answer) override {
+        Invitation& self = of(session);
+        if (self.mSession.isValid() && self.mSession != session) return session->end();
+        self.mSession = session;
+        if (self.mState == State::Ended || !self.follow(answer)) return session->end();
+        if (self.mState != State::Calling) return;
+        self.mState = State::Connected;
+        self.onAnswered();
+        self.connect(false);
+        self.connect(true);
+    }
+
+    void onInfo(resip::InviteSessionHandle session, const resip::SipMessage&) override {
+        session->acceptNIT(200);
+    }
+
+    void onTerminated(resip::InviteSessionHandle session, TerminatedReason reason,
+                      const resip::SipMessage* message) override {
+        Invitation& self = of(session);
+        const bool isOther = self.mSession.isValid() && self.mSession != session;
+        if (!isOther) self.finish(reason, message);
+    }
+};
+
+Invitation::Invitation(SipAccount::Account& account, resip::DialogUsageManager& dum,
+                       unsigned int handle)
+    : ZMInviteHandlerSelectorDialogSet(dum, Dialogs::instance()),
+      handle(handle),
+      mAccount(account) {}
+
+std::string Invitation::localAddress() const {
+    const resip::Tuple& server = mAccount.server();
+    const orv::string address =
+        server.isAnyAddress() ? IpHelpers::getPreferredLocalIpAddress()
+                              : IpHelpers::getPreferredLocalIpAddress(server.addressText().c_str());
+    return std::string(address);
+}
+
+void Invitation::invite(const resip::SdpContents& offer, const resip::NameAddr* service) {
+    mState = State::Calling;
+    const auto invite = mDum.makeInviteSession(peer, &offer, this);
+    if (service) invite->header(resip::h_AcceptContacts).push_back(*service);
+    mDum.send(invite);
+}
+
+void Invitation::ring() {
+    if (mState == State::Offered && mToAnswer.isValid()) mToAnswer->provisional(180, true);
+}
+
+void Invitation::accept() {
+    if (mState != State::Offered || !mToAnswer.isValid()) return;
+    const auto session = mToAnswer;
+    session->provideAnswer(answerTo(mOffer));
+    mState = State::Accepted;
+    connect(false);  // he may be faster than his ACK
+    session->accept(200);
+}
+
+void Invitation::reject(int status) {
+    if (mState == State::Offered && mToAnswer.isValid()) mToAnswer->reject(status);
+}
+
+void Invitation::finish(EndReason reason, const resip::SipMessage* message) {
+    if (std::exchange(mState, State::Ended) != State::Ended) onEnded(reason, mIsLost, message);
+}
+
+void Invitation::lose() {
+    mAccount.phone()->getSdkReactor()->postMS(
+        resip::makeStaticReadCallback([self = resip::Handle<Invitation>(*this)] {
+            if (!self.isValid() || self->mState == State::Ended) return;
+            self->mIsLost = true;
+            self->end();
+        }),
+        kByeMs);
+}
+
+}  // namespace Orvane::Sessions

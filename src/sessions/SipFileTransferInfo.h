@@ -1,0 +1,73 @@
+#pragma once
+
+#include <orvane/SipFileTransferHandler.h>
+
+#include <map>
+#include <optional>
+
+#include "Invitation.h"
+#include "msrp/Session.h"
+
+namespace Orvane {
+namespace SipFileTransfer {
+
+class SipFileTransferManagerImpl;
+
+/// One file of a transfer.
+struct SipFileTransferItemInfo {
+    SipFileTransferItemDetail detail;
+    std::optional<std::uint64_t> size;  ///< when it is known
+
+    std::string selector, transferId;  ///< what the descriptions call it
+    std::size_t line = 0;              ///< of the latest description that has it
+    Msrp::Uri localUri;                ///< once its session is open
+    std::vector<Msrp::Uri> remotePath;
+    bool isActive = false;  ///< we make the connection
+};
+
+/// One transfer: its invitation, with a line for each file, and the files that have not ended. The
+/// module's FileMover moves them.
+class SipFileTransferInfo final : public Sessions::Invitation {
+public:
+    static constexpr int kUsage = 1;
+    static bool isOffered(const resip::SipMessage& invite);
+
+    SipFileTransferInfo(SipFileTransferManagerImpl& engine, resip::DialogUsageManager& dum,
+                        SipFileTransferHandle handle);
+    ~SipFileTransferInfo() override;
+
+    void start();
+    /// Takes the files that the application has accepted; the others end.
+    void take();
+    void cancel(SipFileTransferItemInfo& file);
+    /// The last file of our own transfer ends the transfer.
+    void endItem(SipFileTransferItemHandle item, Msrp::Outcome outcome);
+
+    std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> files;
+
+private:
+    // ---- Invitation
+    bool follow(const resip::SdpContents& description) override;
+    resip::SdpContents answerTo(const resip::SdpContents& offer) override;
+    void connect(bool isActive) override;
+    void onReached() override;
+    void onOffered() override;
+    void onAnswered() override;
+    void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) override;
+
+    void readOffer(const resip::SdpContents& offer);
+    void readAnswer(const resip::SdpContents& answer);
+    void readChange(const resip::SdpContents& offer);
+    void open(SipFileTransferItemInfo& file);
+    void closeFiles();
+    void endDeclined();
+    void tellNew(FileTransferState state, FileTransferType type);
+    void tellConfigured(FileTransferType type);
+
+    SipFileTransferManagerImpl& mEngine;
+    std::vector<SipFileTransferItemHandle> mOpen;  ///< sessions, also of files that have ended
+    bool mIsIncoming = true;
+};
+
+}  // namespace SipFileTransfer
+}  // namespace Orvane

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "SessionEngine.h"
+#include "SipFileTransferInfo.h"
+#include "SipFileTransferManagerInterface.h"
+
+namespace Orvane {
+namespace SipFileTransfer {
+
+/// The file transfers of one account.
+class SipFileTransferManagerImpl final
+    : public Sessions::SessionEngine<SipFileTransferManagerInterface, SipFileTransferManagerImpl,
+                                     SipFileTransferInfo> {
+public:
+    SipFileTransferManagerImpl(SipFileTransferManagerInterface* module,
+                               SipAccount::Account& account)
+        : SessionEngine(module, account) {}
+
+    /// False while the account is disabled.
+    bool createItem(SipFileTransferItemHandle item);
+    void configure(SipFileTransferInfo& transfer, const SipFileTransferItemDetail& item);
+    void start(SipFileTransferInfo& transfer);
+
+    /// The transfer that has the file; null when it has ended.
+    SipFileTransferInfo* transferOf(SipFileTransferItemHandle item) const;
+
+    // ---- For the transfers
+
+    template <typename Member, typename Event>
+    void tell(const SipFileTransferInfo& transfer, const char* name, Member member,
+              const Event& event) {
+        fireAbout(transfer.handle, name, member, event);
+    }
+    void fireError(const SipFileTransferInfo& transfer, const std::string& text);
+
+private:
+    ~SipFileTransferManagerImpl() override = default;
+    void onDumBeingDestroyed() override;
+
+    std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> mItems;  ///< of no transfer yet
+};
+
+}  // namespace SipFileTransfer
+}  // namespace Orvane
