@@ -77,6 +77,43 @@ TEST_F(SippCall, ComesInWithAndWithoutAnOffer) {
     }
 }
 
+TEST(Call, IsHeardBeforeItIsAnswered) {
+    CallingPhone alice, bob;
+    bob.manager->on["incoming"] = [&] {
+        bob.manager->addParticipant(bob.conversation, bob.manager->asked);
+        bob.manager->alertParticipant(bob.manager->asked, true);
+    };
+    alice.manager->on["early"] = [&] { bob.manager->answerParticipant(bob.manager->asked, {}); };
+    alice.call(bob.port());
+    EXPECT_TRUE(resip::drive({&alice.sip, &bob.sip}, [&] { return bob.manager->has("connected"); }))
+        << bob.manager->heard;
+    EXPECT_EQ(alice.manager->heard, "new alerting180 early180 connected");
+}
+
+TEST(Call, IsDescribedByTheApplications) {
+    const auto describe = [](int port) {
+        return resip::SdpContents(
+            "v=0\r\no=- 7 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\nm=audio " +
+            std::to_string(port) + " RTP/AVP 0\r\n");
+    };
+    CallingPhone alice, bob;
+    alice.manager->writesOffers = bob.manager->writesAnswers = true;
+    bob.manager->on["incoming"] = [&] {
+        bob.answer();
+        bob.manager->provideAppSpecifiedAnswer(bob.manager->asked, describe(6000));
+    };
+    const auto call = alice.call(bob.port());
+    resip::drive(
+        {&alice.sip, &bob.sip}, [] { return false; }, 50);
+    EXPECT_EQ(bob.manager->heard, "");
+    alice.manager->provideAppSpecifiedOffer(call, describe(7000));
+    EXPECT_TRUE(resip::drive({&alice.sip, &bob.sip}, [&] { return bob.manager->has("connected"); }))
+        << bob.manager->heard;
+    EXPECT_EQ(alice.network.plan, "audio sendrecv PCMU 127.0.0.1:6000");
+    EXPECT_EQ(bob.network.plan, "audio sendrecv PCMU 127.0.0.1:7000");
+    EXPECT_EQ(alice.network.openPorts + bob.network.openPorts, 0);  // the media are theirs, too
+}
+
 /// Until the media know their addresses nobody hears of the call.
 TEST(Call, EndsUnheardWithoutMedia) {
     using Outcome = SilentNetwork::Outcome;

@@ -25,6 +25,7 @@ public:
     std::map<std::string, std::function<void()>> on;
     bool isFriendly = false;    ///< the peer is our server
     bool writesOffers = false;  ///< the application does
+    bool writesAnswers = false;
 
     std::size_t count(const std::string& word) const {
         std::size_t found = 0;
@@ -108,6 +109,10 @@ public:
     void onParticipantMediaStreamCreated(ParticipantHandle, std::shared_ptr<RtpStream>) override {}
     bool onLocalSdpOffer(ParticipantHandle, const CallMediaSettings&) override {
         return writesOffers;
+    }
+    bool onLocalSdpAnswer(ParticipantHandle, const resip::SdpContents&,
+                          const CallMediaSettings&) override {
+        return writesAnswers;
     }
     void onParticipantMediaChangeRequested(ParticipantHandle participant, const CallMediaSettings&,
                                            bool, const SipMessage&) override {
