@@ -61,6 +61,21 @@ TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Both want something at once, twice. The peer hears of the hold with the next offer.
+TEST_F(HoldTest, IsSilentWhileOffersCollide) {
+    connect({"< INVITE", "> 491", "< ACK", "< INVITE", "> 491", "< ACK", "< INVITE", "> 200 sdp",
+             "< ACK", "< BYE", "> 200"});
+    hold();
+    goOn(200);
+    resip::Clock::skip(4000);  // the longest wait between the two
+    goOn(200);
+    EXPECT_FALSE(isHeard());
+    EXPECT_EQ(phone.manager->audio.local, MediaDirection::SendReceive);
+    phone.manager->updateMediaConnection(call);
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    EXPECT_TRUE(bobIsContent());
+}
+
 TEST_F(HoldTest, TheLastWishWins) {
     connect({"< INVITE", "pause 300", "> 200 sdp", "< ACK", "< INVITE", "> 200 sdp", "< ACK",
              "< BYE", "> 200"});

@@ -42,7 +42,8 @@ void VideoReceiver::setCodecs(std::span<const VideoCodec> codecs) {
         payload.codec = codec;
         payload.depacketizer = VideoDepacketizer::create(codec.codecType);
         if (payload.depacketizer) {
-            mRtp.setReceivePayload(static_cast<std::uint8_t>(codec.plType), kTimestampRate);
+            mRtp.setReceivePayload(static_cast<std::uint8_t>(codec.plType), kTimestampRate,
+                                   kTimestampRate);
         }
     }
     const std::lock_guard lock(mMutex);
