@@ -1,0 +1,434 @@
+#include "SipEventManagerImpl.h"
+
+#include "ResourceList.h"
+#include "account/AppDialogSetFactory.h"
+#include "base/Helper.h"
+#include "base/Log.h"
+
+namespace Orvane {
+namespace SipEvent {
+namespace {
+
+constexpr int kMostRetrySeconds = 1800;
+
+class SubscriptionDialogs final : public SipAccount::AppDialogFactoryDelegate {
+public:
+    bool isMyMessage(const resip::SipMessage& request) override {
+        return request.method() == resip::SUBSCRIBE;
+    }
+    std::unique_ptr<resip::AppDialogSet> createAppDialogSet(resip::DialogUsageManager& dum,
+                                                            const resip::SipMessage&) override {
+        return std::make_unique<resip::AppDialogSet>(dum);
+    }
+};
+
+SipEventState stateOf(const resip::SipMessage& notify) {
+    SipEventState state;
+    if (notify.isWellFormed(resip::h_ContentType)) {
+        state.mimeType = notify.header(resip::h_ContentType).type();
+        state.mimeSubType = notify.header(resip::h_ContentType).subtype();
+    }
+    state.eventPackage = notify.header(resip::h_Event).value();
+    state.content = notify.rawBody();
+    state.contentLength = static_cast<int>(state.content.size());
+    state.expires = notify.header(resip::h_SubscriptionState).param("expires").toInt();
+    return state;
+}
+
+SubscriptionEndedEvent endOf(const resip::SipMessage& message, bool wasActive) {
+    SubscriptionEndedEvent event;
+    const bool isNotify = message.isRequest() && message.method() == resip::NOTIFY;
+    if (message.isWellFormed(resip::h_SubscriptionState)) {
+        const auto& state = message.header(resip::h_SubscriptionState);
+        event.retryTime = state.param("retry-after").toUInt32();
+        if (wasActive) event.reason = state.param("reason").c_str();
+    }
+    if (message.isWellFormed(resip::h_RetryAfter)) {
+        event.retryTime = message.header(resip::h_RetryAfter).number();
+    }
+    event.endedByNotify = isNotify;
+    event.remoteAddress =
+        (isNotify ? message.header(resip::h_From) : message.header(resip::h_To)).uri().text();
+    if (message.isResponse()) {
+        event.statusCode =
+            static_cast<unsigned int>(message.header(resip::h_StatusLine).statusCode());
+    }
+    return event;
+}
+
+}  // namespace
+
+// ---- Records
+
+SipEventManagerImpl::Subscription* SipEventManagerImpl::of(resip::ClientSubscriptionHandle client) {
+    const auto entry = mOurs.find(client->getAppDialogSet());
+    return entry == mOurs.end() ? nullptr : find(entry->second);
+}
+
+SipEventManagerImpl::Subscription* SipEventManagerImpl::of(resip::ServerSubscriptionHandle server) {
+    const auto entry = mTheirs.find(server);
+    return entry == mTheirs.end() ? nullptr : find(entry->second);
+}
+
+void SipEventManagerImpl::create(SipEventSubscriptionHandle handle) {
+    mRecords[handle].handle = handle;
+}
+
+void SipEventManagerImpl::fireError(const Subscription& subscription, const std::string& text) {
+    tellOf(subscription, "SipEventSubscriptionHandler::onError",
+           &SipEventSubscriptionHandler::onError, ErrorEvent{text});
+}
+
+void SipEventManagerImpl::tellState(Subscription& subscription, SipSubscriptionState state) {
+    subscription.told = state;
+    tellOf(subscription, "SipEventSubscriptionHandler::onSubscriptionStateChanged",
+           &SipEventSubscriptionHandler::onSubscriptionStateChanged,
+           SubscriptionStateChangedEvent{state});
+}
+
+// ---- With the account
+
+void SipEventManagerImpl::serve(const std::string& package) {
+    mDum->addClientSubscriptionHandler(package, this);
+    mDum->addServerSubscriptionHandler(package, this);
+    mDum->getMasterProfile()->addAllowedEvent(package);
+}
+
+void SipEventManagerImpl::adornMasterProfile(resip::MasterProfile& profile) {
+    profile.addSupportedMethod(resip::SUBSCRIBE);
+    profile.addSupportedMethod(resip::NOTIFY);
+    for (const std::string& package : mEventTypes) profile.addAllowedEvent(package);
+    profile.addSupportedOptionTag("eventlist", resip::NOTIFY);  // those of lists require it
+}
+
+void SipEventManagerImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) {
+    factory.addDelegate(std::make_shared<SubscriptionDialogs>(), true);
+}
+
+/// Peers and servers go on telling the contact that they know.
+void SipEventManagerImpl::onRegistrationSuccess(
+    const SipAccount::SipRegistrationSuccessEvent& event) {
+    const std::string contact(event.localContact.uri().text());
+    for (const auto handle : handles()) {
+        attempt(handle, [&] {
+            Subscription* const subscription = find(handle);
+            if (!subscription || !subscription->isAnswered) return;
+            if (subscription->server == event.server && subscription->contact == contact) return;
+            reset(*subscription);
+            start(*subscription);
+        });
+    }
+}
+
+void SipEventManagerImpl::onDumBeingDestroyed() {
+    FeatureEngine::onDumBeingDestroyed();
+    mOurs.clear();
+    mTheirs.clear();
+    for (const auto& [handle, subscription] : std::exchange(mRecords, {})) {
+        SubscriptionEndedEvent event;
+        event.endReason = SipSubscriptionEndReason_Unknown;
+        event.subscriptionType = subscription.serverSubscription.getId()
+                                     ? SipSubscriptionType_Incoming
+                                     : SipSubscriptionType_Outgoing;
+        event.endedBeforeActive = subscription.told != SipSubscriptionState_Active;
+        if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
+        tellOf(subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",
+               &SipEventSubscriptionHandler::onSubscriptionEnded, event);
+    }
+}
+
+// ---- Our subscriptions
+
+void SipEventManagerImpl::addParticipant(Subscription& subscription, const orv::string& address,
+                                         bool isEventServer) {
+    resip::NameAddr participant;
+    if (!SipAccount::Account::readAddress(address, participant)) {
+        return fireError(subscription,
+                         "Failed to parse participant URI '" + std::string(address) + "'");
+    }
+    subscription.participants.push_back(participant);
+    subscription.isList |= isEventServer;
+}
+
+void SipEventManagerImpl::start(Subscription& subscription) {
+    if (subscription.started) {
+        LOG_AT(Err, LogSubsystem::SIP_EVENT,
+               "Subscription " << subscription.handle << " (" << subscription.package
+                               << ") already started");
+        return;
+    }
+    if (subscription.participants.empty()) {
+        return fireError(subscription,
+                         "Cannot start subscription. No participants have been added");
+    }
+    const SipEventSubscriptionSettings& settings = subscription.settings;
+    auto* const dialogs = new resip::AppDialogSet(*mDum);  // the dialog layer's from the next line
+    const auto request =
+        mDum->makeSubscription(subscription.participants.front(), subscription.package, 0, dialogs);
+    request->header(resip::h_Expires).setNumber(settings.expiresSeconds);
+    addParameters(request->header(resip::h_Event), settings.eventParameters);
+    const auto accept = [&](const resip::Mime& type) {
+        auto& types = request->header(resip::h_Accepts);
+        if (std::find(types.begin(), types.end(), type) == types.end()) types.push_back(type);
+    };
+    for (const MimeType& type : settings.supportedMimeTypes) {
+        accept(resip::Mime(type.mimeType.view(), type.mimeSubType.view()));
+    }
+    if (subscription.isList) {
+        accept(resip::Mime("application", "rlmi+xml"));
+        accept(resip::Mime("multipart", "related"));
+        request->header(resip::h_Supporteds).push_back(resip::TokenValue("eventlist"));
+    }
+    if (subscription.offersEow) {
+        request->header(resip::h_Supporteds).push_back(resip::TokenValue("X-nt-eow"));
+    }
+    subscription.started = true;
+    subscription.server = mAccount.server();
+    subscription.contact = mAccount.contact().uri().text();
+    subscription.dialogs = dialogs->getHandle();
+    mOurs[subscription.dialogs] = subscription.handle;
+    mDum->send(request);
+}
+
+void SipEventManagerImpl::reset(Subscription& subscription) {
+    mOurs.erase(subscription.dialogs);
+    if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
+    subscription.clientSubscription = {};
+    subscription.started = subscription.isAnswered = subscription.wasActive = false;
+    subscription.told = SipSubscriptionState_NotStarted;
+}
+
+void SipEventManagerImpl::refresh(Subscription& subscription) {
+    if (subscription.clientSubscription.isValid()) {
+        return subscription.clientSubscription->requestRefresh();
+    }
+    LOG_AT(Err, LogSubsystem::SIP_EVENT, "Unable to refresh subscription " << subscription.handle);
+}
+
+void SipEventManagerImpl::end(Subscription& subscription, resip::SubscriptionEnd reason,
+                              int retryAfter) {
+    if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end();
+    if (subscription.serverSubscription.isValid()) {
+        subscription.serverSubscription->end(reason, nullptr, retryAfter);
+    }
+}
+
+/// The first word of a subscription, so that it can be refreshed and ended from then on.
+void SipEventManagerImpl::onReadyToSend(resip::ClientSubscriptionHandle client,
+                                        resip::SipMessage&) {
+    if (Subscription* const subscription = of(client)) subscription->clientSubscription = client;
+}
+
+void SipEventManagerImpl::onNewSubscription(resip::ClientSubscriptionHandle client,
+                                            const resip::SipMessage& notify) {
+    Subscription* const subscription = of(client);
+    if (!subscription) return;
+    mRetryInterval = 0;
+    subscription->isAnswered = true;
+    const resip::NameAddr& from = notify.header(resip::h_From);
+    NewSubscriptionEvent event;
+    event.subscriptionType = SipSubscriptionType_Outgoing;
+    event.remoteAddress = from.uri().text();
+    event.remoteDisplayName = from.displayName().c_str();
+    event.account = account();
+    tellOf(*subscription, "SipEventSubscriptionHandler::onNewSubscription",
+           &SipEventSubscriptionHandler::onNewSubscription, event);
+}
+
+void SipEventManagerImpl::onUpdateActive(resip::ClientSubscriptionHandle client,
+                                         const resip::SipMessage& notify, bool) {
+    client->acceptUpdate();
+    Subscription* const subscription = of(client);
+    if (!subscription) return;
+    mRetryInterval = 0;
+    const bool isFirst = !std::exchange(subscription->wasActive, true);
+    const auto handle = subscription->handle;
+    if (subscription->told != SipSubscriptionState_Active) {
+        tellState(*subscription, SipSubscriptionState_Active);
+    }
+    // Somebody who hears at once may have ended it.
+    const Subscription* const still = find(handle);
+    if (still && (isFirst || !notify.rawBody().empty())) takeBody(*still, notify);
+}
+
+void SipEventManagerImpl::takeBody(const Subscription& subscription,
+                                   const resip::SipMessage& notify) {
+    if (isResourceList(notify)) {
+        IncomingResourceListEvent event;
+        if (!readResourceList(notify, event)) return;
+        return tellOf(subscription, "SipEventSubscriptionHandler::onIncomingResourceList",
+                      &SipEventSubscriptionHandler::onIncomingResourceList, event);
+    }
+    tellOf(subscription, "SipEventSubscriptionHandler::onIncomingEventState",
+           &SipEventSubscriptionHandler::onIncomingEventState,
+           IncomingEventStateEvent{stateOf(notify), {}});
+}
+
+void SipEventManagerImpl::onUpdatePending(resip::ClientSubscriptionHandle client,
+                                          const resip::SipMessage&, bool) {
+    client->acceptUpdate();
+    mRetryInterval = 0;
+    if (auto* const subscription = of(client)) {
+        tellState(*subscription, SipSubscriptionState_Pending);
+    }
+}
+
+void SipEventManagerImpl::onUpdateExtension(resip::ClientSubscriptionHandle client,
+                                            const resip::SipMessage&, bool) {
+    client->acceptUpdate();
+    mRetryInterval = 0;
+    if (auto* const subscription = of(client)) {
+        tellState(*subscription, SipSubscriptionState_Active);
+    }
+}
+
+int SipEventManagerImpl::onRequestRetry(resip::ClientSubscriptionHandle, int,
+                                        const resip::SipMessage& response) {
+    if (response.exists(resip::h_XAlternativesAvailable)) return 5;
+    if (response.header(resip::h_StatusLine).statusCode() != 503) return nextRetryInterval();
+    // Look-ups that failed and connections that broke mend themselves.
+    if (!response.isWellFormed(resip::h_Warnings) || response.header(resip::h_Warnings).empty()) {
+        return -1;
+    }
+    const int warning = response.header(resip::h_Warnings).front().code();
+    return warning >= 396 && warning <= 398 ? 5 : -1;
+}
+
+int SipEventManagerImpl::nextRetryInterval() {
+    const int step = mRetryInterval < 25 ? 5 : mRetryInterval < 300 ? 10 : 300;
+    const int next = resip::Helper::jitterValue(mRetryInterval + step, 80, 120, 6);
+    return mRetryInterval = std::min(next, kMostRetrySeconds);
+}
+
+void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
+                                       const resip::SipMessage* message) {
+    const Subscription* subscription = of(client);
+    if (!subscription) return;
+    mRetryInterval = 0;
+    const auto handle = subscription->handle;
+    SubscriptionEndedEvent event;
+    if (message) event = endOf(*message, subscription->wasActive);
+    event.endReason = SipSubscriptionEndReason_ServerEnded;
+    event.subscriptionType = SipSubscriptionType_Outgoing;
+    event.endedBeforeActive = !message || !subscription->wasActive;
+    // RFC 6665 4.1.3: after these the subscriber begins again at once.
+    const bool isToGoOn = event.endedByNotify && !client->isEnding() &&
+                          (event.reason == "deactivated" || event.reason == "timeout");
+    tellOf(*subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",
+           &SipEventSubscriptionHandler::onSubscriptionEnded, event);
+
+    // Unless somebody who hears at once has begun it again.
+    Subscription* const ended = of(client);
+    if (ended && isToGoOn && mDum) {
+        reset(*ended);
+        attempt(handle, [&] { start(*ended); });
+    } else if (ended) {
+        mOurs.erase(ended->dialogs);
+        mRecords.erase(handle);
+    }
+    if (message && message->isResponse()) mAccount.handle5xx(*message);
+}
+
+// ---- Subscriptions of peers
+
+void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle server,
+                                            const resip::SipMessage& subscribe) {
+    if (!mModule) return server->send(server->reject(480));
+    const resip::TokenValue& package = subscribe.header(resip::h_Event);
+    const resip::NameAddr& from = subscribe.header(resip::h_From);
+    NewSubscriptionEvent event;
+    event.subscriptionType = SipSubscriptionType_Incoming;
+    event.remoteAddress = from.uri().text();
+    event.remoteDisplayName = from.displayName().c_str();
+    event.eventPackage = package.value();
+    for (const resip::Parameter& parameter : package.unknownParams()) {
+        event.eventParameters.push_back({parameter.name.c_str(), parameter.value.c_str()});
+    }
+    if (subscribe.isWellFormed(resip::h_Accepts)) {
+        for (const resip::Mime& type : subscribe.header(resip::h_Accepts)) {
+            event.acceptedContentTypes.push_back({type.type(), type.subtype()});
+        }
+    }
+    event.account = account();
+
+    const auto handle = SipEventManagerInterface::nextHandle();
+    Subscription& subscription = mRecords[handle];
+    subscription.handle = handle;
+    subscription.package = server->eventType().toString();
+    subscription.settings.expiresSeconds = subscribe.header(resip::h_Expires).number();
+    subscription.serverSubscription = server;
+    mTheirs[server] = handle;
+    tellOf(subscription, "SipEventSubscriptionHandler::onNewSubscription",
+           &SipEventSubscriptionHandler::onNewSubscription, event);
+}
+
+void SipEventManagerImpl::answer(Subscription& subscription, const SipEventState& state) {
+    if (std::exchange(subscription.started, true)) return;
+    const auto response = subscription.serverSubscription->accept();
+    const unsigned int asked = subscription.settings.expiresSeconds;
+    const unsigned int granted =
+        state.expires > 0 ? std::min(asked, static_cast<unsigned int>(state.expires)) : asked;
+    response->header(resip::h_Expires).setNumber(granted);
+    subscription.serverSubscription->send(response);
+}
+
+void SipEventManagerImpl::accept(Subscription& subscription, const SipEventState& state,
+                                 bool suppressNotify) {
+    if (!subscription.serverSubscription.isValid()) return;
+    answer(subscription, state);
+    subscription.serverSubscription->setSubscriptionState(resip::SubscriptionState::Active);
+    if (!suppressNotify) notify(subscription, state, state.content.view());
+    tellState(subscription, SipSubscriptionState_Active);
+}
+
+void SipEventManagerImpl::provisionalAccept(Subscription& subscription,
+                                            const SipEventState& state) {
+    const auto server = subscription.serverSubscription;
+    if (!server.isValid()) return;
+    answer(subscription, state);
+    server->setSubscriptionState(resip::SubscriptionState::Pending);
+    server->send(server->update(nullptr));
+    tellState(subscription, SipSubscriptionState_Pending);
+}
+
+void SipEventManagerImpl::reject(Subscription& subscription, int statusCode) {
+    const auto server = subscription.serverSubscription;
+    if (!server.isValid()) return;
+    // Who has been let in provisionally has had its answer.
+    const auto response = subscription.started ? nullptr : server->reject(statusCode);
+    tellState(subscription, SipSubscriptionState_Terminated);
+    response ? server->send(response) : server->end(resip::SubscriptionEnd::Rejected);
+}
+
+void SipEventManagerImpl::notify(Subscription& subscription, const SipEventState& state,
+                                 std::string_view body) {
+    const auto server = subscription.serverSubscription;
+    if (!server.isValid()) return;
+    const resip::GenericContents contents = bodyOf(state, body);
+    server->send(server->update(&contents));
+}
+
+void SipEventManagerImpl::onNotifyRejected(resip::ServerSubscriptionHandle server,
+                                           const resip::SipMessage& response) {
+    const Subscription* const subscription = of(server);
+    if (!subscription) return;
+    tellOf(*subscription, "SipEventSubscriptionHandler::onNotifyFailure",
+           &SipEventSubscriptionHandler::onNotifyFailure,
+           NotifyFailureEvent{response.header(resip::h_StatusLine).statusCode()});
+}
+
+void SipEventManagerImpl::onTerminated(resip::ServerSubscriptionHandle server) {
+    const Subscription* const subscription = of(server);
+    if (!subscription) return;
+    const auto handle = subscription->handle;
+    SubscriptionEndedEvent event;
+    event.endReason = SipSubscriptionEndReason_ServerEnded;
+    event.subscriptionType = SipSubscriptionType_Incoming;
+    tellOf(*subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",
+           &SipEventSubscriptionHandler::onSubscriptionEnded, event);
+    mTheirs.erase(server);
+    mRecords.erase(handle);
+}
+
+}  // namespace SipEvent
+}  // namespace Orvane

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "EventEngine.h"
+#include "SipEventManagerInterface.h"
+
+namespace Orvane {
+namespace SipEvent {
+
+/// One subscription, ours or a peer's. Its number lasts when it begins anew in another dialog.
+struct SipEventSubscriptionCreationInfo {
+    SipEventSubscriptionHandle handle = 0;
+    std::string package;
+    SipEventSubscriptionSettings settings;  ///< the seconds are those asked for, by whomever
+    SipSubscriptionState told = SipSubscriptionState_NotStarted;  ///< the handler knows this state
+    bool started = false;                                         ///< a peer's: it has its answer
+
+    // Of ours.
+    std::vector<resip::NameAddr> participants;
+    bool isList = false;
+    bool offersEow = false;
+    bool isAnswered = false;  ///< a NOTIFY has come
+    bool wasActive = false;
+    resip::AppDialogSetHandle dialogs;
+    resip::ClientSubscriptionHandle clientSubscription;
+    resip::Tuple server;  ///< where it was begun, and the contact that it was given
+    std::string contact;
+
+    resip::ServerSubscriptionHandle serverSubscription;  ///< of a peer's
+};
+
+/// The subscriptions of one account, ours and those of peers.
+class SipEventManagerImpl final
+    : public EventEngine<SipEventManagerInterface, SipEventSubscriptionCreationInfo>,
+      private resip::ClientSubscriptionHandler,
+      private resip::ServerSubscriptionHandler {
+public:
+    using Subscription = SipEventSubscriptionCreationInfo;
+
+    SipEventManagerImpl(SipEventManagerInterface* module, SipAccount::Account& account)
+        : EventEngine(module, account) {}
+
+    void create(SipEventSubscriptionHandle handle);
+    void addParticipant(Subscription& subscription, const orv::string& address, bool isEventServer);
+    void start(Subscription& subscription);
+    /// Lets go of the dialog: `start` begins another.
+    void reset(Subscription& subscription);
+    static void refresh(Subscription& subscription);
+    static void end(Subscription& subscription, resip::SubscriptionEnd reason, int retryAfter);
+
+    void accept(Subscription& subscription, const SipEventState& state, bool suppressNotify);
+    void provisionalAccept(Subscription& subscription, const SipEventState& state);
+    void reject(Subscription& subscription, int statusCode);
+    static void notify(Subscription& subscription, const SipEventState& state,
+                       std::string_view body);
+
+    void fireError(const Subscription& subscription, const std::string& text) override;
+
+private:
+    template <typename Member, typename Event>
+    void tellOf(const Subscription& subscription, const char* name, Member member,
+                const Event& event) {
+        tell(subscription.package, name, member, subscription.handle, event);
+    }
+    void tellState(Subscription& subscription, SipSubscriptionState state);
+    /// Null for a dialog that a subscription has left.
+    Subscription* of(resip::ClientSubscriptionHandle client);
+    Subscription* of(resip::ServerSubscriptionHandle server);
+
+    // ---- With the account
+    void serve(const std::string& package) override;
+    void adornMasterProfile(resip::MasterProfile& profile) override;
+    void registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) override;
+    void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent& event) override;
+    void onDumBeingDestroyed() override;
+
+    // ---- Ours
+    void onNewSubscription(resip::ClientSubscriptionHandle client,
+                           const resip::SipMessage& notify) override;
+    void onUpdateActive(resip::ClientSubscriptionHandle client, const resip::SipMessage& notify,
+                        bool outOfOrder) override;
+    void onUpdatePending(resip::ClientSubscriptionHandle client, const resip::SipMessage& notify,
+                         bool outOfOrder) override;
+    void onUpdateExtension(resip::ClientSubscriptionHandle client, const resip::SipMessage& notify,
+                           bool outOfOrder) override;
+    int onRequestRetry(resip::ClientSubscriptionHandle client, int retrySeconds,
+                       const resip::SipMessage& response) override;
+    void onTerminated(resip::ClientSubscriptionHandle client,
+                      const resip::SipMessage* message) override;
+    void onReadyToSend(resip::ClientSubscriptionHandle client, resip::SipMessage&) override;
+
+    int nextRetryInterval();
+    void takeBody(const Subscription& subscription, const resip::SipMessage& notify);
+
+    // ---- Those of peers
+    void onNewSubscription(resip::ServerSubscriptionHandle server,
+                           const resip::SipMessage& subscribe) override;
+    void onNotifyRejected(resip::ServerSubscriptionHandle server,
+                          const resip::SipMessage& response) override;
+    void onTerminated(resip::ServerSubscriptionHandle server) override;
+    void onReadyToSend(resip::ServerSubscriptionHandle, resip::SipMessage&) override {}
+
+    static void answer(Subscription& subscription, const SipEventState& state);
+
+    std::map<resip::AppDialogSetHandle, SipEventSubscriptionHandle> mOurs;
+    std::map<resip::ServerSubscriptionHandle, SipEventSubscriptionHandle> mTheirs;
+    int mRetryInterval = 0;  ///< seconds; of all our subscriptions
+};
+
+}  // namespace SipEvent
+}  // namespace Orvane
