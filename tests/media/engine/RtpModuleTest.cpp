@@ -13,7 +13,7 @@ std::int64_t now;
 
 class End final : public ModuleRtpRtcpImpl::Client {
 public:
-    End() { module.setReceivePayload(0, 8000, 8000); }
+    End() { module.setReceivePayload(0, 8000); }
 
     bool sendRtp(std::span<const std::uint8_t> packet) override {
         sent.emplace_back(packet.begin(), packet.end());

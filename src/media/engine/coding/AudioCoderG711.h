@@ -36,7 +36,6 @@ public:
 
     int sampleRate() const override { return 8000; }
     int channels() const override { return mChannels; }
-    void reset() override {}
     int packetDuration(std::span<const std::uint8_t> payload) const override;
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;

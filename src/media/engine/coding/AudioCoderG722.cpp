@@ -55,18 +55,14 @@ EncodedInfo AudioEncoderG722::encode(std::uint32_t timestamp, std::span<const st
 }
 
 AudioDecoderG722::AudioDecoderG722(int channels) : mStates(static_cast<std::size_t>(channels)) {
-    reset();
-}
-
-void AudioDecoderG722::Destroy::operator()(g722_decode_state_s* state) const {
-    g722_decode_free(state);
-}
-
-void AudioDecoderG722::reset() {
     for (auto& state : mStates) {
         state.reset(g722_decode_init(nullptr, kRate, 0));
         if (!state) throw std::bad_alloc();
     }
+}
+
+void AudioDecoderG722::Destroy::operator()(g722_decode_state_s* state) const {
+    g722_decode_free(state);
 }
 
 int AudioDecoderG722::packetDuration(std::span<const std::uint8_t> payload) const {

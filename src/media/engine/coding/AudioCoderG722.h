@@ -44,7 +44,6 @@ public:
     int sampleRate() const override { return 16000; }
     int channels() const override { return static_cast<int>(mStates.size()); }
     int timestampRate() const override { return 8000; }
-    void reset() override;
     int packetDuration(std::span<const std::uint8_t> payload) const override;
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;

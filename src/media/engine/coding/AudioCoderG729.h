@@ -31,17 +31,14 @@ private:
 
 class AudioDecoderG729 final : public AudioDecoder {
 public:
-    AudioDecoderG729() { reset(); }
-
     int sampleRate() const override { return 8000; }
-    void reset() override { mDecoder = ICodecLibG729Decoder::create(); }
     int packetDuration(std::span<const std::uint8_t> payload) const override;
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
     int conceal(std::span<std::int16_t> out) override;
 
 private:
-    std::unique_ptr<ICodecLibG729Decoder> mDecoder;
+    const std::unique_ptr<ICodecLibG729Decoder> mDecoder = ICodecLibG729Decoder::create();
     bool mIsSilent = false;
 };
 

@@ -87,10 +87,6 @@ void AudioDecoderOpus::Destroy::operator()(OpusDecoder* state) const {
     opus_decoder_destroy(state);
 }
 
-void AudioDecoderOpus::reset() {
-    opus_decoder_ctl(mState.get(), OPUS_RESET_STATE);
-}
-
 int AudioDecoderOpus::packetDuration(std::span<const std::uint8_t> payload) const {
     return std::max(0, opus_packet_get_nb_samples(payload.data(),
                                                   static_cast<opus_int32>(payload.size()), kRate));

@@ -41,7 +41,6 @@ public:
     AudioDecoderOpus();
 
     int sampleRate() const override { return 48000; }
-    void reset() override;
     int packetDuration(std::span<const std::uint8_t> payload) const override;
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;

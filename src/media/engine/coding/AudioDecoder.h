@@ -23,8 +23,6 @@ public:
     /// What RTP timestamps count.
     virtual int timestampRate() const { return sampleRate(); }
 
-    virtual void reset() = 0;
-
     /// In samples of one channel; 0 when it is not known.
     virtual int packetDuration(std::span<const std::uint8_t> payload) const = 0;
 

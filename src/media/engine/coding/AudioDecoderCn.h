@@ -14,7 +14,6 @@ public:
 
     Content content() const override { return Content::ComfortNoise; }
     int sampleRate() const override { return mRate; }
-    void reset() override { mNoise = {}; }
     int packetDuration(std::span<const std::uint8_t>) const override { return 0; }
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t>,
                bool& speech) override {

@@ -10,7 +10,6 @@ class AudioDecoderTelephoneEvent final : public AudioDecoder {
 public:
     Content content() const override { return Content::TelephoneEvent; }
     int sampleRate() const override { return 8000; }
-    void reset() override {}
     int packetDuration(std::span<const std::uint8_t>) const override { return 0; }
     int decode(std::span<const std::uint8_t>, std::span<std::int16_t>, bool& speech) override {
         speech = true;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <deque>
 #include <mutex>
 
 #include "../Block.h"
@@ -85,6 +84,7 @@ struct JitterBuffer::Impl {
 
     explicit Impl(const std::function<void(const RtpPacket&)>& payload) : onPayload(payload) {}
 
+    void use(std::size_t payloadType, const Type& type, std::unique_ptr<Codec> codec);
     void report(JitterReport::Kind kind, int count = 0);
     std::int64_t place(const RtpPacket& packet, const Type& type);
 
@@ -116,6 +116,7 @@ struct JitterBuffer::Impl {
     std::uint32_t ssrc = 0;
     std::uint16_t highest = 0;
     bool isNewStream = true;
+    unsigned late = 0;  // since the playout thread looked
 
     std::atomic<std::int64_t> clock{0}, minimumDelay{0};
     std::atomic<unsigned> discarded{0};
@@ -144,11 +145,10 @@ struct JitterBuffer::Impl {
 
     struct Event {
         std::uint32_t timestamp;
-        std::int64_t end;
+        std::int64_t begin, end;
         bool isOn;
     };
     std::optional<Event> event;
-    std::int64_t eventBegin = 0;
     DtmfInbandExt tone{-1};
 
     bool hasDecoded = false;
@@ -157,7 +157,8 @@ struct JitterBuffer::Impl {
     JitterFigures figures;
 
     std::mutex reporting;
-    std::deque<JitterReport> reports;
+    std::array<JitterReport, 100> reports;  // beyond these nobody asks
+    std::size_t firstReport = 0, reportCount = 0;
 };
 
 JitterBuffer::JitterBuffer() : mImpl(new Impl(onPayload)) {
@@ -166,31 +167,25 @@ JitterBuffer::JitterBuffer() : mImpl(new Impl(onPayload)) {
 JitterBuffer::~JitterBuffer() = default;
 
 void JitterBuffer::bind(std::uint8_t payloadType, std::unique_ptr<AudioDecoder> decoder) {
-    const std::size_t index = payloadType & 127;
     const Impl::Type type{decoder->timestampRate(), decoder->content()};
-    auto codec = std::make_unique<Codec>(std::move(decoder));
-    {
-        const std::lock_guard lock(mImpl->playing);
-        mImpl->codecs[index].swap(codec);
-        if (mImpl->voice == codec.get()) mImpl->voice = nullptr;
-        if (mImpl->noise == codec.get()) mImpl->noise = nullptr;
-    }
-    const std::lock_guard lock(mImpl->arriving);
-    mImpl->types[index] = type;
+    mImpl->use(payloadType & 127, type, std::make_unique<Codec>(std::move(decoder)));
 }
 
 void JitterBuffer::unbind(std::uint8_t payloadType) {
-    const std::size_t index = payloadType & 127;
-    if (index == kComfortNoise) return bind(kComfortNoise, std::make_unique<AudioDecoderCn>(8000));
-    {
-        const std::lock_guard lock(mImpl->arriving);
-        mImpl->types[index] = {};
+    if (payloadType == kComfortNoise) {
+        bind(kComfortNoise, std::make_unique<AudioDecoderCn>(8000));
+    } else {
+        mImpl->use(payloadType & 127, {}, nullptr);
     }
-    std::unique_ptr<Codec> codec;
-    const std::lock_guard lock(mImpl->playing);
-    mImpl->codecs[index].swap(codec);
-    if (mImpl->voice == codec.get()) mImpl->voice = nullptr;
-    if (mImpl->noise == codec.get()) mImpl->noise = nullptr;
+}
+
+void JitterBuffer::Impl::use(std::size_t payloadType, const Type& type,
+                             std::unique_ptr<Codec> codec) {
+    const std::scoped_lock lock(playing, arriving);
+    types[payloadType] = type;
+    codecs[payloadType].swap(codec);
+    if (voice == codec.get()) voice = nullptr;
+    if (noise == codec.get()) noise = nullptr;
 }
 
 void JitterBuffer::clear() {
@@ -231,7 +226,10 @@ void JitterBuffer::insert(const RtpPacket& packet) {
     }
     const std::int64_t position = impl.place(packet, type);
     const auto outcome = impl.packets.insert(packet, position, impl.clock);
-    if (outcome == PacketBuffer::Outcome::Late) ++impl.discarded;
+    if (outcome == PacketBuffer::Outcome::Late) {
+        ++impl.discarded;
+        ++impl.late;
+    }
     if (outcome != PacketBuffer::Outcome::Double && type.content == Impl::Content::Voice) {
         impl.arrivals.add(position - impl.clock, impl.clock);
     }
@@ -275,6 +273,7 @@ void JitterBuffer::Impl::fetch() {
     {
         const std::lock_guard lock(arriving);
         overflow = packets.takeOverflow();
+        figures.now().discarded += std::exchange(late, 0);
         if (packets.size() != 0) {
             missing = packets.missing();
             packets.take(packet);
@@ -313,8 +312,9 @@ void JitterBuffer::Impl::fill() {
     if (!hasPacket) return conceal(kBlock);
 
     const std::int64_t gap = packet.position - end;
-    if (state == State::Voice && gap > 0 && missing == 0) state = State::Pause;
+    if (state == State::Voice && gap > 0 && missing == 0) state = State::Pause;  // nothing was sent
     if (state == State::Pause) {
+        // Nobody hears a pause become longer or shorter: the voice begins when it should.
         const auto played = clock + static_cast<std::int64_t>(line.size());
         const std::int64_t early = packet.position + wanted - played;
         constexpr std::int64_t kSoon = 120;
@@ -442,10 +442,9 @@ void JitterBuffer::Impl::readEvent() {
     if (!event || event->timestamp != packet.header.timestamp) {
         tone.StopTone();
         tone.StartTone(digit, std::min(second & 0x3f, 36));
-        event = Event{packet.header.timestamp, 0, true};
-        eventBegin = end;
+        event = Event{packet.header.timestamp, end, 0, true};
     }
-    event->end = eventBegin + duration + (isOver ? 0 : kUntilNextUpdate);
+    event->end = event->begin + duration + (isOver ? 0 : kUntilNextUpdate);
 }
 
 void JitterBuffer::Impl::playEvent() {
@@ -465,16 +464,16 @@ void JitterBuffer::Impl::playEvent() {
 }
 
 void JitterBuffer::Impl::report(JitterReport::Kind kind, int count) {
-    constexpr std::size_t kMost = 100;  // where nobody asks
     const std::lock_guard lock(reporting);
-    if (reports.size() < kMost) reports.push_back({kind, outputs, count});
+    if (reportCount == reports.size()) return;
+    reports[(firstReport + reportCount++) % reports.size()] = {kind, outputs, count};
 }
 
 bool JitterBuffer::nextReport(JitterReport& report) {
     const std::lock_guard lock(mImpl->reporting);
-    if (mImpl->reports.empty()) return false;
-    report = mImpl->reports.front();
-    mImpl->reports.pop_front();
+    if (mImpl->reportCount == 0) return false;
+    report = mImpl->reports[mImpl->firstReport++ % mImpl->reports.size()];
+    --mImpl->reportCount;
     return true;
 }
 

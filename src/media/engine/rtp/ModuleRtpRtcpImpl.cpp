@@ -107,7 +107,7 @@ bool ModuleRtpRtcpImpl::sendTelephoneEvent(std::uint8_t type, int event, int ms,
 
 void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t type, int timestampRate, int clockRate) {
     const std::lock_guard lock(mImpl->mutex);
-    mImpl->types[type & 127] = {timestampRate, clockRate};
+    mImpl->types[type & 127] = {timestampRate, clockRate != 0 ? clockRate : timestampRate};
 }
 
 std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_t> bytes) {

@@ -77,8 +77,9 @@ public:
     /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
 
-    /// What arrival times are measured by, and what rate the figures count in.
-    void setReceivePayload(std::uint8_t type, int timestampRate, int clockRate);
+    /// What arrival times are measured by, and what rate the figures count in where that is
+    /// another.
+    void setReceivePayload(std::uint8_t type, int timestampRate, int clockRate = 0);
 
     /// A view for the jitter buffer; null for what is malformed, or of no stream that is heard.
     std::optional<RtpPacket> received(std::span<const std::uint8_t> packet);
