@@ -4,12 +4,15 @@
 #include <orvane/Phone.h>
 #include <orvane/XmppAccountManager.h>
 
+#include <chrono>
 #include <functional>
 #include <vector>
 
 #include "base/Clock.h"
 #include "base/DnsUtil.h"
 #include "xmpp/Prosody.h"
+#include "xmpp/account/XmppAccountImpl.h"
+#include "xmpp/account/XmppAccountInterface.h"
 
 namespace Orvane {
 
@@ -45,19 +48,29 @@ public:
     bool enable() {
         if (!account) create();
         accounts->enable(account);
-        return until([this] { return isIn(Status::Status_Connected); }, 10'000);
+        return untilLater([this] { return isIn(Status::Status_Connected); });
     }
     bool isIn(Status::Status status) const {
         return !statuses.empty() && statuses.back().accountStatus == status;
     }
-    /// Runs the phone's callbacks until `done` says so. False after `ms`.
-    bool until(const std::function<bool()>& done, int ms = 5000) {
-        const auto end = resip::Clock::monoMs() + static_cast<std::uint64_t>(ms);
-        while (!done()) {
-            if (resip::Clock::monoMs() > end) return false;
-            phone->process(5);
-        }
-        return true;
+    /// Runs the phone's callbacks until `done` says so. False after ten seconds.
+    bool until(const std::function<bool()>& done) {
+        return wait(done, [] {});
+    }
+    /// The same for what an account waits for itself: its clock runs ten times as fast.
+    bool untilLater(const std::function<bool()>& done) {
+        return wait(done, [this] {
+            resip::Clock::skip(50);
+            XmppAccount::XmppAccountInterface::of(phone)->interruptProcess();
+        });
+    }
+
+    /// Runs `work(account)` on the phone's own thread.
+    template <typename Work>
+    void onWorker(Work work) {
+        auto* const module = XmppAccount::XmppAccountInterface::of(phone);
+        module->sdkReactor()->execute(
+            resip::makeStaticReadCallback([&] { work(*module->getImpl(account)); }));
     }
 
     Phone* phone = Phone::create();
@@ -69,6 +82,17 @@ public:
     std::vector<XmppAccount::ErrorEvent> errors;
 
 protected:
+    template <typename Meanwhile>
+    bool wait(const std::function<bool()>& done, Meanwhile meanwhile) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (!done()) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            phone->process(5);
+            meanwhile();
+        }
+        return true;
+    }
+
     int onAccountStatusChanged(XmppAccount::XmppAccountHandle, const Status& event) override {
         statuses.push_back(event);
         return 0;

@@ -484,11 +484,7 @@ void XmppAccountImpl::giveUpResuming() {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "The session is too old to be resumed");
     tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     endSession();
-    if (!mRestrictions.empty()) {
-        mState = State::Off;
-    } else {
-        scheduleConnect(kRetryStepMs + randomDelay());
-    }
+    if (mRestrictions.empty()) scheduleConnect(kRetryStepMs + randomDelay());
     report(Status::Status_Failure, NotConnected);
 }
 
@@ -543,12 +539,12 @@ void XmppAccountImpl::disconnect(bool reconnect) {
     if (wasConnected) tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     endSession();
     mConnectTimer.cancel();
-    mState = State::Off;
     report(Status::Status_Disconnected);
     if (reconnect) scheduleConnect(kFirstDelayMs);
 }
 
 void XmppAccountImpl::endSession() {
+    mState = State::Off;
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
     mWindowTimer.cancel();

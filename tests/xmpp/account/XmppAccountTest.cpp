@@ -1,23 +1,249 @@
 #include <gmock/gmock.h>
 
+#include "xmpp/Ejabberd.h"
+#include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
+#include "xmpp/stream/XmlReader.h"
 
 namespace Orvane {
 namespace {
 
 using Xmpp::Prosody;
+using Xmpp::Relay;
+using XmppAccount::XmppAccountErrorCode;
+using Status = XmppAccount::XmppAccountStatusChangedEvent;
 
 using XmppAccountTest = WithProsody;
+
+std::vector<int> statusesOf(const TestXmppPhone& phone) {
+    std::vector<int> result;
+    for (const Status& event : phone.statuses) result.push_back(event.accountStatus);
+    return result;
+}
 
 TEST_F(XmppAccountTest, LogsInAndOut) {
     Prosody server;
     TestXmppPhone alice("alice", server.port);
     ASSERT_TRUE(alice.enable()) << server.log();
-    EXPECT_EQ(alice.statuses.back().tlsInfo.certificateStatus, 0);
     EXPECT_EQ(alice.statuses.back().remote.view(), "127.0.0.1:" + std::to_string(server.port));
+    alice.accounts->destroy(alice.account);
+    EXPECT_TRUE(alice.until([&] { return !alice.errors.empty(); }));
+    EXPECT_EQ(alice.errors.back().errorCode, XmppAccount::NotDisconnected);
+
     alice.accounts->disable(alice.account);
-    EXPECT_TRUE(
-        alice.until([&] { return alice.isIn(TestXmppPhone::Status::Status_Disconnected); }));
+    alice.accounts->destroy(alice.account);
+    EXPECT_TRUE(alice.until([&] { return alice.isIn(Status::Status_Destroyed); }));
+    EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 5, 3, 6));
+}
+
+TEST_F(XmppAccountTest, WhichCertificatesDo) {
+    struct Case {
+        const char* what;
+        Prosody::Options server;
+        std::function<void(XmppAccount::XmppAccountSettings&)> set;
+        bool accepted;
+        int status;
+    };
+    const auto nothing = [](auto&) {};
+    const auto ignore = [](auto& settings) { settings.ignoreCertVerification = true; };
+    const auto require = [](const char* key) {
+        return [=](auto& settings) {
+            settings.ignoreCertVerification = true;
+            settings.requiredCertPublicKeys.push_back(key);
+        };
+    };
+    const Prosody::Options good;
+    Prosody::Options other, expired;
+    other.names = "DNS:other.test";
+    expired.daysLeft = -1;
+    for (const Case& c : std::initializer_list<Case>{
+             {"good", good, nothing, true, 0},
+             {"of another host", other, nothing, false, 32},
+             {"of another host that will do", other,
+              [](auto& settings) { settings.additionalCertPeerNames.push_back("other.test"); },
+              true, 0},
+             {"expired", expired, nothing, false, 8},
+             {"expired, of a host that will do", expired,
+              [](auto& settings) { settings.additionalCertPeerNames.push_back("example.test"); },
+              false, 8},
+             {"expired, and nobody cares", expired, ignore, true, 8},
+             {"with another key than the required one", good, require("another"), false, 128},
+         }) {
+        Prosody server(c.server);
+        TestXmppPhone alice("alice", server.port);
+        c.set(alice.settings);
+        alice.create();
+        alice.accounts->enable(alice.account);
+        alice.untilLater([&] {
+            return alice.isIn(Status::Status_Connected) || alice.isIn(Status::Status_Failure);
+        });
+        ASSERT_FALSE(alice.statuses.empty());
+        const Status& status = alice.statuses.back();
+        EXPECT_EQ(status.accountStatus == Status::Status_Connected, c.accepted) << c.what;
+        EXPECT_EQ(status.tlsInfo.certificateStatus, c.status) << c.what;
+        EXPECT_EQ(status.errorCode, c.accepted ? XmppAccount::None : XmppAccount::TlsFailed);
+    }
+}
+
+TEST_F(XmppAccountTest, ComesBackByItself) {
+    Prosody server;
+    Relay relay(server.port);
+    TestXmppPhone alice("alice", relay.port);
+    alice.settings.enableStreamResumption = true;
+    ASSERT_TRUE(alice.enable());
+    relay.cut();
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resumed); }));
+    // Now the server forgets the session.
+    server.stop();
+    server.start();
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+    EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 7, 8, 7, 2, 4, 1));
+}
+
+TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
+    Prosody server;
+    TestXmppPhone alice("alice", server.port);
+    alice.settings.password = "wrong";
+    alice.create();
+    alice.accounts->enable(alice.account);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Failure); }));
+    EXPECT_EQ(alice.statuses.back().errorCode, XmppAccount::AuthenticationFailed);
+    alice.settings.password = "secret";
+    alice.accounts->configureDefaultAccountSettings(alice.account, alice.settings);
+    alice.accounts->applySettings(alice.account);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+}
+
+class Asking : public TestXmppPhone {
+public:
+    using TestXmppPhone::TestXmppPhone;
+    std::vector<XmppAccount::EntityTimeEvent> times;
+    std::vector<XmppAccount::PrivateStorageDataEvent> stored;
+
+private:
+    int onEntityTime(unsigned, const XmppAccount::EntityTimeEvent& event) override {
+        times.push_back(event);
+        return 0;
+    }
+    int onPrivateStorageData(unsigned, const XmppAccount::PrivateStorageDataEvent& event) override {
+        stored.push_back(event);
+        return 0;
+    }
+};
+
+TEST_F(XmppAccountTest, TimeAndStorageOfTheServer) {
+    Prosody server;
+    Asking alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    alice.accounts->getEntityTime(alice.account, "");
+    alice.accounts->getEntityTime(alice.account, "nobody@example.test/x");
+    alice.accounts->setPrivateStorageData(alice.account, {{"colour", "<blue>"}, {"", "nameless"}});
+    alice.accounts->getPrivateStorageData(alice.account);
+    EXPECT_TRUE(alice.until([&] { return alice.times.size() == 2 && !alice.stored.empty(); }));
+    EXPECT_EQ(alice.times[0].errorCode, 0);
+    EXPECT_NEAR(static_cast<double>(alice.times[0].timestamp), std::time(nullptr), 5);
+    EXPECT_NE(alice.times[1].errorCode, 0);
+    ASSERT_EQ(alice.stored[0].data.size(), 1u);
+    EXPECT_EQ(alice.stored[0].data[0].value.view(), "<blue>");
+
+    alice.accounts->send(alice.account, "<message to='bob@example.test'>");
+    EXPECT_TRUE(alice.until([&] { return !alice.errors.empty(); }));
+    EXPECT_TRUE(alice.isIn(Status::Status_Connected));
+}
+
+/// Hears who comes and goes.
+class Watching : public TestXmppPhone, public XmppAccount::RosterObserver {
+public:
+    using TestXmppPhone::TestXmppPhone;
+    bool enable() {
+        create();
+        onWorker([this](auto& account) { account.roster().addObserver(this); });
+        return TestXmppPhone::enable();
+    }
+    void subscribe(const TestXmppPhone& other) { sendPresence("subscribe", other.address); }
+    bool sees(const TestXmppPhone& other) {
+        bool result = false;
+        onWorker([&](auto& account) {
+            const auto* item = account.roster().find(Xmpp::Jid(other.address));
+            result = item && !item->online.empty();
+        });
+        return result;
+    }
+
+private:
+    void onSubscriptionRequest(const Xmpp::Jid& from, const std::string&) override {
+        sendPresence("subscribed", from.text());
+    }
+    void sendPresence(const std::string& type, const std::string& to) {
+        accounts->send(account, "<presence type='" + type + "' to='" + to + "'/>");
+    }
+};
+
+TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
+    if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    Xmpp::Ejabberd server;
+    Watching alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    bob.subscribe(alice);
+    const auto isSeen = [&] { return alice.phone->process(1), bob.sees(alice); };
+    ASSERT_TRUE(bob.until(isSeen)) << server.log();
+
+    // Whom she has blocked stays blocked, whatever she does.
+    const std::string list =
+        "<list name='mine'><item type='jid' value='carol@example.test' action='deny' order='1'/>"
+        "<item action='allow' order='2'/></list>";
+    const auto ask = [&](const std::string& type, const std::string& payload) {
+        std::string answer;
+        alice.onWorker([&](auto& account) {
+            const std::string query = "<iq type='" + type + "'><query xmlns='jabber:iq:privacy'>" +
+                                      payload + "</query></iq>";
+            account.stream()->ask(Xmpp::XmlReader::parse(query)->front(),
+                                  [&](const Xmpp::Element& iq) { answer = iq.toXml(); });
+        });
+        alice.until([&] { return !answer.empty(); });
+        return answer;
+    };
+    ask("set", list);
+    ask("set", "<default name='mine'/>");
+    const std::string before = ask("get", "<list name='mine'/>");
+
+    alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Invisible,
+                                          "");
+    EXPECT_TRUE(bob.until([&] { return !isSeen(); }));
+    EXPECT_TRUE(alice.until(
+        [&] { return ask("get", "").find("<active name='invisible'/>") != std::string::npos; }));
+    EXPECT_THAT(ask("get", "<list name='invisible'/>"), testing::HasSubstr("carol@example.test"));
+    EXPECT_FALSE(isSeen());
+
+    alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
+    EXPECT_TRUE(bob.until(isSeen));
+    EXPECT_THAT(ask("get", ""), testing::Not(testing::HasSubstr("<active name")));
+    const auto withoutId = [](std::string xml) { return xml.substr(xml.find("<query")); };
+    EXPECT_EQ(withoutId(ask("get", "<list name='mine'/>")), withoutId(before));
+}
+
+TEST_F(XmppAccountTest, StrangersAreNotBelieved) {
+    Prosody server;
+    Watching alice("alice", server.port);
+    TestXmppPhone bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    std::string to, answer;
+    alice.onWorker([&](auto& account) {
+        to = account.stream()->address().text();
+        Xmpp::Element iq("iq");
+        iq.set("type", "get").set("id", "known").set("to", "nobody@example.test/slow");
+        account.stream()->ask(std::move(iq.add(Xmpp::Element("ping", "urn:xmpp:ping"))),
+                              [&](const Xmpp::Element& iq) { answer = iq.attribute("from"); });
+    });
+    bob.accounts->send(
+        bob.account, orv::string("<iq type='result' id='known' to='" + to +
+                                 "'/><iq type='set' id='push' to='" + to +
+                                 "'><query xmlns='jabber:iq:roster'><item jid='evil@example.test' "
+                                 "subscription='both'/></query></iq><message to='" +
+                                 to + "'/>"));
+    EXPECT_TRUE(alice.until([&] { return !answer.empty(); }));
+    EXPECT_EQ(answer, "nobody@example.test/slow");
+    alice.onWorker([](auto& account) { EXPECT_TRUE(account.roster().items().empty()); });
 }
 
 }  // namespace

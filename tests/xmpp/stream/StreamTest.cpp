@@ -7,6 +7,7 @@
 
 #include "reactor/Reactor.h"
 #include "security/XWinSecurity.h"
+#include "sip/Dnsmasq.h"
 #include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
 
@@ -166,6 +167,46 @@ TEST_F(StreamTest, ShowsThePasswordInTheBestWayThatThereIs) {
         EXPECT_EQ(alice.isReady(), c.end == kFine) << c.configuration << server.log();
         const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
         EXPECT_EQ(end.reason, c.end) << c.configuration << end;
+    }
+}
+
+TEST_F(StreamTest, FindsItsServer) {
+    if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    Prosody server;
+    const std::string port = std::to_string(server.port);
+    const std::string closed = std::to_string(resip::freePort());
+    const resip::Dnsmasq dns({
+        "--srv-host=_xmpp-client._tcp.example.test,first.test," + closed + ",1",
+        "--srv-host=_xmpp-client._tcp.example.test,second.test," + port + ",2",
+        "--srv-host=_xmpp-client._tcp.none.test,.,0,0",
+        "--host-record=first.test,127.0.0.1",
+        "--host-record=second.test,127.0.0.9,::1",  // nobody is at either of these
+        "--host-record=second.test,127.0.0.1",
+        "--host-record=plain.test,127.0.0.1",
+    });
+    struct Case {
+        const char* host;
+        int port;
+        StreamEnd::Reason end;  ///< Closed: it finds it
+    };
+    constexpr auto kFine = StreamEnd::Reason::Closed;
+    for (const auto& [host, port, expected] : std::initializer_list<Case>{
+             {"", 0, kFine},  // the second server, at its second address
+             {"plain.test", server.port, kFine},
+             {"second.test", server.port, kFine},
+             {"none.test", 0, StreamEnd::Reason::DnsError},
+             {"unknown.test", 0, StreamEnd::Reason::DnsError},
+             {"127.0.0.1", std::atoi(closed.c_str()), StreamEnd::Reason::ConnectionRefused},
+         }) {
+        Client alice("alice", port);
+        alice.settings.host = host;
+        alice.settings.ipVersion = IpVersion_Auto_PreferV6;
+        alice.settings.dns.nameServers = {dns.address()};
+        alice.settings.dns.includeSystemDnsServers = false;
+        alice.connect();
+        EXPECT_EQ(alice.isReady(), expected == kFine) << host;
+        const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
+        EXPECT_EQ(end.reason, expected) << host << " " << end;
     }
 }
 
