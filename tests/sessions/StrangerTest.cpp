@@ -1,0 +1,160 @@
+// Peers that are no phone of ours: what they offer, and where they answer.
+
+#include <orvane/SipChatManager.h>
+#include <orvane/SipFileTransferManager.h>
+
+#include "TestPhone.h"
+#include "msrp/Stack.h"
+#include "sip/Peer.h"
+#include "sip/message/Responses.h"
+#include "sip/message/SdpContents.h"
+
+namespace Orvane {
+namespace {
+
+using namespace SipFileTransfer;
+
+struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler {
+    Person() : TestPhone("alice") {
+        chats->setHandler(account, this);
+        transfers->setHandler(account, this);
+        enable();
+    }
+    int onNewChat(SipChat::SipChatHandle, const SipChat::NewChatEvent&) override {
+        log += "chat ";
+        return 0;
+    }
+    int onChatEnded(SipChat::SipChatHandle, const SipChat::ChatEndedEvent&) override {
+        log += "ended ";
+        return 0;
+    }
+    int onFileTransferConfigured(const SipFileTransferHandle& transfer,
+                                 const FileTransferConfiguredEvent& event) override {
+        files = event.fileItems;
+        orv::vector<SipFileTransferItemDetail> wanted = files;
+        for (auto& file : wanted) file.acceptedState = FileTransferItemState_Accepted;
+        transfers->configureFileTransferItems(transfer, wanted);
+        return transfers->accept(transfer);
+    }
+
+    SipChat::SipChatManager* const chats = SipChat::SipChatManager::getInterface(phone);
+    SipFileTransferManager* const transfers = SipFileTransferManager::getInterface(phone);
+    orv::vector<SipFileTransferItemDetail> files;
+    std::string log;
+};
+
+class StrangerTest : public OnNetwork {
+protected:
+    std::unique_ptr<resip::SipMessage> next(Person& alice, int ms = 5000) {
+        std::unique_ptr<resip::SipMessage> message;
+        alice.until([&] { return (message = stranger.next()) != nullptr; }, ms,
+                    [&] {
+                        resip::FdSet fds;
+                        stranger.stack.buildFdSet(fds);
+                        fds.wait(0);
+                        stranger.stack.process(fds);
+                    });
+        return message;
+    }
+    resip::NameAddr address() const {
+        return resip::NameAddr("<sip:bob@127.0.0.1:" + std::to_string(stranger.transport->port()) +
+                               ">");
+    }
+
+    resip::Peer stranger;
+};
+
+TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
+    Using<Person> person;
+    const std::string end = "a=path:msrp://127.0.0.1:9/s;tcp\r\na=file-transfer-id:";
+    const std::string file = "m=message 9 TCP/MSRP *\r\n" + end;
+    const std::string offer =
+        "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+        "m=audio 9 RTP/AVP 0\r\n"
+        "m=message 9 TCP/MSRP "
+        "*\r\na=accept-types:message/cpim\r\na=path:msrp://127.0.0.1:9/c;tcp\r\n" +
+        file + "up\r\na=sendonly\r\na=file-selector:name:\"..%2F..%2Fa size:7\" size:5\r\n" +  //
+        file + "unknown\r\na=file-selector:type:image/png name:\"..\\\\..\"\r\n" +             //
+        file + "wish\r\na=recvonly\r\na=file-selector:name:\"b\" size:5\r\n" +                 //
+        file + "part\r\na=file-range:2-5\r\na=file-selector:name:\"b\" size:5\r\n" +           //
+        file +
+        "odd\r\na=file-selector:name:\"b\" size:x\r\n"
+        "m=message 9 TCP/TLS/MSRP *\r\na=file-selector:name:\"b\" size:5\r\n";
+    const resip::Tuple alice("127.0.0.1", person->port, resip::TransportType::UDP);
+    auto invite = stranger.request(resip::INVITE, alice);
+    invite->header(resip::h_Contacts).push_back(address());
+    const resip::SdpContents body{resip::Data(offer)};
+    invite->setContents(&body);
+    stranger.stack.send(std::move(invite), &stranger);
+
+    std::unique_ptr<resip::SipMessage> answer;
+    do answer = next(*person);
+    while (resip::status(answer) && resip::status(answer) < 200);
+    ASSERT_EQ(resip::status(answer), 200);
+    const auto* const sdp = resip::SdpContents::find(answer->getContents());
+    ASSERT_TRUE(sdp);
+    std::string taken;
+    for (const auto& line : sdp->session().media()) {
+        taken += line.port ? line.getFirstValue("file-transfer-id").toString() + " " : "- ";
+    }
+    EXPECT_EQ(taken, "- - up unknown - - - - ");
+    ASSERT_EQ(person->files.size(), 2u);
+    EXPECT_EQ(person->files[0].localFileName, "a size:7");
+    EXPECT_EQ(person->files[0].remoteFileName, "../../a size:7");
+    EXPECT_EQ(person->files[0].fileSizeBytes, 5u);
+    EXPECT_EQ(person->files[1].localFileName, "unknown.bin");
+
+    for (const auto method : {resip::ACK, resip::BYE}) {
+        auto request = stranger.request(method, alice);
+        request->header(resip::h_To) = answer->header(resip::h_To);
+        request->header(resip::h_CSeq) = resip::CSeq(method == resip::ACK ? 1 : 2, method);
+        stranger.stack.send(std::move(request), &stranger);
+    }
+    EXPECT_EQ(resip::status(next(*person)), 200);
+}
+
+TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
+    Using<Person> alice;
+    const auto chat = alice->chats->createChat(alice->account);
+    alice->chats->addParticipant(chat, orv::string(address().uri().text()));
+    alice->chats->start(chat);
+    const auto invite = next(*alice);
+    ASSERT_TRUE(invite);
+    const Msrp::Listener port = Msrp::Listener::open();
+    const resip::SdpContents body{resip::Data(
+        "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+        "m=message 9 TCP/MSRP *\r\na=accept-types:message/cpim\r\na=path:msrp://127.0.0.1:" +
+        std::to_string(port.port) + "/c;tcp\r\n")};
+    for (const char* place : {"a", "b"}) {
+        const auto answer = resip::makeResponse(*invite, 200);
+        answer->header(resip::h_To).setParam("tag", place);
+        answer->header(resip::h_Contacts).push_back(address());
+        answer->setContents(&body);
+        stranger.stack.sendRaw(invite->getSource(), answer->toWire());
+    }
+    std::string heard;
+    for (int i = 0; i < 3; ++i) {
+        const auto request = next(*alice);
+        ASSERT_TRUE(request) << heard;
+        heard += std::to_string(request->method() == resip::BYE) +
+                 request->header(resip::h_To).param("tag").toString() + " ";
+        if (request->method() == resip::BYE) {
+            stranger.stack.send(resip::makeResponse(*request, 200), &stranger);
+        }
+    }
+    EXPECT_NE(heard.find("0a"), heard.npos) << heard;
+    EXPECT_NE(heard.find("0b"), heard.npos) << heard;
+    EXPECT_NE(heard.find("1b"), heard.npos) << heard;
+    EXPECT_FALSE(next(*alice, 200));
+    EXPECT_EQ(alice->log, "chat ");
+    alice->chats->end(chat);
+    const auto bye = next(*alice);
+    ASSERT_TRUE(bye);
+    stranger.stack.send(resip::makeResponse(*bye, 200), &stranger);
+    next(*alice, 50);
+    EXPECT_EQ(alice->log, "chat ended ");
+    ::close(port.fd);
+}
+
+}  // namespace
+}  // namespace Orvane
