@@ -1,0 +1,198 @@
+// Subscriptions and publications with a server of another make.
+
+#include <gtest/gtest.h>
+#include <orvane/SipEventPublicationManager.h>
+
+#include "Watcher.h"
+#include "sip/Kamailio.h"
+
+namespace Orvane {
+namespace SipEvent {
+namespace {
+
+constexpr const char* kConfiguration = R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+loadmodule "db_text.so"
+loadmodule "presence.so"
+loadmodule "presence_xml.so"
+modparam("presence|presence_xml", "db_url", "text://$FOLDER/tables")
+modparam("presence", "server_address", "sip:127.0.0.1:$PORT")
+modparam("presence_xml", "force_active", 1)
+
+request_route {
+    if (!pv_www_authenticate("example.com", "secret", "0")) {
+        www_challenge("example.com", "1");
+        exit;
+    }
+    if (is_method("REGISTER")) { save("location"); exit; }
+    if (is_method("PUBLISH")) { handle_publish(); exit; }
+    if (is_method("SUBSCRIBE")) { handle_subscribe(); exit; }
+    sl_send_reply("405", "Method Not Allowed");
+}
+)";
+
+void clearTables(const resip::Kamailio& server) {
+    std::filesystem::remove_all(server.folder() + "/tables");
+    std::filesystem::copy("/usr/share/kamailio/dbtext/kamailio", server.folder() + "/tables");
+}
+
+SipEventState presenceOf(const std::string& status) {
+    SipEventState state = stateOf(
+        "<?xml version=\"1.0\"?><presence xmlns=\"urn:ietf:params:xml:ns:pidf\" "
+        "entity=\"sip:bob@example.com\"><tuple id=\"a\"><status><basic>" +
+        status + "</basic></status></tuple></presence>");
+    state.mimeType = "application";
+    state.mimeSubType = "pidf+xml";
+    return state;
+}
+
+/// Somebody who publishes, and keeps a log of what becomes of it.
+class Publisher final : public TestPhone, public SipEventPublicationHandler {
+public:
+    Publisher(const char* name, int registrar) : TestPhone(name, registrar) {
+        publications->setHandler(account, "presence", this);
+        enable();
+    }
+    SipEventPublicationHandle create(const std::string& target, bool ignoresFailures = false) {
+        SipEventPublicationSettings settings;
+        settings.eventPackage = "presence";
+        settings.expiresSeconds = 600;
+        settings.ignoreFailureResponses = ignoresFailures;
+        const auto publication = publications->createPublication(account, settings);
+        if (!target.empty()) publications->addTarget(publication, target);
+        return publication;
+    }
+    bool hears(const std::string& words) {
+        const bool all = until([&] { return heard == words; });
+        EXPECT_EQ(std::exchange(heard, ""), words);
+        return all;
+    }
+
+    SipEventPublicationManager* const publications =
+        SipEventPublicationManager::getInterface(phone);
+    std::string heard;
+
+private:
+    int note(const std::string& what) {
+        heard += what + " ";
+        return 0;
+    }
+    int onPublicationSuccess(SipEventPublicationHandle, const PublicationSuccessEvent&) override {
+        return note("taken");
+    }
+    int onPublicationFailure(SipEventPublicationHandle,
+                             const PublicationFailureEvent& event) override {
+        return note("refused:" + std::to_string(event.reason));
+    }
+    int onPublicationRemove(SipEventPublicationHandle, const PublicationRemoveEvent&) override {
+        return note("removed");
+    }
+    int onError(SipEventPublicationHandle, const PublicationErrorEvent& event) override {
+        return note("error:" + std::string(event.errorText));
+    }
+    int onReady(SipAccountHandle, const PublicationManagerReadyEvent&) override {
+        return note("ready");
+    }
+};
+
+class EventServerTest : public OnNetwork {
+protected:
+    void SetUp() override {
+        OnNetwork::SetUp();
+        if (!resip::Kamailio::isInstalled("presence")) {
+            GTEST_SKIP() << "needs kamailio-presence-modules";
+        }
+    }
+};
+
+TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
+    resip::Kamailio server{kConfiguration};
+    clearTables(server);
+    server.start();
+    Using<Watcher> alice("alice", "presence", server.port);
+    Using<Publisher> bob("bob", server.port);
+    const auto sees = [&](const std::string& status) {
+        return alice->until(
+            [&] { return alice->heard.find("<basic>" + status) != std::string::npos; }, 10'000,
+            [&] { bob->phone->process(1); });
+    };
+    const auto subscription = alice->watch(bob->uri);
+    EXPECT_TRUE(alice->until([&] { return alice->heard.starts_with("answered active "); }));
+
+    EXPECT_TRUE(bob->hears("ready "));
+    const auto publication = bob->create(bob->uri);
+    for (const char* status : {"open", "shy", "busy"}) {
+        bob->publications->publish(publication, presenceOf(status));
+    }
+    EXPECT_TRUE(sees("busy")) << alice->heard;
+    EXPECT_TRUE(bob->hears("taken taken ")) << "what was overtaken is not sent";
+
+    // What has been registered again as it was needs nothing new.
+    alice->heard.clear();
+    for (int i = 0; i < 3; ++i) {
+        alice->accounts->requestRegistrationRefresh(alice->account, 0);
+        bob->accounts->requestRegistrationRefresh(bob->account, 0);
+        alice->until([] { return false; }, 200);
+    }
+    EXPECT_EQ(alice->heard, "");
+
+    // A server that has forgotten everything is told again.
+    server.stop();
+    clearTables(server);
+    server.start();
+    bob->publications->refresh(publication);
+    EXPECT_TRUE(bob->hears("taken "));
+    alice->events->refresh(subscription);
+    EXPECT_TRUE(sees("busy")) << alice->heard;
+
+    bob->publications->end(publication);
+    EXPECT_TRUE(bob->hears("removed "));
+    EXPECT_TRUE(sees("closed")) << alice->heard;
+    bob->accounts->disable(bob->account, false);
+    EXPECT_TRUE(bob->until([&] { return !bob->isEnabled; }));
+    EXPECT_EQ(bob->heard, "");
+}
+
+TEST_F(EventServerTest, FailuresAreToldOnce) {
+    resip::Kamailio server{R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+request_route {
+    if (is_method("REGISTER")) { save("location"); exit; }
+    sl_send_reply("489", "Bad Event");
+}
+)"};
+    server.start();
+    Using<Publisher> bob("bob", server.port);
+    EXPECT_TRUE(bob->hears("ready "));
+    const auto publish = [&](const std::string& target, bool ignoresFailures) {
+        const auto publication = bob->create(target, ignoresFailures);
+        bob->publications->publish(publication, presenceOf("open"));
+        return publication;
+    };
+    publish(bob->uri, false);
+    EXPECT_TRUE(bob->hears("refused:1120 "));
+    publish("", false);
+    EXPECT_TRUE(bob->hears("error:Cannot publish. No targets have been added "));
+    publish("<<", false);
+    EXPECT_TRUE(
+        bob->hears("error:Failed to parse target URI '<<' "
+                   "error:Cannot publish. No targets have been added "));
+    publish(bob->uri, true);
+    EXPECT_TRUE(bob->hears("taken "));
+    publish(bob->uri, false);
+    EXPECT_TRUE(bob->hears("refused:1120 "));
+    bob->publications->end(publish(bob->uri, false));  // before any answer
+    EXPECT_TRUE(bob->hears("refused:1120 "));
+
+    publish(bob->uri, true);
+    EXPECT_TRUE(bob->hears("taken "));
+    bob->accounts->disable(bob->account, false);
+    EXPECT_TRUE(bob->hears("refused:1100 refused:1100 refused:1100 refused:1100 "))
+        << "those that never began as well";
+}
+
+}  // namespace
+}  // namespace SipEvent
+}  // namespace Orvane
