@@ -135,7 +135,7 @@ public:
     // ---- Headers of the application's own
 
     /// An account keeps its first handler until that is removed with null, which waits until the
-    /// handler is out of use. In force from the next `enable` on.
+    /// handler is out of use.
     virtual int setAdornmentHandler(SipAccountHandle account,
                                     SipConversationAdornmentHandler* handler) = 0;
     /// To be called by the handler, while it runs; otherwise kFailed.

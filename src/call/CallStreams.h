@@ -46,7 +46,7 @@ public:
     void playStream(PlaySoundStream* stream);
     void stopSound();
 
-    /// See DtmfMode. The first two apply to the stream.
+    /// 0 to 15, by these ways: see DtmfMode.
     void playDigit(int event, bool asRtpEvent, bool asSound, bool locally);
     /// For this side's user alone, also while the call has no sound.
     void playDigitHere(int event);

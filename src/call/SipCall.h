@@ -52,8 +52,6 @@ public:
     /// It counts as one of the account's.
     bool isLive() const noexcept { return mState >= State::Calling && mState < State::Ended; }
     bool isOnHold() const noexcept { return mIsOnHold; }
-    /// 0 before there is one.
-    recon::ParticipantHandle participant() const noexcept { return mCurrent.participant; }
     ReconConversationManagerImpl& bridge() const noexcept { return mBridge; }
     CallStreams& streams() noexcept { return mStreams; }
 
@@ -168,8 +166,8 @@ private:
 
     std::optional<ConversationStateChangedEvent> mLastRinging;
     std::optional<PeerOffer> mPeerOffer;
-    std::optional<resip::NameAddr>
-        mNewRemote;  ///< of the accepted offer, until its media are there
+    /// Of the accepted offer, until its media are there.
+    std::optional<resip::NameAddr> mNewRemote;
     std::weak_ptr<SipCall> mTransferRequest;
     std::weak_ptr<SipCall> mHandedOver;  ///< the call that ends when this one is there
     std::vector<bool> mOpenInfos;  ///< not answered yet, the oldest first: whether it is a digit

@@ -244,6 +244,14 @@ TEST_F(Calls, Encrypted) {
         EXPECT_EQ(remote.mediaEncryptionOptions.mediaEncryptionMode, test.mode);
         EXPECT_EQ(remote.mediaCrypto, test.suite);
         EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
+
+        // Who has asked for nothing takes what the caller has.
+        alice->calls->end(call);
+        alice->on["called"] = [&](auto incoming) { alice->calls->accept(incoming); };
+        baresip.command("dial", alice->uri);
+        ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
+        EXPECT_EQ(alice->media.remoteMediaInfo.front().mediaEncryptionOptions.mediaEncryptionMode,
+                  test.mode);
     }
 }
 
