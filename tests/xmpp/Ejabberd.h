@@ -35,7 +35,7 @@ certfiles: [ ")" + folder +
 auth_password_format: plain
 listen:
   - { port: )" + std::to_string(port) +
-                          R"(, ip: "127.0.0.1", module: ejabberd_c2s, starttls_required: true }
+                          R"(, ip: "127.0.0.1", module: ejabberd_c2s, starttls_required: true, zlib: true }
 modules:
   mod_adhoc: {}
   mod_admin_extra: {}

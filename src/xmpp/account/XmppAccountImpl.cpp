@@ -230,6 +230,8 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
         if (!mStream) mBoundResource.clear();
     }
     if (!isEnabled()) return;
+    // Enabled once more, it goes on with what it does.
+    if (restriction == UserDisabledRestriction && mStream) return;
     if (mState == State::Resuming) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "Trying to resume stream after network restriction removed");
@@ -402,6 +404,7 @@ void XmppAccountImpl::onStreamReady(bool isResumed) {
     mBoundResource = mStream->address().resource();
     // The first presence makes contacts answer with theirs, so they have to be known by then.
     mRoster.fetch([this] {
+        if (!mStream->isReady()) return;  // it is the stream's end that has answered
         sendPresence();
         connected(Status::Status_Connected);
     });
@@ -443,7 +446,7 @@ void XmppAccountImpl::onStreamEnded(const Xmpp::StreamEnd& end) {
 
 bool XmppAccountImpl::canResume(const Xmpp::StreamEnd& end) const {
     const Xmpp::Stream::Session* const session = mStream->session();
-    if (!session || !session->isResumable) return false;
+    if (!session || !session->isResumable || !isConnected()) return false;
     switch (end.reason) {
         case Reason::IoError:
             return true;

@@ -145,6 +145,10 @@ public:
         if (mState != State::Off && mState != State::Connecting) {
             if (mState == State::Ready) acknowledge();
             write("</stream:stream>");
+            if (mTls) {
+                mTls->close();
+                flushTls();
+            }
         }
         drop();
         forgetSession();
@@ -610,6 +614,7 @@ private:
             mState = State::Ready;
             takeAcknowledgement(element);
             mSent.forEach([this](const std::string& xml) { write(xml); });
+            if (mSent.size()) requestAcknowledgement();
             ready(true);
         }
     }

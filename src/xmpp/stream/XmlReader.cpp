@@ -53,8 +53,7 @@ public:
         mContext.reset(xmlCreatePushParserCtxt(&calls, this, nullptr, 0, nullptr));
         if (!mContext) throw std::bad_alloc();
         // NOENT: "&amp;" becomes "&" in attributes, too. There are no other entities.
-        xmlCtxtUseOptions(mContext.get(),
-                          XML_PARSE_NONET | XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT);
+        xmlCtxtUseOptions(mContext.get(), XML_PARSE_NONET | XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT);
     }
 
     bool read(std::string_view bytes) {

@@ -216,8 +216,10 @@ TEST_F(StreamTest, OlderMethodsAtAServerThatKnowsThem) {
         "disable_sasl_mechanisms: [ PLAIN, SCRAM-SHA-1, SCRAM-SHA-1-PLUS, "
         "SCRAM-SHA-256, SCRAM-SHA-256-PLUS, SCRAM-SHA-512, SCRAM-SHA-512-PLUS ]");
     Client alice("alice", server.port);
+    alice.settings.compress = true;
     alice.connect();
     EXPECT_TRUE(alice.isReady()) << *alice.end << server.log();
+    alice.run([&] { EXPECT_TRUE(alice.stream().statistics().isCompressed); });
     Client bob("bob", server.port);
     bob.settings.password = "wrong";
     bob.connect();
