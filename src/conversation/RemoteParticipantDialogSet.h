@@ -48,7 +48,6 @@ public:
     CallMedia& media() const noexcept { return *mMedia; }
     /// The leg that was there before any place has answered; null once there are others.
     RemoteParticipant* firstLeg() const noexcept { return mFirstLeg.get(); }
-    const std::vector<RemoteParticipant*>& legs() const noexcept { return mLegs; }
 
     /// Our keys for these suites, made when they are first wanted.
     std::vector<flowmanager::SrtpKey> keys(MediaType type,

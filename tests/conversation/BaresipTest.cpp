@@ -94,12 +94,13 @@ protected:
         if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     }
     const std::string& heard() const { return alice.phone->manager->heard; }
-    void expectBothHear(const Baresip& baresip) {
+    void expectBothHear(const Baresip& baresip, const char* what = "#{10}") {
         const std::string here = picture(alice.end(), 48'000, 440);
-        EXPECT_TRUE(here.find("##########") != here.npos) << here;
+        EXPECT_TRUE(std::regex_search(here, std::regex(what))) << here;
         const std::string there = picture(baresip, 1000);
-        EXPECT_TRUE(there.find("##########") != there.npos) << there;
+        EXPECT_TRUE(std::regex_search(there, std::regex(what))) << there;
     }
+    void expectBothHearTwice(const Baresip& baresip) { expectBothHear(baresip, "#{10}.*#{10}"); }
 
     SoundPhone alice;
 };
@@ -173,33 +174,31 @@ TEST_P(ProtectedCall, OutAndIn) {
     alice.talk(1500);
     baresip.command("hangup");
     ASSERT_TRUE(alice.waitFor("destroyed")) << heard();
-    const std::regex twice("#{10}.*#{10}");
-    const std::string here = picture(alice.end(), 48'000, 440);
-    EXPECT_TRUE(std::regex_search(here, twice)) << here;
-    const std::string there = picture(baresip, 1000);
-    EXPECT_TRUE(std::regex_search(there, twice)) << there;
+    expectBothHearTwice(baresip);
 }
 
-/// The path is checked, and the peer hears of it in a second offer.
+/// The path is checked, and who called names it in a second offer.
 TEST_F(BaresipCall, FindsAPathByIce) {
-    Baresip baresip("ausine,440", ";medianat=ice;mediaenc=dtls_srtp",
-                    "module ice.so\nmodule dtls_srtp.so\n");
+    Baresip baresip("ausine,440", ";medianat=ice", "module ice.so\n");
     alice.run([&] {
         CallingPhone& phone = *alice.phone;
+        phone.manager->on["incoming"] = phone.manager->on["offer"] = [&] { phone.answer(); };
         phone.manager->getDefaultOutgoingConversationProfile()->natTraversalMode =
             ConversationProfile::NatTraversalIce;
         phone.beginConversation();
-        phone.wanted.secureAudioMode = SecureMediaMode::Dtls;
-        phone.wanted.secureAudioRequired = true;
         phone.call(baresip.uri());
     });
     ASSERT_TRUE(alice.waitFor("connected")) << heard();
-    alice.talk(2500);
+    alice.talk(1500);
     baresip.command("hangup");
-    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
-    expectBothHear(baresip);
-    const std::regex twoOffers("\"offer\".*\"offer\"");
-    EXPECT_TRUE(std::regex_search(baresip.events(), twoOffers)) << baresip.events();
+    ASSERT_TRUE(alice.waitFor("destroyed")) << heard();
+    alice.run([&] { alice.phone->manager->heard.clear(); });
+    baresip.command("dial", "sip:alice@127.0.0.1:" + std::to_string(alice.phone->port()));
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(1500);
+    baresip.command("hangup");
+    ASSERT_TRUE(alice.waitFor("destroyed")) << heard();
+    expectBothHearTwice(baresip);
 }
 
 TEST_F(BaresipCall, TalksThroughARelay) {

@@ -114,8 +114,6 @@ public:
     enum class Outcome { Ready, Failed, Never };
     Outcome outcome = Outcome::Ready;
     int delayMs = 0;
-    /// Where others see us, as a STUN server would tell; empty: where we are.
-    resip::Data outsideAddress;
     int openPorts = 0;
     std::string plan;  ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
 
@@ -217,20 +215,10 @@ public:
         return std::all_of(mOpen.begin(), mOpen.end(),
                            [](const auto& medium) { return medium.second.isReady; });
     }
-    bool isPathKnown() const override { return mIsPathKnown; }
-    /// ICE comes to an end.
-    void findPath(bool found, bool controlling) {
-        tell([=](SilentCallMedia& media) {
-            media.mIsPathKnown = true;
-            media.mListener.onPath(found, controlling);
-        });
-    }
-
+    bool isPathKnown() const override { return true; }
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile&) const override {
-        const auto& outside = mNetwork.outsideAddress;
-        description.session().setConnection(
-            resip::SdpConnection(outside.empty() ? "127.0.0.1" : outside));
+        description.session().setConnection(resip::SdpConnection("127.0.0.1"));
         for (auto& line : description.session().media()) {
             const auto medium = mOpen.find(MediaType::Audio);
             if (line.port && medium != mOpen.end()) line.port = medium->second.port;
@@ -270,7 +258,6 @@ private:
     SilentNetwork& mNetwork;
     Listener& mListener;
     std::map<MediaType, Medium> mOpen;
-    bool mIsPathKnown = false;
 };
 
 class SilentMediaFactory final : public CallMediaFactory {
