@@ -6,6 +6,7 @@
 #include "base/Random.h"
 #include "msrp/Frame.h"
 #include "msrp/Stack.h"
+#include "sip/Kamailio.h"
 
 namespace Orvane::Msrp {
 namespace {
@@ -203,6 +204,53 @@ TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
     run([&] { bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt); });
     send(bob, "never", "x");
     EXPECT_TRUE(until(bob, "sent never:3 lost ", 5000));
+}
+
+// ---- A relay of another make
+
+/// It takes what is sent to it and passes it on, or refuses everything with a Message-ID.
+std::string relayThat(const char* answers) {
+    return std::string(R"(
+tcp_accept_no_cl=yes
+tcp_conn_wq_max=67108864
+tcp_wq_max=134217728
+loadmodule "msrp.so"
+request_route { exit; }
+event_route[msrp:frame-in] {
+    if (msrp_is_reply()) exit;
+    )") + answers +
+           R"(
+    msrp_reply("200", "OK");
+    if ($msrp(nexthops) > 0) msrp_relay();
+}
+)";
+}
+
+TEST_F(MsrpSessionTest, ARelayPassesFilesOn) {
+    if (!resip::Kamailio::isInstalled("msrp")) GTEST_SKIP() << "needs kamailio";
+    const std::string large = resip::Random::getCryptoRandom(10'000'000).toString();
+    for (const bool refuses : {false, true}) {
+        resip::Kamailio kamailio(
+            relayThat(refuses ? R"(if ($msrp(msgid) != $null) { msrp_reply("403", "No"); exit; })"
+                              : ""),
+            resip::TransportType::TCP);
+        kamailio.start();
+        std::this_thread::sleep_for(500ms);
+        run([&] {
+            const Uri relay = Uri::ours("127.0.0.1", kamailio.port);
+            alice.session = alices->createSession("127.0.0.1", alice);
+            bob.session = bobs->createSession("127.0.0.1", bob);
+            bobs->start(*bob.session, {relay, alice.session->localUri()}, std::nullopt);
+            alices->start(*alice.session, {relay, bob.session->localUri()},
+                          resip::Tuple("127.0.0.1", kamailio.port));
+        });
+        send(alice, "file", large);
+        EXPECT_TRUE(until(alice, refuses ? "sent file:1" : "sent file:0")) << alice.log;
+        if (refuses) continue;
+        EXPECT_TRUE(until(bob, "got file:0")) << bob.log;
+        run([&] { EXPECT_TRUE(bob.received["file"] == large); });
+        alice.log.clear();
+    }
 }
 
 }  // namespace
