@@ -90,7 +90,8 @@ private:
     }
 
     void open(const xmlChar* name, const xmlChar* ns, int count, const xmlChar** attributes) {
-        if (mOpen.size() > kDeepest) return refuse();
+        // A prefix that nobody declared does not stop libxml2.
+        if (mOpen.size() > kDeepest || !mContext->nsWellFormed) return refuse();
         Element element(textOf(name), textOf(ns));
         for (int i = 0; i < count; ++i, attributes += 5) {
             // Name, prefix and namespace, then where the value begins and ends.

@@ -12,7 +12,7 @@ constexpr const char* kOpening =
 TEST(XmlReader, ElementsInWhateverPieces) {
     const std::string stanza =
         "<message xml:lang='de' to='a&amp;b'><body>x &lt; y</body>"
-        "<html xmlns='urn:x'><b>one</b>two<i/>three</html></message>";
+        "<html xmlns='vcard-temp'><b>one</b>two<i/>three</html></message>";
     const std::string text = kOpening + stanza + " " + stanza + "</stream:stream>";
     XmlReader reader;
     for (const char c : text) ASSERT_TRUE(reader.read({&c, 1}));
@@ -21,10 +21,10 @@ TEST(XmlReader, ElementsInWhateverPieces) {
         const Element message = reader.next()->element;
         EXPECT_EQ(message.attribute("to"), "a&b");
         EXPECT_EQ(message.child("body").text(), "x < y");
-        EXPECT_EQ(message.child("html", "urn:x").child("b").tail(), "two");
+        EXPECT_EQ(message.child("html", "vcard-temp").child("b").tail(), "two");
         EXPECT_EQ(message.toXml(),
                   "<message xml:lang='de' to='a&amp;b'><body>x &lt; y</body>"
-                  "<html xmlns='urn:x'><b>one</b>two<i/>three</html></message>");
+                  "<html xmlns='vcard-temp'><b>one</b>two<i/>three</html></message>");
     }
     EXPECT_EQ(reader.next()->kind, XmlReader::Event::Kind::Closed);
 }
@@ -37,6 +37,7 @@ TEST(XmlReader, RefusesWhatNoServerSends) {
              kOpening + std::string("<!-- no -->"),
              kOpening + std::string("<?php no ?>"),
              kOpening + std::string("<a></b>"),
+             kOpening + std::string("<undeclared:a/>"),
              kOpening + std::string("<a>&unknown;</a>"),
              kOpening + deep,
              kOpening + std::string("<a>") + std::string(11 << 20, 'x'),
