@@ -4,7 +4,7 @@
 
 #include "CannedPresence.h"
 #include "DataForm.h"
-#include "UserActivity.h"
+#include "OrvXepUserActivity.h"
 #include "XmppAccountImpl.h"
 #include "XmppAccountInterface.h"
 #include "base/Clock.h"
@@ -111,7 +111,7 @@ void XmppAccountImpl::publishPresence(XmppRoster::PresenceType type, const orv::
                                       const orv::string& activityText) {
     if (!mStream) return;
     setOwnPresence(type, text);
-    const XmppRoster::UserActivity activity{general, specific, std::string(activityText)};
+    const XmppRoster::OrvXepUserActivity activity{general, specific, std::string(activityText)};
     if (auto element = activity.write()) mPresence.add(std::move(*element));
     sendPresence();
 }

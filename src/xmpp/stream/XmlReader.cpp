@@ -12,6 +12,9 @@ constexpr std::size_t kLongestStanza = 10 << 20;
 /// A parser keeps each name that it has seen for as long as it lives.
 constexpr std::size_t kMostNames = 1 << 20;
 
+/// Of "xml:lang". There are no elements in it.
+constexpr const char* kReserved = "http://www.w3.org/XML/1998/namespace";
+
 std::string textOf(const xmlChar* text) {
     return text ? reinterpret_cast<const char*>(text) : "";
 }
@@ -93,6 +96,7 @@ private:
         // A prefix that nobody declared does not stop libxml2.
         if (mOpen.size() > kDeepest || !mContext->nsWellFormed) return refuse();
         Element element(textOf(name), textOf(ns));
+        if (element.ns() == kReserved) return refuse();
         for (int i = 0; i < count; ++i, attributes += 5) {
             // Name, prefix and namespace, then where the value begins and ends.
             const std::string prefix = textOf(attributes[1]);

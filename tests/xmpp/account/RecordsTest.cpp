@@ -4,7 +4,9 @@
 
 #include "xmpp/account/CannedPresence.h"
 #include "xmpp/account/DataForm.h"
-#include "xmpp/account/UserActivity.h"
+#include "xmpp/account/OrvXepHTTPFileUpload.h"
+#include "xmpp/account/OrvXepIMCommand.h"
+#include "xmpp/account/OrvXepUserActivity.h"
 #include "xmpp/stream/XmlReader.h"
 
 namespace Orvane {
@@ -18,10 +20,11 @@ TEST(CannedPresence, WhatIsPublishedReadsAsWhatWasChosen) {
         const auto published = cannedStatusToPresence(static_cast<XmppCannedStatus>(status));
         // By way of a presence, as a contact gets it.
         Xmpp::Element presence("presence");
-        if (auto activity = UserActivity{published.general, published.specific, "so"}.write()) {
+        if (auto activity =
+                OrvXepUserActivity{published.general, published.specific, "so"}.write()) {
             presence.add(*activity);
         }
-        const UserActivity read = UserActivity::read(presence);
+        const OrvXepUserActivity read = OrvXepUserActivity::read(presence);
         ResourceItem item;
         item.presenceType = published.type;
         item.userActivityGeneralType = read.general;
@@ -83,6 +86,26 @@ TEST(DataForm, ThereAndBack) {
               "<x xmlns='jabber:x:data' type='submit'><field type='list-single' var='a'>"
               "<value>one</value></field><field var='b'><value>b</value></field>"
               "<field var='c'/></x>");
+}
+
+TEST(StanzaExtensions, ReadWhatTheyWrite) {
+    const std::string bytes("\0<&\xFF", 4);
+    Xmpp::Element message("message");
+    message.add(XmppAccount::OrvXepIMCommand{7, bytes}.write());
+    const auto command = XmppAccount::OrvXepIMCommand::read(message);
+    ASSERT_TRUE(command);
+    EXPECT_EQ(command->type, 7);
+    EXPECT_EQ(command->payload, bytes);
+    EXPECT_FALSE(XmppAccount::OrvXepIMCommand::read(Xmpp::Element("message")));
+
+    const auto slot = XmppAccount::OrvXepHTTPFileUpload::read(
+        Xmpp::XmlReader::parse("<iq type='result'><slot xmlns='urn:xmpp:http:upload:0'>"
+                               "<put url='https://put'><header name='Cookie'>c</header>"
+                               "<header name='Authorization'>a</header></put>"
+                               "<get url='https://get'/></slot></iq>")
+            ->front());
+    EXPECT_EQ(slot.putUrl + slot.getUrl, "https://puthttps://get");
+    EXPECT_EQ(slot.authorization + slot.cookie, "ac");
 }
 
 TEST(XmppProvisioning, TakesWhatFits) {

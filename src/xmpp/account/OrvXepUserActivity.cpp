@@ -1,4 +1,4 @@
-#include "UserActivity.h"
+#include "OrvXepUserActivity.h"
 
 #include <algorithm>
 #include <array>
@@ -97,8 +97,8 @@ std::pair<const Xmpp::Element*, std::size_t> findIn(const std::array<const char*
 
 }  // namespace
 
-UserActivity UserActivity::read(const Xmpp::Element& presence) {
-    UserActivity result;
+OrvXepUserActivity OrvXepUserActivity::read(const Xmpp::Element& presence) {
+    OrvXepUserActivity result;
     const Xmpp::Element& activity = presence.child("activity", Xmpp::XMLNS_USER_ACTIVITY);
     for (const Xmpp::Element& text : activity.children()) {
         if (text.is("text") && text.attribute("xml:lang").empty()) result.text = text.text();
@@ -110,7 +110,7 @@ UserActivity UserActivity::read(const Xmpp::Element& presence) {
     return result;
 }
 
-std::optional<Xmpp::Element> UserActivity::write() const {
+std::optional<Xmpp::Element> OrvXepUserActivity::write() const {
     const auto generalIndex = static_cast<std::size_t>(general);
     const auto specificIndex = static_cast<std::size_t>(specific);
     if (generalIndex >= kGeneral.size()) return std::nullopt;

@@ -9,12 +9,12 @@
 namespace Orvane::XmppRoster {
 
 /// What a user does, as it stands in his presence (XEP-0108).
-struct UserActivity {
+struct OrvXepUserActivity {
     UserActivityGeneralType general = UserActivityGeneral_None;
     UserActivitySpecificType specific = UserActivitySpecific_None;
     std::string text;  ///< without a language
 
-    static UserActivity read(const Xmpp::Element& presence);
+    static OrvXepUserActivity read(const Xmpp::Element& presence);
     /// None when there is nothing to say.
     std::optional<Xmpp::Element> write() const;
 };
