@@ -15,24 +15,34 @@ namespace {
 using resip::pitch;
 using Sound = std::vector<std::int16_t>;
 
-/// A sender of PCMU in packets of 20 ms, and the buffer at the other end of its network.
+/// A sender of packets of 20 ms, at first PCMU, and the buffer at the other end of its network.
 class JitterBufferTest : public testing::Test {
 protected:
     JitterBufferTest() {
-        buffer.bind(0, CreateAudioDecoder(0));
+        use("PCMU");
         buffer.bind(101, CreateAudioDecoder(20));
+    }
+
+    void use(const std::string& name) {
+        for (const CodecInst& codec : CodecTable::codecs()) {
+            if (codec.plname != name) continue;
+            mType = static_cast<std::uint8_t>(codec.pltype);
+            mEncoder = CodecTable::createEncoder({codec});
+            buffer.bind(mType, CreateAudioDecoder(CodecTable::decoderIdentifier(codec)));
+            return;
+        }
     }
 
     /// 20 ms of a whistle.
     std::vector<std::uint8_t> whistle(double hertz = 1000) {
-        std::vector<std::uint8_t> payload(160);
-        for (std::size_t at = 0; at < 160; at += 80) {
-            Sound block(80);
+        std::vector<std::uint8_t> payload(mEncoder->maxEncodedBytes());
+        for (std::size_t bytes = 0; bytes == 0; payload.resize(bytes ? bytes : payload.size())) {
+            Sound block(static_cast<std::size_t>(mEncoder->sampleRate() / 100));
             for (auto& sample : block) {
-                mAngle += 2 * std::numbers::pi * hertz / 8000;
+                mAngle += 2 * std::numbers::pi * hertz / mEncoder->sampleRate();
                 sample = static_cast<std::int16_t>(8000 * std::sin(mAngle));
             }
-            mEncoder->encode(0, block, payload);
+            bytes = mEncoder->encode(0, block, payload).bytes;
         }
         return payload;
     }
@@ -56,8 +66,9 @@ protected:
     /// Packets that come in time, played at once.
     Sound talk(int count, double hertz = 1000) {
         Sound sound;
-        for (; count > 0; --count, ++number, timestamp += 160) {
-            arrive(0, whistle(hertz));
+        const auto step = static_cast<std::uint32_t>(mEncoder->timestampRate() / 50);
+        for (; count > 0; --count, ++number, timestamp += step) {
+            arrive(mType, whistle(hertz));
             const Sound part = play(20);
             sound.insert(sound.end(), part.begin(), part.end());
         }
@@ -70,8 +81,8 @@ protected:
     std::map<int, int> reports, packets;
 
 private:
-    std::unique_ptr<AudioEncoder> mEncoder =
-        CodecTable::createEncoder({CodecTable::codecs().front()});
+    std::unique_ptr<AudioEncoder> mEncoder;
+    std::uint8_t mType = 0;
     double mAngle = 0;
 };
 
@@ -147,6 +158,20 @@ TEST_F(JitterBufferTest, SilenceIsNoLoss) {
     talk(20);
     EXPECT_EQ(packets[JitterReport::Missing], 0);
     EXPECT_EQ(buffer.discardedPackets(), 0u);
+}
+
+TEST_F(JitterBufferTest, GoesOnWhenTheSenderChangesItsCodec) {
+    Sound heard = talk(25);
+    for (const char* name : {"opus", "G722", "PCMA", "opus"}) {
+        use(name);
+        const Sound part = talk(25);
+        heard.insert(heard.end(), part.begin(), part.end());
+    }
+    EXPECT_GT(pitch(std::span(heard).subspan(4800), 48'000, 1000), 0.98);
+    for (std::size_t at = 4800; at < heard.size(); at += 480) {
+        const auto end = heard.begin() + static_cast<std::ptrdiff_t>(at + 480);
+        EXPECT_GT(*std::max_element(end - 480, end), 6000) << "a hole at " << at / 48 << " ms";
+    }
 }
 
 TEST_F(JitterBufferTest, HearsASenderWhoseClockStoodStill) {

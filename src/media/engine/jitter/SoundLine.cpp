@@ -82,6 +82,7 @@ void SoundLine::add(std::span<const std::int16_t> sound) {
 
 void SoundLine::goOn(std::span<std::int16_t> out) {
     constexpr std::size_t kFull = 480, kSilent = 9600;
+    if (mConcealed >= kSilent) return std::fill(out.begin(), out.end(), std::int16_t{0});
     if (mConcealed == 0) {
         mPeriodLength = findPeriod(mEnd - kWindow, false).length;
         std::copy_n(&mSound[mEnd - mPeriodLength], mPeriodLength, mPeriod.begin());
