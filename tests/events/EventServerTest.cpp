@@ -131,8 +131,8 @@ TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
     // What has been registered again as it was needs nothing new.
     alice->heard.clear();
     for (int i = 0; i < 3; ++i) {
-        alice->accounts->requestRegistrationRefresh(alice->account, 0);
-        bob->accounts->requestRegistrationRefresh(bob->account, 0);
+        alice->accounts->requestRegistrationRefresh(alice->account, 100'000);
+        bob->accounts->requestRegistrationRefresh(bob->account, 100'000);
         alice->until([] { return false; }, 200);
     }
     EXPECT_EQ(alice->heard, "");
