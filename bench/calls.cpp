@@ -6,6 +6,8 @@
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipConversationManager.h>
 
+#include <set>
+
 #include "../tests/Program.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/dialog/InviteSession.h"
@@ -16,6 +18,37 @@
 namespace {
 
 constexpr int kCalls = 500;
+
+/// Somebody who is called and says nothing.
+class Silence {
+public:
+    Silence() {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        if (::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
+            throw std::runtime_error("no port");
+        }
+    }
+    ~Silence() { ::close(mSocket); }
+    /// Whether an INVITE has come that was not there before.
+    bool hears(std::string& callId) {
+        char bytes[4096];
+        const auto size = ::recv(mSocket, bytes, sizeof bytes, MSG_DONTWAIT);
+        if (size <= 0) return false;
+        const std::string message(bytes, static_cast<std::size_t>(size));
+        const auto id = message.find("Call-ID:");
+        const std::string found = message.substr(id, message.find('\r', id) - id);
+        return message.starts_with("INVITE") && mKnown.insert(callId = found).second;
+    }
+
+    const int port = resip::freePort();
+
+private:
+    const int mSocket = ::socket(AF_INET, SOCK_DGRAM, 0);
+    std::set<std::string> mKnown;
+};
 
 // ---- The stack alone
 
@@ -81,6 +114,22 @@ void betweenStacks(benchmark::State& state) {
     }
     state.SetItemsProcessed(kCalls);
 }
+void invitationOfTheStack(benchmark::State& state) {
+    Talker alice;
+    Silence nobody;
+    std::string callId;
+    for (auto _ : state) {
+        alice.call(nobody.port);
+        while (!nobody.hears(callId)) {
+            resip::FdSet fds;
+            alice.stack.buildFdSet(fds);
+            fds.wait(0);
+            alice.process(fds);
+        }
+    }
+}
+BENCHMARK(invitationOfTheStack)->Iterations(100)->UseRealTime()->Unit(benchmark::kMicrosecond);
+
 BENCHMARK(betweenStacks)
     ->Iterations(1)
     ->MeasureProcessCPUTime()
@@ -187,5 +236,18 @@ BENCHMARK(betweenPhones)
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+
+/// From `start` until the INVITE is on the wire.
+void invitationOfAPhone(benchmark::State& state) {
+    Person alice(resip::freePort());
+    Silence nobody;
+    std::string callId;
+    for (auto _ : state) {
+        alice.call("sip:a@127.0.0.1:" + std::to_string(nobody.port));
+        while (!nobody.hears(callId)) {
+        }
+    }
+}
+BENCHMARK(invitationOfAPhone)->Iterations(100)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

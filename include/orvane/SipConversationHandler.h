@@ -154,7 +154,8 @@ struct ConversationStateChangedEvent {
     unsigned int responseTimeMs = 0;
 };
 
-/// The peer offers other media: `accept` or `reject`.
+/// The peer offers other media, also when it holds the call or takes it back: `accept` or `reject`,
+/// within half a minute.
 struct ConversationMediaChangeRequestEvent {
     orv::vector<MediaInfo> remoteMediaInfo;
 };
