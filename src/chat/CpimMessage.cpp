@@ -67,13 +67,15 @@ std::string CpimMessage::find(const Headers& headers, std::string_view name) {
     return entry == headers.end() ? "" : entry->second;
 }
 
-resip::Mime CpimMessage::contentType() const {
+resip::Mime CpimMessage::contentType() const try {
     const std::string whole = contentHeader("Content-Type");
     const std::string_view type = std::string_view(whole).substr(0, whole.find(';'));
     const auto slash = type.find('/');
     if (slash == type.npos) return resip::Mime("text", "plain");
     const auto end = type.find_last_not_of(' ');
     return resip::Mime(type.substr(0, slash), type.substr(slash + 1, end - slash));
+} catch (const resip::ParseException&) {
+    return resip::Mime("text", "plain");
 }
 
 std::string dispositionText(const std::vector<DispositionNotificationType>& types) {

@@ -35,7 +35,7 @@ orv::string IsComposingDocument::encode() const {
     return document.toText();
 }
 
-std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string& body) {
+std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string& body) try {
     const XmlDocument document = XmlDocument::parse(std::string_view(body.c_str(), body.size()));
     const XmlElement root = document.root();
     if (!root) return nullptr;
@@ -49,6 +49,8 @@ std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string&
     if (!contentType.empty()) parsed->contentType = CPM::CpmHelper::mimeFromString(contentType);
     parsed->refresh = resip::Data(root.child("refresh").text()).toInt();
     return parsed;
+} catch (const resip::ParseException&) {  // a content type that is none
+    return nullptr;
 }
 
 }  // namespace Orvane::IsComposing

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kUnsentInKernel = 128 * 1024;  ///< a cancel and an answer are soon on their way
 constexpr int kChunksInARow = 16;            ///< then others on the thread have a turn
-constexpr int kNoSuchSession = 481, kOtherConnection = 506;
+constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
 
 }  // namespace
 
@@ -169,7 +169,7 @@ int Connection::accept(const Frame& request) {
     } else if (request.kind == Frame::Kind::Send) {
         return session->beginChunk(request);
     }
-    return 200;
+    return request.kind == Frame::Kind::OtherRequest ? kUnknownMethod : 200;
 }
 
 bool Connection::onBody(std::span<const char> bytes) {
