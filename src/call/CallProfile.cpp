@@ -112,6 +112,7 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
     profile.includeAttribsForStaticPLs = settings.includeAttribsForStaticPLs;
     profile.rfc2543HoldMode = settings.holdMode == HoldMode_RFC2543;
     profile.offerTelephoneEvent = sources.offersTelephoneEvents;
+    profile.videoCapabilitiesEnabled = true;
     profile.videoNackEnabled = sources.videoNackEnabled;
 
     const StunClient::Server server = natServer(sources);

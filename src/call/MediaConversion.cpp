@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "media/engine/CodecInst.h"
+#include "media/engine/video/VideoCodec.h"
 
 namespace Orvane {
 namespace SipConversation {
@@ -80,8 +81,17 @@ recon::CallMediaSettings toCallMediaSettings(const orv::vector<MediaInfo>& media
     recon::CallMediaSettings settings;
     settings.audioDirection = recon::MediaDirection::None;
     for (const MediaInfo& medium : media) {
-        if (medium.mediaType != MediaType_Audio) continue;  // there is no engine for video yet
         const MediaEncryptionOptions& encryption = medium.mediaEncryptionOptions;
+        if (medium.mediaType == MediaType_Video) {
+            settings.videoDirection = toDirection(medium.mediaDirection);
+            settings.secureVideoMode = toSecureMode(encryption.mediaEncryptionMode);
+            settings.secureVideoRequired = encryption.secureMediaRequired;
+            settings.secureVideoDefaultCryptoSuites = toSrtpSuites(encryption.mediaCryptoSuites);
+            settings.videoMixContribution = static_cast<int>(medium.conferenceMixContribution);
+            settings.videoMixId = medium.conferenceMixId;
+            settings.videoCaptureDeviceId = static_cast<int>(medium.videoCaptureDeviceId);
+        }
+        if (medium.mediaType != MediaType_Audio) continue;
         settings.audioDirection = toDirection(medium.mediaDirection);
         settings.secureAudioMode = toSecureMode(encryption.mediaEncryptionMode);
         settings.secureAudioRequired = encryption.secureMediaRequired;
@@ -150,6 +160,20 @@ AudioCodec toAudioCodec(const webrtc::CodecInst& codec) {
     result.pacsize = codec.pacsize;
     result.channels = codec.channels;
     result.rate = codec.rate;
+    return result;
+}
+
+VideoCodec toVideoCodec(const webrtc::VideoCodec& codec) {
+    VideoCodec result;
+    const std::string_view name = codec.plName;
+    name.copy(result.plName, sizeof result.plName - 1);
+    result.plType = static_cast<unsigned>(codec.plType);
+    result.width = static_cast<unsigned>(codec.width);
+    result.height = static_cast<unsigned>(codec.height);
+    result.startBitrate = static_cast<unsigned>(codec.startBitrate);
+    result.maxBitrate = static_cast<unsigned>(codec.maxBitrate);
+    result.minBitrate = static_cast<unsigned>(codec.minBitrate);
+    result.maxFramerate = static_cast<unsigned>(codec.maxFramerate);
     return result;
 }
 

@@ -9,7 +9,8 @@
 namespace webrtc {
 inline namespace engine {
 struct CodecInst;
-}
+struct VideoCodec;
+}  // namespace engine
 }  // namespace webrtc
 
 namespace Orvane {
@@ -31,6 +32,7 @@ MediaInfo toLocalMediaInfo(MediaType type, const recon::NegotiatedMedium& medium
 MediaInfo toRemoteMediaInfo(MediaType type, const recon::NegotiatedMedium& medium);
 
 AudioCodec toAudioCodec(const webrtc::CodecInst& codec);
+VideoCodec toVideoCodec(const webrtc::VideoCodec& codec);
 
 }  // namespace SipConversation
 }  // namespace Orvane

@@ -198,6 +198,12 @@ int SipAVConversationManagerInterface::setVideoNackSettings(SipConversationHandl
     return with(call, [=](SipCall& found) { found.wishes.nack = settings; });
 }
 
+int SipAVConversationManagerInterface::setIncomingVideoRenderTarget(SipConversationHandle call,
+                                                                    void* surface,
+                                                                    Media::VideoSurfaceType type) {
+    return with(call, [=](SipCall& found) { found.video().setTarget(surface, type); });
+}
+
 int SipAVConversationManagerInterface::setForceTarget(SipConversationHandle call,
                                                       const orv::string& uri) {
     return with(call, [=](SipCall& found) { found.wishes.forceTarget = uri.view(); });
@@ -453,11 +459,6 @@ int SipAVConversationManagerInterface::setCallKitMode(SipConversationHandle) {
 
 int SipAVConversationManagerInterface::setTelecomFrameworkMode(SipConversationHandle) {
     LOG_AT(Err, LogSubsystem::SIP_CALL, "setTelecomFrameworkMode called on a non Android platform");
-    return kFailure;
-}
-
-int SipAVConversationManagerInterface::setIncomingVideoRenderTarget(SipConversationHandle, void*,
-                                                                    Media::VideoSurfaceType) {
     return kFailure;
 }
 

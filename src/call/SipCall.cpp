@@ -9,6 +9,7 @@
 #include "ReconConversationManagerImpl.h"
 #include "SipAVConversationManagerImpl.h"
 #include "media/stack/MediaStackImpl.h"
+#include "sip/message/GenericContents.h"
 #include "sip/message/SdpContents.h"
 #include "sip/message/SipHelpers.h"
 
@@ -21,6 +22,15 @@ namespace {
 
 constexpr int kNotAcceptable = 488;
 
+/// RFC 5168, for peers that RTCP does not reach.
+resip::GenericContents keyFrameRequest() {
+    return resip::GenericContents(
+        "<?xml version=\"1.0\" encoding=\"utf-8\" ?>\r\n<media_control>\r\n"
+        "  <vc_primitive>\r\n    <to_encoder>\r\n      <picture_fast_update />\r\n"
+        "    </to_encoder>\r\n  </vc_primitive>\r\n</media_control>\r\n",
+        resip::Mime("application", "media_control+xml"));
+}
+
 bool hasStatus(const resip::SipMessage* message, int code) {
     return message && message->isResponse() &&
            message->header(resip::h_StatusLine).statusCode() == code;
@@ -29,7 +39,11 @@ bool hasStatus(const resip::SipMessage* message, int code) {
 }  // namespace
 
 SipCall::SipCall(ReconConversationManagerImpl& bridge, SipConversationHandle handle, State state)
-    : mBridge(bridge), mHandle(handle), mState(state), mStreams(bridge.mediaStack()) {}
+    : mBridge(bridge),
+      mHandle(handle),
+      mState(state),
+      mStreams(bridge.mediaStack()),
+      mVideo(bridge.mediaStack(), [this] { sendInfo(keyFrameRequest()); }) {}
 
 template <typename Event>
 void SipCall::enter(State next, const Event& event) {
@@ -94,6 +108,7 @@ void SipCall::finish(ConversationEndedEvent event) {
     reportFinalStatistics();
     mBridge.levels().remove(*this);
     event.callQualityReport = mStreams.end();
+    mVideo.end();
     const auto legs = std::exchange(mLegs, {});
     for (const Leg& leg : legs) mBridge.file(leg.participant, nullptr);
     for (const Leg& leg : legs) {
@@ -263,6 +278,7 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
     if (leg->conversation) mCurrent.conversation = leg->conversation;
     mBridge.setOnHold(mCurrent.conversation, mIsOnHold);
     onStreamCreated(mBridge.getRtpStream(participant, recon::MediaType::Audio));
+    mVideo.follow(mBridge.getRtpStream(participant, recon::MediaType::Video));
     auto event = describeState(ConversationState_Connected, message);
     nameRemote(event, message);
     mLastRinging.reset();

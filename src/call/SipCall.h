@@ -5,6 +5,7 @@
 
 #include "CallStatistics.h"
 #include "CallStreams.h"
+#include "CallVideo.h"
 #include "SipCallCreationInfo.h"
 #include "SipConversationHandlerInternal.h"
 #include "conversation/ConversationEvents.h"
@@ -54,6 +55,7 @@ public:
     bool isOnHold() const noexcept { return mIsOnHold; }
     ReconConversationManagerImpl& bridge() const noexcept { return mBridge; }
     CallStreams& streams() noexcept { return mStreams; }
+    CallVideo& video() noexcept { return mVideo; }
 
     SipCallCreationInfo wishes;
 
@@ -143,6 +145,8 @@ private:
     /// Fills in whom the call reaches, as far as this message can be believed.
     void nameRemote(ConversationStateChangedEvent& event, const SipMessage& message);
     void finish(ConversationEndedEvent event);
+    /// Codecs and stream of the pictures.
+    void describeVideo(ConversationMediaChangedEvent& event) const;
     /// For the library's own modules.
     void reportFinalStatistics();
     ConversationState reportedState() const;
@@ -174,6 +178,7 @@ private:
     bool mRefusesDigitsByInfo = false;
 
     CallStreams mStreams;
+    CallVideo mVideo;
     CallStatistics mStatistics;
 };
 

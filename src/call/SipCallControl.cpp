@@ -9,6 +9,7 @@
 #include "SipCall.h"
 #include "media/engine/CodecInst.h"
 #include "media/engine/VoECodec.h"
+#include "media/engine/video/ViECodec.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "sip/dialog/InviteSession.h"
@@ -56,6 +57,7 @@ void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipM
 void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
                              const recon::NegotiatedMedium& video, const SipMessage* message) {
     onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
+    mVideo.follow(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Video));
     ConversationMediaChangedEvent event;
     bool sends = false;
     for (const auto& [type, medium] :
@@ -74,6 +76,7 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     webrtc_recon::EngineInterfaces* const engine = mBridge.mediaStack()->engine();
     const int channel = mStreams.channel();
     webrtc::CodecInst codec;
+    if (engine && mVideo.channel() >= 0) describeVideo(event);
     for (MediaInfo& local : event.localMediaInfo) {
         if (local.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
         if (engine->codec->GetSendCodec(channel, codec) == 0) {
@@ -105,6 +108,24 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     state.remoteDisplayName = mRemote.displayName();
     state.answerMode = mAnswerMode;
     mBridge.owner().fire(mHandle, state);
+}
+
+void SipCall::describeVideo(ConversationMediaChangedEvent& event) const {
+    webrtc::ViECodec& engine = *mBridge.mediaStack()->engine()->video().codec;
+    webrtc::VideoCodec codec;
+    for (MediaInfo& local : event.localMediaInfo) {
+        if (local.mediaType != MediaType_Video) continue;
+        if (engine.GetSendCodec(mVideo.channel(), codec) == 0) {
+            local.videoCodec = toVideoCodec(codec);
+        }
+    }
+    for (MediaInfo& remote : event.remoteMediaInfo) {
+        if (remote.mediaType != MediaType_Video) continue;
+        remote.mediaStreamId = mVideo.channel();
+        if (engine.GetRecCodec(mVideo.channel(), codec) == 0) {
+            remote.videoCodec = toVideoCodec(codec);
+        }
+    }
 }
 
 void SipCall::refreshStatistics(const CallStatistics::Choice& choice, bool force) {
@@ -244,6 +265,7 @@ void SipCall::onInfo(const SipMessage& info) {
         return session->rejectNIT(415);
     }
     session->acceptNIT(200);
+    if (type == resip::Mime("application", "media_control+xml")) mVideo.sendKeyFrame();
     if (type != resip::Mime("message", "sipfrag")) return;
 
     // Who is on the line now, as the server says it.

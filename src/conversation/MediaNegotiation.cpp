@@ -361,6 +361,18 @@ void MediaNegotiation::listen() {
     }
 }
 
+void MediaNegotiation::applyVideoSettings(RtpSendOptions& options) const {
+    constexpr int kSharedScreen = 32769;
+    options.videoCaptureDeviceId = mSettings.videoCaptureDeviceId;
+    options.isScreenshare = mSettings.videoCaptureDeviceId == kSharedScreen;
+    options.adaptVideoCodecOnRemotePacketLoss = true;
+    options.nackMaxListSize = mSettings.nackMaxListSize;
+    options.nackMaxPacketAge = mSettings.nackMaxPacketAge;
+    options.nackMaxIncompleteTime = mSettings.nackMaxIncompleteTime;
+    options.nackPacketsToStore = mSettings.nackPacketsToStore;
+    options.tmmbrEnabled = mSettings.tmmbrEnabled;
+}
+
 bool MediaNegotiation::follow(const resip::SipMessage* message) {
     if (!mLocal || !mRemote) return true;
     mIsSilent = mLeg.isHeld();
@@ -381,7 +393,8 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     }
     const auto session = mLeg.inviteSession();
     const bool othersMayWant = session.isValid() && session->isEarly();
-    for (const StreamPlan& plan : plans) {
+    for (StreamPlan& plan : plans) {
+        if (plan.type == MediaType::Video) applyVideoSettings(plan.sendOptions);
         LOG_AT(Info, kUserAgentLog, "participant " << mLeg.handle() << ": " << plan);
         if (plan.secureMode == SecureMediaMode::Dtls) mIsDtlsServer = !plan.isDtlsClient;
         const bool isRefused = plan.direction == MediaDirection::None;

@@ -110,6 +110,7 @@ private:
     void writeAddresses();
     /// Our offer is out: what the peer sends may come before its answer.
     void listen();
+    void applyVideoSettings(RtpSendOptions& options) const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.
     bool follow(const resip::SipMessage* message);
     void report(const std::vector<StreamPlan>& plans, const resip::SipMessage* message);

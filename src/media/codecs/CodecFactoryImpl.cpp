@@ -1,11 +1,16 @@
 #include "CodecFactoryImpl.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 
 #include "G729CodecImpl.h"
+#include "OpenH264CodecImpl.h"
 #include "OpusCodecImpl.h"
+#include "RtxCodecImpl.h"
+#include "VP8CodecImpl.h"
 #include "media/engine/VoECodec.h"
+#include "media/engine/video/ViECodec.h"
 #include "media/sdp/SdpCodec.h"
 
 namespace webrtc_recon {
@@ -27,13 +32,29 @@ std::string_view usualName(std::string_view name) {
     return name;
 }
 
-bool meansTheSame(const sdpcontainer::SdpCodec& a, const sdpcontainer::SdpCodec& b) {
+bool areSameSound(const sdpcontainer::SdpCodec& a, const sdpcontainer::SdpCodec& b) {
     const std::string_view name = usualName(a.mimeSubtype);
     if (!resip::equalsNoCase(name, usualName(b.mimeSubtype))) return false;
     if (resip::equalsNoCase(name, "opus")) return a.rate == b.rate;
     // Some write the 16000 that G.722 samples at, others the 8000 of RFC 3551.
     const bool rate = a.rate == b.rate || resip::equalsNoCase(name, "G722");
     return rate && std::max(a.channels, 1u) == std::max(b.channels, 1u);
+}
+
+/// By priority, then the better codec first.
+template <class Codecs>
+Codecs sorted(Codecs codecs) {
+    const auto rank = [](const auto& codec) {
+        return std::tuple(codec->priority, -codec->facts.qualityScore);
+    };
+    std::stable_sort(codecs.begin(), codecs.end(),
+                     [&](const auto& a, const auto& b) { return rank(a) < rank(b); });
+    return codecs;
+}
+
+bool isTaken(const recon::SdpCodecs& list, unsigned type) {
+    return std::any_of(list.begin(), list.end(),
+                       [&](const auto& codec) { return codec.payloadType == type; });
 }
 
 }  // namespace
@@ -63,16 +84,35 @@ CodecFactoryImpl::CodecFactoryImpl() {
     if (const auto* g729 = findEngineCodec("G729")) {
         mAudio.push_back(std::make_shared<G729CodecImpl>(*g729));
     }
+    for (const auto& codec : webrtc::ViECodec::codecs()) {
+        if (codec.codecType == webrtc::VideoCodecType::VP8) {
+            mVideo.push_back(std::make_shared<VP8CodecImpl>(codec));
+        } else if (codec.codecType == webrtc::VideoCodecType::H264) {
+            mVideo.push_back(std::make_shared<OpenH264CodecImpl>(codec));
+        }
+    }
+    mVideo.push_back(std::make_shared<RtxCodecImpl>());
 }
 
 CodecFactoryImpl::Codecs CodecFactoryImpl::audioCodecs() const {
-    const auto rank = [](const std::shared_ptr<ZmsiCodec>& codec) {
-        return std::tuple(codec->priority, -codec->facts.qualityScore);
-    };
-    Codecs sorted = mAudio;
-    std::stable_sort(sorted.begin(), sorted.end(),
-                     [&](const auto& a, const auto& b) { return rank(a) < rank(b); });
-    return sorted;
+    return sorted(mAudio);
+}
+CodecFactoryImpl::VideoCodecs CodecFactoryImpl::videoCodecs() const {
+    return sorted(mVideo);
+}
+
+std::shared_ptr<ZmsiVideoCodec> CodecFactoryImpl::getVideoCodecByName(std::string_view name) const {
+    const auto found = std::find_if(mVideo.begin(), mVideo.end(),
+                                    [&](const auto& codec) { return codec->is(name); });
+    return found == mVideo.end() ? nullptr : *found;
+}
+
+std::shared_ptr<ZmsiVideoCodec> CodecFactoryImpl::getVideoCodecByDisplayName(
+    std::string_view name) const {
+    const auto found = std::find_if(mVideo.begin(), mVideo.end(), [&](const auto& codec) {
+        return resip::equalsNoCase(codec->facts.displayName, name);
+    });
+    return found == mVideo.end() ? getVideoCodecByName(name) : *found;
 }
 
 std::shared_ptr<ZmsiCodec> CodecFactoryImpl::getAudioCodecByName(std::string_view name,
@@ -92,9 +132,40 @@ std::shared_ptr<ZmsiCodec> CodecFactoryImpl::getAudioCodecByDisplayName(
     return found == mAudio.end() ? getAudioCodecByName(name, -1) : *found;
 }
 
-void CodecFactoryImpl::getSdpCodecs(bool audio, bool /*video*/, bool disabledToo,
+void CodecFactoryImpl::addVideo(bool disabledToo, recon::SdpCodecs& list) const {
+    const auto add = [&](const resip::Data& name, int type, const resip::Data& formatParameters) {
+        sdpcontainer::SdpCodec line;
+        line.payloadType = static_cast<unsigned>(type);
+        line.mimeType = "video";
+        line.mimeSubtype = name;
+        line.rate = 90000;
+        line.packetTime = 0;
+        line.formatParameters = formatParameters;
+        list.push_back(std::move(line));
+    };
+    for (const auto& codec : videoCodecs()) {
+        if (!codec->enabled && !disabledToo) continue;
+        for (const auto& form : codec->forms()) {
+            add(codec->name(), form.codec.plType, form.formatParameters);
+        }
+    }
+    const auto rtx = getVideoCodecByName(RtxCodecImpl::kName);
+    const auto h264 = getVideoCodecByName("H264");
+    if (!h264 || !(rtx->enabled && h264->enabled) || disabledToo) return;
+    int type = 96;  // up from here: what is below looks like RTCP to some
+    for (const auto& form : h264->forms()) {
+        while (isTaken(list, static_cast<unsigned>(type))) ++type;
+        add(rtx->name(), type, RtxCodecImpl::formatParametersFor(form.codec.plType));
+    }
+}
+
+void CodecFactoryImpl::getSdpCodecs(bool audio, bool video, bool disabledToo,
                                     recon::SdpCodecs& list) {
-    if (!audio) return;
+    if (audio) addAudio(disabledToo, list);
+    if (video) addVideo(disabledToo, list);
+}
+
+void CodecFactoryImpl::addAudio(bool disabledToo, recon::SdpCodecs& list) const {
     for (const auto& codec : audioCodecs()) {
         if (!codec->enabled && !disabledToo) continue;
         const webrtc::CodecInst& engine = codec->codec;
@@ -115,6 +186,37 @@ void CodecFactoryImpl::adjustOutgoingCodec(const resip::Data& name, int rate,
                                            resip::SdpCodec& written) {
     if (const auto codec = getAudioCodecByName(name, rate)) {
         codec->adjustOutgoingCodec(negotiated, written);
+    } else if (const auto video = getVideoCodecByName(name)) {
+        video->adjustOutgoingCodec(negotiated, written);
+    }
+}
+
+bool CodecFactoryImpl::meansTheSame(const sdpcontainer::SdpCodec& a,
+                                    const sdpcontainer::SdpCodec& b) const {
+    const auto video = getVideoCodecByName(a.mimeSubtype);
+    if (!video) return areSameSound(a, b);
+    return video->is(b.mimeSubtype) && a.rate == b.rate &&
+           video->meansTheSame(a.formatParameters, b.formatParameters);
+}
+
+void CodecFactoryImpl::reserveCodecs(recon::SdpCodecs& list) {
+    std::set<ZmsiVideoCodec*> reserved;
+    std::erase_if(list, [&](const auto& line) {
+        const auto codec = getVideoCodecByName(line.mimeSubtype);
+        if (!codec || codec->maxInstances < 0 || reserved.count(codec.get())) return false;
+        if (codec->instances >= codec->maxInstances) return true;
+        ++codec->instances;
+        reserved.insert(codec.get());
+        return false;
+    });
+}
+
+void CodecFactoryImpl::releaseCodecs(const recon::SdpCodecs& list) {
+    std::set<ZmsiVideoCodec*> released;
+    for (const auto& line : list) {
+        const auto codec = getVideoCodecByName(line.mimeSubtype);
+        if (!codec || codec->instances == 0 || !released.insert(codec.get()).second) continue;
+        --codec->instances;
     }
 }
 

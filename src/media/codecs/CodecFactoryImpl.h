@@ -4,6 +4,7 @@
 
 #include "CodecFactory.h"
 #include "ZmsiCodec.h"
+#include "ZmsiVideoCodec.h"
 
 namespace webrtc_recon {
 
@@ -12,6 +13,7 @@ namespace webrtc_recon {
 class CodecFactoryImpl final : public recon::CodecFactory {
 public:
     using Codecs = std::vector<std::shared_ptr<ZmsiCodec>>;
+    using VideoCodecs = std::vector<std::shared_ptr<ZmsiVideoCodec>>;
 
     CodecFactoryImpl();
 
@@ -23,9 +25,14 @@ public:
     /// By the name that people read, or by the one of session descriptions.
     std::shared_ptr<ZmsiCodec> getAudioCodecByDisplayName(std::string_view name) const;
 
+    // The same for video. RTX is one of them, and switched off at first.
+    VideoCodecs videoCodecs() const;
+    std::shared_ptr<ZmsiVideoCodec> getVideoCodecByName(std::string_view name) const;
+    std::shared_ptr<ZmsiVideoCodec> getVideoCodecByDisplayName(std::string_view name) const;
+
     void getSdpCodecs(bool audio, bool video, bool disabledToo, recon::SdpCodecs& list) override;
-    void reserveCodecs(recon::SdpCodecs&) override {}  // none of them is limited
-    void releaseCodecs(const recon::SdpCodecs&) override {}
+    void reserveCodecs(recon::SdpCodecs& list) override;
+    void releaseCodecs(const recon::SdpCodecs& list) override;
     void adjustOutgoingCodec(const resip::Data& name, int rate,
                              const sdpcontainer::SdpCodec& negotiated,
                              resip::SdpCodec& written) override;
@@ -35,7 +42,13 @@ public:
                                                             int& index) override;
 
 private:
-    Codecs mAudio;  ///< in the order in which they were made
+    void addAudio(bool disabledToo, recon::SdpCodecs& list) const;
+    void addVideo(bool disabledToo, recon::SdpCodecs& list) const;
+    bool meansTheSame(const sdpcontainer::SdpCodec& a, const sdpcontainer::SdpCodec& b) const;
+
+    // In the order in which they were made
+    Codecs mAudio;
+    VideoCodecs mVideo;
 };
 
 }  // namespace webrtc_recon

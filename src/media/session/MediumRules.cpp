@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "MediaLine.h"
+#include "media/codecs/FormatParameters.h"
+#include "media/codecs/RtxCodecImpl.h"
 #include "media/sdp/SdpBodyConverter.h"
 
 namespace recon {
@@ -37,12 +39,46 @@ void writeFingerprint(SdpMedium& line, const Data& fingerprint, const char* setu
     line.addAttribute("fingerprint", Data("SHA-256 ") + fingerprint);
 }
 
-// ---- Offers
-
+/// H.264 in another packetisation mode is another codec (RFC 6184 8.1). Its level may differ.
 bool isSameCodec(const resip::SdpCodec& a, const resip::SdpCodec& b) {
+    const auto mode = [](const resip::SdpCodec& codec) {
+        return webrtc_recon::formatParameter(codec.formatParameters, "packetization-mode")
+            .value_or("0");
+    };
     return a.name.equalsNoCase(b.name) && a.clockRate == b.clockRate &&
-           (!a.name.equalsNoCase("H264") || a.formatParameters.equalsNoCase(b.formatParameters));
+           (!a.name.equalsNoCase("H264") || mode(a) == mode(b));
 }
+
+// ---- RTX: each line of it belongs to another line, by the payload type
+
+using webrtc_recon::RtxCodecImpl;
+
+bool isRepair(const resip::SdpCodec& codec) {
+    return codec.name.equalsNoCase(Data(RtxCodecImpl::kName));
+}
+
+const resip::SdpCodec* findType(const std::vector<resip::SdpCodec>& codecs, int payloadType) {
+    const auto found = std::find_if(codecs.begin(), codecs.end(), [&](const auto& codec) {
+        return codec.payloadType == payloadType;
+    });
+    return found == codecs.end() ? nullptr : &*found;
+}
+
+const resip::SdpCodec* findRepaired(const std::vector<resip::SdpCodec>& codecs,
+                                    const resip::SdpCodec& repair) {
+    const auto type = RtxCodecImpl::repairedType(repair.formatParameters);
+    return type ? findType(codecs, *type) : nullptr;
+}
+
+/// Whether one of these repairs a codec like this one.
+bool isRepaired(const std::vector<resip::SdpCodec>& codecs, const resip::SdpCodec& codec) {
+    return std::any_of(codecs.begin(), codecs.end(), [&](const auto& one) {
+        const auto* const repaired = isRepair(one) ? findRepaired(codecs, one) : nullptr;
+        return repaired && isSameCodec(*repaired, codec);
+    });
+}
+
+// ---- Offers
 
 bool isTaken(const std::vector<resip::SdpCodec>& codecs, int payloadType) {
     return std::any_of(codecs.begin(), codecs.end(),
@@ -63,6 +99,7 @@ int freePayloadType(const std::vector<resip::SdpCodec>& codecs) {
 /// What was agreed on stays first, and each payload type keeps its meaning: RFC 3264 8.3.2.
 void addCodecs(SdpMedium& line, const std::vector<resip::SdpCodec>& more) {
     for (resip::SdpCodec codec : more) {
+        if (isRepair(codec)) continue;
         const bool isThere = std::any_of(line.codecs.begin(), line.codecs.end(),
                                          [&](const auto& one) { return isSameCodec(one, codec); });
         if (isThere) continue;
@@ -70,6 +107,18 @@ void addCodecs(SdpMedium& line, const std::vector<resip::SdpCodec>& more) {
             codec.payloadType = freePayloadType(line.codecs);
         }
         if (codec.payloadType >= 0) line.codecs.push_back(std::move(codec));
+    }
+    for (resip::SdpCodec repair : more) {
+        const auto* const repaired = isRepair(repair) ? findRepaired(more, repair) : nullptr;
+        if (!repaired || isRepaired(line.codecs, *repaired)) continue;
+        const auto now = std::find_if(line.codecs.begin(), line.codecs.end(),
+                                      [&](const auto& one) { return isSameCodec(one, *repaired); });
+        if (now == line.codecs.end()) continue;
+        repair.formatParameters = RtxCodecImpl::formatParametersFor(now->payloadType);
+        if (isTaken(line.codecs, repair.payloadType)) {
+            repair.payloadType = freePayloadType(line.codecs);
+        }
+        if (repair.payloadType >= 0) line.codecs.push_back(std::move(repair));
     }
 }
 
@@ -146,6 +195,11 @@ void answerCodecs(SdpMedium& line, const SdpMediaLine& offered, const SdpMedium&
         codecs.adjustOutgoingCodec(codec.name, codec.clockRate, theirs, codec);
         line.codecs.push_back(std::move(codec));
     }
+    for (const auto& theirs : offered.codecs) {
+        const resip::SdpCodec repair = toLine(theirs);
+        const auto* const repaired = isRepair(repair) ? findRepaired(line.codecs, repair) : nullptr;
+        if (repaired && isRepaired(capability.codecs, *repaired)) line.codecs.push_back(repair);
+    }
 }
 
 MediaDirection answerDirection(MediaDirection ours, MediaDirection theirs) {
@@ -210,6 +264,9 @@ void limitCodecs(SdpMedium& line, const SdpMedium& capability, bool inOurOrder) 
                             [&](const auto& one) { return isSameCodec(one, codec); });
     };
     std::erase_if(line.codecs, [&](const auto& codec) { return place(codec) == ours.end(); });
+    const auto left = line.codecs;
+    std::erase_if(line.codecs,
+                  [&](const auto& codec) { return isRepair(codec) && !findRepaired(left, codec); });
     if (!inOurOrder) return;
     std::stable_sort(line.codecs.begin(), line.codecs.end(),
                      [&](const auto& a, const auto& b) { return place(a) < place(b); });

@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "MediaLine.h"
+#include "media/codecs/RtxCodecImpl.h"
 #include "media/sdp/Sdp.h"
 #include "media/transport/MediaStream.h"
 
@@ -119,6 +120,13 @@ bool hasFeedback(const SdpMediaLine& line, const char* wanted) {
                        [&](const auto& one) { return one.feedback.equalsNoCase(wanted); });
 }
 
+/// Of RTX: the payload type whose packets it sends again.
+std::optional<int> repairedType(const sdpcontainer::SdpCodec& codec) {
+    using webrtc_recon::RtxCodecImpl;
+    if (!codec.mimeSubtype.equalsNoCase(resip::Data(RtxCodecImpl::kName))) return std::nullopt;
+    return RtxCodecImpl::repairedType(codec.formatParameters);
+}
+
 void planCodecs(const SdpMediaLine& local, const SdpMediaLine& remote, CodecFactory& codecs,
                 StreamPlan& plan) {
     SdpCodecs known;
@@ -128,6 +136,24 @@ void planCodecs(const SdpMediaLine& local, const SdpMediaLine& remote, CodecFact
         if (!ours) continue;
         plan.sendLocal.push_back(*ours);
         plan.sendRemote.push_back(theirs);
+    }
+    // RTX belongs together where what it repairs does.
+    const std::size_t count = plan.sendRemote.size();
+    const auto arePaired = [&](std::optional<int> ours, std::optional<int> theirs) {
+        for (std::size_t i = 0; i < count; ++i) {
+            if (ours == static_cast<int>(plan.sendLocal[i].payloadType) &&
+                theirs == static_cast<int>(plan.sendRemote[i].payloadType)) {
+                return true;
+            }
+        }
+        return false;
+    };
+    for (const auto& theirs : remote.codecs) {
+        for (const auto& ours : local.codecs) {
+            if (!arePaired(repairedType(ours), repairedType(theirs))) continue;
+            plan.sendLocal.push_back(ours);
+            plan.sendRemote.push_back(theirs);
+        }
     }
 }
 

@@ -102,8 +102,8 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     const EngineInterfaces& engine = mChannel->engine();
     const auto& config = mStack.config();
 
-    mChannel->connect();
-    mChannel->setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
+    mChannel->flows().connect();
+    mChannel->flows().setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
     markPackets(options.dscp);
 
     const webrtc::CodecInst codec = chooseSendCodec(mStack.codecs(), local, remote);
@@ -143,7 +143,7 @@ void AudioRtpStream::markPackets(int dscp) {
     const auto& config = mStack.config();
     if (config.audioQosFastlane && !config.audioQosFastlaneMarking) return;
     const bool isGiven = dscp >= 0 && dscp <= 63;
-    mChannel->rtpFlow->setDscp(isGiven ? dscp : config.mediaDscp);
+    mChannel->flows().rtp->setDscp(isGiven ? dscp : config.mediaDscp);
 }
 
 void AudioRtpStream::setQos(const resip::Tuple&, int, int dscp) {
@@ -181,7 +181,7 @@ void AudioRtpStream::startRtpReceive(const recon::SdpCodecs& local,
     const auto& config = mStack.config();
 
     mChannel->keepPlaying();
-    mChannel->connect();
+    mChannel->flows().connect();
     bindPayloadTypes(local);
     engine.rtpRtcp->SetRTCPXRStatisticsSummaryStatus(channel, config.rtcpXrStatsSummaryEnabled);
     engine.base->SetOutputMixerEnabled(channel, !config.audioOutputDisabled);
@@ -258,7 +258,7 @@ void AudioRtpStream::holdPlayout(bool hold) {
 // ---- The end
 
 void AudioRtpStream::disconnectWhenIdle() {
-    if (!mSending && !mReceiving) mChannel->disconnect();
+    if (!mSending && !mReceiving) mChannel->flows().disconnect();
 }
 
 void AudioRtpStream::shutdown(bool keepDeviceOpen) {
@@ -324,15 +324,15 @@ std::uint32_t AudioRtpStream::getLocalSSRC() const {
 }
 
 resip::Tuple AudioRtpStream::getLocalTuple() const {
-    return mChannel ? reTurn::toResipTuple(mChannel->rtpFlow->getLocalTuple()) : resip::Tuple();
+    return mChannel ? reTurn::toResipTuple(mChannel->flows().rtp->getLocalTuple()) : resip::Tuple();
 }
 
 resip::Tuple AudioRtpStream::getRemoteTuple() const {
-    return mChannel ? mChannel->getRemoteTuple() : resip::Tuple();
+    return mChannel ? mChannel->flows().getRemoteTuple() : resip::Tuple();
 }
 
 RtpStreamImpl::PacketCounts AudioRtpStream::getReceivedPacketCounts() const {
-    return mChannel ? mChannel->getReceivedPacketCounts() : PacketCounts();
+    return mChannel ? mChannel->flows().getReceivedPacketCounts() : PacketCounts();
 }
 
 std::optional<std::int64_t> AudioRtpStream::getLastReceivedRtpTime() const {

@@ -105,6 +105,11 @@ bool EngineInterfaces::start(resip::Reactor& worker, const Options& options) {
     return base->Init() == 0;
 }
 
+VideoInterfaces& EngineInterfaces::video() {
+    if (!mVideo) mVideo = std::make_unique<VideoInterfaces>(*mEngine);
+    return *mVideo;
+}
+
 void EngineInterfaces::addObserver(SoundServiceObserver* observer) {
     mErrorCallback->observers->push_back(observer);
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "VideoInterfaces.h"
 #include "media/engine/VoEHardware.h"
 
 namespace resip {
@@ -66,6 +67,10 @@ public:
     webrtc::VoERTP_RTCP* rtpRtcp = nullptr;
     webrtc::VoEVolumeControl* volume = nullptr;
 
+    /// The video engine, made when it is asked for the first time.
+    VideoInterfaces& video();
+    bool hasVideo() const { return mVideo != nullptr; }
+
     /// Set by the first phone that hears anything; the others leave what it may have changed since.
     bool cleansMicrophone = false;
 
@@ -77,6 +82,7 @@ private:
 
     std::unique_ptr<ErrorCallback> mErrorCallback;  ///< outlives the engine
     std::unique_ptr<webrtc::VoiceEngine> mEngine;
+    std::unique_ptr<VideoInterfaces> mVideo;  ///< ends before the engine whose sound it follows
     webrtc::AudioLayer mLayer = webrtc::AudioLayer::PlatformDefault;
     int mLastNumber = 0;
 };

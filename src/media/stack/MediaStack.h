@@ -17,8 +17,8 @@ public:
     virtual ~MediaStack() = default;
 
     /// A stream over these flows; without an RTCP flow, reports go by the RTP flow once both sides
-    /// want `rtcpMux`. Media type 0 audio, 1 video. Streams with one mix id can hear each other.
-    /// Null when the stack has not been started, and for video.
+    /// want `rtcpMux`. Media type 0 audio, 1 video. Streams with one mix id can hear and see each
+    /// other. Null when the stack has not been started.
     virtual std::shared_ptr<RtpStream> createRtpStream(int mixId, int mediaType,
                                                        std::shared_ptr<flowmanager::Flow> rtp,
                                                        std::shared_ptr<flowmanager::Flow> rtcp) = 0;

@@ -15,7 +15,12 @@ struct MediaStackConfig {
     /// With the first alone, audio packets are not marked.
     bool audioQosFastlane = false;
     bool audioQosFastlaneMarking = false;
+    bool videoQosFastlane = false;
+    bool videoQosFastlaneMarking = false;
     bool rtcpXrStatsSummaryEnabled = true;
+
+    bool brokenKeyFrameSupport = false;  ///< shows damaged pictures, too
+    int keyFramePeriod = 0;              ///< pictures; 0: on request
 
     bool vqmonEnabled = true;
     int vqmonInterval = 0;  ///< seconds between two reports about a call; 10 at least

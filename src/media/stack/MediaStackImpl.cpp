@@ -5,6 +5,7 @@
 #include "AudioRtpStream.h"
 #include "EngineInterfaces.h"
 #include "MixerImpl.h"
+#include "VideoRtpStream.h"
 #include "VoiceChannel.h"
 #include "base/Log.h"
 #include "media/codecs/CodecFactoryImpl.h"
@@ -44,6 +45,9 @@ void MediaStackImpl::shutdown() {
         stream.shutdown(false);
     });
     for (const auto& channel : std::exchange(mChannels, {})) channel->end(false);
+    for (const auto& weak : std::exchange(mVideoStreams, {})) {
+        if (const auto stream = weak.lock()) stream->shutdown(false);
+    }
     mMixer->forgetEngine();
     if (mObserver) mEngine->removeObserver(mObserver);
     mEngine.reset();
@@ -56,7 +60,8 @@ bool MediaStackImpl::canUse(webrtc::AudioLayer layer) const {
 std::shared_ptr<recon::RtpStream> MediaStackImpl::createRtpStream(
     int mixId, int mediaType, std::shared_ptr<flowmanager::Flow> rtp,
     std::shared_ptr<flowmanager::Flow> rtcp) {
-    if (!mEngine || mediaType != 0 || !rtp) return nullptr;
+    if (!mEngine || !rtp) return nullptr;
+    if (mediaType == 1) return createVideoStream(mixId, std::move(rtp), std::move(rtcp));
     const auto channel =
         std::make_shared<VoiceChannel>(*mEngine, mWorker, std::move(rtp), std::move(rtcp));
     if (channel->number() < 0) return nullptr;
@@ -67,6 +72,15 @@ std::shared_ptr<recon::RtpStream> MediaStackImpl::createRtpStream(
     std::erase_if(mChannels, [](const auto& ended) { return ended->number() < 0; });
     mStreams.push_back(stream);
     mChannels.push_back(channel);
+    return stream;
+}
+
+std::shared_ptr<recon::RtpStream> MediaStackImpl::createVideoStream(
+    int mixId, std::shared_ptr<flowmanager::Flow> rtp, std::shared_ptr<flowmanager::Flow> rtcp) {
+    const auto stream = std::make_shared<VideoRtpStream>(*this, mEngine->video(), mixId,
+                                                         std::move(rtp), std::move(rtcp));
+    std::erase_if(mVideoStreams, [](const auto& weak) { return weak.expired(); });
+    mVideoStreams.push_back(stream);
     return stream;
 }
 

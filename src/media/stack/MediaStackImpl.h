@@ -18,6 +18,7 @@ class CodecFactoryImpl;
 class EngineInterfaces;
 class MixerImpl;
 class SoundServiceObserver;
+class VideoRtpStream;
 class VoiceChannel;
 
 /// The media of one phone over the engine that the phones of its worker share.
@@ -85,6 +86,9 @@ public:
     resip::Reactor& worker() const { return mWorker; }
 
 private:
+    std::shared_ptr<recon::RtpStream> createVideoStream(int mixId,
+                                                        std::shared_ptr<flowmanager::Flow> rtp,
+                                                        std::shared_ptr<flowmanager::Flow> rtcp);
     void forEachStream(const std::function<void(AudioRtpStream&)>& call);
     void applySettings();
 
@@ -102,6 +106,7 @@ private:
     std::string mOutputFile;
 
     std::vector<std::weak_ptr<AudioRtpStream>> mStreams;
+    std::vector<std::weak_ptr<VideoRtpStream>> mVideoStreams;
     std::vector<std::shared_ptr<VoiceChannel>> mChannels;  ///< some outlive their streams
 };
 

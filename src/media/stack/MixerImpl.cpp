@@ -13,10 +13,11 @@ namespace webrtc_recon {
 
 const std::vector<std::shared_ptr<recon::RtpStream>>& MixerImpl::rtpStreams(int mediaType) const {
     static const std::vector<std::shared_ptr<recon::RtpStream>> none;
-    return mediaType == 0 ? mAudio : none;
+    return mediaType == 0 ? mAudio : mediaType == 1 ? mVideo.rtpStreams() : none;
 }
 
 void MixerImpl::addRtpStream(std::shared_ptr<recon::RtpStream> stream, int contribution) {
+    if (stream && stream->mediaType() == 1) mVideo.addRtpStream(stream, contribution);
     if (!stream || stream->mediaType() != 0) return;
     const auto [member, isNew] = mMembers.try_emplace(stream.get());
     member->second.contribution = contribution;
@@ -28,6 +29,7 @@ void MixerImpl::addRtpStream(std::shared_ptr<recon::RtpStream> stream, int contr
 }
 
 void MixerImpl::removeRtpStream(std::shared_ptr<recon::RtpStream> stream) {
+    if (stream) mVideo.removeRtpStream(*stream);
     const auto member = mMembers.find(stream.get());
     if (member == mMembers.end()) return;
     member->second.contribution = 0;
@@ -70,6 +72,11 @@ int MixerImpl::groupNumber(int mixId) {
     int& number = mGroupNumbers[mixId];
     if (number == 0) number = mStack.engine()->newNumber();
     return number;
+}
+
+void MixerImpl::forgetEngine() {
+    mGroupNumbers.clear();
+    mVideo.forgetEngine();
 }
 
 void MixerImpl::acquireLocalDevice() {

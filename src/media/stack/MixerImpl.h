@@ -3,6 +3,7 @@
 #include <map>
 
 #include "Mixer.h"
+#include "VideoMixer.h"
 
 namespace webrtc_recon {
 
@@ -16,7 +17,7 @@ class RtpStreamImpl;
 /// how two calls of a phone become a conference.
 class MixerImpl final : public recon::Mixer {
 public:
-    explicit MixerImpl(MediaStackImpl& stack) : mStack(stack) {}
+    explicit MixerImpl(MediaStackImpl& stack) : mStack(stack), mVideo(stack) {}
 
     const std::vector<std::shared_ptr<recon::RtpStream>>& rtpStreams(int mediaType) const override;
     void addRtpStream(std::shared_ptr<recon::RtpStream> stream, int contribution) override;
@@ -28,12 +29,14 @@ public:
     void addObserver(recon::MixerObserver* observer);
     void removeObserver(recon::MixerObserver* observer);
 
+    VideoMixer& video() { return mVideo; }
+
     /// A stream has started, stopped, paused or gone on.
     void updateConferences();
     /// Whether the sound device stays open without a stream.
     bool keepsDeviceOpen() const { return mDeviceUsers > 0; }
     /// The engine ends, and its conferences with it.
-    void forgetEngine() { mGroupNumbers.clear(); }
+    void forgetEngine();
 
 private:
     struct Member {
@@ -48,6 +51,7 @@ private:
     std::map<int, int> mGroupNumbers;  ///< of the engine, by mix id
     std::vector<recon::MixerObserver*> mObservers;
     int mDeviceUsers = 0;
+    VideoMixer mVideo;
 };
 
 }  // namespace webrtc_recon

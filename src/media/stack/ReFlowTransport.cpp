@@ -1,7 +1,6 @@
 #include "ReFlowTransport.h"
 
 #include "base/Log.h"
-#include "media/engine/VoENetwork.h"
 
 namespace webrtc_recon {
 namespace {
@@ -12,11 +11,11 @@ std::span<const std::uint8_t> bytes(const void* data, std::size_t length) {
 
 }  // namespace
 
-ReFlowTransport::ReFlowTransport(webrtc::VoENetwork& network, int channel,
-                                 const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp,
+ReFlowTransport::ReFlowTransport(const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp,
+                                 const char* medium, Deliver deliver,
                                  std::shared_ptr<Received> received)
-    : mNetwork(network),
-      mChannel(channel),
+    : mMedium(medium),
+      mDeliver(std::move(deliver)),
       mRtp(rtp.sender()),
       mRtcp(rtcp ? rtcp->sender() : nullptr),
       mReceived(std::move(received)) {}
@@ -36,13 +35,12 @@ int ReFlowTransport::SendRTCPPacket(int, const void* data, std::size_t length) {
 void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& source,
                                        std::span<const std::uint8_t> packet, bool isRtcp) {
     ++(isRtcp ? mReceived->rtcp : mReceived->rtp);
-    const int result = isRtcp ? mNetwork.ReceivedRTCPPacket(mChannel, packet.data(), packet.size())
-                              : mNetwork.ReceivedRTPPacket(mChannel, packet.data(), packet.size());
+    const int result = mDeliver(packet, isRtcp);
 
     if (std::exchange(isRtcp ? mHadRtcp : mHadRtp, true)) return;
     LOG_AT(Info, resip::Subsystem::RESIP,
            "Received a media packet [network_res=" << result << "] " << (isRtcp ? "RTCP" : "RTP")
-                                                   << " audio");
+                                                   << ' ' << mMedium);
     if (!isRtcp) {
         const std::lock_guard lock(mRemoteMutex);
         mRemote = source;
@@ -51,9 +49,8 @@ void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& s
 
 void ReFlowTransport::onReceiveFailure(flowmanager::Flow&, const reTurn::asio_error_code& error) {
     LOG_AT(Warning, resip::Subsystem::RESIP,
-           "ReFlowTransport::onReceiveFailure(..): channel: "
-               << mChannel << ", failure: " << error.value
-               << ": sock_err_code: " << error.socketError);
+           "ReFlowTransport::onReceiveFailure(..): " << mMedium << ", failure: " << error.value
+                                                     << ": sock_err_code: " << error.socketError);
 }
 
 resip::Tuple ReFlowTransport::getRemoteTuple() const {

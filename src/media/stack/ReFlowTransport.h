@@ -14,7 +14,7 @@ namespace webrtc_recon {
 /// the channel sends or receives.
 ///
 /// The engine's threads send through it, a media transports reactor brings what arrives. Whoever
-/// made it ends both: `Flow::setHandler(nullptr)`, then `DeRegisterExternalTransport`.
+/// made it ends both: `Flow::setHandler(nullptr)`, then the channel's use of it.
 class ReFlowTransport final : public webrtc::Transport, public flowmanager::FlowHandler {
 public:
     /// Counts on through all the bridges of a channel.
@@ -23,9 +23,12 @@ public:
         std::atomic<std::uint32_t> rtcp{0};
     };
 
-    /// `rtcp` may be null.
-    ReFlowTransport(webrtc::VoENetwork& network, int channel, const flowmanager::Flow& rtp,
-                    const flowmanager::Flow* rtcp, std::shared_ptr<Received> received);
+    /// Gives a packet to the channel, on a media transports reactor. 0, or -1 when it is refused.
+    using Deliver = std::function<int(std::span<const std::uint8_t> packet, bool isRtcp)>;
+
+    /// `rtcp` may be null. `medium` is for the log.
+    ReFlowTransport(const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp, const char* medium,
+                    Deliver deliver, std::shared_ptr<Received> received);
 
     /// Reports leave on the RTP flow.
     void setRtcpMux(bool on) { mRtcpMux = on; }
@@ -43,8 +46,8 @@ private:
     void onReceiveFailure(flowmanager::Flow& flow, const reTurn::asio_error_code& error) override;
     void onFlowDestroyed(flowmanager::Flow&) override {}
 
-    webrtc::VoENetwork& mNetwork;
-    const int mChannel;
+    const char* const mMedium;
+    const Deliver mDeliver;
     const std::shared_ptr<flowmanager::FlowSender> mRtp;
     const std::shared_ptr<flowmanager::FlowSender> mRtcp;  ///< null without a flow of its own
     const std::shared_ptr<Received> mReceived;

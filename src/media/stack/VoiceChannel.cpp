@@ -9,10 +9,12 @@ namespace webrtc_recon {
 VoiceChannel::VoiceChannel(EngineInterfaces& engine, resip::Reactor& worker,
                            std::shared_ptr<flowmanager::Flow> rtp,
                            std::shared_ptr<flowmanager::Flow> rtcp)
-    : rtpFlow(std::move(rtp)),
-      mEngine(engine),
-      mRtcpFlow(std::move(rtcp)),
+    : mEngine(engine),
       mNumber(engine.base->CreateChannel()),
+      mFlows(
+          std::move(rtp), std::move(rtcp), "audio",
+          [this](auto packet, bool isRtcp) { return receive(packet, isRtcp); },
+          [this](webrtc::Transport* transport) { setTransport(transport); }),
       mCloseTimer(&worker) {}
 
 VoiceChannel::~VoiceChannel() {
@@ -21,35 +23,20 @@ VoiceChannel::~VoiceChannel() {
 
 void VoiceChannel::end(bool keepDeviceOpen) {
     if (mNumber < 0) return;
-    disconnect();
+    mFlows.disconnect();
     mCloseTimer.cancel();
     mEngine.base->DeleteChannel(std::exchange(mNumber, -1), keepDeviceOpen);
 }
 
-void VoiceChannel::connect() {
-    if (mBridge || mNumber < 0) return;
-    mBridge = std::make_shared<ReFlowTransport>(*mEngine.network, mNumber, *rtpFlow,
-                                                mRtcpFlow.get(), mReceived);
-    mEngine.network->RegisterExternalTransport(mNumber, *mBridge);
-    for (const auto& flow : {rtpFlow, mRtcpFlow}) {
-        if (!flow) continue;
-        flow->setHandler(mBridge);
-        flow->beginReceiving();
-    }
+int VoiceChannel::receive(std::span<const std::uint8_t> packet, bool isRtcp) {
+    webrtc::VoENetwork& network = *mEngine.network;
+    return isRtcp ? network.ReceivedRTCPPacket(mNumber, packet.data(), packet.size())
+                  : network.ReceivedRTPPacket(mNumber, packet.data(), packet.size());
 }
 
-// Each of these returns when no call into the bridge is under way.
-void VoiceChannel::disconnect() {
-    if (!mBridge) return;
-    rtpFlow->setHandler(nullptr);
-    if (mRtcpFlow) mRtcpFlow->setHandler(nullptr);
-    mEngine.network->DeRegisterExternalTransport(mNumber);
-    mLastRemote = mBridge->getRemoteTuple();
-    mBridge.reset();
-}
-
-void VoiceChannel::setRtcpMux(bool on) {
-    if (mBridge) mBridge->setRtcpMux(on);
+void VoiceChannel::setTransport(webrtc::Transport* transport) {
+    transport ? mEngine.network->RegisterExternalTransport(mNumber, *transport)
+              : mEngine.network->DeRegisterExternalTransport(mNumber);
 }
 
 void VoiceChannel::stopPlaying(int delayMs) {
@@ -58,7 +45,7 @@ void VoiceChannel::stopPlaying(int delayMs) {
 }
 
 void VoiceChannel::endLater(int ms) {
-    disconnect();
+    mFlows.disconnect();
     doLater(End, ms);
 }
 
@@ -71,14 +58,6 @@ void VoiceChannel::onTimer(unsigned short what, void*) {
     if (what == End) return end(false);
     mEngine.base->StopReceive(mNumber);
     mEngine.base->StopPlayout(mNumber);
-}
-
-resip::Tuple VoiceChannel::getRemoteTuple() const {
-    return mBridge ? mBridge->getRemoteTuple() : mLastRemote;
-}
-
-RtpStreamImpl::PacketCounts VoiceChannel::getReceivedPacketCounts() const {
-    return {mReceived->rtp, mReceived->rtcp};
 }
 
 }  // namespace webrtc_recon

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ReFlowTransport.h"
+#include "ChannelFlows.h"
 #include "reactor/DeadlineTimer.h"
 
 namespace webrtc_recon {
@@ -25,33 +25,23 @@ public:
     int number() const { return mNumber; }
     EngineInterfaces& engine() const { return mEngine; }
 
-    /// Packets pass from here on. Does nothing while they do.
-    void connect();
-    void disconnect();
-    void setRtcpMux(bool on);
+    ChannelFlows& flows() { return mFlows; }
 
     /// Ends reception after so many milliseconds, unless `keepPlaying` comes first.
     void stopPlaying(int delayMs);
     void keepPlaying() { mCloseTimer.cancel(); }
-
-    resip::Tuple getLocalTuple() const;
-    resip::Tuple getRemoteTuple() const;
-    RtpStreamImpl::PacketCounts getReceivedPacketCounts() const;
-
-    const std::shared_ptr<flowmanager::Flow> rtpFlow;
 
 private:
     enum Due : unsigned short { StopPlaying, End };
     void doLater(Due what, int ms);
     void onTimer(unsigned short what, void*) override;
 
+    int receive(std::span<const std::uint8_t> packet, bool isRtcp);
+    void setTransport(webrtc::Transport* transport);
+
     EngineInterfaces& mEngine;
-    const std::shared_ptr<flowmanager::Flow> mRtcpFlow;
     int mNumber;
-    std::shared_ptr<ReFlowTransport> mBridge;  ///< while packets pass
-    resip::Tuple mLastRemote;                  ///< of the bridge before
-    const std::shared_ptr<ReFlowTransport::Received> mReceived =
-        std::make_shared<ReFlowTransport::Received>();
+    ChannelFlows mFlows;
     resip::DeadlineTimer mCloseTimer;
 };
 

@@ -43,7 +43,7 @@ TEST(CodecFactory, OffersTheBestFirst) {
     CodecFactoryImpl factory;
     const auto names = [&](bool disabledToo) {
         recon::SdpCodecs list;
-        factory.getSdpCodecs(true, true, disabledToo, list);
+        factory.getSdpCodecs(true, false, disabledToo, list);
         std::string names;
         for (const auto& codec : list) names += codec.mimeSubtype.toString() + ' ';
         return names;

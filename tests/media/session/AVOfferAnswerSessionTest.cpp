@@ -216,7 +216,7 @@ TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
     alice.run([&] {
         EXPECT_EQ(alice.session->createOffer(), -1);
         EXPECT_EQ(alice.session->configureAudioStream("1", sound, unknown), -1);
-        EXPECT_EQ(alice.session->configureVideoStream("2", sound, clear), -1);
+        EXPECT_EQ(alice.session->configureVideoStream("2", sound, unknown), -1);
         auto settings = alice.settings;
         settings.useUnixDomainSockets = true;
         EXPECT_EQ(alice.session->applySettings(settings), -1);

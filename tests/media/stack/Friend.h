@@ -41,9 +41,14 @@ struct Friend {
     const double hertz;
     webrtc::TestEngine end;
     std::shared_ptr<SocketFlow> flow = SocketFlow::create();
-    std::shared_ptr<ReFlowTransport> bridge =
-        std::make_shared<ReFlowTransport>(end.face<webrtc::VoENetwork>(), 0, *flow, nullptr,
-                                          std::make_shared<ReFlowTransport::Received>());
+    std::shared_ptr<ReFlowTransport> bridge = std::make_shared<ReFlowTransport>(
+        *flow, nullptr, "audio",
+        [this](std::span<const std::uint8_t> packet, bool isRtcp) {
+            auto& network = end.face<webrtc::VoENetwork>();
+            return isRtcp ? network.ReceivedRTCPPacket(0, packet.data(), packet.size())
+                          : network.ReceivedRTPPacket(0, packet.data(), packet.size());
+        },
+        std::make_shared<ReFlowTransport::Received>());
     TestStack::Stream stream;
     std::vector<std::int16_t> heard;
 };

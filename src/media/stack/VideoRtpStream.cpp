@@ -1,0 +1,291 @@
+#include "VideoRtpStream.h"
+
+#include <numeric>
+
+#include "MediaStackImpl.h"
+#include "MixerImpl.h"
+#include "SendCodec.h"
+#include "VideoInterfaces.h"
+#include "VideoMixer.h"
+#include "VideoSendCodec.h"
+#include "base/Log.h"
+#include "base/Random.h"
+#include "media/engine/video/ViEBase.h"
+#include "media/engine/video/ViECodec.h"
+#include "media/engine/video/ViENetwork.h"
+#include "media/engine/video/ViERTP_RTCP.h"
+#include "media/sdp/SdpCodec.h"
+#include "reactor/Reactor.h"
+
+namespace webrtc_recon {
+namespace {
+
+constexpr int kCannotSend = 1000;
+constexpr int kMtu = 1400;
+constexpr int kSoundBitrate = 64'000;
+constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;  // how key frames are asked for
+
+}  // namespace
+
+class VideoRtpStream::Observer final : public webrtc::ViEDecoderObserver,
+                                       public webrtc::RtcpStatisticsCallback {
+public:
+    Observer(resip::Reactor& worker, std::weak_ptr<VideoRtpStream> stream)
+        : mWorker(worker), mStream(std::move(stream)) {}
+
+private:
+    void RequestNewKeyFrame(int) override {
+        mWorker.post(resip::makeReadCallback(&VideoRtpStream::onKeyFrameWanted, mStream));
+    }
+    void StatisticsUpdated(int, const webrtc::ReportBlock& block) override {
+        mWorker.post(resip::makeReadCallback(&VideoRtpStream::onRemoteLoss, mStream,
+                                             int{block.fractionLost}));
+    }
+
+    resip::Reactor& mWorker;
+    const std::weak_ptr<VideoRtpStream> mStream;
+};
+
+VideoRtpStream::VideoRtpStream(MediaStackImpl& stack, VideoInterfaces& engine, int mixId,
+                               std::shared_ptr<flowmanager::Flow> rtp,
+                               std::shared_ptr<flowmanager::Flow> rtcp)
+    : mStack(stack),
+      mEngine(engine),
+      mMixId(mixId),
+      mChannel(createChannel()),
+      mFlows(
+          std::move(rtp), std::move(rtcp), "video",
+          [this](auto packet, bool isRtcp) { return receive(packet, isRtcp); },
+          [this](webrtc::Transport* transport) { setTransport(transport); }),
+      mCname(resip::Random::cryptoBase64(12)) {}
+
+VideoRtpStream::~VideoRtpStream() {
+    shutdown(false);
+}
+
+int VideoRtpStream::createChannel() const {
+    int channel = -1;
+    return mEngine.base->CreateChannel(channel) == 0 ? channel : -1;
+}
+
+int VideoRtpStream::receive(std::span<const std::uint8_t> packet, bool isRtcp) {
+    webrtc::ViENetwork& network = *mEngine.network;
+    return isRtcp ? network.ReceivedRTCPPacket(mChannel, packet.data(), packet.size())
+                  : network.ReceivedRTPPacket(mChannel, packet.data(), packet.size());
+}
+
+void VideoRtpStream::setTransport(webrtc::Transport* transport) {
+    transport ? mEngine.network->RegisterSendTransport(mChannel, *transport)
+              : mEngine.network->DeregisterSendTransport(mChannel);
+}
+
+// ---- Sending
+
+void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
+                                  const recon::SdpCodecs& local, const recon::SdpCodecs& remote,
+                                  const recon::RtpSendOptions& options,
+                                  const recon::RtpNegotiatedOptions& negotiated) {
+    LOG_AT(Info, resip::Subsystem::RESIP,
+           "RtpStreamImpl::startRtpSend(..) video to " << address << ":" << port);
+    if (mChannel < 0 || local.empty() || remote.empty()) return;
+    mFlows.connect();
+    mFlows.setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
+    markPackets(mStack.config().mediaDscp);
+    mCaptureSource = options.videoCaptureDeviceId;
+
+    webrtc::VideoCodec codec =
+        chooseVideoSendCodec(mStack.codecs(), local, remote, options, negotiated);
+    const auto& config = mStack.config();
+    if (config.brokenKeyFrameSupport) {
+        codec.keyFrameInterval = 3 * codec.maxFramerate;
+    } else if (config.keyFramePeriod > 0) {
+        codec.keyFrameInterval = config.keyFramePeriod;
+    }
+    const bool isNew = codec != mCodec || !mSending;
+    if (isNew) {
+        mCodec = codec;
+        mRemoteLoss.clear();
+        if (mEngine.codec->SetSendCodec(mChannel, codec) != 0) {
+            if (mOnError) mOnError(kCannotSend, "");
+            return;
+        }
+        LOG_AT(Info, resip::Subsystem::RESIP,
+               "Using " << codec.plName << " codec for "
+                        << (options.isScreenshare ? "screen sharing" : "video") << ", at most "
+                        << codec.width << "x" << codec.height << " and " << codec.maxBitrate
+                        << " kbit/s");
+    }
+    webrtc::ViERTP_RTCP& rtp = *mEngine.rtpRtcp;
+    rtp.SetRtxSendPayloadType(mChannel, rtxTypeFor(codec, remote), codec.plType);
+    rtp.SetRTCPCName(mChannel, mCname.toString());
+    rtp.SetRTCPStatus(mChannel, options.rtcpEnabled);
+    rtp.SetNACKSettings(mChannel, {options.nackMaxListSize, options.nackMaxPacketAge,
+                                   options.nackMaxIncompleteTime, options.nackPacketsToStore});
+    rtp.SetObeyTMMBR(mChannel, options.tmmbrEnabled);
+    mEngine.network->SetMTU(mChannel, kMtu);
+    if (options.isScreenshare) {
+        mEngine.network->SetBitrateConfig(mChannel, 1000 * options.videoMinBitrateKbps,
+                                          1000 * options.videoStartBitrateKbps,
+                                          1000 * options.videoMaxBitrateKbps);
+    } else {
+        mEngine.network->SetBitrateConfig(mChannel, 0, 0, 0);
+    }
+    rtp.SetReservedTransmitBitrate(mChannel, kSoundBitrate);
+    if (!mObserver) mObserver = std::make_shared<Observer>(mStack.worker(), weak_from_this());
+    if (options.adaptVideoCodecOnRemotePacketLoss) {
+        rtp.RegisterSendChannelRtcpStatisticsCallback(mChannel, *mObserver);
+    }
+
+    mSending = mEngine.base->StartSend(mChannel) == 0;
+    const int seconds = config.rtpKeepAliveIntervalSec;
+    rtp.SetRTPKeepAliveStatus(mChannel, options.keepAliveEnabled && seconds > 0,
+                              keepAlivePayloadType(local, remote), std::max(seconds, 1));
+    mEngine.codec->SendKeyFrame(mChannel);
+    mStack.mixer().video().update();
+}
+
+void VideoRtpStream::stopRtpSend() {
+    if (!std::exchange(mSending, false)) return;
+    mStack.mixer().video().update();
+    mEngine.rtpRtcp->DeregisterSendChannelRtcpStatisticsCallback(mChannel);
+    mEngine.base->StopSend(mChannel);
+    disconnectWhenIdle();
+}
+
+void VideoRtpStream::pauseRtpSend() {
+    setPaused(true);
+}
+void VideoRtpStream::resumeRtpSend() {
+    setPaused(false);
+}
+
+void VideoRtpStream::setPaused(bool paused) {
+    if (std::exchange(mSendPaused, paused) == paused || mChannel < 0) return;
+    if (!paused) sendKeyFrame();
+    mStack.mixer().video().update();
+}
+
+void VideoRtpStream::markPackets(int dscp) {
+    const auto& config = mStack.config();
+    if (config.videoQosFastlane && !config.videoQosFastlaneMarking) return;
+    if (dscp >= 0 && dscp <= 63) mFlows.rtp->setDscp(dscp);
+}
+
+void VideoRtpStream::setQos(const resip::Tuple&, int, int dscp) {
+    markPackets(dscp);
+}
+
+void VideoRtpStream::sendKeyFrame() {
+    if (mChannel >= 0) mEngine.codec->SendKeyFrame(mChannel);
+}
+
+/// A large H.264 picture is too much for such a way. It stays small until sending or the codec
+/// begins anew.
+void VideoRtpStream::onRemoteLoss(int fractionLost) {
+    constexpr std::size_t kReports = 5;
+    constexpr int kLasting = 40, kLarge = 720;
+    mRemoteLoss.push_back(fractionLost);
+    if (mRemoteLoss.size() < kReports) return;
+    const int average = std::accumulate(mRemoteLoss.begin(), mRemoteLoss.end(), 0) / int{kReports};
+    mRemoteLoss.erase(mRemoteLoss.begin());
+    webrtc::VideoCodec codec;
+    if (average <= kLasting || mChannel < 0 || mEngine.codec->GetSendCodec(mChannel, codec) != 0 ||
+        codec.codecType != webrtc::VideoCodecType::H264 || codec.height < kLarge) {
+        return;
+    }
+    codec.width /= 2;
+    codec.height /= 2;
+    mEngine.codec->SetSendCodec(mChannel, codec);
+}
+
+// ---- Receiving
+
+void VideoRtpStream::startRtpReceive(const recon::SdpCodecs& local,
+                                     const recon::RtpNegotiatedOptions& negotiated) {
+    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::startRtpReceive(..) video");
+    if (mChannel < 0) return;
+    mFlows.connect();
+    if (!mObserver) mObserver = std::make_shared<Observer>(mStack.worker(), weak_from_this());
+    mEngine.codec->SetReceiveCodecs(mChannel, toReceiveCodecs(mStack.codecs(), local));
+    mEngine.codec->SetAllowBrokenKeyFrames(mChannel, mStack.config().brokenKeyFrameSupport);
+    mEngine.rtpRtcp->SetNACKStatus(mChannel, negotiated.nack);
+    mEngine.rtpRtcp->SetKeyFrameRequestMethod(mChannel,
+                                              negotiated.nackPli ? kPictureLoss : kKeyFrameCommand);
+    mEngine.codec->RegisterDecoderObserver(mChannel, *mObserver);
+    mEngine.codec->SetKeyFrameRequestCallbackStatus(mChannel, !negotiated.nackPli);
+    mCanRequestKeyFrame = negotiated.nackPli || negotiated.ccmFir;
+    constexpr int kHidden = static_cast<int>(0xdeadbeef);
+    if (!mReceiving && negotiated.videoParameter == kHidden) {
+        mStack.mixer().video().addVideoRenderer(mChannel, nullptr, webrtc::SurfaceType::None);
+    }
+    startReceive();
+}
+
+void VideoRtpStream::startReceive() {
+    if (mReceivePaused || mEngine.base->StartReceive(mChannel) != 0) return;
+    mReceiving = true;
+    mStack.mixer().video().update();
+}
+
+void VideoRtpStream::stopRtpReceive() {
+    if (!std::exchange(mReceiving, false)) return;
+    mEngine.codec->DeregisterDecoderObserver(mChannel);
+    mEngine.base->StopReceive(mChannel);
+    mStack.mixer().video().update();
+    disconnectWhenIdle();
+}
+
+void VideoRtpStream::pauseRtpReceive() {
+    mReceivePaused = true;
+    if (!std::exchange(mReceiving, false)) return;
+    mEngine.base->StopReceive(mChannel);  // reports go on
+    mStack.mixer().video().update();
+}
+
+void VideoRtpStream::resumeRtpReceive() {
+    if (!std::exchange(mReceivePaused, false) || mChannel < 0 || mReceiving) return;
+    startReceive();
+}
+
+void VideoRtpStream::setKeyFrameRequestCallback(KeyFrameCallback callback) {
+    mOnKeyFrameWanted = std::move(callback);
+}
+
+void VideoRtpStream::onKeyFrameWanted() {
+    if (mReceiving && mOnKeyFrameWanted) mOnKeyFrameWanted();
+}
+
+// ---- The end
+
+void VideoRtpStream::disconnectWhenIdle() {
+    if (!mSending && !mReceiving) mFlows.disconnect();
+}
+
+void VideoRtpStream::shutdown(bool) {
+    if (mChannel < 0) return;
+    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::shutdown(): " << this);
+    stopRtpReceive();
+    stopRtpSend();
+    mStack.mixer().video().removeRtpStream(*this);
+    mFlows.disconnect();
+    mEngine.base->DeleteChannel(std::exchange(mChannel, -1));
+}
+
+// ---- Figures
+
+std::uint32_t VideoRtpStream::getLocalSSRC() const {
+    unsigned ssrc = 0;
+    if (mChannel >= 0) mEngine.rtpRtcp->GetLocalSSRC(mChannel, ssrc);
+    return ssrc;
+}
+
+resip::Tuple VideoRtpStream::getLocalTuple() const {
+    return reTurn::toResipTuple(mFlows.rtp->getLocalTuple());
+}
+
+std::optional<std::int64_t> VideoRtpStream::getLastReceivedRtpTime() const {
+    const std::int64_t ms = mChannel < 0 ? 0 : mEngine.rtpRtcp->LastReceived(mChannel);
+    return ms == 0 ? std::nullopt : std::optional(ms);
+}
+
+}  // namespace webrtc_recon

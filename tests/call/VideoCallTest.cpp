@@ -1,0 +1,152 @@
+// Calls with pictures: between two phones, and with a softphone of another make.
+
+#include <orvane/Video.h>
+
+#include <thread>
+
+#include "Baresip.h"
+#include "CallingPerson.h"
+#include "media/TestPicture.h"
+#include "media/Viewer.h"
+#include "media/codecs/CodecFactoryImpl.h"
+#include "media/engine/video/ViECapture.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+#include "media/stack/MixerImpl.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+using webrtc::TestPicture;
+using webrtc::Viewer;
+
+/// A person who looks at the peer.
+class Watcher : public CallingPerson {
+public:
+    using CallingPerson::CallingPerson;
+
+    /// On the phone's worker.
+    template <typename Work>
+    void withMedia(Work work) {
+        auto* const media =
+            dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(phone));
+        media->phone()->getSdkReactor()->execute(
+            resip::makeStaticReadCallback([=] { work(*media->getMediaStack()); }));
+    }
+    /// Offers no other.
+    void useVideoCodec(const std::string& name) {
+        withMedia([=](webrtc_recon::MediaStackImpl& stack) {
+            for (const auto& codec : stack.codecs().videoCodecs()) {
+                codec->enabled = codec->is(name);
+            }
+        });
+    }
+    SipConversationHandle callWithVideo(const std::string& target) {
+        const auto call = calls->createConversation(account);
+        calls->addParticipant(call, target.c_str());
+        calls->setMediaEnabled(call, MediaType_Video, true);
+        calls->setIncomingVideoRenderTarget(call, viewer.surface(),
+                                            Media::VideoSurfaceType_Control);
+        calls->start(call);
+        return call;
+    }
+    void acceptWithVideo() {
+        on["called"] = [this](SipConversationHandle call) {
+            calls->setMediaEnabled(call, MediaType_Video, true);
+            calls->setIncomingVideoRenderTarget(call, viewer.surface(),
+                                                Media::VideoSurfaceType_Detect);
+            calls->accept(call);
+        };
+    }
+    /// Whether the peer's bars are seen, in at least so many pictures from now on.
+    bool sees(int pictures, int ms = 5000) {
+        const int before = viewer.count();
+        return until(
+            [&] {
+                return viewer.count() >= before + pictures &&
+                       viewer.latest().bars() == "red green blue";
+            },
+            ms);
+    }
+
+    Viewer viewer;
+};
+
+/// Shows bars, a new picture each 33 ms. Ends before its phone.
+class Camera {
+public:
+    explicit Camera(Watcher& owner) {
+        owner.withMedia([this](webrtc_recon::MediaStackImpl& stack) {
+            int capture = -1;
+            stack.engine()->video().capture->AllocateExternalCaptureDevice(capture, mInput);
+            stack.mixer().video().setCameraCaptureDevice(capture);
+        });
+        mFilm = std::thread([this] {
+            webrtc::VideoFramePool pool(20);
+            for (int i = 0; !mHasEnded; ++i) {
+                if (const auto picture = TestPicture::make(pool, 640, 360, i)) {
+                    mInput->push(picture);
+                }
+                std::this_thread::sleep_for(std::chrono::milliseconds(33));
+            }
+        });
+    }
+    ~Camera() {
+        mHasEnded = true;
+        mFilm.join();
+    }
+
+private:
+    webrtc::PictureInput* mInput = nullptr;
+    std::atomic<bool> mHasEnded{false};
+    std::thread mFilm;
+};
+
+class VideoCall : public OnNetwork {
+protected:
+    /// Runs both phones until that has come.
+    static bool both(Watcher& one, Watcher& other, const std::function<bool()>& done,
+                     int ms = 5000) {
+        return one.until(done, ms, [&] { other.phone->process(-1); });
+    }
+};
+
+TEST_F(VideoCall, ShowsEachTheOther) {
+    Using<Watcher> alice("alice"), bob("bob");
+    const Camera ofAlice(*alice), ofBob(*bob);
+    bob->acceptWithVideo();
+    alice->enable();
+    bob->enable();
+    const auto call = alice->callWithVideo(bob->uri);
+    ASSERT_TRUE(
+        both(*alice, *bob, [&] { return alice->count("connected") && bob->count("media"); }))
+        << alice->heard << " / " << bob->heard;
+    EXPECT_TRUE(alice->sees(30));
+    EXPECT_TRUE(bob->sees(30));
+    EXPECT_EQ(alice->viewer.latest().width, 640);
+    alice->calls->end(call);
+    EXPECT_TRUE(both(*alice, *bob, [&] { return bob->count("ended") > 0; }));
+}
+
+TEST_F(VideoCall, BaresipSendsThePictureBack) {
+    if (!resip::Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    for (const std::string codec : {"VP8"}) {
+        SCOPED_TRACE(codec);
+        resip::Baresip baresip("ausine,440", "",
+                               "module vidbridge.so\nmodule vp8.so\nmodule avcodec.so\n"
+                               "video_source vidbridge,y\nvideo_display vidbridge,y\n"
+                               "video_size 640x360\nvideo_bitrate 500\nvideo_fps 30\n");
+        Using<Watcher> alice("alice");
+        const Camera camera(*alice);
+        alice->enable();
+        alice->useVideoCodec(codec);
+        alice->callWithVideo(baresip.uri());
+        ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+        EXPECT_TRUE(alice->sees(20, 8000)) << alice->viewer.count();
+        baresip.command("hangup");
+        EXPECT_TRUE(alice->hears("ended"));
+    }
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
