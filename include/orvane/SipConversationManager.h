@@ -44,7 +44,7 @@ public:
     static SipConversationManager* getInterface(Phone* phone);
 
     /// An account without handler has no calls. Null removes it: it is out of use when this
-    /// returns.
+    /// returns, and callers are refused, unless somebody reads a SipConversationEventManager.
     virtual int setHandler(SipAccountHandle account, SipConversationHandler* handler) = 0;
     /// For this network, or for all that have no settings of their own.
     virtual int setDefaultSettings(SipAccountHandle account,

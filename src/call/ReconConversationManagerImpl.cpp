@@ -152,7 +152,7 @@ void ReconConversationManagerImpl::offer(ParticipantHandle participant, const Si
                                          const recon::IncomingCall& call,
                                          const NewConversationEvent& kind) {
     if (callOf(participant)) return;  // the caller offers other media before anybody has answered
-    if (!mOwner.account().isEnabled()) return rejectParticipant(participant, 480);
+    if (!mOwner.isHeard()) return rejectParticipant(participant, 480);
     NewConversationEvent event =
         describeIncomingCall(invite, call, mOwner.account().senderOf(invite));
     event.conversationType = kind.conversationType;

@@ -39,6 +39,8 @@ public:
 
     // ---- For the calls
 
+    /// Somebody could take a call: there is a handler, or a reader of event queues.
+    bool isHeard() const { return mModule && mModule->isHeard(mAccount.handle()); }
     template <typename Event>
     void fire(SipConversationHandle call, const Event& event) {
         fire(Hearing<Event>::kName, Hearing<Event>::kMember, call, event);

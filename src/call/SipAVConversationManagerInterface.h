@@ -40,6 +40,9 @@ public:
     Media::MediaManagerInterface& media() const noexcept { return *mMedia; }
     void addCalls(int count) { mActiveCalls += count; }
     static SipConversationHandle nextHandle();
+    bool isHeard(SipAccountHandle account) const {
+        return hasHandler(account) || phone()->getInterfaceByName("SipConversationEventManager");
+    }
     bool hasAdornmentHandler(SipAccountHandle account) const {
         return mAdornmentHandlers.contains(account);
     }

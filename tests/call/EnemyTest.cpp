@@ -58,6 +58,8 @@ TEST_F(CallEnemies, WhatEndsInsideACall) {
             person.calls->end(person.latest);
             person.pass(100);
             EXPECT_EQ(person.heard, "");
+            bob->call(person.uri);
+            EXPECT_TRUE(bob->hears("ended480")) << "nobody lets a caller wait in vain";
         } else if (what == "media") {
             Media::MediaStackSettings settings;
             settings.audioLayer = Media::AudioLayers_Dummy;

@@ -77,6 +77,8 @@ TEST_F(CallManagers, ReadersSeeWhatHandlersHear) {
 
     alice->calls->end(call);
     ASSERT_TRUE(both("ended")) << alice->heard;
+    EXPECT_NE(std::string(alice->ended.callQualityReport).find("VQSessionReport"),
+              std::string::npos);
     ASSERT_EQ(states->getState(call, state), 0);
     EXPECT_EQ(state.endReason, ConversationEndReason_UserTerminatedLocally);
     EXPECT_EQ(state.statistics.audioChannels.size(), 1u);
