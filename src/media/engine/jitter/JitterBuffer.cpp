@@ -250,7 +250,7 @@ void JitterBuffer::pull(std::span<std::int16_t, 480> block) {
         const std::lock_guard arriving(impl.arriving);
         impl.longestWait = std::max<std::int64_t>(impl.arrivals.longestWait(), impl.minimumDelay);
         if (impl.voice && impl.voice->decoder->hasRedundancy() && impl.figures.isLossy()) {
-            impl.longestWait = std::max(impl.longestWait, impl.packetDuration);
+            impl.longestWait += impl.packetDuration;  // until the one that repeats it is here, too
         }
         impl.wanted = impl.longestWait - impl.arrivals.soonest();
     }
