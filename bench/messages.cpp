@@ -1,8 +1,10 @@
-// Ten thousand messages between two phones, beside the same requests between two bare SIP stacks.
+// Ten thousand messages between two phones, one by one and in a chat, beside the same requests
+// between two bare SIP stacks.
 
 #include <benchmark/benchmark.h>
 #include <orvane/Phone.h>
 #include <orvane/SipAccountManager.h>
+#include <orvane/SipChatManager.h>
 #include <orvane/SipInstantMessageManager.h>
 
 #include "../tests/Program.h"
@@ -90,7 +92,9 @@ using namespace Orvane;
 using namespace Orvane::SipAccount;
 using namespace Orvane::SipInstantMessage;
 
-class Person final : public SipAccountHandler, public SipInstantMessageHandler {
+class Person final : public SipAccountHandler,
+                     public SipInstantMessageHandler,
+                     public SipChat::SipChatHandler {
 public:
     explicit Person(int port) {
         phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
@@ -105,6 +109,7 @@ public:
         account = accounts->create(settings);
         accounts->setHandler(account, this);
         messages->setHandler(account, this);
+        chats->setHandler(account, this);
         accounts->enable(account);
         while (!isReady) phone->process(10);
     }
@@ -112,8 +117,10 @@ public:
 
     Phone* const phone = Phone::create();
     SipInstantMessageManager* const messages = SipInstantMessageManager::getInterface(phone);
+    SipChat::SipChatManager* const chats = SipChat::SipChatManager::getInterface(phone);
     SipAccountHandle account;
     bool isReady = false;
+    bool isChatting = false;
     int delivered = 0;
 
 private:
@@ -135,25 +142,53 @@ private:
         throw std::runtime_error(event.signalingResponseText.c_str());
     }
     int onError(SipAccountHandle, const SipAccount::ErrorEvent&) override { return 0; }
+
+    int onNewChat(SipChat::SipChatHandle chat, const SipChat::NewChatEvent&) override {
+        isChatting = true;
+        return chats->accept(chat);
+    }
+    int onSendMessageSuccess(SipChat::SipChatHandle,
+                             const SipChat::SendMessageSuccessEvent&) override {
+        return ++delivered;
+    }
+    int onError(SipChat::SipChatHandle, const SipChat::ErrorEvent& event) override {
+        throw std::runtime_error(event.errorText.c_str());
+    }
 };
 
 void betweenPhones(benchmark::State& state) {
+    const bool inChat = state.range(0) != 0;
     const int bobsPort = resip::freePort();
     Person alice(resip::freePort()), bob(bobsPort);
     const std::string target = "sip:a@127.0.0.1:" + std::to_string(bobsPort);
+    const auto process = [&] {
+        bob.phone->process(SipAccountManager::kBlockingModeNonBlocking);
+        alice.phone->process(1);
+    };
+    const SipChat::SipChatHandle chat = alice.chats->createChat(alice.account);
+    if (inChat) {
+        alice.chats->addParticipant(chat, target);
+        alice.chats->start(chat);
+        while (!alice.isChatting) process();
+    }
     for (auto _ : state) {
         for (int sent = 0; alice.delivered < kMessages;) {
             for (; sent < kMessages && sent < alice.delivered + kAtOnce; ++sent) {
-                alice.messages->sendMessage(alice.account, target, "hello", 5,
-                                            SipInstantMessageManager::MimeType_TextPlain, "");
+                if (inChat) {
+                    alice.chats->sendMessage(chat, "hello", CPM::MimeType_TextPlain, nullptr, {});
+                } else {
+                    alice.messages->sendMessage(alice.account, target, "hello", 5,
+                                                SipInstantMessageManager::MimeType_TextPlain, "");
+                }
             }
-            bob.phone->process(SipAccountManager::kBlockingModeNonBlocking);
-            alice.phone->process(1);
+            process();
         }
     }
     state.SetItemsProcessed(kMessages);
 }
 BENCHMARK(betweenPhones)
+    ->ArgName("chat")
+    ->DenseRange(0, 1)
     ->Iterations(1)
     ->MeasureProcessCPUTime()
     ->UseRealTime()

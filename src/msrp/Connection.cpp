@@ -16,8 +16,9 @@
 namespace Orvane::Msrp {
 namespace {
 
-constexpr int kUnsentInKernel = 128 * 1024;  ///< a cancel and an answer are soon on their way
-constexpr int kChunksInARow = 16;            ///< then others on the thread have a turn
+constexpr int kUnsentInKernel = 128 * 1024;    ///< a cancel and an answer are soon on their way
+constexpr int kChunksInARow = 16;              ///< then others on the thread have a turn
+constexpr std::size_t kWorthACall = 8 * 1024;  ///< of the system
 constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
 
 }  // namespace
@@ -79,13 +80,15 @@ void Connection::detach(SessionImpl& session) {
 // ---- Out
 
 void Connection::wantToWrite() {
-    if (!isClosed()) mStack.mReactor.watchWriting(mFd, true);
+    if (!isClosed() && !std::exchange(mWantsToWrite, true)) mStack.mReactor.watchWriting(mFd, true);
 }
 
 void Connection::onWritable() {
     for (int chunk = 0; chunk < kChunksInARow; ++chunk) {
         if (!write()) return;
-        if (!fill()) return mStack.mReactor.watchWriting(mFd, false);
+        if (fill()) continue;
+        mWantsToWrite = false;
+        return mStack.mReactor.watchWriting(mFd, false);
     }
 }
 
@@ -108,8 +111,15 @@ bool Connection::write() {
     }
 }
 
-/// Takes the next chunk of the session whose turn it is. False when nobody has one.
+/// Takes a chunk, and more as long as they are small. False when nobody has one.
 bool Connection::fill() {
+    while (mOut.size() < kWorthACall && takeChunk()) {
+    }
+    return !mOut.empty();
+}
+
+/// The next one of the session whose turn it is.
+bool Connection::takeChunk() {
     if (isClosed() || mUnanswered >= mStack.mLimits.mostUnanswered) return false;
     for (std::size_t i = 0; i < mSessions.size(); ++i) {
         SessionImpl* const session = mSessions.front();
@@ -120,7 +130,7 @@ bool Connection::fill() {
         if (mOpen.empty()) mWaitingSinceMs = resip::Clock::monoMs();
         mOpen[chunk.transactionId] = {session, chunk.messageId, chunk.bytes};
         mUnanswered += chunk.bytes;
-        mOut = std::move(chunk.text);
+        mOut.empty() ? mOut.swap(chunk.text) : void(mOut += chunk.text);
         return true;
     }
     return false;

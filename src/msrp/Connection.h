@@ -40,6 +40,7 @@ private:
     void onWritable() override;
     bool write();
     bool fill();
+    bool takeChunk();
 
     bool onFrame(const Frame& frame) override;
     bool onBody(std::span<const char> bytes) override;
@@ -55,6 +56,7 @@ private:
 
     std::string mOut;  ///< what the socket takes now, from mWritten on
     std::size_t mWritten = 0;
+    bool mWantsToWrite = false;
     std::string mUrgent;                   ///< answers and reports
     std::map<std::string, Request> mOpen;  ///< requests without answer, by transaction
     std::uint64_t mUnanswered = 0;         ///< bytes in them
