@@ -33,6 +33,12 @@ bool parseNamed(const orv::string& text, resip::NameAddr& address) {
 
 }  // namespace
 
+orv::string Account::address() const {
+    const SipAccountSettings& settings = getSettings();
+    return "sip:" + std::string(settings.username) + "@" +
+           (settings.domain.empty() ? "unknown" : std::string(settings.domain));
+}
+
 bool Account::isFromServer(const resip::SipMessage& message) const {
     return message.getSource() == server();
 }

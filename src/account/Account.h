@@ -32,6 +32,8 @@ public:
     /// Those for the present network. Valid until others are applied.
     virtual const SipAccountSettings& getSettings() const = 0;
     virtual bool isEnabled() const noexcept = 0;
+    /// Where others find the user: "sip:bob@example.org".
+    orv::string address() const;
     /// Tells the handler of the account.
     virtual void fireError(const orv::string& text) = 0;
 

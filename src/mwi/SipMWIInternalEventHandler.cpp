@@ -26,11 +26,6 @@ void SipMWIInternalEventHandler::leave() {
     mAccount.setMessageSummaryHandler(nullptr);
 }
 
-orv::string SipMWIInternalEventHandler::ownAddress() const {
-    const SipAccount::SipAccountSettings& settings = mAccount.getSettings();
-    return "sip:" + std::string(settings.username) + "@" + std::string(settings.domain);
-}
-
 // ---- What subscriptions tell
 
 int SipMWIInternalEventHandler::onNewSubscription(SipEventSubscriptionHandle subscription,

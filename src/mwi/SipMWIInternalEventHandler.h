@@ -16,8 +16,6 @@ public:
 
     /// The module goes, and the subscriptions soon after it.
     void leave();
-    /// Whom to ask: the account's own address.
-    orv::string ownAddress() const;
 
 private:
     void adornMasterProfile(resip::MasterProfile&) override {}

@@ -12,6 +12,7 @@ SipMessageWaitingIndicationManager* SipMessageWaitingIndicationManager::getInter
 SipMWIManagerInterface::SipMWIManagerInterface(PhoneInterface* phone,
                                                SipAccount::SipAccountInterface* accounts)
     : FeatureModule(phone, accounts, "SipMWIManager"),
+      mPhone(phone),
       mEvents(SipEvent::SipEventManagerInterface::get(phone,
                                                       SipEvent::SipEventManagerInterface::kName)),
       mPreEnabled(accounts->subscribeAccountPreEnabled(
@@ -40,10 +41,9 @@ int SipMWIManagerInterface::applySubscriptionSettings(SipEventSubscriptionHandle
 
 int SipMWIManagerInterface::start(SipEventSubscriptionHandle subscription) {
     return post([=, this] {
-        const SipAccountHandle account = mEvents->accountOf(subscription);
-        const auto* const engine = account ? engineOf(account, "start") : nullptr;
-        if (!engine) return;
-        mEvents->addParticipantImpl(subscription, engine->ownAddress(), false);
+        const auto* const account = accounts().getAccount(mEvents->accountOf(subscription));
+        if (!account) return;
+        mEvents->addParticipantImpl(subscription, account->address(), false);
         mEvents->start(subscription);
     });
 }

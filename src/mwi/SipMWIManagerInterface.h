@@ -31,6 +31,7 @@ class SipMWIManagerInterface final
 public:
     SipMWIManagerInterface(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts);
 
+    PhoneInterface* phone() const { return mPhone; }
     SipEvent::SipEventManagerInterface& events() const { return *mEvents; }
     void Release() override;
 
@@ -57,6 +58,7 @@ public:
 private:
     ~SipMWIManagerInterface() override = default;
 
+    PhoneInterface* const mPhone;
     SipEvent::SipEventManagerInterface* const mEvents;
     const std::shared_ptr<const void> mPreEnabled;  ///< keeps us told of accounts
 };

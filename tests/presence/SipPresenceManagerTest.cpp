@@ -1,0 +1,161 @@
+#include <gtest/gtest.h>
+#include <orvane/SipPresenceEventManager.h>
+
+#include "TestPhone.h"
+#include "sip/Kamailio.h"
+
+namespace Orvane {
+namespace SipPresence {
+namespace {
+
+/// Somebody who watches contacts, shows his own state, and keeps a log of both.
+class Friend final : public TestPhone,
+                     public SipPresenceSubscriptionHandler,
+                     public SipPresencePublicationHandler {
+public:
+    explicit Friend(const char* name, int registrar = 0) : TestPhone(name, registrar) {
+        presence->setHandler(account, this);
+        presence->setPublicationHandler(account, this);
+        enable();
+    }
+    SipEventSubscriptionHandle watch(const orv::string& whom) {
+        const auto contact = presence->createSubscription(account);
+        SipPresenceSubscriptionSettings settings;
+        settings.minTimeBeforeResubscribeInSeconds = 0;
+        presence->applySubscriptionSettings(contact, settings);
+        presence->addParticipant(contact, whom);
+        presence->start(contact);
+        return contact;
+    }
+    /// Waits for these words to be the last ones, while `other` gets on with his work.
+    ::testing::AssertionResult hears(const std::string& words, Friend& other) {
+        const bool all =
+            until([&] { return heard.ends_with(words); }, 10'000, [&] { other.phone->process(1); });
+        const std::string was = std::exchange(heard, "");
+        return all ? ::testing::AssertionSuccess() : ::testing::AssertionFailure() << was;
+    }
+
+    SipPresenceManager* const presence = SipPresenceManager::getInterface(phone);
+    std::string heard;
+    SipEventSubscriptionHandle watcher = 0;
+
+private:
+    int note(const std::string& what) {
+        heard += what + " ";
+        return 0;
+    }
+    int onNewSubscription(SipEventSubscriptionHandle subscription,
+                          const NewPresenceSubscriptionEvent& event) override {
+        if (event.subscriptionType == SipEvent::SipSubscriptionType_Outgoing) return 0;
+        watcher = subscription;
+        return note("asked");
+    }
+    int onSubscriptionEnded(SipEventSubscriptionHandle,
+                            const PresenceSubscriptionEndedEvent& event) override {
+        return note("ended:" + std::to_string(event.statusCode));
+    }
+    int onIncomingPresenceStatus(SipEventSubscriptionHandle,
+                                 const IncomingPresenceStatusEvent& event) override {
+        std::string what = std::to_string(event.cannedStatus);
+        for (const Person& person : event.presence.persons) {
+            for (const Note& note : person.notes) {
+                if (!note.text.empty()) what += ":" + std::string(note.text);
+            }
+        }
+        return note(what);
+    }
+    int onPresenceReadyToSend(SipEventSubscriptionHandle subscription,
+                              const PresenceReadyToSendEvent& event) override {
+        Presence mine = event.presence;
+        mine.persons[0].notes = {Note{"changed", {}, {}}};
+        return presence->notify(subscription, mine);
+    }
+    int onError(SipEventSubscriptionHandle, const ErrorEvent& event) override {
+        return note("error:" + std::string(event.errorText));
+    }
+    int onPublicationRemove(SipEventPublicationHandle,
+                            const PresencePublicationRemoveEvent&) override {
+        return note("removed");
+    }
+    int onError(SipEventPublicationHandle, const PresencePublicationErrorEvent& event) override {
+        return note("error:" + std::string(event.errorText));
+    }
+};
+
+using SipPresenceManagerTest = OnNetwork;
+
+TEST_F(SipPresenceManagerTest, ContactsSeeEachOtherWithoutAServer) {
+    Using<Friend> alice("alice"), bob("bob");
+    auto* const queues = SipPresenceEventManager::getInterface(alice->presence);
+    EventQueueRegistration queue;
+    queues->registerEventQueue(queue, {EventType_IncomingPresenceStatus});
+
+    const auto contact = alice->watch(bob->uri);
+    ASSERT_TRUE(bob->hears("asked ", *alice));
+    bob->presence->accept(bob->watcher, CannedStatus_Busy, {"in a meeting"});
+    bob->presence->notify(bob->watcher, CannedStatus_Away);
+    EXPECT_TRUE(alice->hears("1100:in a meeting 1200 ", *bob));
+    bob->presence->preparePresence(bob->watcher, CannedStatus_DND);
+    EXPECT_TRUE(alice->hears("1500:changed ", *bob));
+
+    orv::vector<SipPresenceSnapshot> snapshots;
+    EXPECT_EQ(queues->getEvents(queue.queueId, 0, snapshots, -1), 0);
+    ASSERT_EQ(snapshots.size(), 3u);
+    EXPECT_EQ(snapshots[2].cannedStatus, CannedStatus_DND);
+    EXPECT_EQ(snapshots[2].subscriptionHandle, contact);
+    EXPECT_EQ(snapshots[2].remoteAddress, bob->uri);
+
+    // Who refuses for now is asked again, at the latest when he asks himself.
+    bob->presence->reject(bob->watcher, 480);
+    EXPECT_TRUE(alice->hears("ended:0 ", *bob));
+    bob->heard.clear();
+    bob->watch(alice->uri);
+    EXPECT_TRUE(alice->hears("asked ", *bob));
+    EXPECT_TRUE(bob->hears("asked ", *alice));
+    alice->presence->end(contact);
+}
+
+TEST_F(SipPresenceManagerTest, AServerTellsOfContacts) {
+    if (!resip::Kamailio::isInstalled("presence")) {
+        GTEST_SKIP() << "needs kamailio-presence-modules";
+    }
+    resip::Kamailio server{R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+loadmodule "db_text.so"
+loadmodule "presence.so"
+loadmodule "presence_xml.so"
+modparam("presence|presence_xml", "db_url", "text://$FOLDER/tables")
+modparam("presence", "server_address", "sip:127.0.0.1:$PORT")
+modparam("presence_xml", "force_active", 1)
+
+request_route {
+    if (is_method("REGISTER")) { save("location"); exit; }
+    if (is_method("PUBLISH")) { handle_publish(); exit; }
+    if (is_method("SUBSCRIBE")) { handle_subscribe(); exit; }
+}
+)"};
+    std::filesystem::copy("/usr/share/kamailio/dbtext/kamailio", server.folder() + "/tables");
+    server.start();
+    Using<Friend> alice("alice", server.port), bob("bob", server.port);
+    alice->watch(bob->uri);
+    const auto mine = bob->presence->createPublication(bob->account, {});
+    bob->presence->publish(mine, CannedStatus_Busy, {"in a meeting"});
+    EXPECT_TRUE(alice->hears("1100:in a meeting ", *bob));
+    for (const CannedStatus status :
+         {CannedStatus_Available, CannedStatus_Away, CannedStatus_OnThePhone,
+          CannedStatus_NotAvailable, CannedStatus_DND, CannedStatus_Idle, CannedStatus_Other,
+          CannedStatus_AppearOffline}) {
+        bob->presence->publish(mine, status);
+        EXPECT_TRUE(alice->hears(std::to_string(status) + " ", *bob));
+    }
+    bob->presence->publish(mine, CannedStatus_Available);
+    EXPECT_TRUE(alice->hears("1000 ", *bob));
+    bob->presence->endPublish(mine);
+    EXPECT_TRUE(alice->hears("1600 ", *bob)) << "signed off";
+    EXPECT_TRUE(bob->hears("removed ", *alice));
+}
+
+}  // namespace
+}  // namespace SipPresence
+}  // namespace Orvane
