@@ -52,7 +52,7 @@ SipPresenceManagerInterface::SipPresenceManagerInterface(PhoneInterface* phone,
       mPublications(SipEvent::SipEventPublicationManagerInterface::get(
           phone, SipEvent::SipEventPublicationManagerInterface::kName)),
       mConfiguration(SipPresenceConfigurationManager::getInterface(phone)),
-      mPublicationEvents(phone, false, LogSubsystem::SIP_PRESENCE),
+      mPublicationEvents(phone->getSdkReactor(), callbackFifo(), false, LogSubsystem::SIP_PRESENCE),
       mResubscription(phone->getSdkReactor(), *mEvents),
       mPreEnabled(accounts->subscribeAccountPreEnabled(
           [this](SipAccountHandle account, const SipAccount::SipAccountPreEnabledEvent&) {

@@ -35,7 +35,7 @@ class SipPresenceManagerInterface final
       public SipPresenceManager,
       public SipPresenceManagerInternal {
 public:
-    using PublicationEvents = EventSource2<EventHandler<SipPresencePublicationHandler>>;
+    using PublicationEvents = EventHandler<SipPresencePublicationHandler>;
 
     SipPresenceManagerInterface(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts);
 
@@ -120,8 +120,7 @@ private:
     SipEvent::SipEventPublicationManagerInterface* const mPublications;
     SipPresenceConfigurationManager* const mConfiguration;
     PublicationEvents mPublicationEvents;
-    AppHandlers<SipPresencePublicationHandler> mPublicationHandlers{mPublicationEvents,
-                                                                    mPublicationEvents};
+    AppHandlers<SipPresencePublicationHandler> mPublicationHandlers{*this, mPublicationEvents};
     Resubscription mResubscription;
     const std::shared_ptr<const void> mPreEnabled;  ///< keeps us told of accounts
 };

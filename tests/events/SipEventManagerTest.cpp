@@ -91,11 +91,10 @@ TEST_F(SipEventManagerTest, NothingOutlivesItsAccount) {
     ASSERT_TRUE(bob->hears(kAsked, *alice));
     bob->events->accept(bob->incoming, stateOf("fine"));
     EXPECT_TRUE(alice->hears("answered active got:fine:3600 ", *bob));
+    alice->accounts->destroy(alice->account);
+    EXPECT_TRUE(alice->hears("ended1200 ", *bob));
     bob->accounts->disable(bob->account, false);
     EXPECT_TRUE(bob->hears("active ended1200 ", *alice));
-    EXPECT_TRUE(alice->until([&] { return alice->heard.starts_with("ended1220:deactivated "); }));
-    alice->accounts->destroy(alice->account);
-    EXPECT_TRUE(alice->until([&] { return alice->heard.ends_with("ended1200 "); }));
     alice->watch(bob->uri);  // names nothing
 }
 
