@@ -1,12 +1,13 @@
 #include "AudioInterface.h"
 
+#include <orvane/CompletionQueue.h>
+
 #include "base/json/WriteMember.h"
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/codecs/G729CodecImpl.h"
 #include "media/codecs/OpusCodecImpl.h"
 #include "media/engine/VoEConference.h"
 #include "media/stack/MediaStackImpl.h"
-#include "phone/CompletionQueue.h"
 
 namespace Orvane {
 

@@ -1,9 +1,9 @@
 #include <orvane/AndroidAudio.h>
 #include <orvane/AudioEventManager.h>
+#include <orvane/CompletionQueue.h>
 
 #include "TestMedia.h"
 #include "media/engine/TestFolder.h"
-#include "phone/CompletionQueue.h"
 
 namespace Orvane::Media {
 namespace {
@@ -91,6 +91,7 @@ struct Completions final : PhoneModule, CompletionQueue {
         answers[std::string(uri.view())] +=
             std::to_string(status) + std::string(error.view()) + std::string(result.view());
     }
+    bool registerWebhook(const orv::string&, CompletionCallback, void*) override { return false; }
     void Release() override {}
 };
 

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <orvane/PeerConnectionHandler.h>
+
+namespace Orvane {
+
+class Phone;
+
+namespace PeerConnection {
+
+/// Sound with a web page, or with any other WebRTC peer, without SIP. The application carries the
+/// descriptions to and fro as it likes.
+///
+///     const auto pc = peers->createPeerConnection();
+///     peers->setHandler(pc, &handler);
+///     peers->setDefaultSettings(pc, settings);
+///     peers->configureMedia(pc, peers->createMediaStream(), audio);
+///
+/// To call: `createOffer`, `setLocalDescription` with what `onCreateOfferResult` brings, and
+/// `setRemoteDescription` with the peer's answer. To be called: `setRemoteDescription`,
+/// `createAnswer`, `setLocalDescription`. Later offers go the same way, from either side.
+///
+/// What people trip over:
+/// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers. A page
+///   with `bundlePolicy: "max-bundle"` must make the first offer.
+/// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
+///   sends its text.
+/// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
+/// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
+///
+/// Any thread. Calls return at once; what becomes of them, the handler hears.
+class ORVANE_API PeerConnectionManager {
+public:
+    static constexpr int kBlockingModeNonBlocking = -1;
+    static constexpr int kBlockingModeInfinite = 0;
+    static constexpr int kPeerConnectionModuleDisabled = -1;
+
+    /// Null for a null phone and for one that ends.
+    static PeerConnectionManager* getInterface(Phone* phone);
+
+    /// Runs the handlers, and so does Phone::process, which has the same timeouts.
+    virtual int process(int timeoutMs) = 0;
+    virtual void interruptProcess() = 0;
+    virtual void setCallbackHook(void (*hook)(void*), void* context) = 0;  ///< does nothing
+
+    virtual PeerConnectionHandle createPeerConnection() = 0;
+    /// Null removes the handler, which is out of use when this returns.
+    virtual int setHandler(PeerConnectionHandle connection, PeerConnectionHandler* handler) = 0;
+    virtual int setDefaultSettings(PeerConnectionHandle connection,
+                                   const PeerConnectionSettings& settings) = 0;
+
+    // ---- Descriptions
+
+    virtual int createOffer(PeerConnectionHandle connection) = 0;
+    virtual int createAnswer(PeerConnectionHandle connection) = 0;
+    /// With a `webhook`, a URI that is registered with the CompletionQueue, the result goes there
+    /// as well: the media in use as JSON. An error goes there alone.
+    virtual int setLocalDescription(PeerConnectionHandle connection,
+                                    const SessionDescription& description,
+                                    const orv::string& webhook) = 0;
+    virtual int setLocalDescription(PeerConnectionHandle connection,
+                                    const SessionDescription& description) = 0;
+    virtual int setRemoteDescription(PeerConnectionHandle connection,
+                                     const SessionDescription& description,
+                                     const orv::string& webhook) = 0;
+    virtual int setRemoteDescription(PeerConnectionHandle connection,
+                                     const SessionDescription& description) = 0;
+    /// The handler is forgotten after the last event that is under way.
+    virtual int close(PeerConnectionHandle connection) = 0;
+
+    // ---- Media
+
+    virtual MediaStreamHandle createMediaStream() = 0;
+    /// Adds a medium, or changes it; the next offer or answer says so.
+    virtual int configureMedia(PeerConnectionHandle connection, MediaStreamHandle mediaStream,
+                               const PeerConnectionMediaInfo& info) = 0;
+    virtual int startWebVideoServer(PeerConnectionHandle connection,
+                                    MediaStreamHandle mediaStream) = 0;
+
+    /// Plays to the peer, once it can hear it: "tone:5;duration=300", "file:/greeting.wav",
+    /// "seq:tone=440,0,300;silence=200" or, until it is stopped, "silence:".
+    virtual PlaySoundHandle playSound(PeerConnectionHandle connection,
+                                      const orv::string& resourceUri, bool repeat) = 0;
+    virtual int stopPlaySound(PeerConnectionHandle connection, PlaySoundHandle sound) = 0;
+
+    /// For how long sound goes on after a stream has ended, so that the device stays open for the
+    /// next. For all connections.
+    virtual int setCloseAudioDeviceDelay(int msecs) = 0;
+
+    /// Sends the same sound to the audio lines of another description.
+    virtual int addAdditionalDestination(PeerConnectionHandle connection,
+                                         const SessionDescription& receiver) = 0;
+    virtual int removeAdditionalDestination(PeerConnectionHandle connection,
+                                            const SessionDescription& receiver) = 0;
+
+    /// `onMediaInactivity` tells when nothing comes on any stream.
+    virtual int startIncomingMediaInactivityMonitor(PeerConnectionHandle connection) = 0;
+    virtual int stopIncomingMediaInactivityMonitor(PeerConnectionHandle connection) = 0;
+    /// Writes a record of each stream into the log, every two seconds.
+    virtual int startLoggingMediaStatistics(PeerConnectionHandle connection) = 0;
+    virtual int stopLoggingMediaStatistics(PeerConnectionHandle connection) = 0;
+
+    /// Holds for streams that come later, too.
+    virtual int pauseAudioReceive(PeerConnectionHandle connection) = 0;
+    virtual int resumeAudioReceive(PeerConnectionHandle connection) = 0;
+
+    /// Gives what the peer says to the application, on a thread that only serves such callbacks.
+    /// 0: the configuration is refused.
+    virtual unsigned int addAudioCallback(PeerConnectionHandle connection,
+                                          const AudioCallbackConfig& config) = 0;
+    /// The callback gets a final call for each stream.
+    virtual int removeAudioCallback(PeerConnectionHandle connection, unsigned int callbackId) = 0;
+
+protected:
+    virtual ~PeerConnectionManager() = default;
+};
+
+}  // namespace PeerConnection
+}  // namespace Orvane
