@@ -130,12 +130,15 @@ TEST_F(VideoCall, ShowsEachTheOther) {
 
 TEST_F(VideoCall, BaresipSendsThePictureBack) {
     if (!resip::Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
-    for (const std::string codec : {"VP8"}) {
+    // It takes the rate in kbit/s for one and in bit/s for the other.
+    for (const auto& [codec, rate] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"VP8", "500"}, {"H264", "500000"}}) {
         SCOPED_TRACE(codec);
         resip::Baresip baresip("ausine,440", "",
                                "module vidbridge.so\nmodule vp8.so\nmodule avcodec.so\n"
                                "video_source vidbridge,y\nvideo_display vidbridge,y\n"
-                               "video_size 640x360\nvideo_bitrate 500\nvideo_fps 30\n");
+                               "video_size 640x360\nvideo_fps 30\nvideo_bitrate " +
+                                   rate + "\n");
         Using<Watcher> alice("alice");
         const Camera camera(*alice);
         alice->enable();
