@@ -70,23 +70,30 @@ int levelFor(int macroblocksPerSecond) {
 }  // namespace
 
 OpenH264CodecImpl::OpenH264CodecImpl(const webrtc::VideoCodec& engineCodec)
-    : ZmsiVideoCodec({"H.264", 90, 90000, 90000}, "H264"), mEngineCodec(engineCodec) {
+    : ZmsiVideoCodec({"H.264", 90, 90000, 90000}, "H264"),
+      mEngineCodec(engineCodec),
+      mPayloadTypes{kMode0Type, kMode1Type},
+      mLevel(kOwnLevel) {
     maxInstances = 3;
-    mForms.resize(2);
     describe();
 }
 
 void OpenH264CodecImpl::describe() {
-    if (mForms.size() != 2) return;
     mForms.clear();
     for (const int mode : {mPrefersMode0 ? 0 : 1, mPrefersMode0 ? 1 : 0}) {
-        Form form{mEngineCodec, describeLevel(kBaseline, kOwnLevel) +
-                                    ";packetization-mode=" + std::to_string(mode)};
-        form.codec.plType = mode == 0 ? kMode0Type : kMode1Type;
+        if (!mHasMode[mode]) continue;
+        Form form{mEngineCodec,
+                  describeLevel(kBaseline, mLevel) + ";packetization-mode=" + std::to_string(mode)};
+        form.codec.plType = mPayloadTypes[mode];
         form.codec.packetizationMode = mode;
-        form.codec.level = kOwnLevel;
+        form.codec.level = mLevel;
         mForms.push_back(std::move(form));
     }
+}
+
+void OpenH264CodecImpl::setPayloadType(int type) {
+    for (const Form& form : mForms) mPayloadTypes[form.codec.packetizationMode] = type--;
+    describe();
 }
 
 void OpenH264CodecImpl::setPreferSingleNalUnitMode(bool prefer) {
@@ -94,14 +101,14 @@ void OpenH264CodecImpl::setPreferSingleNalUnitMode(bool prefer) {
     describe();
 }
 
+void OpenH264CodecImpl::setLevel(int level) {
+    mLevel = level;
+    describe();
+}
+
 void OpenH264CodecImpl::setModeEnabled(int mode, bool enabled) {
-    if (!enabled && mForms.size() == 2) {
-        std::erase_if(mForms,
-                      [&](const Form& form) { return form.codec.packetizationMode == mode; });
-    } else if (enabled && mForms.size() == 1 && mForms[0].codec.packetizationMode != mode) {
-        mForms.resize(2);
-        describe();
-    }
+    mHasMode[mode] = enabled || !mHasMode[1 - mode];
+    describe();
 }
 
 bool OpenH264CodecImpl::meansTheSame(std::string_view own, std::string_view remote) const {

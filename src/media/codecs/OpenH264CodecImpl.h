@@ -15,6 +15,10 @@ public:
     void setNonInterleavedModeEnabled(bool enabled) { setModeEnabled(1, enabled); }
     void setPreferSingleNalUnitMode(bool prefer);
 
+    /// What peers are told that we take: 31 is level 3.1.
+    void setLevel(int level);
+    void setPayloadType(int type) override;
+
     bool meansTheSame(std::string_view own, std::string_view remote) const override;
     void negotiateFormatParameters(std::string_view remote,
                                    webrtc::VideoCodec& sent) const override;
@@ -26,7 +30,10 @@ private:
     void describe();
 
     const webrtc::VideoCodec mEngineCodec;
+    int mPayloadTypes[2];  ///< by the mode
+    bool mHasMode[2] = {true, true};
     bool mPrefersMode0 = false;
+    int mLevel;
 };
 
 }  // namespace webrtc_recon

@@ -27,7 +27,7 @@ public:
     /// The preferred one first.
     const std::vector<Form>& forms() const { return mForms; }
     /// Of the first form; each further one has one less.
-    void setPayloadType(int type);
+    virtual void setPayloadType(int type);
 
     /// Whether a peer that writes this a=fmtp means the form that has that one.
     virtual bool meansTheSame(std::string_view /*own*/, std::string_view /*remote*/) const {

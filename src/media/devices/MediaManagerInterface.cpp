@@ -1,6 +1,7 @@
 #include "MediaManagerInterface.h"
 
 #include "MediaStackUser.h"
+#include "VideoInterface.h"
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/engine/VoEBase.h"
 #include "media/stack/EngineInterfaces.h"
@@ -160,6 +161,9 @@ int MediaManagerInterface::setMoHEnabled(bool enabled) {
 int MediaManagerInterface::setDevicePerformanceProfile(DevicePerformanceProfile profile) {
     LOG_AT(Info, LogSubsystem::MEDIA, "setDevicePerformanceProfile = " << profile);
     return post([this, profile] {
+        auto* const video =
+            dynamic_cast<VideoInterface*>(mPhone->getInterfaceByName("VideoInterface"));
+        if (video) video->updatePerformanceProfile(profile);
         const auto opus = mStack->codecs().getAudioCodecByName("opus", -1);
         if (!opus) return;
         if (profile == DevicePerformanceProfile_Mobile) opus->codec.complexity = 5;

@@ -55,6 +55,12 @@ void VideoMixer::reconnectCaptureDevice() {
     mIsMuted = false;
     update();
 }
+void VideoMixer::reconnect(int channel) {
+    for (Member& member : mMembers) {
+        if (member.stream->channel() == channel) member.capture = -1;
+    }
+    update();
+}
 void VideoMixer::addVideoRenderer(int channel, void* surface, webrtc::SurfaceType type) {
     mTargets[channel] = {surface, type};
     update();

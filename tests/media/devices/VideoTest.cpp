@@ -1,0 +1,163 @@
+#include <orvane/Video.h>
+#include <orvane/VideoExt.h>
+
+#include "Screen.h"
+#include "TestMedia.h"
+#include "media/Viewer.h"
+#include "media/devices/ScreenShare.h"
+#include "platform/Display.h"
+
+namespace Orvane::Media {
+namespace {
+
+using webrtc::Viewer;
+
+/// Somebody who shows something, and writes down what he hears of it.
+class VideoPerson : public VideoHandler,
+                    public ScreenShareHandler,
+                    public ScreenshareDeviceListHandler {
+public:
+    VideoPerson() { video->setHandler(this); }
+    ~VideoPerson() override { phone.release(); }
+
+    bool hears(const std::string& text) {
+        return phone.drive([&] { return heard.find(text) != heard.npos; });
+    }
+    unsigned find(const std::string& title) const {
+        for (const auto& device : screens) {
+            if (device.title == title.c_str()) return device.id;
+        }
+        return 0;
+    }
+
+    TestMedia phone{AudioLayers_Dummy};
+    Video* const video = Video::getInterface(phone.media);
+    VideoExt* const ext = VideoExt::getInterface(phone.media);
+    std::string heard;
+    orv::vector<ScreenshareDeviceInfo> screens;
+
+private:
+    int onVideoDeviceListUpdated(const VideoDeviceListUpdatedEvent&) override {
+        heard += "devices ";
+        return 0;
+    }
+    int onVideoCodecListUpdated(const VideoCodecListUpdatedEvent& event) override {
+        for (const auto& codec : event.codecInfo) heard += std::string(codec.codecName) + ' ';
+        return 0;
+    }
+    int onVideoCaptureStateChanged(const VideoCaptureStateChangedEvent& event) override {
+        heard += "state" + std::to_string(event.state) + ' ';
+        return 0;
+    }
+    void onScreenShareError() override { heard += "lost "; }
+    void onScreenshareDeviceListUpdated(const ScreenshareDeviceListEvent& event) override {
+        screens = event.devices;
+        heard += "screens ";
+    }
+};
+
+TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
+    Viewer viewer;
+    VideoPerson person;
+    person.video->queryCodecList();
+    person.video->setLocalVideoRenderTarget(viewer.surface(), VideoSurfaceType_Detect);
+    person.video->startCapture();
+    EXPECT_TRUE(person.hears("H.264 VP8 state4")) << person.heard;
+
+    person.video->setCaptureDevice(Video::kCustomSourceDevice);
+    person.video->startCapture();
+    EXPECT_TRUE(person.hears("state0")) << person.heard;
+    const auto picture = viewer.wait([](const auto&) { return true; });
+    EXPECT_EQ(picture.width, 1920);
+    EXPECT_EQ(picture.colour(.5, .5), "black");
+
+    // What stops always works.
+    person.video->setVideoApiEnabled(false);
+    EXPECT_NE(person.video->startCapture(), 0);
+    EXPECT_EQ(person.video->stopCapture(), 0);
+    EXPECT_TRUE(person.hears("state1")) << person.heard;
+    EXPECT_EQ(person.heard, "H.264 VP8 state4 state0 state1 ");
+}
+
+TEST(Video, SharesWhatWasChosenAndNothingInItsPlace) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen;
+    screen.addMonitors();
+    auto green = std::make_unique<Window>("green", 0, 0, 320, 240, 0x00ff00);
+    const Window red("red", 0, 0, 400, 300, 0xff0000);  // covers it
+
+    Viewer viewer;
+    VideoPerson person;
+    person.ext->queryScreenshareDeviceList(&person, true, true);
+    ASSERT_TRUE(person.hears("screens"));
+    EXPECT_NE(person.find("left (primary) - (640x720)") + person.find("right - (640x720)"), 0u);
+    ASSERT_NE(person.find("green"), 0u);
+
+    person.video->setLocalVideoRenderTarget(viewer.surface(), VideoSurfaceType_Control);
+    person.ext->setScreenshareCaptureDevice(person.find("green"));
+    person.video->setCaptureDevice(Video::kScreenShareDevice);
+    person.video->startCapture();
+    const auto picture = viewer.wait([](const auto& seen) { return seen.width == 320; });
+    EXPECT_EQ(picture.bars(), "green green green");
+    person.ext->queryScreenshareDeviceList(&person, false, true);
+    ASSERT_TRUE(person.hears("screens state0 screens"));
+    EXPECT_EQ(person.screens.size(), 2u) << "the border is among them";
+
+    green.reset();
+    EXPECT_TRUE(person.hears("state1"));
+    person.ext->setScreenshareCaptureDevice(12345678);  // nothing has this number
+    person.ext->startScreenshare(&person);
+    EXPECT_TRUE(person.hears("lost")) << person.heard;
+    EXPECT_EQ(person.heard, "screens state0 screens state1 lost ");
+}
+
+TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen;
+    const Window red("red", 0, 0, 320, 240, 0xff0000);
+    auto own = std::make_unique<Window>("own", 400, 0, 640, 480, 0x0000ff);
+
+    VideoPerson person;
+    person.ext->setScreenshareCaptureDevice(red.id);
+    person.video->setCaptureDevice(Video::kScreenShareDevice);
+    person.video->setLocalVideoRenderTarget(own->surface(), VideoSurfaceType_Detect);
+    person.video->startCapture();
+
+    const auto grabber = Display::shared()->grab(own->id);
+    const auto colourAt = [&](int x, int y) {
+        DisplayImage image;
+        if (grabber->grab(image) != Grabber::Result::Ok || x >= image.width) return 0U;
+        const std::uint8_t* const pixel = image.pixels + y * image.stride + 4 * x;
+        return pixel[2] * 65536U + pixel[1] * 256U + pixel[0];
+    };
+    const auto isRed = [](unsigned colour) { return (colour & 0xf0f0f0) == 0xf00000; };
+    EXPECT_TRUE(person.phone.drive([&] { return isRed(colourAt(320, 240)); }));
+    own->resize(800, 480);
+    EXPECT_TRUE(person.phone.drive([&] { return isRed(colourAt(400, 240)); }));
+    EXPECT_EQ(colourAt(20, 240) & 0xf0f0f0, 0u) << "the picture has lost its shape";
+
+    own.reset();  // the process lives on
+    person.phone.drive([n = 0]() mutable { return ++n == 40; });
+    person.video->stopCapture();
+    EXPECT_TRUE(person.hears("state1"));
+}
+
+TEST(ScreenShare, SendsSizesThatCodersTake) {
+    const struct {
+        int width, height, sentWidth, sentHeight;
+    } cases[] = {{1366, 768, 1360, 768},
+                 {1920, 1080, 1920, 1088},
+                 {800, 600, 800, 608},
+                 {5120, 1440, 4096, 1152},
+                 {7680, 4320, 4096, 2304},
+                 {3840, 3072, 3424, 2736},
+                 {7, 500, 2, 2}};
+    for (const auto& c : cases) {
+        const auto size = ScreenShare::sizeFor(c.width, c.height);
+        EXPECT_EQ(size.width, c.sentWidth) << c.width;
+        EXPECT_EQ(size.height, c.sentHeight) << c.width;
+    }
+}
+
+}  // namespace
+}  // namespace Orvane::Media
