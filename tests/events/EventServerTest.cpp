@@ -154,6 +154,64 @@ TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
     EXPECT_EQ(bob->heard, "");
 }
 
+TEST_F(EventServerTest, OneSubscriptionWatchesAList) {
+    resip::Kamailio server{R"(
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+loadmodule "db_text.so"
+loadmodule "presence.so"
+loadmodule "presence_xml.so"
+loadmodule "pua.so"
+loadmodule "rls.so"
+modparam("presence|presence_xml|pua|rls", "db_url", "text://$FOLDER/tables")
+modparam("presence|rls", "server_address", "sip:127.0.0.1:$PORT")
+modparam("presence_xml", "force_active", 1)
+modparam("pua", "outbound_proxy", "sip:127.0.0.1:$PORT")
+modparam("rls", "outbound_proxy", "sip:127.0.0.1:$PORT")
+modparam("rls", "xcap_db_url", "text://$FOLDER/tables")
+modparam("rls", "integrated_xcap_server", 1)
+modparam("rls", "db_mode", 2)
+modparam("rls", "waitn_time", 1)
+modparam("rls", "to_presence_code", 5)
+
+request_route {
+    if (is_method("REGISTER")) { save("location"); exit; }
+    if (is_method("PUBLISH")) { handle_publish(); exit; }
+    if (is_method("NOTIFY")) { rls_handle_notify(); exit; }
+    if (is_method("SUBSCRIBE")) {
+        $var(ret) = rls_handle_subscribe();
+        if ($var(ret) == 5) handle_subscribe();
+        exit;
+    }
+}
+)"};
+    clearTables(server);
+    // The list belongs to the watcher; a backslash stands before each colon of a text.
+    std::string list =
+        "<rls-services xmlns='urn:ietf:params:xml:ns:rls-services'><service "
+        "uri='sip:friends@example.com'><list xmlns='urn:ietf:params:xml:ns:resource-lists'>"
+        "<entry uri='sip:bob@example.com'/><entry uri='sip:carol@example.com'/></list>"
+        "<packages><package>presence</package></packages></service></rls-services>";
+    for (auto at = list.find(':'); at != list.npos; at = list.find(':', at + 2)) {
+        list.insert(at, "\\");
+    }
+    std::ofstream(server.folder() + "/tables/xcap", std::ios::app)
+        << "1:alice:example.com:" << list << ":8:etag:0:index:0\n";
+    server.start();
+    Using<Watcher> alice("alice", "presence", server.port);
+    Using<Publisher> bob("bob", server.port);
+    const auto publication = bob->create(bob->uri);
+    bob->publications->publish(publication, presenceOf("open"));
+    EXPECT_TRUE(bob->hears("ready taken "));
+    const auto subscription = alice->watchList("sip:friends@example.com");
+    EXPECT_TRUE(alice->until(
+        [&] { return alice->heard.find("sip:bob@example.com=<?xml") != alice->heard.npos; },
+        15'000))
+        << alice->heard;
+    EXPECT_NE(alice->heard.find("sip:carol@example.com="), alice->heard.npos);
+    alice->events->end(subscription);
+}
+
 TEST_F(EventServerTest, FailuresAreToldOnce) {
     resip::Kamailio server{R"(
 loadmodule "usrloc.so"

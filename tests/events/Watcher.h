@@ -34,6 +34,13 @@ public:
         events->start(subscription);
         return subscription;
     }
+    SipEventSubscriptionHandle watchList(const std::string& server) {
+        const auto subscription = events->createSubscription(account);
+        events->applySubscriptionSettings(subscription, settings);
+        events->setEventServer(subscription, server);
+        events->start(subscription);
+        return subscription;
+    }
     /// Waits for these words, while `other` gets on with his work, and forgets what he heard.
     ::testing::AssertionResult hears(const std::string& words, TestPhone& other, int ms = 5000) {
         const bool all =
@@ -76,6 +83,15 @@ private:
                              const IncomingEventStateEvent& event) override {
         const SipEventState& state = event.eventState;
         return note("got:" + std::string(state.content) + ":" + std::to_string(state.expires));
+    }
+    int onIncomingResourceList(SipEventSubscriptionHandle,
+                               const IncomingResourceListEvent& event) override {
+        std::string what = "list:";
+        for (const ResourceListItem& resource : event.resources) {
+            what += " " + std::string(resource.uri) + "=";
+            for (const auto& instance : resource.instances) what += std::string(instance.content);
+        }
+        return note(what);
     }
     int onSubscriptionStateChanged(SipEventSubscriptionHandle,
                                    const SubscriptionStateChangedEvent& event) override {

@@ -105,9 +105,13 @@ TEST_F(SipPresenceManagerTest, ContactsSeeEachOtherWithoutAServer) {
     EXPECT_EQ(snapshots[2].subscriptionHandle, contact);
     EXPECT_EQ(snapshots[2].remoteAddress, bob->uri);
 
-    // Who refuses for now is asked again, at the latest when he asks himself.
+    // Who refuses for now is asked again: when she wants it, or when he asks himself.
     bob->presence->reject(bob->watcher, 480);
     EXPECT_TRUE(alice->hears("ended:0 ", *bob));
+    alice->presence->refresh(contact);
+    EXPECT_TRUE(bob->hears("asked ", *alice));
+    bob->presence->reject(bob->watcher, 480);
+    EXPECT_TRUE(alice->hears("ended:480 ", *bob));
     bob->heard.clear();
     bob->watch(alice->uri);
     EXPECT_TRUE(alice->hears("asked ", *bob));
