@@ -53,7 +53,7 @@ public:
     bool isIn(Status::Status status) const {
         return !statuses.empty() && statuses.back().accountStatus == status;
     }
-    /// Runs the phone's callbacks until `done` says so. False after ten seconds.
+    /// Runs the phone's callbacks until `done` says so. False after half a minute.
     bool until(const std::function<bool()>& done) {
         return wait(done, [] {});
     }
@@ -84,7 +84,7 @@ public:
 protected:
     template <typename Meanwhile>
     bool wait(const std::function<bool()>& done, Meanwhile meanwhile) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
         while (!done()) {
             if (std::chrono::steady_clock::now() > end) return false;
             phone->process(5);

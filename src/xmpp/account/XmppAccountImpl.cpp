@@ -238,9 +238,8 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
         return scheduleConnect(kFirstDelayMs);
     }
     if (mState == State::Connected) {
-        const std::string server(mStream->remote());
         const orv::string preferred =
-            IpHelpers::getPreferredLocalIpAddress(IpHelpers::stripPort(server));
+            IpHelpers::getPreferredLocalIpAddress(mStream->remoteAddress());
         if (preferred.view() == mLocalInterface.view()) return keepAlive();
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "Network interface switch to " << preferred << " from " << mLocalInterface);
@@ -417,8 +416,7 @@ void XmppAccountImpl::connected(Status::Status status) {
     mWindowTimer.cancel();
     mConnectTimer.cancel();
     mResumeUntil = 0;
-    mLocalInterface =
-        IpHelpers::getPreferredLocalIpAddress(IpHelpers::stripPort(mStream->remote()));
+    mLocalInterface = IpHelpers::getPreferredLocalIpAddress(mStream->remoteAddress());
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
            "Connected to " << mStream->remote() << " via network interface " << mLocalInterface);
     keepAlive();

@@ -169,7 +169,10 @@ public:
             write(xml);
         }
         // A session that waits to be resumed sends it then.
-        if (mIsManaged) mSent.add(stanza.attribute("id"), std::move(xml));
+        if (!mIsManaged) return;
+        mSent.add(stanza.attribute("id"), std::move(xml));
+        constexpr std::size_t kMany = 128;
+        if (mSent.size() % kMany == 0) requestAcknowledgement();
     }
 
     void ask(Element iq, Requests::OnAnswer onAnswer) {
@@ -222,6 +225,9 @@ public:
         return result;
     }
     std::string remote() const { return mConnection ? mConnection->remote() : ""; }
+    std::string remoteAddress() const {
+        return mConnection ? mConnection->remoteAddress().addressText().toString() : "";
+    }
 
 private:
     enum class State {
@@ -612,10 +618,12 @@ private:
                 return end(StreamEnd::Reason::ResumeRefused);
             }
             mState = State::Ready;
-            takeAcknowledgement(element);
+            // Nobody may come in between with something newer.
+            mSent.acknowledge(countOf(element));
             mSent.forEach([this](const std::string& xml) { write(xml); });
             if (mSent.size()) requestAcknowledgement();
             ready(true);
+            mOwner.onStreamAcknowledged();
         }
     }
 
@@ -631,8 +639,11 @@ private:
         mSession.isResumable = (resume == "true" || resume == "1") && !mSession.id.empty();
     }
 
+    static std::uint32_t countOf(const Element& element) {
+        return resip::Data(element.attribute("h")).toUInt32();
+    }
     void takeAcknowledgement(const Element& element) {
-        mSent.acknowledge(resip::Data(element.attribute("h")).toUInt32());
+        mSent.acknowledge(countOf(element));
         mOwner.onStreamAcknowledged();
     }
 
@@ -773,6 +784,9 @@ Stream::Statistics Stream::statistics() const {
 }
 std::string Stream::remote() const {
     return mImpl->remote();
+}
+std::string Stream::remoteAddress() const {
+    return mImpl->remoteAddress();
 }
 
 }  // namespace Orvane::Xmpp

@@ -133,6 +133,8 @@ public:
     Statistics statistics() const;
     /// "192.0.2.1:5222"; "" without a connection.
     std::string remote() const;
+    /// The same without port and brackets.
+    std::string remoteAddress() const;
 
 private:
     class Impl;

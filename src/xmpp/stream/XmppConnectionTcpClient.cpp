@@ -56,7 +56,12 @@ public:
             mReceiver.unwatch(mSocket);
         }));
     }
-    /// Has the connection flush as soon as there is room.
+    void flushSoon() {
+        mWorker.post(resip::makeStaticReadCallback([self = shared_from_this()] {
+            if (self->mConnection) self->mConnection->flush();
+        }));
+    }
+    /// The same as soon as there is room.
     void awaitRoom() {
         mReceiver.post(resip::makeStaticReadCallback([self = shared_from_this()] {
             self->mWantsRoom = true;
@@ -306,7 +311,8 @@ void XmppConnectionTcpClient::send(std::string_view bytes) {
     }
     const bool isWaiting = !mUnsent.empty();
     mUnsent += bytes;
-    if (!isWaiting) flush();
+    // What else this turn of the worker has to say goes with it.
+    if (!isWaiting) mReader->flushSoon();
 }
 
 void XmppConnectionTcpClient::flush() {

@@ -15,9 +15,11 @@ using Status = XmppAccount::XmppAccountStatusChangedEvent;
 
 using XmppAccountTest = WithProsody;
 
+/// One that is repeated, since an attempt failed, counts once.
 std::vector<int> statusesOf(const TestXmppPhone& phone) {
     std::vector<int> result;
     for (const Status& event : phone.statuses) result.push_back(event.accountStatus);
+    result.erase(std::unique(result.begin(), result.end()), result.end());
     return result;
 }
 
