@@ -214,10 +214,7 @@ FileMover::FileMover(resip::Reactor& owner, Handler& handler)
 }
 
 FileMover::~FileMover() {
-    mReactor->execute(resip::makeStaticReadCallback([this] {
-        mThread->transfers.clear();
-        mThread.reset();
-    }));
+    mReactor->execute(resip::makeStaticReadCallback([this] { mThread.reset(); }));
     mReactor->release();
 }
 

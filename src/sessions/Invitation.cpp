@@ -35,6 +35,7 @@ private:
     void onNewSession(resip::ServerInviteSessionHandle session, OfferAnswerType,
                       const resip::SipMessage& invite) override {
         Invitation& self = of(session);
+        self.mState = State::Arriving;
         self.mSession = self.mToAnswer = session;
         self.peer = resip::NameAddr(invite.header(resip::h_From).uri());
         session->provisional(180, false);
@@ -128,7 +129,8 @@ void Invitation::reject(int status) {
 }
 
 void Invitation::finish(EndReason reason, const resip::SipMessage* message) {
-    if (std::exchange(mState, State::Ended) != State::Ended) onEnded(reason, mIsLost, message);
+    const State before = std::exchange(mState, State::Ended);
+    if (before != State::Ended && before != State::Arriving) onEnded(reason, mIsLost, message);
 }
 
 void Invitation::lose() {

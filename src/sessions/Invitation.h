@@ -17,6 +17,7 @@ public:
     enum class State {
         Created,   ///< ours, not sent
         Calling,   ///< the peer has it
+        Arriving,  ///< his: nobody knows yet whether it offers anything
         Offered,   ///< his waits for the application's answer
         Accepted,  ///< and has it; his ACK is still to come
         Connected,
@@ -38,7 +39,8 @@ public:
     void ring();
     void accept();
     void reject(int status);
-    /// Tells that it is over, once. The dialog layer ends by itself.
+    /// Tells that it is over, once; the destructors of those who derive do so too, for what never
+    /// came to a dialog. The dialog layer ends by itself.
     void finish(EndReason reason, const resip::SipMessage* message = nullptr);
     /// The connection broke. A peer who hangs up closes it too, and his BYE may come a little
     /// later: only then do we hang up.

@@ -88,6 +88,7 @@ SipChatInfo::SipChatInfo(SipChatManagerImpl& engine, resip::DialogUsageManager& 
 }
 
 SipChatInfo::~SipChatInfo() {
+    finish(EndReason::Error);
     mEngine.remove(*this);
 }
 

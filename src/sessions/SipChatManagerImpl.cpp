@@ -42,11 +42,13 @@ void SipChatManagerImpl::start(SipChatInfo& chat) {
 }
 
 void SipChatManagerImpl::onNewChat(SipChatInfo& chat, ChatType type) {
+    if (mModule) mModule->know(chat.handle, mAccount.handle());
     resetIsComposingInfo(&chat);
     tell(chat, "SipChatHandler::onNewChat", &SipChatHandler::onNewChat, NewChatEvent{type});
 }
 
 void SipChatManagerImpl::onEnded(SipChatInfo& chat, ChatEndReason reason) {
+    if (mModule) mModule->forget(chat.handle);
     tell(chat, "SipChatHandler::onChatEnded", &SipChatHandler::onChatEnded,
          ChatEndedEvent{chat.handle, reason});
 }

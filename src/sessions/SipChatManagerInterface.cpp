@@ -18,47 +18,80 @@ SipChatManagerInterface::SipChatManagerInterface(PhoneInterface* phone,
     : FeatureModule(phone, accounts, "SipChatManager"), mMsrp(*phone->getSdkReactor()) {}
 
 template <typename Work>
-bool SipChatManagerInterface::withChat(SipChatHandle chat, const char* operation, Work work) {
+bool SipChatManagerInterface::withChat(SipChatHandle chat, Work work) {
     for (const auto& [account, engine] : engines()) {
         if (SipChatInfo* const info = engine->find(chat)) {
             work(*engine, *info);
             return true;
         }
     }
+    return false;
+}
+
+void SipChatManagerInterface::refuse(SipChatHandle chat, const char* operation) {
     fireError(std::string("SipChatManagerInterface::") + operation +
               " called with invalid chat handle: " + std::to_string(chat));
-    return false;
 }
 
 template <typename Work>
 int SipChatManagerInterface::postTo(SipChatHandle chat, const char* operation, Work work) {
-    return post([=, this] { withChat(chat, operation, work); });
+    return post([=, this] {
+        if (!withChat(chat, work)) refuse(chat, operation);
+    });
 }
 
 template <typename Work>
 orv::string SipChatManagerInterface::send(SipChatHandle chat, const char* operation, Work work) {
+    const std::optional<SipAccountHandle> account = accountOf(chat);
+    if (!account) {
+        post([=, this] { refuse(chat, operation); });
+        return {};
+    }
     const std::string id = Msrp::makeMessageId();
-    bool isKnown = false;
-    sdkReactor()->execute(resip::makeStaticReadCallback([&] {
-        isKnown = withChat(chat, operation, [&](SipChatManagerImpl& engine, SipChatInfo& info) {
-            work(engine, info, id);
-        });
-    }));
-    return isKnown ? orv::string(id) : orv::string();
+    post([=, this] {
+        const bool isThere = withChat(
+            chat, [&](SipChatManagerImpl& engine, SipChatInfo& info) { work(engine, info, id); });
+        if (isThere) return;
+        // It has ended since the call.
+        fireEvent({}, "SipChatHandler::onSendMessageFailure", &SipChatHandler::onSendMessageFailure,
+                  *account, chat, SendMessageFailureEvent{id});
+    });
+    return id;
+}
+
+void SipChatManagerInterface::know(SipChatHandle chat, SipAccountHandle account) {
+    const std::lock_guard lock(mMutex);
+    mAccounts[chat] = account;
+}
+
+void SipChatManagerInterface::forget(SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    mAccounts.erase(chat);
+}
+
+std::optional<SipAccount::SipAccountHandle> SipChatManagerInterface::accountOf(SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    const auto entry = mAccounts.find(chat);
+    return entry == mAccounts.end() ? std::nullopt : std::optional(entry->second);
 }
 
 SipChatHandle SipChatManagerInterface::createChat(SipAccountHandle account) {
     const SipChatHandle chat = nextHandle();
+    know(chat, account);
     post([=, this] {
         const std::string number = std::to_string(account);
         const auto* const served = accounts().getAccount(account);
-        if (!served)
-            return fireError("Creating chat session with invalid account handle: " + number);
-        if (!served->isEnabled()) {
-            return fireError("Creating chat session before account enabled: " + number);
-        }
         const auto engine = engines().find(account);
-        if (engine == engines().end() || !engine->second->create(chat)) {
+        if (served && served->isEnabled() && engine != engines().end() &&
+            engine->second->create(chat)) {
+            return;
+        }
+        forget(chat);
+        if (!served) {
+            fireError("Creating chat session with invalid account handle: " + number);
+        } else if (!served->isEnabled()) {
+            fireError("Creating chat session before account enabled: " + number);
+        } else {
             fireError("SipChatManagerInterface::createChat called but DUM is not available: " +
                       number + ", SipChatHandle invalid: " + std::to_string(chat));
         }
@@ -95,11 +128,11 @@ int SipChatManagerInterface::reject(SipChatHandle chat, unsigned int statusCode)
 orv::string SipChatManagerInterface::sendMessage(
     SipChatHandle chat, const orv::string& content, CPM::MimeType mimeType, std::tm* datetime,
     const orv::vector<CPM::DispositionNotificationType>& dispositionNotifications) {
+    const std::tm time = datetime ? *datetime : CpmHelper::getLocalTime();
     return send(chat, "sendMessage",
-                [&](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
+                [=](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
                     engine.sendMessage(
-                        info, id, content, mimeType,
-                        datetime ? *datetime : CpmHelper::getLocalTime(),
+                        info, id, content, mimeType, time,
                         {dispositionNotifications.begin(), dispositionNotifications.end()});
                 });
 }
@@ -108,7 +141,7 @@ orv::string SipChatManagerInterface::notifyMessageDelivered(SipChatHandle chat,
                                                             orv::string messageId,
                                                             CPM::MessageDeliveryStatus status) {
     return send(chat, "notifyMessageDelivered",
-                [&](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
+                [=](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
                     engine.notify(info, id, std::string(messageId), ImdnDocument::Kind::Delivery,
                                   status);
                 });
@@ -118,7 +151,7 @@ orv::string SipChatManagerInterface::notifyMessageDisplayed(SipChatHandle chat,
                                                             orv::string messageId,
                                                             CPM::MessageDisplayStatus status) {
     return send(chat, "notifyMessageDisplayed",
-                [&](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
+                [=](SipChatManagerImpl& engine, SipChatInfo& info, const std::string& id) {
                     engine.notify(info, id, std::string(messageId), ImdnDocument::Kind::Display,
                                   status);
                 });

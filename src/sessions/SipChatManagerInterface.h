@@ -3,7 +3,9 @@
 #include <orvane/SipChatManager.h>
 
 #include <atomic>
-#include <memory>
+#include <map>
+#include <mutex>
+#include <optional>
 
 #include "feature/FeatureModule.h"
 #include "msrp/Stack.h"
@@ -45,6 +47,9 @@ public:
     // ---- For the engines, on the worker.
 
     Msrp::Stack& msrp() { return mMsrp; }
+    /// A chat can be written to from now on, or no more. Any thread.
+    void know(SipChatHandle chat, SipAccountHandle account);
+    void forget(SipChatHandle chat);
 
     // ---- SipChatManager
 
@@ -70,18 +75,23 @@ public:
 private:
     ~SipChatManagerInterface() override = default;
 
-    /// Does `work` with the chat and its engine, or reports that there is no such chat.
+    /// Does `work` with the chat and its engine. False when there is no such chat.
     template <typename Work>
-    bool withChat(SipChatHandle chat, const char* operation, Work work);
+    bool withChat(SipChatHandle chat, Work work);
+    void refuse(SipChatHandle chat, const char* operation);
     template <typename Work>
     int postTo(SipChatHandle chat, const char* operation, Work work);
     /// The same, and gives back the id under which it happens: "" when there is no such chat.
     template <typename Work>
     orv::string send(SipChatHandle chat, const char* operation, Work work);
+    std::optional<SipAccountHandle> accountOf(SipChatHandle chat);
 
     static inline std::atomic<SipChatHandle> sNextHandle{1};
 
     Msrp::Stack mMsrp;
+    std::mutex mMutex;
+    /// Under mMutex: whoever writes to a chat learns at once whether there is one.
+    std::map<SipChatHandle, SipAccountHandle> mAccounts;
 };
 
 }  // namespace SipChat

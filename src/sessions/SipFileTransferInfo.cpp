@@ -55,7 +55,7 @@ SipFileTransferInfo::SipFileTransferInfo(SipFileTransferManagerImpl& engine,
 }
 
 SipFileTransferInfo::~SipFileTransferInfo() {
-    closeFiles();
+    finish(EndReason::Error);
     mEngine.remove(*this);
 }
 
@@ -223,11 +223,6 @@ void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, Msrp::Outcome 
     }
 }
 
-void SipFileTransferInfo::closeFiles() {
-    if (!mEngine.module()) return;  // with all its files
-    for (const auto item : std::exchange(mOpen, {})) mEngine.module()->mover().close(item);
-}
-
 // ---- What the application hears
 
 void SipFileTransferInfo::tellNew(FileTransferState state, FileTransferType type) {
@@ -275,7 +270,9 @@ void SipFileTransferInfo::onEnded(EndReason reason, bool isLost, const resip::Si
         const bool isComplete = mEngine.module() && mEngine.module()->mover().isComplete(item);
         endItem(item, isComplete ? Msrp::Outcome::Delivered : Msrp::Outcome::Cancelled);
     }
-    closeFiles();
+    if (mEngine.module()) {
+        for (const auto item : mOpen) mEngine.module()->mover().close(item);
+    }
     FileTransferEndedEvent event;
     if (message && message->isResponse())
         event.sipResponseCode = message->header(resip::h_StatusLine).statusCode();

@@ -59,7 +59,6 @@ private:
     void readAnswer(const resip::SdpContents& answer);
     void readChange(const resip::SdpContents& offer);
     void open(SipFileTransferItemInfo& file);
-    void closeFiles();
     void endDeclined();
     void tellNew(FileTransferState state, FileTransferType type);
     void tellConfigured(FileTransferType type);

@@ -37,6 +37,11 @@ struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler
         return transfers->accept(transfer);
     }
 
+    int onFileTransferEnded(const SipFileTransferHandle&, const FileTransferEndedEvent&) override {
+        log += "transferred ";
+        return 0;
+    }
+
     SipChat::SipChatManager* const chats = SipChat::SipChatManager::getInterface(phone);
     SipFileTransferManager* const transfers = SipFileTransferManager::getInterface(phone);
     orv::vector<SipFileTransferItemDetail> files;
@@ -66,30 +71,36 @@ protected:
 
 TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     Using<Person> person;
-    const std::string end = "a=path:msrp://127.0.0.1:9/s;tcp\r\na=file-transfer-id:";
-    const std::string file = "m=message 9 TCP/MSRP *\r\n" + end;
-    const std::string offer =
-        "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
-        "m=audio 9 RTP/AVP 0\r\n"
-        "m=message 9 TCP/MSRP "
-        "*\r\na=accept-types:message/cpim\r\na=path:msrp://127.0.0.1:9/c;tcp\r\n" +
-        file + "up\r\na=sendonly\r\na=file-selector:name:\"..%2F..%2Fa size:7\" size:5\r\n" +  //
-        file + "unknown\r\na=file-selector:type:image/png name:\"..\\\\..\"\r\n" +             //
-        file + "wish\r\na=recvonly\r\na=file-selector:name:\"b\" size:5\r\n" +                 //
-        file + "part\r\na=file-range:2-5\r\na=file-selector:name:\"b\" size:5\r\n" +           //
-        file +
-        "odd\r\na=file-selector:name:\"b\" size:x\r\n"
-        "m=message 9 TCP/TLS/MSRP *\r\na=file-selector:name:\"b\" size:5\r\n";
+    const std::string head =
+        "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n";
+    const std::string message =
+        "m=message 9 TCP/MSRP *\r\na=path:msrp://127.0.0.1:9/s;tcp\r\na=accept-types:*\r\n";
+    const auto file = [&](const char* id, const char* selector, const char* more = "a=sendonly") {
+        return message + "a=file-transfer-id:" + id + "\r\na=file-selector:" + selector + "\r\n" +
+               more + "\r\n";
+    };
+    const std::string offer = head + "m=audio 9 RTP/AVP 0\r\n" + message +
+                              file("up", R"(name:"..%2F..%2Fa size:7" size:5)") +
+                              file("unknown", R"(type:image/png name:"..\..")", "a=sendrecv") +
+                              file("wish", "size:5", "a=recvonly") +
+                              file("part", "size:5", "a=file-range:2-5") + file("odd", "size:x") +
+                              "m=message 9 TCP/TLS/MSRP *\r\na=file-selector:size:5\r\n";
     const resip::Tuple alice("127.0.0.1", person->port, resip::TransportType::UDP);
-    auto invite = stranger.request(resip::INVITE, alice);
-    invite->header(resip::h_Contacts).push_back(address());
-    const resip::SdpContents body{resip::Data(offer)};
-    invite->setContents(&body);
-    stranger.stack.send(std::move(invite), &stranger);
-
-    std::unique_ptr<resip::SipMessage> answer;
-    do answer = next(*person);
-    while (resip::status(answer) && resip::status(answer) < 200);
+    const auto offerTo = [&](const std::string& offer) {
+        auto invite = stranger.request(resip::INVITE, alice);
+        invite->header(resip::h_CallID).setValue(std::to_string(offer.size()));
+        invite->header(resip::h_Contacts).push_back(address());
+        const resip::SdpContents body{resip::Data(offer)};
+        invite->setContents(&body);
+        stranger.stack.send(std::move(invite), &stranger);
+        for (;;) {
+            auto answer = next(*person);
+            if (resip::status(answer) == 0 || resip::status(answer) >= 200) return answer;
+        }
+    };
+    EXPECT_EQ(resip::status(offerTo(head + file("wish", "size:5", "a=recvonly"))), 488);
+    EXPECT_EQ(person->log, "");  // as if nobody had asked
+    const auto answer = offerTo(offer);
     ASSERT_EQ(resip::status(answer), 200);
     const auto* const sdp = resip::SdpContents::find(answer->getContents());
     ASSERT_TRUE(sdp);
@@ -107,6 +118,7 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     for (const auto method : {resip::ACK, resip::BYE}) {
         auto request = stranger.request(method, alice);
         request->header(resip::h_To) = answer->header(resip::h_To);
+        request->header(resip::h_CallID) = answer->header(resip::h_CallID);
         request->header(resip::h_CSeq) = resip::CSeq(method == resip::ACK ? 1 : 2, method);
         stranger.stack.send(std::move(request), &stranger);
     }
