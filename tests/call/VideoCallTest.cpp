@@ -128,6 +128,58 @@ TEST_F(VideoCall, ShowsEachTheOther) {
     EXPECT_TRUE(both(*alice, *bob, [&] { return bob->count("ended") > 0; }));
 }
 
+TEST_F(VideoCall, PicturesComeAndGoBesideTheSound) {
+    Using<Watcher> alice("alice"), bob("bob");
+    const Camera ofAlice(*alice), ofBob(*bob);
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->on["offer"] = [&](auto call) { alice->calls->accept(call); };
+    bool takesVideo = false;
+    bob->on["offer"] = [&](auto call) {
+        bob->calls->setMediaEnabled(call, MediaType_Video, takesVideo);
+        bob->calls->accept(call);
+    };
+    alice->enable();
+    bob->enable();
+    const auto call = alice->call(bob->uri);
+    const auto hears = [&](Watcher& who, const std::string& word, std::size_t count) {
+        return both(who, &who == &*alice ? *bob : *alice, [&] { return who.count(word) >= count; });
+    };
+    ASSERT_TRUE(hears(*alice, "connected", 1));
+    alice->calls->setIncomingVideoRenderTarget(call, alice->viewer.surface(),
+                                               Media::VideoSurfaceType_Detect);
+
+    // Refused alone, then taken.
+    const std::size_t before = alice->count("media");
+    alice->calls->setMediaEnabled(call, MediaType_Video, true);
+    alice->calls->sendMediaChangeRequest(call);
+    ASSERT_TRUE(hears(*alice, "media", before + 1)) << alice->heard;
+    EXPECT_EQ(alice->media.localMediaInfo.size(), 1u);
+    takesVideo = true;
+    alice->calls->sendMediaChangeRequest(call);
+    ASSERT_TRUE(hears(*alice, "media", before + 2)) << alice->heard;
+    EXPECT_EQ(alice->media.localMediaInfo.size(), 2u);
+    EXPECT_TRUE(alice->sees(15));
+
+    // On hold nobody sees anything new.
+    bob->calls->hold(bob->latest);
+    ASSERT_TRUE(hears(*alice, "held", 1)) << alice->heard;
+    alice->pass(300);
+    const int seen = alice->viewer.count();
+    alice->pass(500);
+    EXPECT_LE(alice->viewer.count(), seen + 1);
+    bob->calls->unhold(bob->latest);
+    ASSERT_TRUE(hears(*alice, "media", before + 3)) << alice->heard;
+    EXPECT_TRUE(alice->sees(15));
+
+    alice->calls->setMediaEnabled(call, MediaType_Video, false);
+    alice->calls->sendMediaChangeRequest(call);
+    ASSERT_TRUE(hears(*alice, "media", before + 4)) << alice->heard;
+    alice->pass(300);
+    EXPECT_GT(alice->sound().size(), 48'000u);
+    alice->calls->end(call);
+    EXPECT_TRUE(hears(*bob, "ended", 1));
+}
+
 TEST_F(VideoCall, BaresipSendsThePictureBack) {
     if (!resip::Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     // It takes the rate in kbit/s for one and in bit/s for the other.

@@ -39,6 +39,20 @@ public:
         return picture;
     }
 
+    /// One colour alone: 0 to 2 from left to right of the bars.
+    static VideoFramePtr plain(VideoFramePool& pool, int width, int height, int bar) {
+        const auto wide = make(pool, width, height, 0);
+        if (!wide) return nullptr;
+        for (std::size_t i = 0; i < 3; ++i) {
+            const int part = i == 0 ? 1 : 2;
+            const int row = (height - 2) / part * wide->strides[i];
+            const auto value =
+                wide->planes[i][static_cast<std::size_t>(row + (2 * bar + 1) * width / 6 / part)];
+            std::fill(wide->planes[i].begin(), wide->planes[i].end(), value);
+        }
+        return wide;
+    }
+
     /// -1: none can be read.
     static int numberOf(const VideoFrame& picture) {
         const int y = numberHeight(picture.height) / 2;

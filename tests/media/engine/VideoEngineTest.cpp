@@ -244,5 +244,69 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     }
 }
 
+TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
+    // Three callers, a colour each; who brings them together has no camera.
+    Phone host, callers[3];
+    std::unique_ptr<Viewer> viewers[3];
+    std::vector<std::unique_ptr<Wire>> wires;
+    const VideoCodec vp8 = codec("VP8");
+    for (int i = 0; i < 3; ++i) {
+        int line = -1;
+        host.base->CreateChannel(line);
+        wires.push_back(std::make_unique<Wire>(*callers[i].network, 0, Weather{}));
+        host.connect(line, *wires.back(), vp8);
+        host.start(line);
+        EXPECT_EQ(host.conference->AddToConference(line, true, 7), 0);
+        wires.push_back(std::make_unique<Wire>(*host.network, line, Weather{}));
+        const int call = callers[i].call(*wires.back(), vp8);
+        viewers[i] = std::make_unique<Viewer>();
+        callers[i].show(call, *viewers[i]);
+        callers[i].start(call);
+    }
+    VideoFramePool pool(20);
+    for (int n = 0; n < 45; ++n) {
+        for (int i = 0; i < 3; ++i) {
+            callers[i].input->push(TestPicture::plain(pool, 640, 360, i));
+        }
+        std::this_thread::sleep_for(33ms);
+    }
+    const char* const others[] = {"green blue", "red blue", "red green"};
+    for (int i = 0; i < 3; ++i) {
+        const auto seen = viewers[i]->latest();
+        EXPECT_EQ(seen.colour(.25, .25) + ' ' + seen.colour(.75, .25), others[i]);
+        EXPECT_EQ(seen.colour(.25, .75), "black");
+    }
+    host.conference->AddToConference(0, false);
+    for (auto& wire : wires) wire->end();
+    for (auto& caller : callers) caller.base->DeleteChannel(0);
+}
+
+TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {
+    Viewer viewer;
+    Phone alice, host, bob;
+    const VideoCodec h264 = codec("H264", 1);
+    int receive = -1, send = -1, last = -1;
+    host.base->CreateChannel(receive);
+    host.base->CreateChannel(send);
+    bob.base->CreateChannel(last);
+    Wire toHost(*host.network, receive, {}), toAlice(*alice.network, 0, {});
+    Wire toBob(*bob.network, last, {}), fromBob(*host.network, send, {});
+    const int call = alice.call(toHost, h264);
+    host.connect(receive, toAlice, h264);
+    host.connect(send, toBob, h264);
+    bob.connect(last, fromBob, h264);
+    bob.show(last, viewer);
+    EXPECT_EQ(host.conference->AddToPassthruConference(receive, send), 0);
+    host.start(receive);
+    host.start(send);
+    alice.start(call);
+    film(alice, 30);
+    bob.start(last);  // who comes late gets a key frame from where the pictures are made
+    film(alice, 60, 640, 360, 30);
+    EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 89; }).bars(),
+              "red green blue");
+    EXPECT_EQ(host.conference->RemoveFromPassthruConference(receive, send), 0);
+}
+
 }  // namespace
 }  // namespace webrtc
