@@ -71,9 +71,10 @@ private:
         if (self.mSession.isValid() && self.mSession != session) return session->end();
         self.mSession = session;
         if (self.mState == State::Ended || !self.follow(answer)) return session->end();
-        if (self.mState != State::Calling) return;
-        self.mState = State::Connected;
-        self.onAnswered();
+        const bool isFirst = self.mState == State::Calling;
+        if (isFirst) self.mState = State::Connected;
+        self.onAnswered(isFirst);
+        if (!isFirst) return;
         self.connect(false);
         self.connect(true);
     }

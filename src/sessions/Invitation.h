@@ -58,8 +58,8 @@ protected:
     virtual void onReached() {}
     /// The peer offers something, or a change of what there is.
     virtual void onOffered() = 0;
-    /// The peer has accepted.
-    virtual void onAnswered() = 0;
+    /// The peer has accepted; later, what we have repeated or changed.
+    virtual void onAnswered(bool isFirst) = 0;
     /// `isLost`: because the connection broke.
     virtual void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) = 0;
 

@@ -154,7 +154,7 @@ void SipChatInfo::onOffered() {
     mEngine.onNewChat(*this, ChatType_Incoming);
 }
 
-void SipChatInfo::onAnswered() {
+void SipChatInfo::onAnswered(bool) {
     mEngine.onNewChat(*this, ChatType_Outgoing);
 }
 

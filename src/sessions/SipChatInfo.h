@@ -51,7 +51,7 @@ private:
     resip::SdpContents answerTo(const resip::SdpContents& offer) override;
     void connect(bool isActive) override;
     void onOffered() override;
-    void onAnswered() override;
+    void onAnswered(bool isFirst) override;
     void onEnded(EndReason reason, bool isLost, const resip::SipMessage*) override;
 
     // ---- Msrp::SessionHandler

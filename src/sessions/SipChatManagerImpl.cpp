@@ -127,6 +127,10 @@ void SipChatManagerImpl::onSent(SipChatInfo& chat, const SipChatInfo::Sent& sent
 }
 
 void SipChatManagerImpl::onReceived(SipChatInfo& chat, const std::string& text) {
+    if (text.empty()) {
+        LOG_AT(Warning, LogSubsystem::SIP_CHAT, "a message without content is none");
+        return;
+    }
     const CpimMessage message = CpimMessage::parse(text);
     const std::string id = message.header("imdn.Message-ID");
     const resip::Mime type = message.contentType();

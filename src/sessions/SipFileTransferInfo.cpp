@@ -253,7 +253,8 @@ void SipFileTransferInfo::onOffered() {
     tellConfigured(FileTransferType_Incoming);
 }
 
-void SipFileTransferInfo::onAnswered() {
+void SipFileTransferInfo::onAnswered(bool isFirst) {
+    if (!isFirst) return;
     tellConfigured(FileTransferType_Outgoing);
     for (const auto& [item, file] : files) {
         if (file.remotePath.empty()) continue;

@@ -52,7 +52,7 @@ private:
     void connect(bool isActive) override;
     void onReached() override;
     void onOffered() override;
-    void onAnswered() override;
+    void onAnswered(bool isFirst) override;
     void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) override;
 
     void readOffer(const resip::SdpContents& offer);

@@ -18,7 +18,8 @@ std::string contentOf(const fs::path& path) {
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-/// Has a folder of files. Takes what is offered, but for files called "no".
+/// Has a folder of files. Takes what is offered, but for files called "no"; has no place for one
+/// called "nowhere".
 struct Person final : TestPhone, SipFileTransferHandler {
     explicit Person(const char* user) : TestPhone(user) {
         fs::create_directories(folder);
@@ -66,7 +67,8 @@ struct Person final : TestPhone, SipFileTransferHandler {
         for (SipFileTransferItemDetail& item : items) {
             names[item.handle] = std::string(item.localFileName);
             if (item.localFileName != "no") item.acceptedState = FileTransferItemState_Accepted;
-            item.localFilePath = folder.string();
+            item.localFilePath =
+                (item.localFileName == "nowhere" ? folder / "none" : folder).string();
         }
         transfers->configureFileTransferItems(offered, items);
         transfers->accept(offered);
@@ -115,7 +117,8 @@ struct SipFileTransferTest : OnNetwork {
 TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     Using<Person> alice("alice"), bob("bob");
     const std::string large = resip::Random::getCryptoRandom(20'000'000).toString();
-    for (const char* name : {"large", "stopped", "no", "hostile"}) alice->write(name, large);
+    for (const char* name : {"large", "stopped", "no", "nowhere", "hostile"})
+        alice->write(name, large);
     alice->write("empty", "");
     alice->write("small", "small");
     bob->write("small", "what was there before");
@@ -123,6 +126,7 @@ TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     alice->send(*bob, {{"large", ""},
                        {"stopped", ""},
                        {"no", ""},
+                       {"nowhere", ""},
                        {"missing", ""},
                        {"empty", ""},
                        {"small", ""},
@@ -138,7 +142,7 @@ TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     }
     EXPECT_EQ(count(alice->log, "hostile:1300"), 1);
     EXPECT_TRUE(contentOf(bob->folder / got) == large) << bob->log;
-    for (const char* name : {"stopped", "no"}) {
+    for (const char* name : {"stopped", "no", "nowhere"}) {
         EXPECT_EQ(count(alice->log, std::string(name) + ":1310"), 1) << name << alice->log;
         EXPECT_EQ(count(bob->log, std::string(name) + ":1310"), 1) << name << bob->log;
     }
@@ -149,7 +153,7 @@ TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     ASSERT_EQ(alice->states->getState(alice->transfer, state), 0);
     EXPECT_EQ(state.fileTransferState, FileTransferState_Ended);
     EXPECT_EQ(state.remoteAddress, orv::string(bob->uri));
-    ASSERT_EQ(state.fileItems.size(), 5u);
+    ASSERT_EQ(state.fileItems.size(), 6u);
     EXPECT_EQ(state.fileItems[0].percent, 100);
     EXPECT_EQ(alice->states->getState(0, state), kFailed);
 }
