@@ -39,6 +39,7 @@ public:
     bool read(Record& record) {
         describe(*this, record);
         for (mChild = mElement.child(); mChild; mChild = mChild.next()) {
+            mChildName = mChild.name();
             mIsTaken = false;
             describe(*this, record);
             if (!mIsTaken) report(mChild, "skipped");
@@ -131,7 +132,7 @@ public:
 
 private:
     bool isWanted(std::string_view name) const {
-        return mChild && !mIsTaken && mChild.name() == withoutPrefix(name);
+        return mChild && !mIsTaken && mChildName == withoutPrefix(name);
     }
     template <typename T>
     bool takeChild(std::string_view name, T& value) {
@@ -148,7 +149,7 @@ private:
     bool takeValue(T& value) {
         if (!mChild || mIsTaken) return false;
         if constexpr (std::is_enum_v<T>) {
-            mIsTaken = take(mChild.name(), value);
+            mIsTaken = take(mChildName, value);
         } else if (takeValue(value.value)) {
             Reader(mChild, mIsClean).read(value.other);
         }
@@ -191,6 +192,7 @@ private:
     const XmlElement mElement;
     bool& mIsClean;
     XmlElement mChild;  ///< none: the element itself is being read
+    std::string_view mChildName;
     bool mIsTaken = false;
     bool mIsValid = true;
 };
@@ -198,8 +200,9 @@ private:
 }  // namespace
 
 XmlRoot::XmlRoot(const char* buffer, unsigned int length)
-    : mDocument(xmlReadMemory(buffer, static_cast<int>(length), "noname.xml", nullptr,
-                              XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING)) {}
+    : mDocument(xmlReadMemory(
+          buffer, static_cast<int>(length), "noname.xml", nullptr,
+          XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_COMPACT)) {}
 
 XmlRoot::~XmlRoot() {
     xmlFreeDoc(mDocument);
