@@ -461,7 +461,6 @@ void XmppAccountImpl::handleEnd(const Xmpp::StreamEnd& end) {
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
     if (canResume(end)) return waitToResume(codeOf(end.reason));
-    if (isConnected()) tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     endSession();
     fail(end);
 }
@@ -483,7 +482,6 @@ void XmppAccountImpl::waitToResume(XmppAccountErrorCode code) {
 
 void XmppAccountImpl::giveUpResuming() {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "The session is too old to be resumed");
-    tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     endSession();
     if (mRestrictions.empty()) scheduleConnect(kRetryStepMs + randomDelay());
     report(Status::Status_Failure, NotConnected);
@@ -534,10 +532,7 @@ void XmppAccountImpl::disconnect(bool reconnect) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccount disconnect with reconnect=" << reconnect);
     report(Status::Status_Disconnecting);
-    const bool wasConnected = isConnected();
-    if (wasConnected) tellObserversLastFirst(&XmppAccountObserver::onWillDisconnect);
-    if (mStream) mStream->close();
-    if (wasConnected) tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
+    if (isConnected()) tellObserversLastFirst(&XmppAccountObserver::onWillDisconnect);
     endSession();
     mConnectTimer.cancel();
     report(Status::Status_Disconnected);
@@ -549,15 +544,16 @@ void XmppAccountImpl::endSession() {
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
     mWindowTimer.cancel();
-    mDiscovery.reset();
+    mDiscovery.reset();  // before its questions are answered by their end
+    if (!mStream) return;
+    mStream->close();
+    tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     mRoster.detach();
     mServed.clear();
     mPrivacy.reset();
     mOwnDisco.reset();
     mLocalInterface = {};
     mAcknowledged = 0;
-    if (!mStream) return;
-    mStream->close();
     mModule.post([stream = std::move(mStream)] {});  // somebody may have come here out of it
 }
 

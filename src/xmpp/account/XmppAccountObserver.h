@@ -18,7 +18,8 @@ public:
     virtual void onDidConnect(XmppAccountImpl& account) = 0;
     /// The account disconnects by itself, and can still send.
     virtual void onWillDisconnect(XmppAccountImpl& account) = 0;
-    /// The session is over: what the server has not acknowledged is lost.
+    /// The session is over, or the attempt to begin one: follows each `onWillConnect`. What the
+    /// server has not acknowledged is lost; Stream::isWaiting still knows it.
     virtual void onDidDisconnect(XmppAccountImpl& account) = 0;
     /// The account ends. Unregister.
     virtual void onDestroy(XmppAccountImpl& account) = 0;

@@ -120,7 +120,7 @@ void XmppPrivacyImpl::ask(const char* type, Element payload,
     iq.set("type", type).add(std::move(query));
     const std::weak_ptr<int> change = mLatest;
     mStream.ask(std::move(iq), [this, change, onAnswer](const Element& answer) {
-        if (change.expired()) return;
+        if (change.expired() || !mStream.isReady()) return;
         const std::string condition = errorCondition(answer);
         if (condition.empty()) return onAnswer(answer);
         mOnError("the server refuses a privacy list: " + condition);

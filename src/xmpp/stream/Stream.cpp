@@ -128,7 +128,7 @@ public:
     void connect(const StreamSettings& settings) {
         drop();
         mSettings = settings;
-        if (!mSession.isResumable) forgetSession();
+        if (!mSession.isResumable) mSent = {};
         const std::string host =
             settings.host.empty() ? settings.address.asciiDomain() : settings.host;
         mHost = host;
@@ -264,11 +264,10 @@ private:
             kGoodbyeMs);
     }
 
+    /// What was sent is still known, for those who want to tell what is lost.
     void forgetSession() {
         mIsManaged = false;
         mSession = {};
-        mSent = {};
-        mHandled = 0;
     }
 
     void end(StreamEnd::Reason reason, std::string condition = {}, std::string text = {}) {
