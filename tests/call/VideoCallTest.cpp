@@ -180,6 +180,33 @@ TEST_F(VideoCall, PicturesComeAndGoBesideTheSound) {
     EXPECT_TRUE(hears(*bob, "ended", 1));
 }
 
+TEST_F(VideoCall, SourcesChangePlacesDuringCallsAndTheEnd) {
+    Using<Watcher> alice("alice"), bob("bob");
+    bob->acceptWithVideo();
+    alice->enable();
+    bob->enable();
+    auto* const video = Media::Video::getInterface(Media::MediaManager::getInterface(alice->phone));
+    const auto held = alice->callWithVideo(bob->uri);
+    ASSERT_TRUE(both(*alice, *bob, [&] { return alice->count("connected") == 1; }));
+    bob->on["offer"] = [&](auto call) { bob->calls->accept(call); };
+    alice->calls->hold(held);
+    ASSERT_TRUE(both(*alice, *bob, [&] { return bob->count("held") == 1; })) << bob->heard;
+    alice->callWithVideo(bob->uri);
+    ASSERT_TRUE(both(*alice, *bob, [&] { return alice->count("connected") == 2; }));
+    video->setLocalVideoRenderTarget(alice->viewer.surface(), Media::VideoSurfaceType_Control);
+    for (int i = 0; i < 100; ++i) {
+        video->setCaptureDevice(i % 2 ? Media::Video::kCustomSourceDevice
+                                      : Media::Video::kScreenShareDevice);  // there is no screen
+        video->startCapture();
+        both(*alice, *bob, [n = 0]() mutable { return ++n > 2; });
+        if (i % 10 != 9) video->stopCapture();
+    }
+    video->setCaptureDevice(Media::Video::kCustomSourceDevice);
+    video->startCapture();
+    EXPECT_TRUE(both(*alice, *bob, [&] { return bob->viewer.latest().width == 1920; }));
+    // Both phones end with all that runs.
+}
+
 TEST_F(VideoCall, BaresipSendsThePictureBack) {
     if (!resip::Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     // It takes the rate in kbit/s for one and in bit/s for the other.
