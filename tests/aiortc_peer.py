@@ -1,7 +1,7 @@
-"""A browser-like peer for AiortcPeer.h: aiortc_peer.py FOLDER ROLE...
+"""A browser-like peer for AiortcPeer.h: aiortc_peer.py FOLDER [video] ROLE...
 
 Once for each ROLE, "offer" or "answer": writes its description to FOLDER/theirs0 and reads ours from
-FOLDER/ours0, then theirs1 and so on. Sends silence, and writes to FOLDER/log how the connection gets
+FOLDER/ours0, then theirs1 and so on. Sends silence, or a picture of one colour, and writes to FOLDER/log how the connection gets
 on and that it has heard 20 frames.
 """
 
@@ -10,9 +10,13 @@ import os
 import sys
 
 from aiortc import RTCPeerConnection, RTCSessionDescription
-from aiortc.mediastreams import AudioStreamTrack
+from aiortc.mediastreams import AudioStreamTrack, VideoStreamTrack
 
 folder, *roles = sys.argv[1:]
+track = AudioStreamTrack()
+if roles[0] == "video":
+    roles.pop(0)
+    track = VideoStreamTrack()
 
 
 def log(line):
@@ -44,7 +48,7 @@ async def main():
     peer = RTCPeerConnection()
     peer.on("connectionstatechange", lambda: log(peer.connectionState))
     peer.on("track", lambda track: asyncio.ensure_future(listen(track)))
-    peer.addTrack(AudioStreamTrack())
+    peer.addTrack(track)
     for turn, role in enumerate(roles):
         if role == "offer":
             await peer.setLocalDescription(await peer.createOffer())

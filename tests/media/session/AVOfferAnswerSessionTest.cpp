@@ -5,8 +5,14 @@
 
 #include "AiortcPeer.h"
 #include "Pitch.h"
+#include "media/TestPicture.h"
+#include "media/Viewer.h"
+#include "media/codecs/CodecFactoryImpl.h"
 #include "media/engine/TestFolder.h"
+#include "media/engine/video/ViECapture.h"
+#include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
+#include "media/stack/MixerImpl.h"
 #include "media/transport/FlowManager.h"
 #include "media/transport/MediaTransportsReactorFactoryInterface.h"
 #include "reactor/Reactor.h"
@@ -164,6 +170,60 @@ TEST(AVOfferAnswerSession, TalksWithABrowserInEveryTurn) {
         EXPECT_TRUE(peer.says("connected"));
         EXPECT_TRUE(peer.says("heard"));
         EXPECT_EQ(side.heard.find("failed"), side.heard.npos) << side.heard;
+    }
+}
+
+TEST(AVOfferAnswerSession, ShowsAndSeesABrowser) {
+    if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
+    for (const char* codec : {"VP8", "H264"}) {
+        for (const char* role : {"offer", "answer"}) {
+            SCOPED_TRACE(std::string(codec) + ", it sends the " + role);
+            webrtc::Viewer viewer;
+            AiortcPeer peer({"video", role});
+            Side side(resip::kOwnAddress);
+            webrtc::PictureInput* input = nullptr;
+            side.run([&] {
+                for (const auto& known : side.stack->codecs().videoCodecs()) {
+                    known->enabled = known->is(codec) || known->is("rtx");
+                }
+                int camera = -1;
+                side.stack->engine()->video().capture->AllocateExternalCaptureDevice(camera, input);
+                auto& mixer = side.stack->mixer().video();
+                mixer.setCameraCaptureDevice(camera);
+                mixer.addVideoRenderer(-1, viewer.surface(), webrtc::SurfaceType::Control);
+                side.settings.natTraversalMode = 4;
+                side.settings.rtcpMux = true;
+                side.session->applySettings(side.settings);
+                Session::MediaOptions options;
+                options.encryption = SecureMediaMode::Dtls;
+                options.secureMediaRequired = true;
+                side.session->configureVideoStream("7", MediaDirection::SendReceive, options);
+            });
+            std::string ours;
+            if (std::string_view(role) == "answer") {
+                ours = side.create(SdpType::Offer);
+                ASSERT_EQ(side.set(SdpType::Offer, ours, true), 0) << ours;
+                peer.write(ours);
+                ASSERT_EQ(side.set(SdpType::Answer, peer.read(), false), 0);
+            } else {
+                ASSERT_EQ(side.set(SdpType::Offer, peer.read(), false), 0);
+                ours = side.create(SdpType::Answer);
+                ASSERT_EQ(side.set(SdpType::Answer, ours, true), 0) << ours;
+                peer.write(ours);
+            }
+            // Only H.264 is repaired in a stream of its own.
+            EXPECT_EQ(ours.find("rtx/90000") != ours.npos, std::string_view(codec) == "H264")
+                << ours;
+            EXPECT_TRUE(side.waitFor("usable7")) << side.heard;
+            webrtc::VideoFramePool pool(20);
+            for (int i = 0; i < 150 && viewer.count() < 40; ++i) {
+                input->push(webrtc::TestPicture::make(pool, 640, 360, i));
+                std::this_thread::sleep_for(std::chrono::milliseconds(33));
+            }
+            EXPECT_TRUE(peer.says("heard")) << ours;
+            EXPECT_GE(viewer.count(), 40);
+            EXPECT_EQ(viewer.latest().width, 640);
+        }
     }
 }
 
