@@ -184,6 +184,19 @@ TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     EXPECT_TRUE(bob->TestPhone::until([&] { return fs::is_empty(bob->folder); }));
 }
 
+TEST_F(SipFileTransferTest, APhoneGoesInTheMiddleOfAFile) {
+    Using<Person> alice("alice");
+    std::optional<Using<Person>> bob(std::in_place, "bob");
+    alice->write("large", std::string(200'000'000, 'x'));
+    alice->send(**bob, {{"large", ""}});
+    ASSERT_TRUE(alice->TestPhone::until([&] { return !(*bob)->percents.empty(); }, 5000,
+                                        [&] { (*bob)->phone->process(-1); }));
+    bob.reset();
+    EXPECT_TRUE(alice->TestPhone::until([&] {
+        return alice->log.find("large:1310 ended1120") != std::string::npos;
+    })) << alice->log;
+}
+
 }  // namespace
 }  // namespace SipFileTransfer
 }  // namespace Orvane
