@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "CallStreams.h"
+#include "CallVideo.h"
 #include "MediaConversion.h"
 #include "base/Clock.h"
 #include "base/LogSubsystem.h"
@@ -10,9 +11,12 @@
 #include "media/engine/VoECodec.h"
 #include "media/engine/VoENetEqStats.h"
 #include "media/engine/VoERTP_RTCP.h"
+#include "media/engine/video/ViECodec.h"
+#include "media/engine/video/ViERTP_RTCP.h"
 #include "media/stack/CallQuality.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
+#include "media/stack/VideoRtpStream.h"
 
 namespace Orvane {
 namespace SipConversation {
@@ -142,6 +146,64 @@ private:
     const int mChannel;
 };
 
+/// Reads the figures of the pictures.
+class VideoReader {
+public:
+    VideoReader(const webrtc_recon::VideoRtpStream& stream, webrtc_recon::EngineInterfaces& engine)
+        : mStream(stream), mEngine(engine.video()), mChannel(stream.channel()) {}
+
+    VideoStatistics local() const {
+        VideoStatistics local;
+        webrtc::VideoCodec codec;
+        if (mEngine.codec->GetSendCodec(mChannel, codec) == 0) local.encoder = toVideoCodec(codec);
+        if (mEngine.codec->GetRecCodec(mChannel, codec) == 0) local.decoder = toVideoCodec(codec);
+        webrtc::CallStatistics figures;
+        mEngine.rtpRtcp->GetRTPStatistics(mChannel, figures);
+        local.streamStatistics = toStreamStatistics(figures);
+        local.streamDataCounters = {figures.bytesSent, figures.packetsSent, figures.bytesReceived,
+                                    figures.packetsReceived};
+        webrtc::SentRates rates;
+        mEngine.rtpRtcp->GetSentRates(mChannel, rates);
+        local.totalBitrateSent = rates.total;
+        local.videoBitrateSent = rates.video;
+        local.fecBitrateSent = rates.fec;
+        local.nackBitrateSent = rates.nack;
+        local.discardedPackets = received().discardedPackets;
+        mEngine.codec->GetTargetBitrate(mChannel, local.currentTargetBitrate);
+        local.endpoint = toEndpoint(mStream.getLocalTuple());
+        return local;
+    }
+
+    RemoteVideoStatistics remote() const {
+        RemoteVideoStatistics remote;
+        remote.endpoint = toEndpoint(mStream.getRemoteTuple());
+        remote.lastRtcpReceived =
+            static_cast<std::uint64_t>(mEngine.rtpRtcp->LastReceived(mChannel));
+        webrtc::ReportBlock block;
+        if (mEngine.rtpRtcp->GetSentRTCPStatistics(mChannel, block) == 0) {
+            remote.streamStatistics = toStreamStatistics(block);
+            remote.lastSenderReportReceived = remote.lastRtcpReceived;
+        }
+        return remote;
+    }
+
+    VideoJitterBufferStatistics jitterBuffer() const {
+        const auto figures = received();
+        return {figures.keyFrames, figures.deltaFrames, figures.delayMs, 0};
+    }
+
+private:
+    webrtc::VideoReceiveStatistics received() const {
+        webrtc::VideoReceiveStatistics figures;
+        mEngine.codec->GetReceiveStatistics(mChannel, figures);
+        return figures;
+    }
+
+    const webrtc_recon::VideoRtpStream& mStream;
+    webrtc_recon::VideoInterfaces& mEngine;
+    const int mChannel;
+};
+
 }  // namespace
 
 bool CallStatistics::isDue() {
@@ -178,15 +240,31 @@ void CallStatistics::rate(const AudioStatistics& local, const RemoteAudioStatist
 }
 
 std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
-    const CallStreams& streams, webrtc_recon::MediaStackImpl& stack, const Choice& choice) {
+    const CallStreams& streams, const CallVideo& video, webrtc_recon::MediaStackImpl& stack,
+    const Choice& choice) {
     const auto stream = streams.audio();
-    if (!stream || !stack.engine()) return std::nullopt;
-    const ChannelReader reader(*stream, stack);
+    const auto pictures = video.stream();
+    if ((!stream && !pictures) || !stack.engine()) return std::nullopt;
+    ConversationStatisticsUpdatedEvent event;
+    if (stream) collect(*stream, stack, choice, event);
+    if (!pictures) return event;
+    const VideoReader reader(*pictures, *stack.engine());
+    event.conversationStatistics.videoChannels.push_back(reader.local());
+    event.conversationStatistics.remoteVideoChannels.push_back(reader.remote());
+    if (choice.jitter) {
+        event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer());
+    }
+    return event;
+}
+
+void CallStatistics::collect(const webrtc_recon::RtpStreamImpl& stream,
+                             webrtc_recon::MediaStackImpl& stack, const Choice& choice,
+                             ConversationStatisticsUpdatedEvent& event) {
+    const ChannelReader reader(stream, stack);
     const AudioStatistics local = reader.local(choice);
     const RemoteAudioStatistics remote = reader.remote();
     if (choice.network) rate(local, remote);
 
-    ConversationStatisticsUpdatedEvent event;
     event.conversationStatistics.audioChannels.push_back(local);
     event.conversationStatistics.remoteAudioChannels.push_back(
         choice.remote ? remote : RemoteAudioStatistics{.endpoint = remote.endpoint});
@@ -194,7 +272,6 @@ std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
     if (choice.jitter) {
         event.jitterBufferStatistics.audioChannels.push_back(reader.jitterBuffer());
     }
-    return event;
 }
 
 }  // namespace SipConversation

@@ -6,12 +6,14 @@
 
 namespace webrtc_recon {
 class MediaStackImpl;
-}
+class RtpStreamImpl;
+}  // namespace webrtc_recon
 
 namespace Orvane {
 namespace SipConversation {
 
 class CallStreams;
+class CallVideo;
 
 /// How well a call is heard: the engine's figures, and what they come to. On the phone's worker.
 class CallStatistics {
@@ -23,8 +25,9 @@ public:
     };
     /// Once in three seconds.
     bool isDue();
-    /// Nothing when there is no sound.
+    /// Nothing when there is neither sound nor picture.
     std::optional<ConversationStatisticsUpdatedEvent> collect(const CallStreams& streams,
+                                                              const CallVideo& video,
                                                               webrtc_recon::MediaStackImpl& stack,
                                                               const Choice& choice);
 
@@ -40,6 +43,8 @@ public:
     static CallQuality rate(const Figures& figures);
 
 private:
+    void collect(const webrtc_recon::RtpStreamImpl& stream, webrtc_recon::MediaStackImpl& stack,
+                 const Choice& choice, ConversationStatisticsUpdatedEvent& event);
     void rate(const AudioStatistics& local, const RemoteAudioStatistics& remote);
 
     std::uint64_t mNextMs = 0;

@@ -130,12 +130,13 @@ void SipCall::describeVideo(ConversationMediaChangedEvent& event) const {
 
 void SipCall::refreshStatistics(const CallStatistics::Choice& choice, bool force) {
     if (!force && !mStatistics.isDue()) return;
-    const auto figures = mStatistics.collect(mStreams, *mBridge.mediaStack(), choice);
+    const auto figures = mStatistics.collect(mStreams, mVideo, *mBridge.mediaStack(), choice);
     if (figures) mBridge.owner().fire(mHandle, *figures);
 }
 
 void SipCall::reportFinalStatistics() {
-    const auto figures = mStatistics.collect(mStreams, *mBridge.mediaStack(), {true, true, true});
+    const auto figures =
+        mStatistics.collect(mStreams, mVideo, *mBridge.mediaStack(), {true, true, true});
     if (!figures) return;
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
                          &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,

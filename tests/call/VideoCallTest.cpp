@@ -124,6 +124,12 @@ TEST_F(VideoCall, ShowsEachTheOther) {
     EXPECT_TRUE(alice->sees(30));
     EXPECT_TRUE(bob->sees(30));
     EXPECT_EQ(alice->viewer.latest().width, 640);
+    alice->calls->refreshConversationStatistics(call, true, true, true);
+    EXPECT_TRUE(both(*alice, *bob, [&] {
+        const auto& channels = alice->statistics.conversationStatistics.videoChannels;
+        return !channels.empty() && channels[0].streamDataCounters.packetsReceived > 30 &&
+               channels[0].encoder.width == 640 && channels[0].videoBitrateSent > 10'000;
+    }));
     alice->calls->end(call);
     EXPECT_TRUE(both(*alice, *bob, [&] { return bob->count("ended") > 0; }));
 }
