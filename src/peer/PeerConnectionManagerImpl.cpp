@@ -1,0 +1,273 @@
+#include "PeerConnectionManagerImpl.h"
+
+#include "MediaInfoJson.h"
+#include "SessionTerms.h"
+#include "media/stack/MediaStackImpl.h"
+#include "sip/message/Redaction.h"
+
+namespace Orvane {
+namespace PeerConnection {
+
+using recon::AVOfferAnswerSession;
+
+namespace {
+
+constexpr int kRefused = static_cast<int>(0x80000001);
+
+std::string_view textOf(const SessionDescription& description) {
+    const std::string_view text = description.sdpString.view();
+    return description.sdpLen == 0 ? text : text.substr(0, description.sdpLen);
+}
+
+AVOfferAnswerSession::SdpType toSession(SessionDescriptionType type) {
+    const bool isAnswer =
+        type == SessionDescriptionType_Answer || type == SessionDescriptionType_Pranswer;
+    return isAnswer ? AVOfferAnswerSession::SdpType::Answer : AVOfferAnswerSession::SdpType::Offer;
+}
+
+SignalingState toPublic(AVOfferAnswerSession::SignalingState state) {
+    switch (state) {
+        case AVOfferAnswerSession::SignalingState::Stable:
+            return SignalingState_Stable;
+        case AVOfferAnswerSession::SignalingState::HaveLocalOffer:
+            return SignalingState_HaveLocalOffer;
+        case AVOfferAnswerSession::SignalingState::HaveRemoteOffer:
+            return SignalingState_HaveRemoteOffer;
+        default:
+            return SignalingState_Closed;
+    }
+}
+
+resip::Data nameOf(MediaStreamHandle medium) {
+    return std::to_string(medium);
+}
+MediaStreamHandle handleOf(const resip::Data& name) {
+    return static_cast<MediaStreamHandle>(std::stoul(name.toString()));  // we have written it
+}
+
+}  // namespace
+
+PeerConnectionManagerImpl::PeerConnectionManagerImpl(
+    PeerConnectionHandle handle, PeerEvents& events, PhoneInterface& phone,
+    std::shared_ptr<webrtc_recon::MediaStackImpl> stack, flowmanager::FlowManager& flows)
+    : mHandle(handle),
+      mEvents(events),
+      mPhone(phone),
+      mStack(std::move(stack)),
+      mSession(std::make_shared<AVOfferAnswerSession>(
+          mStack, flows, *phone.getSdkReactor(),
+          static_cast<AVOfferAnswerSession::Listener&>(*this))),
+      mSounds(std::make_shared<PeerSounds>(events, handle, mMedia, mStack)),
+      mMonitor(events, handle, mMedia),
+      mStatistics(handle, mMedia, mStack, *phone.getSdkReactor()),
+      mAudio(handle, mMedia, mStack) {
+    mSession->applySettings(toSession(mSettings));
+    mStack->getMixer()->acquireLocalDevice();
+}
+
+PeerConnectionManagerImpl::~PeerConnectionManagerImpl() {
+    // What uses the engine's channels goes before them.
+    mSounds.reset();
+    mAudio.end();
+    mSession->close();
+    mStack->getMixer()->releaseLocalDevice();
+}
+
+void PeerConnectionManagerImpl::fail(ErrorEvent::Reason reason, const orv::string& text) {
+    mError = text;
+    mEvents.fireError(mHandle, reason, text);
+}
+
+PeerConnectionSnapshot PeerConnectionManagerImpl::snapshot() const {
+    PeerConnectionSnapshot snapshot;
+    snapshot.handle = mHandle;
+    snapshot.signalingState = toPublic(mSession->state());
+    snapshot.localDescription = mLocal;
+    snapshot.remoteDescription = mRemote;
+    snapshot.settings = mSettings;
+    snapshot.settings.natTraversalServerPassword = "";
+    snapshot.hasError = !mError.empty();
+    snapshot.errorText = mError;
+    return snapshot;
+}
+
+// ---- Settings
+
+void PeerConnectionManagerImpl::setSettings(const PeerConnectionSettings& settings) {
+    const auto terms = toSession(settings);
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "setDefaultSettings: pc: " << mHandle << " ip: " << terms.localInterface
+                                      << " dscpAudio: " << settings.mediaDscp);
+    if (mSession->applySettings(terms) != 0) {
+        return fail(ErrorEvent::Reason_Media, "These settings cannot be used");
+    }
+    mSettings = settings;
+    // Their encryption may follow the settings.
+    for (const auto& [handle, medium] : mMedia) configure(handle, medium.info);
+}
+
+void PeerConnectionManagerImpl::configureMedia(MediaStreamHandle medium,
+                                               const PeerConnectionMediaInfo& info) {
+    const bool isKnown = info.mediaType == MediaType_Audio || info.mediaType == MediaType_Video;
+    if (!isKnown || !configure(medium, info)) {
+        return fail(ErrorEvent::Reason_Media, "No codec for this medium");
+    }
+    PeerConnectionMediaInfo& kept = mMedia[medium].info;
+    const int channel = kept.mediaStreamId;
+    kept = info;
+    kept.mediaStream = medium;
+    kept.mediaStreamId = channel;
+}
+
+bool PeerConnectionManagerImpl::configure(MediaStreamHandle medium,
+                                          const PeerConnectionMediaInfo& info) {
+    const auto add = info.mediaType == MediaType_Video
+                         ? &AVOfferAnswerSession::configureVideoStream
+                         : &AVOfferAnswerSession::configureAudioStream;
+    const auto options = toSession(info, mSettings, mPhone.sslCipherOptions());
+    return ((*mSession).*add)(nameOf(medium), PeerConnection::toSession(info.mediaDirection),
+                              options) == 0;
+}
+
+void PeerConnectionManagerImpl::setCloseAudioDeviceDelay(int ms) {
+    mCloseDeviceDelayMs = ms;
+    for (const auto& [handle, medium] : mMedia) {
+        if (const auto stream = medium.stream.lock()) stream->setCloseAudioDeviceDelay(ms);
+    }
+}
+
+// ---- Descriptions
+
+void PeerConnectionManagerImpl::createOffer() {
+    if (mSession->createOffer() == 0) return;
+    fail(ErrorEvent::Reason_Offer, "There is no medium to offer");
+}
+
+void PeerConnectionManagerImpl::createAnswer() {
+    if (mSession->createAnswer() == 0) return;
+    fail(ErrorEvent::Reason_Answer, "There is no offer, or no medium of it can be answered");
+}
+
+void PeerConnectionManagerImpl::onSdpReady(AVOfferAnswerSession::SdpType type,
+                                           const resip::SdpContents& sdp) {
+    const auto fill = [&](auto result, SessionDescriptionType its) {
+        result.sdpString = sdp.bodyData();
+        result.sdpLen = result.sdpString.size();
+        result.sdpType = its;
+        return result;
+    };
+    if (type == AVOfferAnswerSession::SdpType::Offer) {
+        mEvents.fire("PeerConnectionHandler::onCreateOfferResult",
+                     &PeerConnectionHandler::onCreateOfferResult, mHandle,
+                     fill(CreateOfferResult(), SessionDescriptionType_Offer));
+    } else {
+        mEvents.fire("PeerConnectionHandler::onCreateAnswerResult",
+                     &PeerConnectionHandler::onCreateAnswerResult, mHandle,
+                     fill(CreateAnswerResult(), SessionDescriptionType_Answer));
+    }
+}
+
+void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescription& description,
+                                               const orv::string& webhook) {
+    const bool isLocal = side == Side::Local;
+    const std::string_view text = textOf(description);
+    LOG_AT(Info, LogSubsystem::PEERCONNECTION,
+           (isLocal ? "setLocalDescription(" : "setRemoteDescription(")
+               << mHandle << ")\n"
+               << resip::redactedSdp(text));
+    SessionDescription& kept = isLocal ? mLocal : mRemote;
+    const SessionDescription before =
+        std::exchange(kept, {text, static_cast<unsigned int>(text.size()), description.sdpType});
+    int result = kRefused;
+    try {
+        const resip::SdpContents sdp{resip::Data(text)};
+        const auto type = toSession(description.sdpType);
+        result = isLocal ? mSession->setLocalDescription(sdp, type)
+                         : mSession->setRemoteDescription(sdp, type);
+    } catch (const std::exception& error) {
+        LOG_AT(Warning, LogSubsystem::PEERCONNECTION, "a malformed description: " << error.what());
+    }
+    const char* const why = isLocal ? "setLocalDescription failed" : "setRemoteDescription failed";
+    if (result != 0) kept = before;
+    if (!webhook.empty()) {
+        CompletionQueue* const queue = CompletionQueue::getInterface(&mPhone);
+        if (!queue) return;
+        if (result != 0) return queue->completeWebhookError(webhook, {result, why});
+        return queue->completeWebhook(webhook, 0, "", mediaInfoJson(mediaInUse()));
+    }
+    if (result == 0) return;
+    fail(isLocal ? ErrorEvent::Reason_LocalDescription : ErrorEvent::Reason_RemoteDescription, why);
+}
+
+void PeerConnectionManagerImpl::change(Receivers change, const SessionDescription& receivers) try {
+    ((*mSession).*change)(resip::SdpContents{resip::Data(textOf(receivers))});
+} catch (const std::exception& error) {
+    LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
+           "pc: " << mHandle << ": a malformed description of receivers: " << error.what());
+}
+
+// ---- News of the streams
+
+void PeerConnectionManagerImpl::onMediaStreamReady(bool fromLocalDescription,
+                                                   bool fromRemoteDescription) {
+    const auto streams = mSession->streams();
+    for (auto& [handle, medium] : mMedia) {
+        const auto entry = streams.find(nameOf(handle));
+        const auto stream =
+            entry == streams.end()
+                ? nullptr
+                : std::dynamic_pointer_cast<webrtc_recon::RtpStreamImpl>(entry->second);
+        if (stream) stream->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);
+        if (!stream) medium.isUsable = false;
+        medium.stream = stream;
+        medium.info.mediaStreamId = stream ? stream->channel() : -1;
+    }
+    mMonitor.onStreams();
+    mAudio.onStreams();
+    if (mSounds) mSounds->onStreams();
+
+    if (fromLocalDescription) {
+        mEvents.fire("PeerConnectionHandler::onSetLocalSessionDescriptionResult",
+                     &PeerConnectionHandler::onSetLocalSessionDescriptionResult, mHandle,
+                     SetLocalSessionDescriptionResult{mediaInUse()});
+    }
+    if (fromRemoteDescription) {
+        mEvents.fire("PeerConnectionHandler::onSetRemoteSessionDescriptionResult",
+                     &PeerConnectionHandler::onSetRemoteSessionDescriptionResult, mHandle,
+                     SetRemoteSessionDescriptionResult{mediaInUse()});
+    }
+}
+
+orv::vector<PeerConnectionMediaInfo> PeerConnectionManagerImpl::mediaInUse() const {
+    orv::vector<PeerConnectionMediaInfo> media;
+    for (const auto& [handle, medium] : mMedia) {
+        if (!medium.stream.expired()) media.push_back(medium.info);
+    }
+    return media;
+}
+
+void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
+    LOG_AT(Info, LogSubsystem::PEERCONNECTION, "onMediaStreamUsable: msid: " << name);
+    const auto medium = mMedia.find(handleOf(name));
+    if (medium == mMedia.end()) return;
+    medium->second.isUsable = true;
+    mAudio.onStreams();
+    if (mSounds) mSounds->onUsable(medium->first);
+}
+
+void PeerConnectionManagerImpl::onMediaStreamFailed(const resip::Data& name,
+                                                    AVOfferAnswerSession::StreamFailure failure) {
+    using Failure = AVOfferAnswerSession::StreamFailure;
+    const bool hasLeft = failure == Failure::PeerLeft;
+    const char* const why = hasLeft                      ? "The peer has closed the connection"
+                            : failure == Failure::NoPath ? "There is no path to the peer"
+                                                         : "The keys could not be agreed";
+    if (mSounds) mSounds->onFailed(handleOf(name), why);
+    fail(hasLeft                      ? ErrorEvent::Reason_PeerLeft
+         : failure == Failure::NoPath ? ErrorEvent::Reason_NoPath
+                                      : ErrorEvent::Reason_NoKeys,
+         why);
+}
+
+}  // namespace PeerConnection
+}  // namespace Orvane

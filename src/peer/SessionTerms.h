@@ -1,0 +1,24 @@
+#pragma once
+
+#include <orvane/PeerConnectionSettings.h>
+#include <orvane/SslCipherOptions.h>
+
+#include "media/session/SessionSettings.h"
+
+namespace Orvane {
+namespace PeerConnection {
+
+// What an application asks for, in the terms of the session.
+
+recon::SessionSettings toSession(const PeerConnectionSettings& settings);
+recon::MediaDirection toSession(MediaDirection direction);
+/// A medium whose encryption nobody has chosen gets that of the settings.
+recon::SessionMediaOptions toSession(const PeerConnectionMediaInfo& info,
+                                     const PeerConnectionSettings& settings,
+                                     const SslCipherOptions& ciphers);
+
+/// Our address on the way to the Internet, or else any, or else that of the host itself.
+resip::Data guessLocalIpAddress();
+
+}  // namespace PeerConnection
+}  // namespace Orvane
