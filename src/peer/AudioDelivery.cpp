@@ -18,17 +18,13 @@ AudioDelivery::AudioDelivery() {
     const unsigned hardware = std::thread::hardware_concurrency();
     const unsigned count = hardware == 0 ? 4 : std::clamp(hardware, 2u, 4u);
     for (unsigned i = 1; i <= count; ++i) {
-        auto* const thread = new resip::Reactor("AudioDelivery " + std::to_string(i));
+        auto& thread = mThreads.emplace_back(
+            std::make_unique<resip::Reactor>("AudioDelivery " + std::to_string(i)));
         thread->start();
         // Who may not ask for it does without.
         thread->post(resip::makeStaticReadCallback(
             [] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), kPriority); }));
-        mThreads.push_back(thread);
     }
-}
-
-AudioDelivery::~AudioDelivery() {
-    for (resip::Reactor* const thread : mThreads) thread->release();
 }
 
 }  // namespace PeerConnection

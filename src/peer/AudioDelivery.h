@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "reactor/Reactor.h"
@@ -13,15 +14,13 @@ class AudioDelivery {
 public:
     AudioDelivery();
     /// Returns when the last callback has.
-    ~AudioDelivery();
-    AudioDelivery(const AudioDelivery&) = delete;
-    AudioDelivery& operator=(const AudioDelivery&) = delete;
+    ~AudioDelivery() = default;
 
     /// In turn. Phone's worker.
     resip::Reactor& next() { return *mThreads[mNext++ % mThreads.size()]; }
 
 private:
-    std::vector<resip::Reactor*> mThreads;
+    std::vector<std::unique_ptr<resip::Reactor>> mThreads;
     std::size_t mNext = 0;
 };
 

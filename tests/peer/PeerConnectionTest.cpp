@@ -1,3 +1,10 @@
+#include <orvane/CompletionQueue.h>
+#include <orvane/PeerConnectionEventManager.h>
+#include <orvane/PeerConnectionManagerInternal.h>
+
+#include <atomic>
+#include <map>
+
 #include "AiortcPeer.h"
 #include "TestPeer.h"
 
@@ -44,6 +51,138 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     agree(alice, bob);
     const auto bothHear = [&] { return atAlice.pitch(1000) > 0.97 && atBob.pitch(440) > 0.97; };
     EXPECT_TRUE(alice.until(bothHear)) << alice.heard << bob.heard;
+}
+
+TEST(PeerConnection, TellsOnceWhatCannotBe) {
+    TestPeer alice("127.0.0.1"), bob("127.0.0.1");
+    const auto hearsOnly = [](TestPeer& peer, const std::string& words) {
+        const bool came = peer.until([&] { return peer.heard.size() >= words.size(); });
+        EXPECT_TRUE(came && peer.heard == words) << peer.heard << "and not " << words;
+        peer.heard.clear();
+    };
+    alice.peers->createOffer(alice.pc);  // no medium
+    hearsOnly(alice, "error:1 ");
+    alice.peers->createAnswer(alice.pc);
+    hearsOnly(alice, "error:2 ");
+    alice.peers->setLocalDescription(alice.pc, {"v=0", 0, SessionDescriptionType_Offer});
+    hearsOnly(alice, "error:3 ");
+    alice.peers->setRemoteDescription(alice.pc, {"v=0\r\nx", 0, SessionDescriptionType_Offer});
+    hearsOnly(alice, "error:4 ");
+    PeerConnectionMediaInfo unknown = alice.audio;
+    unknown.codecs.push_back({"nothing", 8000});
+    alice.peers->configureMedia(alice.pc, alice.peers->createMediaStream(), unknown);
+    hearsOnly(alice, "error:0 ");
+
+    // Whose key is not the one that was announced is no peer.
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+    }
+    alice.peers->createOffer(alice.pc);
+    ASSERT_TRUE(alice.hears("offer"));
+    alice.peers->setLocalDescription(alice.pc, alice.created);
+    std::string forged(alice.created.sdpString);
+    const auto at = forged.find("a=fingerprint:");
+    const auto digits = forged.find(':', at + 15) - 2;
+    forged.replace(digits, 2, forged.compare(digits, 2, "00") == 0 ? "11" : "00");
+    bob.peers->setRemoteDescription(bob.pc, {forged, 0, SessionDescriptionType_Offer});
+    bob.peers->createAnswer(bob.pc);
+    ASSERT_TRUE(bob.hears("answer"));
+    bob.peers->setLocalDescription(bob.pc, bob.created);
+    alice.peers->setRemoteDescription(alice.pc, bob.created);
+    EXPECT_TRUE(bob.hears("error:6")) << bob.heard;
+
+    alice.peers->close(alice.pc);
+    const PeerConnectionHandle nobody = 0;
+    alice.peers->setHandler(nobody, &alice);
+    alice.until([] { return false; }, 100);
+    alice.heard.clear();
+    alice.peers->createOffer(nobody);
+    hearsOnly(alice, "error:1 ");
+    const auto sound = alice.peers->playSound(nobody, "tone:5", false);
+    hearsOnly(alice, "failure:" + std::to_string(sound) + ":peer connection handle not found ");
+}
+
+TEST(PeerConnection, AnswersAtCompletionUris) {
+    TestPeer alice("127.0.0.1");
+    std::atomic<int> count{0};
+    std::map<std::string, std::string> answers;
+    std::pair context(&answers, &count);
+    auto* const queue = CompletionQueue::getInterface(alice.phone);
+    for (const char* uri : {"good", "bad", "unknown"}) {
+        queue->registerWebhook(
+            uri,
+            [](const CompletionResult& result, void* given) {
+                const auto& [answers, count] = *static_cast<decltype(context)*>(given);
+                (*answers)[std::string(result.uri)] = std::to_string(result.status) +
+                                                      std::string(result.error) +
+                                                      std::string(result.result);
+                ++*count;
+            },
+            &context);
+    }
+    const auto stream = alice.peers->createMediaStream();
+    PeerConnectionMediaInfo clear;
+    clear.codecs.push_back({"opus", 48000});
+    alice.peers->configureMedia(alice.pc, stream, clear);
+    alice.peers->createOffer(alice.pc);
+    ASSERT_TRUE(alice.hears("offer"));
+    alice.peers->setLocalDescription(alice.pc, alice.created, "good");
+    alice.peers->setRemoteDescription(alice.pc, {"v=0", 0, SessionDescriptionType_Answer}, "bad");
+    alice.peers->setRemoteDescription(0, alice.created, "unknown");
+    ASSERT_TRUE(alice.until([&] { return count == 3; }));
+    EXPECT_TRUE(alice.hears("local:1"));
+    EXPECT_EQ(alice.heard, "offer local:1 ");
+    const std::string& good = answers["good"];
+    const auto id = good.find("\"mediaStreamId\":");
+    EXPECT_EQ(good.substr(0, id),
+              "0{\"mediaInfo\":[{\"codecs\":[{\"codecFrequency\":48000,\"codecPayloadName\":"
+              "\"opus\"}],\"label\":\"\",\"mediaDirection\":\"MediaDirection_SendRecv\","
+              "\"mediaEncryptionOptions\":{\"mediaCryptoSuite\":1,\"mediaCryptoSuites\":[],"
+              "\"mediaEncryptionMode\":\"MediaEncryptionMode_Unencrypted\","
+              "\"secureMediaRequired\":false},\"mediaStream\":" +
+                  std::to_string(stream) + ",");
+    EXPECT_EQ(answers["bad"].substr(answers["bad"].find('s')), "setRemoteDescription failed");
+    EXPECT_EQ(answers["unknown"], "-2147483647unknown peer connection handle");
+}
+
+TEST(PeerConnection, NoticesSilenceAndKeepsItsQueues) {
+    TestPeer alice("127.0.0.1", 440), bob("127.0.0.1", 1000);
+    auto* const queues = PeerConnectionEventManager::getInterface(alice.peers);
+    EventQueueRegistration queue;
+    queues->registerEventQueue(queue, {});
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+    }
+    const auto second = alice.peers->createPeerConnection();
+    agree(alice, bob);
+    dynamic_cast<PeerConnectionManagerInternal*>(alice.peers)
+        ->setMediaInactivityTimeoutMsecs(0, 1000);
+    alice.peers->startIncomingMediaInactivityMonitor(alice.pc);
+    alice.until([] { return false; }, 2500);
+    EXPECT_EQ(alice.heard.find("inactive"), alice.heard.npos);
+    bob.audio.mediaDirection = MediaDirection_Inactive;
+    bob.release();
+    EXPECT_TRUE(alice.hears("inactive")) << alice.heard;
+
+    const auto types = [&] {
+        orv::vector<PeerConnectionSnapshot> snapshots;
+        queues->getEvents(queue.queueId, 0, snapshots, 100);
+        return snapshots;
+    };
+    const auto events = types();
+    ASSERT_GE(events.size(), 3u);
+    EXPECT_EQ(events[0].triggerEvent, EventType_CreateOfferResult);
+    EXPECT_EQ(std::string(events[0].resultSdp.sdpString), std::string(alice.created.sdpString));
+    EXPECT_EQ(events[1].signalingState, SignalingState_HaveLocalOffer);
+    EXPECT_EQ(events[1].resultMediaInfo.size(), 1u);
+    EXPECT_EQ(events[2].signalingState, SignalingState_Stable);
+    EXPECT_EQ(events[2].settings.rtcpMux, true);
+
+    alice.peers->close(alice.pc);
+    queues->requestRefresh(queue.queueId);
+    const auto open = types();
+    ASSERT_EQ(open.size(), 1u);
+    EXPECT_EQ(open[0].handle, second);
 }
 
 }  // namespace
