@@ -56,6 +56,11 @@ SubscriptionEndedEvent endOf(const resip::SipMessage& message, bool wasActive) {
     return event;
 }
 
+bool isEnding(const SipEventSubscriptionCreationInfo& subscription) {
+    const auto& client = subscription.clientSubscription;
+    return client.isValid() && client->isEnding();
+}
+
 }  // namespace
 
 // ---- Records
@@ -112,7 +117,7 @@ void SipEventManagerImpl::onRegistrationSuccess(
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
-            if (!subscription || !subscription->isAnswered) return;
+            if (!subscription || !subscription->isAnswered || isEnding(*subscription)) return;
             if (subscription->server == event.server && subscription->contact == contact) return;
             reset(*subscription);
             start(*subscription);
@@ -131,7 +136,10 @@ void SipEventManagerImpl::onDumBeingDestroyed() {
                                      ? SipSubscriptionType_Incoming
                                      : SipSubscriptionType_Outgoing;
         event.endedBeforeActive = subscription.told != SipSubscriptionState_Active;
-        if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
+        // One that is ending already may finish that.
+        if (subscription.clientSubscription.isValid() && !isEnding(subscription)) {
+            subscription.clientSubscription->end(true);
+        }
         tellOf(subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",
                &SipEventSubscriptionHandler::onSubscriptionEnded, event);
     }
