@@ -3,6 +3,7 @@
 #include <orvane/SipConversationSettings.h>
 
 #include <cstring>
+#include <functional>
 #include <vector>
 
 #include "media/codecs/CodecFactoryImpl.h"
@@ -17,38 +18,48 @@ public:
     ForcedCodecs(const webrtc_recon::CodecFactoryImpl& catalogue,
                  const orv::vector<MediaInfo>& media) {
         for (const MediaInfo& medium : media) {
-            if (medium.mediaType == MediaType_Audio) force(catalogue, medium.audioCodec);
+            if (medium.mediaType == MediaType_Audio) {
+                const AudioCodec& wanted = medium.audioCodec;
+                const std::string_view name = textOf(wanted.plname);
+                if (name.empty()) continue;
+                force(catalogue.getAudioCodecByName(name, wanted.plfreq ? wanted.plfreq : -1),
+                      catalogue.audioCodecs(), wanted.priority);
+            } else if (medium.mediaType == MediaType_Video) {
+                const std::string_view name = textOf(medium.videoCodec.plName);
+                if (name.empty()) continue;
+                force(catalogue.getVideoCodecByName(name), catalogue.videoCodecs(),
+                      medium.videoCodec.priority);
+            }
         }
     }
     ~ForcedCodecs() {
-        for (const Before& before : mBefore) {
-            before.codec->enabled = before.enabled;
-            before.codec->priority = before.priority;
-        }
+        for (const auto& restore : mRestore) restore();
     }
     ForcedCodecs(const ForcedCodecs&) = delete;
     ForcedCodecs& operator=(const ForcedCodecs&) = delete;
 
 private:
-    void force(const webrtc_recon::CodecFactoryImpl& catalogue, const AudioCodec& wanted) {
-        const std::string_view name(wanted.plname, strnlen(wanted.plname, sizeof wanted.plname));
-        if (name.empty()) return;
-        const auto named = catalogue.getAudioCodecByName(name, wanted.plfreq ? wanted.plfreq : -1);
-        if (!named) return;
-        for (const auto& codec : catalogue.audioCodecs()) {
-            mBefore.push_back({codec, codec->enabled, codec->priority});
-            if (codec->priority == wanted.priority) ++codec->priority;
-        }
-        named->enabled = true;
-        named->priority = wanted.priority;
+    template <std::size_t Size>
+    static std::string_view textOf(const char (&text)[Size]) {
+        return {text, strnlen(text, Size)};
     }
 
-    struct Before {
-        std::shared_ptr<webrtc_recon::ZmsiCodec> codec;
-        bool enabled;
-        unsigned priority;
-    };
-    std::vector<Before> mBefore;
+    template <typename Codec>
+    void force(const std::shared_ptr<Codec>& named,
+               const std::vector<std::shared_ptr<Codec>>& codecs, unsigned priority) {
+        if (!named) return;
+        for (const auto& codec : codecs) {
+            mRestore.push_back([codec, enabled = codec->enabled, former = codec->priority] {
+                codec->enabled = enabled;
+                codec->priority = former;
+            });
+            if (codec->priority == priority) ++codec->priority;
+        }
+        named->enabled = true;
+        named->priority = priority;
+    }
+
+    std::vector<std::function<void()>> mRestore;
 };
 
 }  // namespace SipConversation

@@ -93,9 +93,11 @@ resip::SdpContents MediaNegotiation::makeOffer() {
     mProposed.terms = possible;
     for (const MediaType type : kMediaTypes) openMedium(type, possible);
     mState = State::OfferWaits;
-    return recon::makeOffer(possible, *mLeg.set().profile(),
-                            *mLeg.manager().userAgent().getCodecFactory(),
-                            mProposed.description.get());
+    const auto codecs = mLeg.manager().userAgent().getCodecFactory();
+    auto offer =
+        recon::makeOffer(possible, *mLeg.set().profile(), *codecs, mProposed.description.get());
+    mCodecs.take(codecs, offer);
+    return offer;
 }
 
 std::optional<resip::SdpContents> MediaNegotiation::makeInvitation() {
@@ -229,6 +231,7 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
         for (std::size_t i = 0; mIsDtlsServer && i < offered.size(); ++i) {
             stayDtlsServer(offered[i], answer->session().media()[i]);
         }
+        mCodecs.take(mLeg.manager().userAgent().getCodecFactory(), *answer);
         return answer;
     }
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "CodecReservation.h"
 #include "ConversationEvents.h"
 #include "MediaProposal.h"
 #include "media/session/StreamPlan.h"
@@ -119,6 +120,7 @@ private:
     State mState = State::Idle;
     With mWith = With::Nothing;
     CallMediaSettings mSettings;
+    CodecReservation mCodecs;
 
     MediaProposal mProposed;  ///< our latest description; in force once it is agreed
     Sdp mPeerOffer;           ///< until it is answered or refused

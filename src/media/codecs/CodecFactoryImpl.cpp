@@ -209,6 +209,12 @@ void CodecFactoryImpl::reserveCodecs(recon::SdpCodecs& list) {
         reserved.insert(codec.get());
         return false;
     });
+    const recon::SdpCodecs left = list;
+    std::erase_if(list, [&](const auto& line) {
+        const auto repaired = RtxCodecImpl::repairedType(line.formatParameters);
+        return resip::equalsNoCase(line.mimeSubtype, RtxCodecImpl::kName) &&
+               !isTaken(left, static_cast<unsigned>(repaired.value_or(-1)));
+    });
 }
 
 void CodecFactoryImpl::releaseCodecs(const recon::SdpCodecs& list) {

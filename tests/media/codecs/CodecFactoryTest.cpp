@@ -61,6 +61,61 @@ TEST(CodecFactory, OffersTheBestFirst) {
     EXPECT_TRUE(names(true).ends_with("PCMU "));
 }
 
+TEST(CodecFactory, OffersH264ToThreeCallsAtOnce) {
+    CodecFactoryImpl factory;
+    factory.getVideoCodecByName("rtx")->enabled = true;
+    const auto offer = [&] {
+        recon::SdpCodecs list;
+        factory.getSdpCodecs(false, true, false, list);
+        factory.reserveCodecs(list);
+        return list;
+    };
+    const auto write = [](const recon::SdpCodecs& list) {
+        std::string text;
+        for (const auto& codec : list) {
+            text += codec.mimeSubtype.toString() + ' ' + std::to_string(codec.payloadType) + ' ' +
+                    codec.formatParameters.toString() + '\n';
+        }
+        return text;
+    };
+    const auto first = offer();
+    EXPECT_EQ(write(first),
+              "H264 126 profile-level-id=428033;packetization-mode=1\n"
+              "H264 127 profile-level-id=428033;packetization-mode=0\n"
+              "VP8 100 \nrtx 96 apt=126\nrtx 97 apt=127\n");
+    offer();
+    offer();
+    EXPECT_EQ(write(offer()), "VP8 100 \n");
+    factory.releaseCodecs(first);
+    EXPECT_EQ(write(offer()), write(first));
+}
+
+TEST(VideoCodecs, SendWhatThePeerTakes) {
+    CodecFactoryImpl factory;
+    const struct {
+        const char *codec, *remote;
+        int width, height, framerate, kbps, mode;
+    } cases[] = {
+        {"H264", "profile-level-id=42e01f;packetization-mode=1", 1280, 720, 30, 2000, 1},
+        {"H264", "profile-level-id=42e00c", 352, 288, 15, 384, 0},
+        {"H264", "", 352, 288, 30, 1200, 0},
+        {"H264", "profile-level-id=42e014;max-mbps=40500", 720, 480, 30, 2000, 0},
+        {"VP8", "max-fs=3600;max-fr=15", 1280, 720, 15, 2000, 0},
+        {"VP8", "", 1920, 1080, 30, 2000, 0},
+    };
+    for (const auto& c : cases) {
+        const auto codec = factory.getVideoCodecByName(c.codec);
+        webrtc::VideoCodec sent = codec->forms().back().codec;
+        sent.width = codec->maxWidth;
+        sent.height = codec->maxHeight;
+        codec->negotiateFormatParameters(c.remote, sent);
+        EXPECT_EQ(std::tuple(sent.width, sent.height, sent.maxFramerate, sent.maxBitrate,
+                             sent.packetizationMode),
+                  std::tuple(c.width, c.height, c.framerate, c.kbps, c.mode))
+            << c.codec << ' ' << c.remote;
+    }
+}
+
 TEST(CodecFactory, FindsWhatAPeerMeans) {
     const recon::SdpCodecs ours{line("telephone-event", 8000), line("G722", 8000),
                                 line("PCMU", 8000), line("opus", 48000, 2)};
