@@ -1,9 +1,11 @@
 // People call each other.
 //
 //     caller
-//         two phones in this process, no server: one whistles, and the other hears it
+//         two phones in this process, no server: one whistles, and the other hears it; then they
+//         see each other
 //     caller --user alice --domain example.org [--password P] [--proxy HOST:PORT]
 //            [--transport udp|tcp|tls] [--port N] [--play FILE.wav] [--record FILE.wav]
+//            [--show camera|screen]
 //         registers, and answers whoever calls
 //     caller ... --to bob
 //         calls bob
@@ -18,6 +20,7 @@
 #include <orvane/RecordingManager.h>
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipConversationManager.h>
+#include <orvane/Video.h>
 
 #include <algorithm>
 #include <cmath>
@@ -29,6 +32,7 @@
 #include <vector>
 
 #include "CommandLine.h"
+#include "Eye.h"
 
 using namespace Orvane;
 using namespace Orvane::SipAccount;
@@ -57,6 +61,7 @@ public:
         mAccounts = SipAccountManager::getInterface(mPhone);
         mCalls = SipConversationManager::getInterface(mPhone);
         mRecordings = Recording::RecordingManager::getInterface(mPhone);
+        mVideo = Media::Video::getInterface(Media::MediaManager::getInterface(mPhone));
         mAccount = mAccounts->create(settings);
         mAccounts->setHandler(mAccount, this);
         mCalls->setHandler(mAccount, this);
@@ -73,10 +78,23 @@ public:
     const std::string& recorded() const { return mRecorded; }
 
     void call(const std::string& whom) {
-        say("calls " + nameIn(whom));
+        say("calls " + nameIn(whom) + (mHasVideo ? ", with sound and picture" : ""));
         mCall = mCalls->createConversation(mAccount);
+        mCalls->setMediaEnabled(mCall, MediaType_Video, mHasVideo);
         mCalls->addParticipant(mCall, whom);
         mCalls->start(mCall);
+    }
+    /// Calls have pictures from now on: "camera", "screen" or, where there is neither, "nothing".
+    void show(const std::string& what) {
+        mHasVideo = true;
+        if (what == "screen") mVideo->setCaptureDevice(Media::Video::kScreenShareDevice);
+        if (what == "nothing") mVideo->setCaptureDevice(Media::Video::kCustomSourceDevice);
+        mVideo->startCapture();
+    }
+    /// Calls have pictures from now on, and peers are seen there.
+    void watch(void* surface) {
+        mHasVideo = true;
+        mVideo->setIncomingVideoRenderTarget(surface, Media::VideoSurfaceType_Control);
     }
     /// "tone:" or "file:hello.wav", in every call from now on.
     void play(const std::string& sound) {
@@ -132,6 +150,7 @@ private:
         if (mCall) return mCalls->reject(call, 486);
         say("is called by " + mPeer + ", and answers");
         mCall = call;
+        mCalls->setMediaEnabled(call, MediaType_Video, mHasVideo);
         return mCalls->accept(call);
     }
     int onConversationStateChanged(SipConversationHandle call,
@@ -219,6 +238,8 @@ private:
     SipAccountManager* mAccounts;
     SipConversationManager* mCalls;
     Recording::RecordingManager* mRecordings;
+    Media::Video* mVideo;
+    bool mHasVideo = false;
     SipAccountHandle mAccount;
     bool mIsReady = false;
 
@@ -260,6 +281,7 @@ int measurePitch(const std::string& path) {
 /// Two people on this machine, without any server.
 int showCall(const std::filesystem::path& folder) {
     const int alicePort = freePort(), bobPort = freePort();
+    Eye eye;
     Person alice("alice", localAccount("alice", alicePort), false);
     Person bob("bob", localAccount("bob", bobPort), false);
     bob.record(folder / "heard.wav");
@@ -267,7 +289,7 @@ int showCall(const std::filesystem::path& folder) {
     const auto start = std::chrono::steady_clock::now();
     const auto until = [&](const auto& done) {
         while (!done()) {
-            if (isLater(start, 8) || !alice.problem().empty() || !bob.problem().empty()) {
+            if (isLater(start, 16) || !alice.problem().empty() || !bob.problem().empty()) {
                 return false;
             }
             alice.process(10);
@@ -294,6 +316,15 @@ int showCall(const std::filesystem::path& folder) {
     const int hertz = talked ? measurePitch(bob.recorded()) : 0;
     if (hertz == 1000) {
         std::cout << "bob heard a tone of 1000 Hz. Listen: " << bob.recorded() << std::endl;
+        alice.show("nothing");
+        bob.watch(eye.surface());
+        alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort));
+        if (!until([&] { return eye.pictures() >= 50; })) {
+            std::cerr << "bob sees nothing. " << alice.problem() << bob.problem() << std::endl;
+            return 1;
+        }
+        std::cout << "bob:   sees " << eye.width() << " x " << eye.height() << ", "
+                  << eye.picturesPerSecond() << " pictures a second" << std::endl;
         return 0;
     }
     std::cerr << (talked ? "bob heard a tone of " + std::to_string(hertz) + " Hz, and not of 1000"
@@ -307,6 +338,7 @@ int talk(const Options& options, const SipAccountSettings& settings) {
     Person person(options.at("user"), settings, true);
     if (options.contains("play")) person.play("file:" + options.at("play"));
     if (options.contains("record")) person.record(options.at("record"));
+    if (options.contains("show")) person.show(options.at("show"));
     const auto start = std::chrono::steady_clock::now();
     while (!person.isReady() && person.problem().empty() && !interrupted && !isLater(start, 40)) {
         person.process(50);
@@ -334,10 +366,10 @@ int main(int argc, char** argv) {
     if (argc == 1) return showCall(std::filesystem::path(argv[0]).parent_path().parent_path());
     Options options;
     SipAccountSettings settings;
-    if (!readOptions(argc, argv, {"to", "play", "record"}, options, settings)) {
+    if (!readOptions(argc, argv, {"to", "play", "record", "show"}, options, settings)) {
         std::cerr << "usage: caller [--user U --domain D [--password P] [--proxy HOST:PORT] "
                      "[--transport udp|tcp|tls] [--port N] [--to WHOM] [--play FILE.wav] "
-                     "[--record FILE.wav]]\n";
+                     "[--record FILE.wav] [--show camera|screen]]\n";
         return 2;
     }
     endOnInterrupt();
