@@ -2,33 +2,20 @@
 
 #include <vector>
 
+#include "UnitPacketizer.h"
 #include "VideoDepacketizer.h"
-#include "VideoPacketizer.h"
 
 namespace webrtc {
 inline namespace engine {
 
-/// H.264 in RTP: RFC 6184. Mode 0: each NAL unit is a packet. Mode 1: small ones travel together,
-/// large ones in pieces.
-class H264Packetizer final : public VideoPacketizer {
+/// H.264 in RTP: RFC 6184, packetisation modes 0 and 1.
+class H264Packetizer final : public UnitPacketizer {
 public:
-    explicit H264Packetizer(int packetizationMode) : mHasMode1(packetizationMode == 1) {}
-
-    bool start(const EncodedImage& image, std::size_t room) override;
-    std::size_t next(std::span<std::uint8_t> out, bool& last) override;
+    explicit H264Packetizer(int packetizationMode) : UnitPacketizer(1, packetizationMode != 1) {}
 
 private:
-    using Unit = std::span<const std::uint8_t>;
-
-    std::size_t countTogether() const;
-    std::size_t nextPiece(std::span<std::uint8_t> out);
-
-    const bool mHasMode1;
-    std::size_t mRoom = 0;
-    std::vector<Unit> mUnits;
-    std::size_t mUnit = 0;  // the next
-    Unit mPiece;            // what is left of it, behind its header
-    std::size_t mPiecesLeft = 0;
+    void writeTogether(resip::ByteWriter& out, std::span<const Unit> units) const override;
+    void writePiece(resip::ByteWriter& out, Unit unit, bool first, bool last) const override;
 };
 
 /// Gives units back with their start codes. Takes both modes, whatever was agreed.

@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+
+#include "media/engine/rtp/payload/FrameAssembler.h"
+#include "media/engine/rtp/payload/VideoPacketizer.h"
+
+namespace webrtc {
+namespace {
+
+/// Units of these lengths behind start codes. `header`: the first bytes of each.
+EncodedImage picture(const std::vector<std::uint8_t>& header, std::initializer_list<int> lengths) {
+    EncodedImage image;
+    for (const int length : lengths) {
+        image.bytes.insert(image.bytes.end(), {0, 0, 0, 1});
+        image.nals.emplace_back(image.bytes.size(), length);
+        image.bytes.insert(image.bytes.end(), header.begin(), header.end());
+        for (int i = static_cast<int>(header.size()); i < length; ++i) {
+            image.bytes.push_back(static_cast<std::uint8_t>(1 + i % 255));
+        }
+    }
+    return image;
+}
+
+TEST(VideoPayload, CutsPicturesAndPutsThemTogetherAgain) {
+    const std::vector<std::uint8_t> h264{0x65}, h265{19 << 1, 1};
+    const struct {
+        VideoCodecType type;
+        int mode;
+        EncodedImage image;
+        std::vector<std::size_t> sizes;  // empty: it does not fit
+    } cases[] = {
+        {VideoCodecType::H265, 1, picture(h265, {3000}), {1003, 1003, 1001}},
+        {VideoCodecType::H265, 1, picture(h265, {100, 100, 100}), {308}},
+        {VideoCodecType::H265, 1, picture(h265, {100, 1150}), {100, 1150}},
+        {VideoCodecType::H264, 1, picture(h264, {10, 20, 2500, 30}), {35, 835, 835, 835, 30}},
+        {VideoCodecType::H264, 0, picture(h264, {10, 1200}), {10, 1200}},
+        {VideoCodecType::H264, 0, picture(h264, {10, 1201}), {}},
+        {VideoCodecType::H264, 1, picture(h264, {0}), {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto packetizer =
+            VideoPacketizer::create({.codecType = c.type, .packetizationMode = c.mode});
+        const auto depacketizer = VideoDepacketizer::create(c.type);
+        ASSERT_EQ(packetizer->start(c.image, 1200), !c.sizes.empty());
+        FrameAssembler assembler;
+        std::vector<std::size_t> sizes;
+        std::uint8_t bytes[1500];
+        // A packet of the picture before tells where this one begins.
+        RtpPacket packet{.payloadType = 96, .marker = true, .sequenceNumber = 65534};
+        assembler.insert(packet, {.data = std::span(bytes).first(1)}, 0);
+        packet.timestamp = 3000;
+        bool last = c.sizes.empty();
+        while (!last) {
+            sizes.push_back(packetizer->next(bytes, last));
+            VideoPayload payload;
+            ASSERT_TRUE(depacketizer->parse(std::span(bytes).first(sizes.back()), payload));
+            ++packet.sequenceNumber;
+            packet.marker = last;
+            assembler.insert(packet, payload, 0);
+        }
+        EXPECT_EQ(sizes, c.sizes);
+        if (c.sizes.empty()) continue;
+        EncodedImage whole;
+        ASSERT_TRUE(assembler.next(whole, 0));
+        EXPECT_TRUE(whole.keyFrame);
+        EXPECT_EQ(whole.bytes, c.image.bytes);
+    }
+}
+
+TEST(VideoPayload, RefusesWhatReachesPastItsEnd) {
+    const struct {
+        VideoCodecType type;
+        std::vector<std::uint8_t> payload;
+    } cases[] = {
+        {VideoCodecType::VP8, {}},
+        {VideoCodecType::VP8, {0x90, 0xf0, 0x80}},        // descriptor
+        {VideoCodecType::VP8, {0x10, 0, 0, 0, 1, 2, 3}},  // key frame without a start code
+        {VideoCodecType::H264, {24, 0, 9, 1}},            // a unit longer than the packet
+        {VideoCodecType::H264, {28, 0x85}},               // a piece of nothing
+        {VideoCodecType::H264, {29, 1, 2, 3}},            // another mode
+        {VideoCodecType::H265, {48 << 1, 1, 0, 0}},       // an empty unit
+        {VideoCodecType::H265, {48 << 1, 1, 0, 9, 2}},
+        {VideoCodecType::H265, {49 << 1, 1, 0x93}},
+    };
+    for (const auto& c : cases) {
+        VideoPayload payload;
+        EXPECT_FALSE(VideoDepacketizer::create(c.type)->parse(c.payload, payload)) << &c - cases;
+    }
+}
+
+}  // namespace
+}  // namespace webrtc
