@@ -82,6 +82,7 @@ private:
 class PhoneCrowd : public TestXmppPhone {
 public:
     PhoneCrowd(int port, int size) : TestXmppPhone("alice", port) {
+        settings.publishInitialPresenceAsAvailable = false;  // each would hear of all the others
         for (int i = 0; i < size; ++i) {
             create();
             accounts->enable(account);

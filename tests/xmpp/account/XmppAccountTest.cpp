@@ -102,6 +102,56 @@ TEST_F(XmppAccountTest, ComesBackByItself) {
     EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 7, 8, 7, 2, 4, 1));
 }
 
+/// Sends everybody elsewhere, as a server does that is about to end.
+class Redirecting {
+public:
+    explicit Redirecting(const std::string& elsewhere) {
+        const resip::Tuple own("127.0.0.1", port, resip::TransportType::TCP);
+        const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
+        ::bind(listener, &own.getSockaddr(), own.length());
+        ::listen(listener, 1);
+        mThread = std::thread([=] {
+            const int client = ::accept(listener, nullptr, nullptr);
+            const std::string answer =
+                "<stream:stream xmlns='jabber:client' version='1.0' "
+                "xmlns:stream='http://etherx.jabber.org/streams'><stream:error><see-other-host "
+                "xmlns='urn:ietf:params:xml:ns:xmpp-streams'>" +
+                elsewhere + "</see-other-host></stream:error></stream:stream>";
+            ::send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+            char rest[1000];
+            while (::recv(client, rest, sizeof rest, 0) > 0) {
+            }
+            ::close(client);
+            ::close(listener);
+        });
+    }
+    ~Redirecting() { mThread.join(); }
+
+    const int port = resip::freePort();
+
+private:
+    std::thread mThread;
+};
+
+TEST_F(XmppAccountTest, GoesWhereItIsSentAndWhereItMay) {
+    Prosody server;
+    // The first of these answers nobody.
+    Redirecting redirecting("127.0.0.1:" + std::to_string(resip::freePort()) +
+                            ";127.0.0.1:" + std::to_string(server.port));
+    TestXmppPhone alice("alice", redirecting.port);
+    alice.settings.enableSeeOtherHost = true;
+    ASSERT_TRUE(alice.enable());
+    EXPECT_EQ(alice.statuses.back().remote.view(), "127.0.0.1:" + std::to_string(server.port));
+
+    alice.settings.port = static_cast<unsigned>(server.port);
+    alice.accounts->configureDefaultAccountSettings(alice.account, alice.settings);
+    alice.accounts->applySettings(alice.account);
+    alice.accounts->setNetworkRestriction(alice.account, TransportWiFi, true);
+    EXPECT_TRUE(alice.until([&] { return alice.isIn(Status::Status_Disconnected); }));
+    alice.accounts->setNetworkRestriction(alice.account, TransportWiFi, false);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+}
+
 TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
     Prosody server;
     TestXmppPhone alice("alice", server.port);
