@@ -10,7 +10,8 @@ namespace Orvane {
 // What the event queues of all managers have in common.
 //
 // A queue collects snapshots: what a manager knew when something happened. A reader that remembers
-// the number of the last snapshot it saw asks for newer ones, from any thread.
+// the number of the last snapshot it saw asks for newer ones, from any thread. Such threads end
+// before the phone is released: `deleteEventQueue` wakes those that wait, with kEventQueueNotFound.
 
 using EventQueueId = orv::string;
 /// Every queue counts its own snapshots from 1.

@@ -46,7 +46,8 @@ public:
     static Phone* create();
     /// Ends the phone with all its managers, and returns when their threads have ended too. Modules
     /// get up to 6.5 seconds to say goodbye to their servers. Not from a handler that is called on
-    /// the phone's own thread.
+    /// the phone's own thread. End your own threads first that call `process` or wait for events of
+    /// a queue: `interruptProcess` and `deleteEventQueue` wake them.
     static void release(Phone* phone);
     static const orv::string& getVersion();
 

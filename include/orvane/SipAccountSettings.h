@@ -30,7 +30,7 @@ enum SipAccountSessionTimerMode : int {
     SipAccountSessionTimerMode_Inactive = 1,
     SipAccountSessionTimerMode_Optional = 2,
     SipAccountSessionTimerMode_Required = 3,
-    SipAccountSessionTimerMode_Always = 4,
+    SipAccountSessionTimerMode_Always = 4,  ///< the same as Required
 };
 
 enum StunServerSourceType : int {
@@ -120,6 +120,8 @@ struct TunnelConfig {
 
 /// Everything that an account can be told. `username`, `domain` and `password` make an account that
 /// registers; the defaults serve for the rest.
+/// These are kept and have no effect yet: `XCAPRoot`, `localGroup`, `enableRegeventDeregistration`,
+/// `useMethodParamInReferTo`, `usePrivacyHeaderOnlyForAnonymous`, `addCryptoKeyPadding`.
 struct SipAccountSettings {
     // Who: sip:username@domain.
     orv::string username;
@@ -212,7 +214,7 @@ struct SipAccountSettings {
     TransportHoldover transportHoldover = TransportHoldover_None;
     /// Asks the server again and again whether it is there, and registers anew unless it says yes.
     bool useOptionsPing = false;
-    unsigned int optionsPingInterval = 0;  ///< milliseconds; 0: never
+    unsigned int optionsPingInterval = 0;  ///< milliseconds, 1000 at least; 0: never
 
     // This client's own certificate
     orv::string userCertificatePEM = "none";

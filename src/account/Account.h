@@ -34,6 +34,8 @@ public:
     virtual bool isEnabled() const noexcept = 0;
     /// Where others find the user: "sip:bob@example.org".
     orv::string address() const;
+    /// What keeps an account disabled that the application has enabled; else null.
+    virtual const char* networkObstacle() const = 0;
     /// Tells the handler of the account.
     virtual void fireError(const orv::string& text) = 0;
 

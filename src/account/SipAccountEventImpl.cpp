@@ -10,7 +10,7 @@ namespace {
 
 /// Remembers what the accounts have reported: every snapshot tells the whole state of one.
 class SipAccountEventImpl final : public EventQueueModule<SipAccountEventManager, AccountSnapshot>,
-                                  public EventSyncHandler<SipAccountHandler> {
+                                  public EventSyncHandler<SipAccountHandlerInternal> {
 public:
     SipAccountEventImpl(PhoneInterface* phone, SipAccountInterface* accounts)
         : EventQueueModule(phone, "SipAccountEventImpl", LogSubsystem::SIP_ACCOUNT),
@@ -51,6 +51,15 @@ private:
         state.hasError = true;
         state.errorText = event.errorText;
         publish(state, EventType_Error);
+        return 0;
+    }
+
+    int onAccountConfigured(SipAccountHandle, const SipAccountConfiguredEvent&) override {
+        return 0;
+    }
+    int onAccountEnabled(SipAccountHandle, const SipAccountEnabledEvent&) override { return 0; }
+    int onAccountDestroyed(SipAccountHandle handle, const SipAccountDestroyedEvent&) override {
+        mStates.erase(handle);
         return 0;
     }
 

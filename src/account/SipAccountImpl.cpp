@@ -1,10 +1,13 @@
 #include "SipAccountImpl.h"
 
+#include <orvane/Result.h>
+
 #include "AccountLog.h"
 #include "AccountProfile.h"
 #include "AccountRecords.h"
 #include "AppDialogSetFactory.h"
 #include "SettingsChange.h"
+#include "SettingsCheck.h"
 #include "SipAccountImplDisabler.h"
 #include "ZMMessageDecorator.h"
 #include "sip/message/SipHelpers.h"
@@ -18,7 +21,6 @@ using Status = SipAccountStatusChangedEvent;
 namespace {
 
 constexpr int kSuccess = 0;
-constexpr int kFailure = static_cast<int>(0x80000001);
 
 constexpr std::uint32_t kShutdownPatienceMs = 5000;
 
@@ -96,7 +98,7 @@ void SipAccountImpl::configure(NetworkTransport network, const SipAccountSetting
 int SipAccountImpl::applySettings() {
     if (!mConfigured.contains(TransportNone)) {
         fireError("you must call configureDefaultAccountSettings() before applySettings()");
-        return kFailure;
+        return kFailed;
     }
     const SslCipherOptions ciphers = mPhone->sslCipherOptions();
     for (auto& [network, settings] : mConfigured) {
@@ -191,6 +193,12 @@ Status::Reason SipAccountImpl::networkStatusReason() const {
     return isNetworkRestricted(network) ? Status::Reason_Restricted_Network : Status::Reason_None;
 }
 
+const char* SipAccountImpl::networkObstacle() const {
+    if (!mRestrictions.contains(Restriction::NetworkRestriction)) return nullptr;
+    return networkTransport() == TransportNone ? "There is no network"
+                                               : "The account must not use this network";
+}
+
 // ---- Life
 
 int SipAccountImpl::enable() {
@@ -202,7 +210,12 @@ int SipAccountImpl::enable() {
         return kSuccess;
     }
     if (isEnabled()) return kSuccess;
-    if (isRestricted()) return kFailure;
+    if (isRestricted()) {
+        if (!mRestrictions.contains(Restriction::UserDisabledRestriction)) {
+            fireStatus(makeStatus(Status::Status_Unregistered, networkStatusReason()));
+        }
+        return kFailed;
+    }
     PhoneInterface::logBuildInfo();
     if (mOwner) mOwner->notifyAccountPreEnabled(mHandle, {});
     mState = State::Enabled;
@@ -223,6 +236,7 @@ int SipAccountImpl::enable() {
         return failToStart(error, Status::Status_Unregistered);
     }
     try {
+        requireWritable(getSettings());
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
         fillProfile();
     } catch (const std::exception& error) {
@@ -241,7 +255,7 @@ int SipAccountImpl::failToStart(const std::exception& why, Status::Status status
     const auto* const ours = dynamic_cast<const resip::BaseException*>(&why);
     fireError(ours ? ours->message().c_str() : why.what());
     fireStatus(makeStatus(status));
-    return kFailure;
+    return kFailed;
 }
 
 void SipAccountImpl::start() {
@@ -493,7 +507,7 @@ bool SipAccountImpl::handle5xx(const SipMessage& response) {
 
 int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
     resip::Uri uri;
-    if (!isEnabled() || !SipHelpers::parseUri(target, uri)) return kFailure;
+    if (!isEnabled() || !SipHelpers::parseUri(target, uri)) return kFailed;
     const auto& dum = mStack->dum();
     dum->send(dum->makeOutOfDialogRequest(resip::NameAddr(uri), resip::OPTIONS));
     return kSuccess;

@@ -76,6 +76,7 @@ public:
     // ---- Life
 
     bool isEnabled() const noexcept override { return mState == State::Enabled; }
+    const char* networkObstacle() const override;
     bool isDisabling() const noexcept { return mState == State::Disabling; }
     bool isShutDown() const noexcept {
         return mState == State::Created || mState == State::Released;

@@ -1,5 +1,6 @@
 #include "SipAccountInterface.h"
 
+#include <orvane/Result.h>
 #include <orvane/SipAccountEventManager.h>
 
 #include "ProvisioningDocument.h"
@@ -12,7 +13,6 @@ namespace SipAccount {
 namespace {
 
 constexpr int kSuccess = 0;
-constexpr int kFailure = static_cast<int>(0x80000001);
 
 constexpr SipAccountHandle kHandleStep = 256;
 
@@ -315,7 +315,7 @@ void SipAccountInterface::setAdornmentHandlerImpl(SipAccountHandle handle,
 int SipAccountInterface::adornMessage(SipAccountHandle, unsigned int messageId,
                                       const orv::vector<SipHeader>& headers) {
     if (!sdkReactor()->isCurrentThread() || !mAdorned || mAdorned->messageId != messageId) {
-        return kFailure;
+        return kFailed;
     }
     mAdorned->headers = headers;
     return kSuccess;
@@ -325,7 +325,7 @@ int SipAccountInterface::adornMessage(SipAccountHandle, unsigned int messageId,
 
 int SipAccountInterface::setNetworkRestriction(SipAccountHandle handle, NetworkTransport transport,
                                                bool restricted) {
-    if (transport == TransportNone) return kFailure;
+    if (transport == TransportNone) return kFailed;
     return postTo(handle, "setNetworkRestriction", [=, this](SipAccountImpl& account) {
         setNetworkRestrictionImpl(account, transport, restricted);
     });

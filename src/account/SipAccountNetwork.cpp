@@ -1,6 +1,7 @@
 // What an account does when the network changes.
 
 #include <orvane/IpHelpers.h>
+#include <orvane/Result.h>
 
 #include <algorithm>
 
@@ -14,7 +15,6 @@ namespace SipAccount {
 namespace {
 
 constexpr int kSuccess = 0;
-constexpr int kFailure = static_cast<int>(0x80000001);
 
 constexpr std::size_t kManyChanges = 6;
 constexpr std::uint32_t kExpiryWhenChangesAreMany = 60;
@@ -76,7 +76,7 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
 int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {
     mNetworkChanges.addEvent();
     if (isShutDown()) return kSuccess;
-    if (!isEnabled()) return kFailure;
+    if (!isEnabled()) return kFailed;
     if (mStack->transportHold().postpones(event.networkTransport, getSettings().transportHoldover,
                                           hasCalls())) {
         return kSuccess;
@@ -94,7 +94,7 @@ int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
         Err, LogSubsystem::SIP_ACCOUNT,
         "refreshRegOnNetworkChangeImpl(): transport error " << error << " - re-enabling account.");
     restart();
-    return kFailure;
+    return kFailed;
 }
 
 int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {

@@ -8,6 +8,8 @@ namespace SipAccount {
 namespace {
 
 constexpr std::uint32_t kLongestFirstWaitMs = 32'768;
+/// A server that says no must not be asked, and registered at, without a pause.
+constexpr std::uint32_t kShortestIntervalMs = 1000;
 
 }  // namespace
 
@@ -23,7 +25,8 @@ void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status)
 
 std::uint32_t ZMOptionsPingManager::interval() const {
     const SipAccountSettings& settings = mAccount.getSettings();
-    return settings.useOptionsPing ? settings.optionsPingInterval : 0;
+    if (!settings.useOptionsPing || settings.optionsPingInterval == 0) return 0;
+    return std::max(settings.optionsPingInterval, kShortestIntervalMs);
 }
 
 void ZMOptionsPingManager::waitFor(std::uint32_t ms) {

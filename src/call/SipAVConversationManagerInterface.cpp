@@ -1,5 +1,7 @@
 #include "SipAVConversationManagerInterface.h"
 
+#include <orvane/Result.h>
+
 #include "CallRecords.h"
 #include "CallSettingsDocument.h"
 #include "SipAVConversationManagerImpl.h"
@@ -8,11 +10,7 @@
 
 namespace Orvane {
 namespace SipConversation {
-namespace {
-
-constexpr int kFailure = static_cast<int>(0x80000001);
-
-}  // namespace
+namespace {}  // namespace
 
 SipConversationManager* SipConversationManager::getInterface(Phone* phone) {
     return SipAVConversationManagerInterface::get(phone, "SipAVConversationManagerInterface");
@@ -438,7 +436,7 @@ void SipAVConversationManagerInterface::adorn(SipAccountHandle account, SipConve
 int SipAVConversationManagerInterface::adornMessage(SipConversationHandle, unsigned int messageId,
                                                     const orv::vector<SipHeader>& headers) {
     if (!sdkReactor()->isCurrentThread() || !mAdorned || mAdorned->messageId != messageId) {
-        return kFailure;
+        return kFailed;
     }
     mAdorned->headers = headers;
     return 0;
@@ -454,12 +452,12 @@ int SipAVConversationManagerInterface::setCallInitiatedFromPush(SipConversationH
 }
 
 int SipAVConversationManagerInterface::setCallKitMode(SipConversationHandle) {
-    return kFailure;
+    return kFailed;
 }
 
 int SipAVConversationManagerInterface::setTelecomFrameworkMode(SipConversationHandle) {
     LOG_AT(Err, LogSubsystem::SIP_CALL, "setTelecomFrameworkMode called on a non Android platform");
-    return kFailure;
+    return kFailed;
 }
 
 }  // namespace SipConversation

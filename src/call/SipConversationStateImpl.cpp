@@ -1,14 +1,14 @@
 #include <mutex>
 
 #include "CallHistory.h"
+
+#include <orvane/Result.h>
 #include "CallRecords.h"
 #include "SipAVConversationManagerImpl.h"
 
 namespace Orvane {
 namespace SipConversation {
 namespace {
-
-constexpr int kFailure = static_cast<int>(0x80000001);
 
 /// Follows the calls on the worker, and answers on any thread.
 class SipConversationStateImpl final : public SipConversationStateManager,
@@ -24,7 +24,7 @@ public:
     int getState(SipConversationHandle call, SipConversationState& state) override {
         const std::lock_guard lock(mMutex);
         const SipConversationState* const found = mHistory.find(call);
-        if (!found) return kFailure;
+        if (!found) return kFailed;
         state = *found;
         return 0;
     }

@@ -1,5 +1,7 @@
 #include "RcsCapabilityDiscoveryInterface.h"
 
+#include <orvane/Result.h>
+
 #include <algorithm>
 #include <ctime>
 
@@ -9,7 +11,6 @@ namespace Orvane {
 namespace RcsCapabilityDiscovery {
 namespace {
 
-constexpr int kFailure = static_cast<int>(0x80000001);
 constexpr int kTickMs = 1000;
 
 }  // namespace
@@ -88,7 +89,7 @@ int RcsCapabilityDiscoveryInterface::addContactsWithStatus(
     SipAccountHandle account, const orv::vector<RcsCapabilityStatus>& statuses) {
     const std::lock_guard lock(mMutex);
     Contacts* const contacts = contactsOf(account);
-    if (!contacts) return kFailure;
+    if (!contacts) return kFailed;
     for (const RcsCapabilityStatus& status : statuses) {
         add(account, *contacts, status.targetAddress, status);
         Known& known = (*contacts)[status.targetAddress];
@@ -103,7 +104,7 @@ int RcsCapabilityDiscoveryInterface::getAllContactCapabilityStatus(
     const std::lock_guard lock(mMutex);
     statuses.clear();
     const Contacts* const contacts = contactsOf(account);
-    if (!contacts) return kFailure;
+    if (!contacts) return kFailed;
     for (const auto& [address, known] : *contacts) statuses.push_back(known.status);
     return 0;
 }
@@ -113,7 +114,7 @@ int RcsCapabilityDiscoveryInterface::addContacts(SipAccountHandle account,
     const std::lock_guard lock(mMutex);
     if (addresses.empty()) return 0;
     Contacts* const contacts = contactsOf(account);
-    if (!contacts) return kFailure;
+    if (!contacts) return kFailed;
     for (const orv::string& address : addresses) add(account, *contacts, address, {});
     return 0;
 }
@@ -122,7 +123,7 @@ int RcsCapabilityDiscoveryInterface::removeContacts(SipAccountHandle account,
                                                     const orv::vector<orv::string>& addresses) {
     const std::lock_guard lock(mMutex);
     Contacts* const contacts = contactsOf(account);
-    if (!contacts) return kFailure;
+    if (!contacts) return kFailed;
     for (const orv::string& address : addresses) remove(account, *contacts, address);
     return 0;
 }
@@ -131,7 +132,7 @@ int RcsCapabilityDiscoveryInterface::setContacts(SipAccountHandle account,
                                                  const orv::vector<orv::string>& addresses) {
     const std::lock_guard lock(mMutex);
     Contacts* const contacts = contactsOf(account);
-    if (!contacts) return kFailure;
+    if (!contacts) return kFailed;
     for (const auto& [address, known] : Contacts(*contacts)) {
         const bool stays =
             std::find(addresses.begin(), addresses.end(), address) != addresses.end();
@@ -147,7 +148,7 @@ int RcsCapabilityDiscoveryInterface::getContactCapabilityStatus(SipAccountHandle
     const std::lock_guard lock(mMutex);
     const Contacts* const contacts = contactsOf(account);
     const auto known = contacts ? contacts->find(address) : Contacts::const_iterator();
-    if (!contacts || known == contacts->end()) return kFailure;
+    if (!contacts || known == contacts->end()) return kFailed;
     postTo(account, "getContactCapabilityStatus",
            [=](RcsCapabilityDiscoveryImpl& engine) { engine.queryContact(address, true); });
     if (known->second.responseCode == 0) return kCompletedAsynchronously;

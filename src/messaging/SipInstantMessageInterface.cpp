@@ -83,7 +83,10 @@ SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle
         return nullptr;
     }
     if (!impl->isEnabled()) {
-        fireError(name + " was called before account enabled: " + std::to_string(account));
+        const char* const obstacle = impl->networkObstacle();
+        fireError(obstacle
+                      ? name + ": " + obstacle
+                      : name + " was called before account enabled: " + std::to_string(account));
         return nullptr;
     }
     return engineOf(account, operation);
@@ -124,7 +127,9 @@ void SipInstantMessageInterface::sendMessage(SipAccountHandle account, unsigned 
         }
         SipOutgoingInstantMessageEvent event;
         event.messageHandle = message;
-        event.signalingResponseText = "The account is not enabled";
+        const auto* const sender = accounts().getAccount(account);
+        const char* const obstacle = sender ? sender->networkObstacle() : nullptr;
+        event.signalingResponseText = obstacle ? obstacle : "The account is not enabled";
         fireEvent({}, "SipInstantMessageHandler::onOutgoingInstantMessageFailure",
                   &SipInstantMessageHandler::onOutgoingInstantMessageFailure, account, account,
                   event);

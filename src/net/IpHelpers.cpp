@@ -1,5 +1,6 @@
 #include <ifaddrs.h>
 #include <orvane/IpHelpers.h>
+#include <orvane/Result.h>
 
 #include <algorithm>
 #include <cstring>
@@ -7,7 +8,6 @@
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
-#include "base/Result.h"
 #include "base/WinCompat.h"
 
 namespace Orvane {

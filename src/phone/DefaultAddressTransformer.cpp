@@ -1,6 +1,6 @@
 #include <orvane/DefaultAddressTransformer.h>
+#include <orvane/Result.h>
 
-#include "base/Result.h"
 #include "sip/message/Uri.h"
 
 namespace Orvane {

@@ -305,30 +305,16 @@ void PhoneInterface::onRequestPermissionsResult(int requestCode,
 void PhoneInterface::dispatchPermissionsResult(int requestCode,
                                                const std::vector<Permission>& permissions,
                                                const std::vector<bool>& granted) {
-    // A module that nobody has asked for waits for nothing.
-    const auto tell = [&](const char* name, Permission permission) {
-        auto* module = dynamic_cast<PermissionUser*>(mModules.find(name));
-        if (module) module->onPermissionGranted(requestCode, permission);
-    };
-    const auto tellFileTransfers = [&](Permission permission) {
-        tell("SipFileTransferManagerInterface", permission);
-        tell("XmppFileTransferManagerInterface", permission);
+    const auto tell = [&](Permission permission) {
+        for (PhoneModule* module : mModules.latestFirst()) {
+            auto* const user = dynamic_cast<PermissionUser*>(module);
+            if (user) user->onPermissionGranted(requestCode, permission);
+        }
     };
     for (std::size_t i = 0; i < std::min(permissions.size(), granted.size()); ++i) {
         if (!granted[i]) continue;
-        switch (permissions[i]) {
-            case Permission_RecordAudio:
-            case Permission_Camera:
-                tell("MediaManagerInterface", permissions[i]);
-                break;
-            case Permission_WriteFiles:
-                tellFileTransfers(Permission_WriteFiles);
-                tell("RecordingManager", Permission_WriteFiles);
-                [[fallthrough]];  // whoever may write may read
-            case Permission_ReadFiles:
-                tellFileTransfers(Permission_ReadFiles);
-                break;
-        }
+        tell(permissions[i]);
+        if (permissions[i] == Permission_WriteFiles) tell(Permission_ReadFiles);
     }
 }
 

@@ -19,7 +19,8 @@ public:
     virtual void Release() = 0;
 };
 
-/// A module that has work waiting until the user grants something. Called on the worker.
+/// A module that has work waiting until the user grants something hears on the worker of all that
+/// is granted. Who may write files may read them, too.
 class PermissionUser {
 public:
     virtual void onPermissionGranted(int requestCode, Permission permission) = 0;

@@ -96,6 +96,29 @@ TEST_F(SipAccountImplTest, SaysThatItHasNoTunnel) {
     });
 }
 
+TEST_F(SipAccountImplTest, NamesTheSettingThatNoMessageCanCarry) {
+    const std::pair<const char*, std::function<void(SipAccountSettings&)>> mistakes[] = {
+        {"userAgent", [](auto& wrong) { wrong.userAgent = "My app 1.0\n"; }},
+        {"displayName", [](auto& wrong) { wrong.displayName = "Alice\r\nRoute: <sip:x>"; }},
+        {"capabilities",
+         [](auto& wrong) {
+             wrong.capabilities.push_back({"a b", "c"});
+         }},
+    };
+    int failures = 0;
+    for (const auto& [name, spoil] : mistakes) {
+        SipAccountSettings wrong = settings;
+        spoil(wrong);
+        enable(wrong);
+        account.awaitStatus(Status::Status_Failure, ++failures);
+        EXPECT_EQ(account.errors().back(),
+                  name + std::string(" holds what no SIP message can carry"));
+    }
+    EXPECT_TRUE(registrar.requests().empty());
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+}
+
 TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
     enable(settings);
     account.awaitStatus(Status::Status_Registered);
@@ -319,21 +342,25 @@ TEST_F(SipAccountImplTest, RunsWhatIsPostedToAnIdleAccountAtOnce) {
 
 TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     settings.useOptionsPing = true;
-    settings.optionsPingInterval = 200;
+    settings.optionsPingInterval = 30;  // whoever thinks that it means seconds
     enable(settings);
     account.awaitStatus(Status::Status_Registered);
-    ASSERT_TRUE(account.await([this] { return registrar.requests(resip::OPTIONS).size() >= 2; }));
+    account.passTime(2900);
+    const auto sentInThreeSeconds = registrar.requests(resip::OPTIONS).size();
+    EXPECT_GE(sentInThreeSeconds, 2u);
+    EXPECT_LE(sentInThreeSeconds, 4u);
     EXPECT_EQ(registrar.requests().size(), 1u);
     const auto pings = registrar.requests(resip::OPTIONS);
     EXPECT_EQ(pings[0].header(resip::h_RequestLine).uri().port(), registrar.port);
     registrar.answer(resip::OPTIONS, 503);
+    account.passTime(1000);
     account.awaitStatus(Status::Status_Registered, 2);
     EXPECT_EQ(registrar.requests().size(), 2u);
 
     settings.useOptionsPing = false;  // which needs no restart
     account.apply(settings);
     const auto sent = registrar.requests(resip::OPTIONS).size();
-    account.passTime(700);
+    account.passTime(2500);
     EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
 }
 

@@ -1,7 +1,6 @@
 #include <arpa/inet.h>
 #include <orvane/IpHelpers.h>
-
-#include "base/Result.h"
+#include <orvane/Result.h>
 
 namespace Orvane {
 namespace {

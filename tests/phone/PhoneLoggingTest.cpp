@@ -1,12 +1,13 @@
 #include "phone/logs/PhoneLogging.h"
 
+#include <orvane/Result.h>
+
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "base/LogSubsystem.h"
-#include "base/Result.h"
 #include "base/trace/TextLog.h"
 #include "base/trace/Trace.h"
 #include "phone/PhoneInterface.h"

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <orvane/Result.h>
 #include <orvane/Vector.h>
 
 #include "Parse.h"
@@ -17,20 +18,19 @@ namespace Orvane::Json {
 template <class Record>
 int readSettings(const orv::string& document, const char* list, const char* member,
                  orv::vector<Record>& records) {
-    constexpr int kFailure = static_cast<int>(0x80000001);
     const auto warn = [](const std::string& text) {
         LOG_AT(Warning, LogSubsystem::PROVISIONING, "Invalid provisioning format, " << text);
     };
     rapidjson::Document root;
     if (!parse(document.view(), root)) {
         warn("parse error occured:" + std::to_string(root.GetParseError()) + "Aborting decode.");
-        return kFailure;
+        return kFailed;
     }
     const rapidjson::Value* const elements = findMember(root, list);
     if (!elements || !elements->IsArray()) {
         warn(std::string(list) + " node " + (elements ? "not an array" : "missing") +
              ". Aborting decode.");
-        return kFailure;
+        return kFailed;
     }
     for (const rapidjson::Value& element : elements->GetArray()) {
         const rapidjson::Value* const settings = findMember(element, member);

@@ -1,6 +1,7 @@
 #include "AudioInterface.h"
 
 #include <orvane/CompletionQueue.h>
+#include <orvane/Result.h>
 
 #include "base/json/WriteMember.h"
 #include "media/codecs/CodecFactoryImpl.h"
@@ -29,7 +30,6 @@ void Write(CommandWriter& writer, const Media::AudioDeviceType& type) {
 namespace Media {
 namespace {
 
-constexpr int kRefused = static_cast<int>(0x80000001);
 constexpr unsigned int kHighestDscp = 63;
 constexpr unsigned int kHighestPayloadType = 127;
 
@@ -150,7 +150,7 @@ void AudioInterface::fireSoundEnded(unsigned int soundHandle, bool complete) {
     if (complete) {
         this->complete(uri.mapped(), 0, "", "{\"soundClip\":" + std::to_string(soundHandle) + "}");
     } else {
-        this->complete(uri.mapped(), kRefused, "playSound failed", "");
+        this->complete(uri.mapped(), kFailed, "playSound failed", "");
     }
 }
 
@@ -170,7 +170,7 @@ void AudioInterface::answer(const orv::string& uri, const std::optional<Event>& 
     if (event) {
         complete(uri, 0, "", json(*event));
     } else {
-        complete(uri, kRefused, "The media have not been started", "");
+        complete(uri, kFailed, "The media have not been started", "");
     }
 }
 
@@ -277,7 +277,7 @@ int AudioInterface::setCodecPriority(unsigned int codecId, unsigned int priority
 }
 
 int AudioInterface::setCodecPayloadType(unsigned int codecId, unsigned int payloadType) {
-    if (payloadType > kHighestPayloadType) return kRefused;
+    if (payloadType > kHighestPayloadType) return kFailed;
     return post(
         "setCodecPayloadType",
         [=, this] {
@@ -288,7 +288,7 @@ int AudioInterface::setCodecPayloadType(unsigned int codecId, unsigned int paylo
 }
 
 int AudioInterface::setTelephoneEventPayloadType(unsigned int payloadType) {
-    if (payloadType > kHighestPayloadType) return kRefused;
+    if (payloadType > kHighestPayloadType) return kFailed;
     return post(
         "setTelephoneEventPayloadType",
         [=, this] {
@@ -374,7 +374,7 @@ int AudioInterface::setNoiseSuppressionMode(AudioDeviceRole role, NoiseSuppressi
 }
 
 int AudioInterface::setVadMode(AudioDeviceRole role, VadMode mode) {
-    if (mode < VadMode_None || mode > VadMode_AggressiveHigh) return kRefused;
+    if (mode < VadMode_None || mode > VadMode_AggressiveHigh) return kFailed;
     return post(
         "setVadMode",
         [=, this] { stack().setVadSettings(mode != VadMode_None, std::max(mode - 1, 0)); }, role,
@@ -427,7 +427,7 @@ int AudioInterface::setLowLatencyPlayoutEnabled(bool enabled) {
 }
 
 int AudioInterface::setAudioDscp(unsigned int mediaDscp) {
-    if (mediaDscp > kHighestDscp) return kRefused;
+    if (mediaDscp > kHighestDscp) return kFailed;
     return post(
         "setAudioDscp", [=, this] { stack().config().mediaDscp = static_cast<int>(mediaDscp); },
         mediaDscp);
@@ -508,7 +508,7 @@ int AudioInterface::setLowLatencyAudioTrackEnabled(bool) {
     return 0;
 }
 int AudioInterface::setAudioSource(int) {
-    return kRefused;
+    return kFailed;
 }
 int AudioInterface::activatePlayAndRecordMode(bool) {
     return 0;

@@ -1,5 +1,7 @@
 #include "MediaManagerInterface.h"
 
+#include <orvane/Result.h>
+
 #include "MediaStackUser.h"
 #include "VideoInterface.h"
 #include "media/codecs/CodecFactoryImpl.h"
@@ -11,8 +13,6 @@
 namespace Orvane {
 namespace Media {
 namespace {
-
-constexpr int kRefused = static_cast<int>(0x80000001);
 
 webrtc::AudioLayer engineLayer(AudioLayers layer) {
     switch (layer) {
@@ -139,7 +139,7 @@ void MediaManagerInterface::onPermissionGranted(int, Permission permission) {
 // ---- What the application chooses
 
 int MediaManagerInterface::setRtpKeepAliveInterval(int seconds) {
-    if (seconds < -1 || seconds > 60) return kRefused;
+    if (seconds < -1 || seconds > 60) return kFailed;
     return post([this, seconds] { mStack->config().rtpKeepAliveIntervalSec = seconds; });
 }
 

@@ -1,12 +1,13 @@
 #include "PhoneLogging.h"
 
+#include <orvane/Result.h>
+
 #include <stdexcept>
 
 #include "CallbackLog.h"
 #include "FileLog.h"
 #include "MediaStackLog.h"
 #include "base/LogSubsystem.h"
-#include "base/Result.h"
 #include "base/Utils.h"
 #include "base/trace/DebugRecordings.h"
 #include "phone/PhoneInterface.h"

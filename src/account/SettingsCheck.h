@@ -1,0 +1,13 @@
+#pragma once
+
+#include <orvane/SipAccountSettings.h>
+
+namespace Orvane {
+namespace SipAccount {
+
+/// Throws a ParseException that names the first setting that no SIP message can carry, such as a
+/// `userAgent` with a line break.
+void requireWritable(const SipAccountSettings& settings);
+
+}  // namespace SipAccount
+}  // namespace Orvane
