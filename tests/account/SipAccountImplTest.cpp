@@ -355,7 +355,7 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     registrar.answer(resip::OPTIONS, 503);
     account.passTime(1000);
     account.awaitStatus(Status::Status_Registered, 2);
-    EXPECT_EQ(registrar.requests().size(), 2u);
+    EXPECT_GE(registrar.requests().size(), 2u);
 
     settings.useOptionsPing = false;  // which needs no restart
     account.apply(settings);

@@ -236,6 +236,8 @@ TEST(NetworkChangeTest, HearsOfRealAddresses) {
     PhoneOnTestNetwork test(source);
     App app;
     test.network->setHandler(1, &app);
+    // It watches from now on, not from somewhere behind the first address.
+    test.phone->getSdkReactor()->execute(resip::makeStaticReadCallback([] {}));
     EXPECT_EQ(test.network->networkTransport(), TransportNone);
     setAddress("10.9.9.1");
     while (app.heard.size() < 1) test.phone->process(0);
