@@ -378,6 +378,7 @@ Xmpp::StreamSettings XmppAccountImpl::streamSettings() {
     settings.resume = mSettings.enableStreamResumption;
     settings.maxResumeSeconds = mSettings.maxStreamResumptionTimeout;
     settings.logStanzas = mSettings.logXmppStanzas;
+    settings.logTlsSessions = mSettings.logTlsEncryptionKey;
 
     const SslCipherOptions options = mModule.getPhone()->sslCipherOptions();
     const int version = mSettings.sslVersion == SipAccount::TLS_DEFAULT

@@ -308,6 +308,9 @@ private:
         flushTls();
         if (!wasSecure && mTls->isSecure()) {
             LOG_AT(Debug, LogSubsystem::XMPP_STACK, "connection encryption active");
+            if (mSettings.logTlsSessions) {
+                LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL, "RSA Session-ID:" << mTls->sessionId());
+            }
             open();
         }
         if (!plain.empty()) takePlain(plain);

@@ -40,6 +40,7 @@ struct StreamSettings {
     bool resume = false;
     int maxResumeSeconds = 0;
     bool logStanzas = false;
+    bool logTlsSessions = false;  ///< their ids
 };
 
 /// Whom a stream belongs to. Must not delete it from inside a call: it hands the stream to the

@@ -111,4 +111,10 @@ std::string TlsLayer::channelBinding() const {
     return {finished, SSL_get_finished(mSession.get(), finished, sizeof finished)};
 }
 
+std::string TlsLayer::sessionId() const {
+    unsigned length = 0;
+    const unsigned char* const id = SSL_SESSION_get_id(SSL_get0_session(mSession.get()), &length);
+    return resip::Data(reinterpret_cast<const char*>(id), length).hex().toString();
+}
+
 }  // namespace Orvane::Xmpp

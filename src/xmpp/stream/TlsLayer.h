@@ -33,6 +33,8 @@ public:
     bool isSecure() const { return mIsSecure; }
     /// What binds a login to this connection (RFC 5929, tls-unique). From TLS 1.3 on there is none.
     std::string channelBinding() const;
+    /// In hexadecimal digits: what names this session to the server, and is no secret.
+    std::string sessionId() const;
 
 private:
     Result handshake();

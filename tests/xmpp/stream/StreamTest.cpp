@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "base/Log.h"
 #include "reactor/Reactor.h"
 #include "security/XWinSecurity.h"
 #include "sip/Dnsmasq.h"
@@ -24,7 +25,7 @@ public:
         settings.password = "secret";
         settings.host = "127.0.0.1";
         settings.port = port;
-        settings.logStanzas = true;
+        settings.logStanzas = settings.logTlsSessions = true;
         settings.security = std::make_shared<resip::XWinSecurity>(
             "", resip::XWinSecurity::FromSystem, "DEFAULT", resip::SecurityTypes::TLS_HIGHEST);
         settings.security->preload();
@@ -167,6 +168,36 @@ TEST_F(StreamTest, ShowsThePasswordInTheBestWayThatThereIs) {
         EXPECT_EQ(alice.isReady(), c.end == kFine) << c.configuration << server.log();
         const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
         EXPECT_EQ(end.reason, c.end) << c.configuration << end;
+    }
+}
+
+TEST_F(StreamTest, TheLogTellsAllButSecrets) {
+    Prosody::Options options;
+    options.global =
+        "disable_sasl_mechanisms = { \"SCRAM-SHA-1\"; \"SCRAM-SHA-1-PLUS\"; \"SCRAM-SHA-256\"; "
+        "\"SCRAM-SHA-256-PLUS\" }";
+    Prosody server(options);
+    const TestFolder folder;
+    const std::string file = folder.path() + "/log";
+    ASSERT_TRUE(resip::Log::initialize(resip::Log::Output::File, resip::Log::Debug, "", file));
+    {
+        Client alice("alice", server.port);
+        alice.connect();
+        EXPECT_TRUE(alice.isReady());
+        alice.run([&] {
+            alice.stream().sendXml(
+                "<message to='bob@example.test'><body>Hello</body><x xmlns='jabber:x:conference'>"
+                "<password>entrance</password></x></message>");
+        });
+    }
+    resip::Log::initialize(resip::Log::Output::Console, resip::Log::Err, "");
+    std::ifstream lines(file);
+    const std::string log{std::istreambuf_iterator<char>(lines), {}};
+    for (const char* known : {"<body>Hello</body>", "mechanism='PLAIN'", "Session-ID:"}) {
+        EXPECT_NE(log.find(known), std::string::npos) << known;
+    }
+    for (const char* secret : {"secret", "AGFsaWNlAHNlY3JldA", "entrance"}) {
+        EXPECT_EQ(log.find(secret), std::string::npos) << secret;
     }
 }
 
