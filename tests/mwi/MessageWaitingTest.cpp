@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 #include <orvane/SipEventPublicationManager.h>
-#include <orvane/SipMessageWaitingIndicationManager.h>
+#include <orvane/SipMessageWaitingIndicationEventManager.h>
 
 #include "TestPhone.h"
 #include "sip/Kamailio.h"
@@ -130,6 +130,10 @@ request_route {
         EXPECT_EQ(std::exchange(bob->heard, ""), words);
     };
 
+    auto* const queues = SipMessageWaitingIndicationEventManager::getInterface(bob->waiting);
+    EventQueueRegistration queue;
+    queues->registerEventQueue(queue, {EventType_IncomingMWIStatus});
+
     const auto subscription = bob->waiting->createSubscription(bob->account);
     bob->waiting->applySubscriptionSettings(subscription, {});
     bob->waiting->start(subscription);
@@ -146,6 +150,11 @@ request_route {
     state.contentLength = static_cast<int>(state.content.size());
     publications->publish(publication, state);
     hears("told:2/3 ");
+    MWISubscriptionSnapshot snapshot;
+    EXPECT_EQ(queues->getEvent(queue.queueId, 0, snapshot, -1), 0);
+    EXPECT_EQ(snapshot.subscriptionHandle, subscription);
+    ASSERT_EQ(snapshot.messages.size(), 1u);
+    EXPECT_EQ(snapshot.messages[0].newUrgentMessageCount, 1u);
     bob->waiting->end(subscription);
     hears("ended ");
     publications->setHandler(bob->account, "message-summary", nullptr);
