@@ -65,12 +65,14 @@ bool isEnding(const SipEventSubscriptionCreationInfo& subscription) {
 
 // ---- Records
 
-SipEventManagerImpl::Subscription* SipEventManagerImpl::of(resip::ClientSubscriptionHandle client) {
+SipEventManagerImpl::Subscription* SipEventManagerImpl::of(
+    const resip::ClientSubscriptionHandle& client) {
     const auto entry = mOurs.find(client->getAppDialogSet());
     return entry == mOurs.end() ? nullptr : find(entry->second);
 }
 
-SipEventManagerImpl::Subscription* SipEventManagerImpl::of(resip::ServerSubscriptionHandle server) {
+SipEventManagerImpl::Subscription* SipEventManagerImpl::of(
+    const resip::ServerSubscriptionHandle& server) {
     const auto entry = mTheirs.find(server);
     return entry == mTheirs.end() ? nullptr : find(entry->second);
 }

@@ -67,8 +67,8 @@ private:
     }
     void tellState(Subscription& subscription, SipSubscriptionState state);
     /// Null for a dialog that a subscription has left.
-    Subscription* of(resip::ClientSubscriptionHandle client);
-    Subscription* of(resip::ServerSubscriptionHandle server);
+    Subscription* of(const resip::ClientSubscriptionHandle& client);
+    Subscription* of(const resip::ServerSubscriptionHandle& server);
 
     // ---- With the account
     void serve(const std::string& package) override;

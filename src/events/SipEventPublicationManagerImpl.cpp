@@ -45,7 +45,7 @@ PublicationFailureReason reasonOf(const resip::SipMessage& response) {
 // ---- Records
 
 SipEventPublicationManagerImpl::Publication* SipEventPublicationManagerImpl::of(
-    resip::ClientPublicationHandle client) {
+    const resip::ClientPublicationHandle& client) {
     const auto entry = mSent.find(client->getAppDialogSet());
     return entry == mSent.end() ? nullptr : find(entry->second);
 }

@@ -53,7 +53,7 @@ private:
                 const Event& event) {
         tell(publication.package, name, member, publication.handle, event);
     }
-    Publication* of(resip::ClientPublicationHandle client);
+    Publication* of(const resip::ClientPublicationHandle& client);
     void forget(SipEventPublicationHandle handle);
 
     void serve(const std::string& package) override;

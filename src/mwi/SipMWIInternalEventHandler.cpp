@@ -15,7 +15,7 @@ SipMWIInternalEventHandler::SipMWIInternalEventHandler(SipMWIManagerInterface* m
                                                        SipAccount::Account& account)
     : FeatureEngine(module, account) {
     module->events().setHandlerInternal(this, account.handle(), kPackage);
-    account.setMessageSummaryHandler([this](auto request, const resip::SipMessage& notify) {
+    account.setMessageSummaryHandler([this](const auto& request, const resip::SipMessage& notify) {
         return onUnsolicitedNotify(request, notify);
     });
 }
@@ -63,8 +63,8 @@ int SipMWIInternalEventHandler::onIncomingEventState(
 }
 
 /// Anybody can write to our port; only the account's server knows.
-bool SipMWIInternalEventHandler::onUnsolicitedNotify(resip::ServerOutOfDialogReqHandle request,
-                                                     const resip::SipMessage& notify) {
+bool SipMWIInternalEventHandler::onUnsolicitedNotify(
+    const resip::ServerOutOfDialogReqHandle& request, const resip::SipMessage& notify) {
     if (!mAccount.isFromServer(notify)) return false;
     request->send(request->accept());
     take(0, notify.rawBody());

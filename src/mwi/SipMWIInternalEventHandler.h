@@ -28,7 +28,7 @@ private:
                                    const SipEvent::SubscriptionStateChangedEvent& event) override;
     int onIncomingEventState(SipEventSubscriptionHandle subscription,
                              const SipEvent::IncomingEventStateEvent& event) override;
-    bool onUnsolicitedNotify(resip::ServerOutOfDialogReqHandle request,
+    bool onUnsolicitedNotify(const resip::ServerOutOfDialogReqHandle& request,
                              const resip::SipMessage& notify);
 
     void take(SipEventSubscriptionHandle subscription, std::string_view summary);

@@ -220,7 +220,8 @@ bool XmlParser::parse(_xmlNode* node, Record& record) const {
     return Reader(element, isClean).read(record) && isClean;
 }
 
-#define INSTANTIATE(Record) template ORVANE_API bool XmlParser::parse(_xmlNode*, Record&) const;
+#define INSTANTIATE(Record) \
+    template ORVANE_API bool XmlParser::parse(_xmlNode*, std::add_lvalue_reference_t<Record>) const;
 PRESENCE_RECORDS(INSTANTIATE)
 
 }  // namespace SipPresence
