@@ -28,6 +28,15 @@ std::shared_ptr<Channel> EngineCore::findChannel(int id) const {
     return channel == mChannels.end() ? nullptr : channel->second;
 }
 
+std::shared_ptr<Channel> EngineCore::findPeer(const std::string& cname) const {
+    const std::lock_guard lock(mMutex);
+    for (const auto& [id, channel] : mChannels) {
+        const auto transit = channel->rtp().transit();
+        if (transit && transit->cname == cname) return channel;
+    }
+    return nullptr;
+}
+
 std::shared_ptr<Channel> EngineCore::channel(int id, const char* operation) const {
     if (!isInitialised()) {
         fail(8026, operation);

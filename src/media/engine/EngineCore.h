@@ -38,6 +38,9 @@ public:
     /// Any thread; null when there is none.
     std::shared_ptr<Channel> findChannel(int id) const;
 
+    /// Any thread; null when nobody with this canonical name is heard.
+    std::shared_ptr<Channel> findPeer(const std::string& cname) const;
+
     int createChannel();
 
     /// Calls the channel's module while it is started or has a transport.

@@ -20,6 +20,16 @@ namespace {
 struct VoiceEngineImpl final : VoiceEngine {
     explicit VoiceEngineImpl(const Config& config) : core(config) {}
 
+    std::optional<std::int64_t> soundDelay(const std::string& cname) const override {
+        const auto channel = core.findPeer(cname);
+        const auto transit = channel ? channel->rtp().transit() : std::nullopt;
+        if (!transit) return std::nullopt;
+        return transit->ms + channel->jitter().statistics().currentBufferSizeMs;
+    }
+    void setLeastSoundDelay(const std::string& cname, int ms) override {
+        if (const auto channel = core.findPeer(cname)) channel->jitter().setMinimumDelay(ms);
+    }
+
     EngineCore core;
     VoEBaseImpl base{core};
     VoECodecImpl codec{core};

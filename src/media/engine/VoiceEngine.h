@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <optional>
+#include <string>
 
 namespace webrtc {
 inline namespace engine {
@@ -34,6 +37,14 @@ class VoiceEngine {
 public:
     /// Null when it fails.
     static std::unique_ptr<VoiceEngine> Create(const Config& config = {});
+
+    // ---- For pictures of the same peer, which are to be in step. Any thread.
+
+    /// From the clock of the peer with this canonical name until its sound is heard, in ms. Null
+    /// while nobody of that name is heard.
+    virtual std::optional<std::int64_t> soundDelay(const std::string& cname) const = 0;
+    /// Lets that sound wait for at least so many ms.
+    virtual void setLeastSoundDelay(const std::string& cname, int ms) = 0;
 
     /// Ends every channel, finishes recordings and joins every thread.
     virtual ~VoiceEngine() = default;

@@ -67,6 +67,11 @@ struct ModuleRtpRtcpImpl::Impl {
     StreamFollower follower;
     std::optional<ReceiveStatistics> source;
     bool isHeardSinceReport = false;
+    struct {
+        std::uint32_t timestamp = 0;
+        int rate = 0;  // 0: none came
+        std::int64_t arrivalMs = 0;
+    } latest;
     double jitterSum = 0, jitterMax = 0;  // ms
     std::uint32_t jitterCount = 0;
     RtcpReceiver receiver;
@@ -127,6 +132,7 @@ std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_
         packet->payload.empty() ? Impl::Type() : mImpl->types[packet->payloadType];
     if (type.clockRate != 0) mImpl->clockRate = type.clockRate;
     source.add(*packet, type.timestampRate, nowMs);
+    if (type.timestampRate != 0) mImpl->latest = {packet->timestamp, type.timestampRate, nowMs};
     mImpl->isHeardSinceReport = true;
     mImpl->jitterSum += source.jitterMs();
     mImpl->jitterMax = std::max(mImpl->jitterMax, source.jitterMs());
@@ -386,6 +392,20 @@ std::optional<StatisticsSummary> ModuleRtpRtcpImpl::remoteStatisticsSummary() co
     const std::lock_guard lock(mImpl->mutex);
     return mImpl->receiver.summary();
 }
+std::optional<ModuleRtpRtcpImpl::Transit> ModuleRtpRtcpImpl::transit() const {
+    const std::lock_guard lock(mImpl->mutex);
+    const auto& latest = mImpl->latest;
+    if (!mImpl->source || latest.rate == 0) return std::nullopt;
+    const auto clock = mImpl->receiver.clockOf(mImpl->source->ssrc());
+    if (!clock) return std::nullopt;
+    const std::uint64_t ntp = clock->report.ntp;
+    const auto reportMs =
+        static_cast<std::int64_t>((ntp >> 32) * 1000 + ((ntp & 0xffffffff) * 1000 >> 32));
+    const auto since = static_cast<std::int32_t>(latest.timestamp - clock->report.rtpTimestamp);
+    return Transit{clock->cname,
+                   latest.arrivalMs - reportMs - std::int64_t{since} * 1000 / latest.rate};
+}
+
 std::int64_t ModuleRtpRtcpImpl::lastRtpMs() const {
     return mImpl->lastRtpMs;
 }

@@ -113,6 +113,14 @@ public:
     std::vector<ReportBlock> reportBlocks() const;
     std::optional<RTCPVoIPMetric> remoteVoipMetric() const;
     std::optional<StatisticsSummary> remoteStatisticsSummary() const;
+    /// Whose stream is received, and how long its latest packet was under way: from the peer's
+    /// clock to ours, so that it says something only beside another stream of the same name. Null
+    /// until the peer has told its time.
+    struct Transit {
+        std::string cname;
+        std::int64_t ms = 0;
+    };
+    std::optional<Transit> transit() const;
     std::int64_t lastRtpMs() const;   ///< 0: none came
     std::int64_t lastRtcpMs() const;  ///< 0: none came
 

@@ -43,6 +43,10 @@ std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uin
         } else if (packet.type == Feedback::kTransport || packet.type == Feedback::kPayload) {
             const auto feedback = Feedback::read(packet);
             if (feedback && feedback->source == mLocalSsrc) read(*feedback, news);
+        } else if (packet.type == SourceDescription::kType) {
+            for (auto& described : SourceDescription::read(packet)) {
+                source(described.ssrc, ntp).cname = std::move(described.cname);
+            }
         } else if (packet.type == kBye) {
             resip::ByteReader reader(packet.body);
             for (int i = 0; i < packet.count && reader.left() >= 4; ++i) {
@@ -67,7 +71,10 @@ RtcpReceiver::Source& RtcpReceiver::source(std::uint32_t ssrc, std::uint64_t ntp
 
 bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
     Source& sender = source(report.ssrc, ntp);
-    if (report.sender) sender.senderReport = Arrival{middle(report.sender->ntp), ntp};
+    if (report.sender) {
+        sender.senderReport = Arrival{middle(report.sender->ntp), ntp};
+        sender.sent = report.sender;
+    }
     bool isAboutUs = false;
     for (const auto& block : report.blocks) {
         if (block.source != mLocalSsrc) continue;
@@ -134,6 +141,14 @@ std::vector<ExtendedReport::LastReceiverReport> RtcpReceiver::takeReferenceTimes
         source.referenceTime.reset();
     }
     return answers;
+}
+
+std::optional<RtcpReceiver::Clock> RtcpReceiver::clockOf(std::uint32_t ssrc) const {
+    const auto source = mSources.find(ssrc);
+    if (source == mSources.end() || !source->second.sent || source->second.cname.empty()) {
+        return std::nullopt;
+    }
+    return Clock{source->second.cname, *source->second.sent};
 }
 
 std::vector<ReportBlock> RtcpReceiver::reportBlocks() const {

@@ -9,6 +9,7 @@
 #include "rtcp/ExtendedReport.h"
 #include "rtcp/Feedback.h"
 #include "rtcp/Report.h"
+#include "rtcp/SourceDescription.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -37,6 +38,14 @@ public:
     /// The same for sources that only receive.
     std::vector<ExtendedReport::LastReceiverReport> takeReferenceTimes(std::uint64_t ntp);
 
+    /// How a peer's stream and its clock belong together, and whose it is. Null until both are
+    /// told.
+    struct Clock {
+        std::string cname;
+        SenderInfo report;
+    };
+    std::optional<Clock> clockOf(std::uint32_t ssrc) const;
+
     std::int64_t roundTripMs() const { return mRoundTripMs; }
     std::vector<ReportBlock> reportBlocks() const;
     const std::optional<RTCPVoIPMetric>& voipMetric() const { return mVoipMetric; }
@@ -50,6 +59,8 @@ private:
     struct Source {
         std::optional<Arrival> senderReport, referenceTime;
         std::optional<ReportBlock> block;
+        std::optional<SenderInfo> sent;
+        std::string cname;
         std::uint64_t lastHeard = 0;
     };
 

@@ -1,5 +1,6 @@
 #include "VideoChannel.h"
 
+#include "../VoiceEngine.h"
 #include "VideoConference.h"
 #include "VideoPassthrough.h"
 #include "render/VideoRenders.h"
@@ -11,6 +12,7 @@ namespace {
 constexpr std::size_t kKeptPackets = 1000;
 constexpr int kReportIntervalMs = 1000;
 constexpr std::int64_t kBetweenRequestsMs = 300;
+constexpr std::int64_t kInStepMs = 1000;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;
 
 }  // namespace
@@ -87,6 +89,22 @@ void VideoChannel::requestKeyFrame() {
 void VideoChannel::process() {
     mRtp.process();
     mReceiver.process();
+    const std::int64_t nowMs = EngineClock::ms();
+    if (nowMs - mInStepMs < kInStepMs) return;
+    mInStepMs = nowMs;
+    keepInStep();
+}
+
+void VideoChannel::keepInStep() {
+    const auto transit = mRtp.transit();
+    const VideoReceiveStatistics seen = mReceiver.statistics();
+    if (!transit || seen.frameRate == 0) return;
+    const std::lock_guard lock(mNeighbours.sound.mutex);
+    VoiceEngine* const voice = mNeighbours.sound.engine;
+    const auto heardMs = voice ? voice->soundDelay(transit->cname) : std::nullopt;
+    if (!heardMs || !mLipSync.update(transit->ms + seen.delayMs, *heardMs)) return;
+    mReceiver.setLeastDelay(mLipSync.pictureWaitMs());
+    voice->setLeastSoundDelay(transit->cname, mLipSync.soundWaitMs());
 }
 
 void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "../TransportSlot.h"
+#include "LipSync.h"
 #include "VideoReceiver.h"
 #include "VideoSender.h"
 
@@ -18,10 +19,16 @@ class VideoRenders;
 /// thread, observers are called on the module thread.
 class VideoChannel final : public ModuleRtpRtcpImpl::Client, public ModuleThread::Module {
 public:
+    /// The voice engine, with which pictures keep in step.
+    struct Sound {
+        std::mutex mutex;  // held while the engine is asked
+        VoiceEngine* engine = nullptr;
+    };
     struct Neighbours {
         VideoConference& conference;
         VideoPassthrough& passthrough;
         VideoRenders& renders;
+        Sound& sound;
     };
     VideoChannel(int id, const Neighbours& neighbours);
 
@@ -61,6 +68,7 @@ private:
     bool sendRtcp(std::span<const std::uint8_t> packet) override {
         return mTransport.sendRtcp(packet);
     }
+    void keepInStep();
     void onReportBlocks(const std::vector<ReportBlock>& blocks) override;
     void onKeyFrameRequested() override;
     void onPacketsRequested(std::span<const std::uint16_t> numbers) override;
@@ -80,6 +88,8 @@ private:
     ViEDecoderObserver* mDecoderObserver = nullptr;
     RtcpStatisticsCallback* mReportObserver = nullptr;
 
+    LipSync mLipSync;  // the module thread's
+    std::int64_t mInStepMs = 0;
     VideoSender mSender;
     VideoReceiver mReceiver;
 };

@@ -33,6 +33,7 @@ std::span<const std::uint8_t> bytes(const void* data, std::size_t length) {
 
 /// All faces of one engine: each finds its channel or device and lets it do the work.
 class VideoEngineImpl final : public VideoEngine,
+
                               public ViEBase,
                               public ViECodec,
                               public ViENetwork,
@@ -47,7 +48,7 @@ public:
 
     // ---- ViEBase
     int Init() override { return 0; }
-    int SetVoiceEngine(VoiceEngine*) override { return 0; }
+    int SetVoiceEngine(VoiceEngine* engine) override;
     int CreateChannel(int& channel) override;
     int DeleteChannel(int channel) override;
     int StartSend(int channel) override;
@@ -178,6 +179,7 @@ private:
     VideoRenders mRenders;
     VideoConference mConference;
     VideoPassthrough mPassthrough;
+    VideoChannel::Sound mSound;
     ModuleThread mModules{"VideoModules", std::chrono::milliseconds(10)};
 
     mutable std::mutex mMutex;  // around the map: packets come on any thread
@@ -206,7 +208,7 @@ std::shared_ptr<VideoChannel> VideoEngineImpl::find(int id) const {
 int VideoEngineImpl::CreateChannel(int& id) {
     id = mNextChannel++;
     const auto channel = std::make_shared<VideoChannel>(
-        id, VideoChannel::Neighbours{mConference, mPassthrough, mRenders});
+        id, VideoChannel::Neighbours{mConference, mPassthrough, mRenders, mSound});
     {
         const std::lock_guard lock(mMutex);
         mChannels.emplace(id, channel);
@@ -244,6 +246,12 @@ int VideoEngineImpl::StartReceive(int id) {
 }
 int VideoEngineImpl::StopReceive(int id) {
     return with(id, [](VideoChannel& channel) { channel.stopReceive(); });
+}
+
+int VideoEngineImpl::SetVoiceEngine(VoiceEngine* engine) {
+    const std::lock_guard lock(mSound.mutex);
+    mSound.engine = engine;
+    return 0;
 }
 
 // ---- ViECodec

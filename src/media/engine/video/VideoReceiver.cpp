@@ -166,6 +166,13 @@ void VideoReceiver::run() {
     mDecoderType = VideoCodecType::Unknown;
 }
 
+void VideoReceiver::waitForSound() {
+    const std::int64_t early = mImage.ntpMs + mLeastDelayMs - EngineClock::ms();
+    if (early <= 0) return;
+    std::unique_lock lock(mMutex);
+    mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return !mIsReceiving; });
+}
+
 void VideoReceiver::decode() {
     VideoCodecType type = VideoCodecType::Unknown;
     {
@@ -191,6 +198,7 @@ void VideoReceiver::decode() {
         return;
     }
     if (!picture) return;
+    waitForSound();
     const std::int64_t nowMs = EngineClock::ms();
     mWidth = picture->width;
     mHeight = picture->height;

@@ -42,6 +42,8 @@ public:
     void setRepairs(bool on);
     void setRepairs(const NackSettings& settings);
     void setAllowDamaged(bool on);
+    /// Pictures are shown so long after their first packet came, or later. Any thread.
+    void setLeastDelay(int ms) { mLeastDelayMs = ms; }
 
     // ---- Any thread
 
@@ -63,6 +65,7 @@ private:
     bool insert(RtpPacket packet);
     void run();
     void decode();
+    void waitForSound();
 
     ModuleRtpRtcpImpl& mRtp;
     const Output mOutput;
@@ -88,6 +91,7 @@ private:
     std::atomic<int> mWidth{0}, mHeight{0}, mDelayMs{0};
     std::atomic<unsigned> mKeyFrames{0}, mDeltaFrames{0};
     std::atomic<bool> mAllowDamaged{false};
+    std::atomic<int> mLeastDelayMs{0};
     RateMeter mPictures;
 };
 

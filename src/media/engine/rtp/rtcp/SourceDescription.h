@@ -7,11 +7,12 @@
 namespace webrtc {
 inline namespace engine {
 
-/// Says who a source is (RFC 3550 6.5). Of ours that is its canonical name; nobody asks for a
-/// peer's.
+/// Says who a source is (RFC 3550 6.5): its canonical name, which all media of one person have.
 struct SourceDescription {
     static constexpr std::uint8_t kType = 202;
 
+    /// Of all sources in the packet that have a name.
+    static std::vector<SourceDescription> read(const RtcpPacket& packet);
     void write(resip::ByteWriter& out) const;
 
     std::uint32_t ssrc = 0;
