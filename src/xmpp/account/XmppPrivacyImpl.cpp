@@ -101,8 +101,8 @@ void XmppPrivacyImpl::activate(const std::string& name, std::vector<Element> rul
     list.set("name", name);
     for (Element& rule : rules) list.add(std::move(rule));
     ask("set", std::move(list), [this, name](const Element&) {
-        ask("set", Element("active").set("name", name), [this, name](const Element&) {
-            mActive = name;
+        mActive = name;  // from now on there is something to take back
+        ask("set", Element("active").set("name", name), [this](const Element&) {
             // Online for the server, and for nobody else.
             if (mIsInvisible) {
                 mStream.send(Element("presence").add(Element("priority").setText("0")));

@@ -41,7 +41,7 @@ private:
     std::vector<Xmpp::Element> mItems;
     bool mIsInvisible = false;
     bool mBlocksIncoming = false;
-    std::string mActive;           ///< which of ours the server obeys; "" for none
+    std::string mActive;           ///< which of ours the server was told to obey; "" for none
     std::shared_ptr<int> mLatest;  ///< the change that is under way; an older one ends where it is
 };
 

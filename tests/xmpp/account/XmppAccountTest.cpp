@@ -270,6 +270,13 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
     alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
     EXPECT_TRUE(bob.until(isSeen));
     EXPECT_THAT(ask("get", ""), testing::Not(testing::HasSubstr("<active name")));
+    // Faster than the server answers.
+    for (const auto status :
+         {XmppRoster::XmppCannedStatus_Invisible, XmppRoster::XmppCannedStatus_Available}) {
+        alice.accounts->publishCannedPresence(alice.account, status, "");
+    }
+    EXPECT_TRUE(bob.until(isSeen));
+    EXPECT_THAT(ask("get", ""), testing::Not(testing::HasSubstr("<active name")));
     const auto withoutId = [](std::string xml) { return xml.substr(xml.find("<query")); };
     EXPECT_EQ(withoutId(ask("get", "<list name='mine'/>")), withoutId(before));
 }
