@@ -22,8 +22,6 @@
 #include <orvane/SipConversationManager.h>
 #include <orvane/Video.h>
 
-#include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
@@ -33,6 +31,7 @@
 
 #include "CommandLine.h"
 #include "Eye.h"
+#include "Pitch.h"
 
 using namespace Orvane;
 using namespace Orvane::SipAccount;
@@ -253,29 +252,18 @@ private:
 };
 
 /// How high the tone in a WAV file is; 0 when there is none.
-int measurePitch(const std::string& path) {
+int pitchInFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
     constexpr std::size_t kHeader = 44;
     if (bytes.size() <= kHeader) return 0;
     const auto number = [&](std::size_t at) { return static_cast<std::uint8_t>(bytes[at]); };
     const int rate = number(24) | number(25) << 8 | number(26) << 16;
-
-    // A tone goes up through zero once in each of its waves.
-    std::vector<int> waves;
-    for (int i = 0, last = 0, at = kHeader; at + 1 < static_cast<int>(bytes.size()); ++i, at += 2) {
-        const auto sample = static_cast<std::int16_t>(number(at) | number(at + 1) << 8);
-        if (last < 0 && sample >= 0) waves.push_back(i);
-        last = sample;
+    std::vector<std::int16_t> sound;
+    for (std::size_t at = kHeader; at + 1 < bytes.size(); at += 2) {
+        sound.push_back(static_cast<std::int16_t>(number(at) | number(at + 1) << 8));
     }
-    // Ten waves in a row, and of these lengths the one in the middle: the network may have torn
-    // some of them apart.
-    std::vector<int> lengths;
-    for (std::size_t i = 10; i < waves.size(); ++i) lengths.push_back(waves[i] - waves[i - 10]);
-    if (lengths.empty()) return 0;
-    const auto middle = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 2);
-    std::nth_element(lengths.begin(), middle, lengths.end());
-    return static_cast<int>(std::lround(rate / static_cast<double>(*middle))) * 10;
+    return measurePitch(sound, rate);
 }
 
 /// Two people on this machine, without any server.
@@ -313,7 +301,7 @@ int showCall(const std::filesystem::path& folder) {
          until([&] { return bob.isOnHold(); })) &&
         (bob.resume(), until([&] { return !bob.isOnHold(); })) &&
         (bob.hangUp(), until([&] { return !alice.hasCall() && !bob.recorded().empty(); }));
-    const int hertz = talked ? measurePitch(bob.recorded()) : 0;
+    const int hertz = talked ? pitchInFile(bob.recorded()) : 0;
     if (hertz == 1000) {
         std::cout << "bob heard a tone of 1000 Hz. Listen: " << bob.recorded() << std::endl;
         alice.show("nothing");

@@ -35,6 +35,8 @@ TEST(PeerConnection, TalksWithABrowserWhoeverCalls) {
                                            {browser.read(), 0, SessionDescriptionType_Answer});
         }
         EXPECT_TRUE(browser.says("hears 1000 Hz"));
+        we.peers->playSound(we.pc, "tone:5;duration=100", false);
+        EXPECT_TRUE(we.hears("complete:")) << we.heard;
         EXPECT_TRUE(we.until([&] { return listener.pitch(440) > 0.97; })) << we.heard;
         EXPECT_EQ(we.heard.find("error"), we.heard.npos) << we.heard;
     }

@@ -224,10 +224,14 @@ void MediaStreamImpl::disableIce() {
 void MediaStreamImpl::setRtcpMux(bool mux) {
     post([this, mux] {
         if (!mux || mRtcpMux) return;
+        // A quick peer has its keys before its description comes.
+        const bool waitsForRtcpKeys =
+            mRtp->isDtlsEstablished() && mRtcp && !mRtcp->isDtlsEstablished();
         mRtcpMux = true;
         if (mRtcp) mRtcp->setRtcpMuxed();
         mIce.dropRtcp();
         publishRoutes();
+        if (waitsForRtcpKeys) onDtlsEstablished();
     });
 }
 
