@@ -12,31 +12,31 @@ namespace SipPresence {
 
 /// What documents call the values of an enumeration, by number. "": a value without a name.
 template <typename T>
-inline constexpr std::string_view kTexts[] = {""};
+static constexpr std::string_view kTexts[] = {""};
 
 template <>
-inline constexpr std::string_view kTexts<BasicStatus>[] = {"open", "closed"};
+constexpr std::string_view kTexts<BasicStatus>[] = {"open", "closed"};
 template <>
-inline constexpr std::string_view kTexts<ActiveIdle>[] = {"active", "idle"};
+constexpr std::string_view kTexts<ActiveIdle>[] = {"active", "idle"};
 template <>
-inline constexpr std::string_view kTexts<AudioIsType>[] = {"noisy", "ok", "quiet", "unknown"};
+constexpr std::string_view kTexts<AudioIsType>[] = {"noisy", "ok", "quiet", "unknown"};
 template <>
-inline constexpr std::string_view kTexts<VideoIsType>[] = {"toobright", "ok", "dark", "unknown"};
+constexpr std::string_view kTexts<VideoIsType>[] = {"toobright", "ok", "dark", "unknown"};
 template <>
-inline constexpr std::string_view kTexts<TextIsType>[] = {"uncomfortable", "inappropriate", "ok",
-                                                          "unknown"};
+constexpr std::string_view kTexts<TextIsType>[] = {"uncomfortable", "inappropriate", "ok",
+                                                   "unknown"};
 template <>
-inline constexpr std::string_view kTexts<PrivacyType>[] = {"audio", "text", "video", "unknown"};
+constexpr std::string_view kTexts<PrivacyType>[] = {"audio", "text", "video", "unknown"};
 template <>
-inline constexpr std::string_view kTexts<RelationshipType>[] = {
+constexpr std::string_view kTexts<RelationshipType>[] = {
     "assistant", "associate", "family", "friend", "self", "supervisor", "unknown", "other"};
 template <>
-inline constexpr std::string_view kTexts<ServiceClassType>[] = {
-    "courier", "electronic", "freight", "in-person", "postal", "unknown"};
+constexpr std::string_view kTexts<ServiceClassType>[] = {"courier",   "electronic", "freight",
+                                                         "in-person", "postal",     "unknown"};
 template <>
-inline constexpr std::string_view kTexts<SphereType>[] = {"home", "work", "unknown"};
+constexpr std::string_view kTexts<SphereType>[] = {"home", "work", "unknown"};
 template <>
-inline constexpr std::string_view kTexts<ActivityType>[] = {
+constexpr std::string_view kTexts<ActivityType>[] = {
     "appointment",  "away",        "breakfast",         "busy",     "dinner",
     "holiday",      "in-transit",  "looking-for-work",  "meal",     "",
     "on-the-phone", "performance", "permanent-absence", "playing",  "presentation",
@@ -44,7 +44,7 @@ inline constexpr std::string_view kTexts<ActivityType>[] = {
     "tv",           "vacation",    "working",           "worship",  "unknown",
     "other",        "lunch"};
 template <>
-inline constexpr std::string_view kTexts<MoodValue>[] = {
+constexpr std::string_view kTexts<MoodValue>[] = {
     "afraid",      "amazed",    "angry",       "annoyed",      "anxious",    "ashamed",
     "bored",       "brave",     "calm",        "cold",         "confused",   "contented",
     "cranky",      "curious",   "depressed",   "disappointed", "disgusted",  "distracted",

@@ -17,51 +17,51 @@ namespace SipPresence {
 
 /// The element of a record, with the prefix that it is written with.
 template <typename Record>
-inline constexpr std::string_view kElement;
+static constexpr std::string_view kElement;
 template <>
-inline constexpr std::string_view kElement<Presence> = "presence";
+constexpr std::string_view kElement<Presence> = "presence";
 template <>
-inline constexpr std::string_view kElement<Tuple> = "tuple";
+constexpr std::string_view kElement<Tuple> = "tuple";
 template <>
-inline constexpr std::string_view kElement<Status> = "status";
+constexpr std::string_view kElement<Status> = "status";
 template <>
-inline constexpr std::string_view kElement<BasicStatus> = "basic";
+constexpr std::string_view kElement<BasicStatus> = "basic";
 template <>
-inline constexpr std::string_view kElement<Contact> = "contact";
+constexpr std::string_view kElement<Contact> = "contact";
 template <>
-inline constexpr std::string_view kElement<Note> = "note";
+constexpr std::string_view kElement<Note> = "note";
 template <>
-inline constexpr std::string_view kElement<Device> = "dm:device";
+constexpr std::string_view kElement<Device> = "dm:device";
 template <>
-inline constexpr std::string_view kElement<Person> = "dm:person";
+constexpr std::string_view kElement<Person> = "dm:person";
 template <>
-inline constexpr std::string_view kElement<Activities> = "rpid:activities";
+constexpr std::string_view kElement<Activities> = "rpid:activities";
 template <>
-inline constexpr std::string_view kElement<Moods> = "rpid:mood";
+constexpr std::string_view kElement<Moods> = "rpid:mood";
 template <>
-inline constexpr std::string_view kElement<PlaceIs> = "rpid:place-is";
+constexpr std::string_view kElement<PlaceIs> = "rpid:place-is";
 template <>
-inline constexpr std::string_view kElement<AudioIsType> = "rpid:audio";
+constexpr std::string_view kElement<AudioIsType> = "rpid:audio";
 template <>
-inline constexpr std::string_view kElement<VideoIsType> = "rpid:video";
+constexpr std::string_view kElement<VideoIsType> = "rpid:video";
 template <>
-inline constexpr std::string_view kElement<TextIsType> = "rpid:text";
+constexpr std::string_view kElement<TextIsType> = "rpid:text";
 template <>
-inline constexpr std::string_view kElement<PlaceType> = "rpid:place-type";
+constexpr std::string_view kElement<PlaceType> = "rpid:place-type";
 template <>
-inline constexpr std::string_view kElement<Privacy> = "rpid:privacy";
+constexpr std::string_view kElement<Privacy> = "rpid:privacy";
 template <>
-inline constexpr std::string_view kElement<Relationship> = "rpid:relationship";
+constexpr std::string_view kElement<Relationship> = "rpid:relationship";
 template <>
-inline constexpr std::string_view kElement<ServiceClass> = "rpid:service-class";
+constexpr std::string_view kElement<ServiceClass> = "rpid:service-class";
 template <>
-inline constexpr std::string_view kElement<Sphere> = "rpid:sphere";
+constexpr std::string_view kElement<Sphere> = "rpid:sphere";
 template <>
-inline constexpr std::string_view kElement<StatusIcon> = "rpid:status-icon";
+constexpr std::string_view kElement<StatusIcon> = "rpid:status-icon";
 template <>
-inline constexpr std::string_view kElement<TimeOffset> = "rpid:time-offset";
+constexpr std::string_view kElement<TimeOffset> = "rpid:time-offset";
 template <>
-inline constexpr std::string_view kElement<UserInput> = "rpid:user-input";
+constexpr std::string_view kElement<UserInput> = "rpid:user-input";
 
 template <typename Visitor, typename Record>
 using RefOf = typename Visitor::template Ref<Record>;
@@ -253,15 +253,16 @@ void describe(Visitor& v, RefOf<Visitor, Presence> presence) {
 }
 
 /// Whatever XmlEncoder and XmlParser are made for.
-#define PRESENCE_RECORDS(X)                                                             \
-    X(Presence)                                                                         \
-    X(Tuple)                                                                            \
-    X(Status)                                                                           \
-    X(Contact)                                                                          \
-    X(Note)                                                                             \
-    X(Device)                                                                           \
-    X(Person) X(Activities) X(Moods) X(PlaceIs) X(PlaceType) X(Privacy) X(Relationship) \
-        X(ServiceClass) X(Sphere) X(StatusIcon) X(TimeOffset) X(UserInput)
+#define PRESENCE_RECORDS(X)                                                                   \
+    X(Presence)                                                                               \
+    X(Tuple)                                                                                  \
+    X(Status)                                                                                 \
+    X(Contact)                                                                                \
+    X(Note)                                                                                   \
+    X(Device)                                                                                 \
+    X(Person)                                                                                 \
+    X(Activities) X(Moods) X(PlaceIs) X(PlaceType) X(Privacy) X(Relationship) X(ServiceClass) \
+        X(Sphere) X(StatusIcon) X(TimeOffset) X(UserInput)
 
 }  // namespace SipPresence
 }  // namespace Orvane
