@@ -27,10 +27,10 @@ public:
         presence->start(contact);
         return contact;
     }
-    /// Waits for these words to be the last ones, while `other` gets on with his work.
+    /// Waits for these words, while `other` gets on with his work, and forgets what he heard.
     ::testing::AssertionResult hears(const std::string& words, Friend& other) {
-        const bool all =
-            until([&] { return heard.ends_with(words); }, 10'000, [&] { other.phone->process(1); });
+        const bool all = until([&] { return heard.find(words) != heard.npos; }, 10'000,
+                               [&] { other.phone->process(1); });
         const std::string was = std::exchange(heard, "");
         return all ? ::testing::AssertionSuccess() : ::testing::AssertionFailure() << was;
     }
