@@ -6,6 +6,7 @@
 #include "PostedWork.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
+#include "media/transport/Flow.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SdpContents.h"
 
@@ -76,6 +77,9 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
         LOG_AT(Err, kUserAgentLog,
                "no port or no stream for " << toString(type) << " on " << options.localAddress);
         return false;
+    }
+    if (!isAudio && settings.videoPacketRedundancyFactor > 1) {
+        streams->network().rtpFlow()->setRedundancyFactor(settings.videoPacketRedundancyFactor);
     }
     of(type) = std::move(streams);
     return true;

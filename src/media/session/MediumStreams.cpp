@@ -79,7 +79,7 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
     const resip::Data own = rtp.getAddress().addressText();
     line.port = static_cast<int>(rtp.getPort());
     for (const char* old :
-         {"rtcp", "ice-ufrag", "ice-pwd", "candidate", "remote-candidates", "ssrc"}) {
+         {"rtcp", "ice-ufrag", "ice-pwd", "candidate", "remote-candidates", "ssrc", "ssrc-group"}) {
         line.clearAttribute(old);
     }
     const bool isImplied =
@@ -93,8 +93,15 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
         line.addAttribute("ice-ufrag", mCredentials.ufrag);
         line.addAttribute("ice-pwd", mCredentials.password);
         mAddresses.writeCandidates(line);
-        line.addAttribute("ssrc", std::to_string(mEngine->getLocalSSRC()) +
-                                      " cname:" + mEngine->getCname().c_str());
+        const std::string source = std::to_string(mEngine->getLocalSSRC());
+        const std::string name = " cname:" + mEngine->getCname().toString();
+        const bool hasRepairs =
+            std::any_of(line.codecs.begin(), line.codecs.end(),
+                        [](const auto& codec) { return codec.name.equalsNoCase("rtx"); });
+        const std::string repairs = std::to_string(mEngine->getRtxSSRC());
+        if (hasRepairs) line.addAttribute("ssrc-group", "FID " + source + " " + repairs);
+        line.addAttribute("ssrc", source + name);
+        if (hasRepairs) line.addAttribute("ssrc", repairs + name);
     }
     const bool isOwn = own == mOptions.localAddress;
     return resip::SdpConnection(isOwn && !shown.empty() ? shown : own);

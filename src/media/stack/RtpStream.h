@@ -45,6 +45,9 @@ public:
     /// The source of what is sent, known from the beginning; 0 after `shutdown`.
     virtual std::uint32_t getLocalSSRC() const = 0;
 
+    /// The same for packets that are sent again in a stream of their own; 0: there are none.
+    virtual std::uint32_t getRtxSSRC() const { return 0; }
+
     /// The streams of a call have one name, by which the peer keeps sound and picture in step.
     virtual resip::Data getCname() const = 0;
     /// Before the first start.

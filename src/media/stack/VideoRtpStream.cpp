@@ -279,6 +279,12 @@ std::uint32_t VideoRtpStream::getLocalSSRC() const {
     return ssrc;
 }
 
+std::uint32_t VideoRtpStream::getRtxSSRC() const {
+    unsigned ssrc = 0;
+    if (mChannel >= 0) mEngine.rtpRtcp->GetRtxSSRC(mChannel, ssrc);
+    return ssrc;
+}
+
 resip::Tuple VideoRtpStream::getLocalTuple() const {
     return reTurn::toResipTuple(mFlows.rtp->getLocalTuple());
 }

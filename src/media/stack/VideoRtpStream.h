@@ -49,6 +49,7 @@ public:
     void resumeRtpReceive() override;
     void shutdown(bool keepDeviceOpen) override;
     std::uint32_t getLocalSSRC() const override;
+    std::uint32_t getRtxSSRC() const override;
     resip::Data getCname() const override { return mCname; }
     void setCname(const resip::Data& name) override { mCname = name; }
     void setCallId(const resip::Data& callId) override { mCallId = callId; }

@@ -36,7 +36,7 @@ void VideoPassthrough::pass(VideoChannel& receive, const EncodedImage& image, Vi
                 copy.nals.emplace_back(unit.data() - copy.bytes.data(), unit.size());
             }
         }
-        send->sender().forward(copy);
+        send->sender().forward(copy, type);
     }
 }
 

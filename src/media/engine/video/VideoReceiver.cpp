@@ -50,13 +50,9 @@ void VideoReceiver::setCodecs(std::span<const VideoCodec> codecs) {
     mPayloads.swap(payloads);
 }
 
-void VideoReceiver::applyLimits() {
-    mAssembler.setLimits(mLimits);
-}
-
 void VideoReceiver::setRepairs(bool on) {
     mLimits.repairs = on;
-    applyLimits();
+    mAssembler.setLimits(mLimits);
 }
 
 void VideoReceiver::setRepairs(const NackSettings& settings) {
@@ -67,12 +63,12 @@ void VideoReceiver::setRepairs(const NackSettings& settings) {
     mLimits.mostMissing = choose(settings.maxNackListSize, usual.mostMissing);
     mLimits.oldestMissing = choose(settings.maxPacketAgeToNack, usual.oldestMissing);
     mLimits.incompleteMs = choose(settings.maxIncompleteTimeMs, usual.incompleteMs);
-    applyLimits();
+    mAssembler.setLimits(mLimits);
 }
 
 void VideoReceiver::setAllowDamaged(bool on) {
     mAllowDamaged = mLimits.damagedToo = on;
-    applyLimits();
+    mAssembler.setLimits(mLimits);
 }
 
 // ---- Any thread

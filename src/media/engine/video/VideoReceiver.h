@@ -61,7 +61,6 @@ private:
         std::unique_ptr<VideoDepacketizer> depacketizer;
     };
 
-    void applyLimits();
     bool insert(RtpPacket packet);
     void run();
     void decode();

@@ -55,6 +55,7 @@ bool VideoSender::setCodec(const VideoCodec& codec) {
     }
     const std::lock_guard sending(mSending);
     mPacketizer = std::move(packetizer);
+    mPacketizedType = codec.codecType;
     mPayloadType = static_cast<std::uint8_t>(codec.plType);
     mForwardOffset.reset();
     mRtp.setSendPayload(mPayloadType, kTimestampsPerMs * 1000);
@@ -233,21 +234,22 @@ void VideoSender::code(const VideoFrame& picture) {
         mKeyFrameMs = nowMs;
         mNeedsKeyFrame = false;
     }
-    if (!mImage.bytes.empty()) send(mImage, picture.timestamp);
+    if (!mImage.bytes.empty()) send(mImage, mUsed.codecType, picture.timestamp);
 }
 
 std::size_t VideoSender::payloadRoom() const {
     return static_cast<std::size_t>(mMtu - kUnderMtu - kRtpHeader);
 }
 
-void VideoSender::send(const EncodedImage& image, std::uint32_t timestamp) {
+void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp) {
     std::size_t room = 0;
     {
         const std::lock_guard lock(mMutex);
         room = payloadRoom();
     }
     const std::lock_guard sending(mSending);
-    if (!mPacketizer || !mPacketizer->start(image, room)) {
+    if (type != mPacketizedType) return;  // another codec was set while it was being coded
+    if (!mPacketizer->start(image, room)) {
         Trace::write(TraceKind::Error, "VideoEngine", -1,
                      "a picture of %zu bytes does not fit into packets", image.bytes.size());
         return;
@@ -278,7 +280,7 @@ void VideoSender::pace(std::size_t sent, std::int64_t beganMs) {
     mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return mIsStopping; });
 }
 
-void VideoSender::forward(const EncodedImage& image) {
+void VideoSender::forward(const EncodedImage& image, VideoCodecType type) {
     const auto now = static_cast<std::uint32_t>(EngineClock::ms() * kTimestampsPerMs);
     std::uint32_t offset = 0;
     {
@@ -286,7 +288,7 @@ void VideoSender::forward(const EncodedImage& image) {
         if (!mForwardOffset) mForwardOffset = now - image.timestamp;
         offset = *mForwardOffset;
     }
-    send(image, image.timestamp + offset);
+    send(image, type, image.timestamp + offset);
 }
 
 }  // namespace engine

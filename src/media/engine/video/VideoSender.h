@@ -56,7 +56,7 @@ public:
     void requestKeyFrame();
 
     /// A picture that was coded elsewhere, in place of our own.
-    void forward(const EncodedImage& image);
+    void forward(const EncodedImage& image, VideoCodecType type);
 
     void setPeerLimit(int bitsPerSecond);
     void reported(int fractionLost, std::int64_t roundTripMs);
@@ -71,7 +71,7 @@ private:
     void prepare(const VideoFrame& picture);
     void code(const VideoFrame& picture);
     VideoFramePtr fit(const VideoFramePtr& picture);
-    void send(const EncodedImage& image, std::uint32_t timestamp);
+    void send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp);
     void pace(std::size_t sent, std::int64_t beganMs);
     std::size_t payloadRoom() const;
 
@@ -98,6 +98,7 @@ private:
 
     std::mutex mSending;  // around the packetizer: pictures are coded here or forwarded
     std::unique_ptr<VideoPacketizer> mPacketizer;
+    VideoCodecType mPacketizedType = VideoCodecType::Unknown;
     std::uint8_t mPayloadType = 0;
     std::array<std::uint8_t, 1500> mPayload;
     std::optional<std::uint32_t> mForwardOffset;  // from the timestamps there to ours

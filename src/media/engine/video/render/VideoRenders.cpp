@@ -7,6 +7,7 @@ bool VideoRenders::add(int id, void* surface, SurfaceType type, const VideoRende
     remove(id);
     std::shared_ptr<VideoRenderer> renderer;
     if (type != SurfaceType::None) {
+        std::erase_if(mSurfaces, [](const auto& entry) { return entry.second.expired(); });
         auto& known = mSurfaces[{surface, type}];
         renderer = known.lock();
         if (!renderer) known = renderer = VideoRenderer::create(surface, type);
