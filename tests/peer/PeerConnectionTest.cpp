@@ -7,6 +7,13 @@
 
 #include "AiortcPeer.h"
 #include "TestPeer.h"
+#include "media/TestPicture.h"
+#include "media/Viewer.h"
+#include "media/devices/MediaManagerInterface.h"
+#include "media/engine/video/ViECapture.h"
+#include "media/stack/EngineInterfaces.h"
+#include "media/stack/MediaStackImpl.h"
+#include "media/stack/MixerImpl.h"
 
 namespace Orvane::PeerConnection {
 namespace {
@@ -40,6 +47,40 @@ TEST(PeerConnection, TalksWithABrowserWhoeverCalls) {
         EXPECT_TRUE(we.until([&] { return listener.pitch(440) > 0.97; })) << we.heard;
         EXPECT_EQ(we.heard.find("error"), we.heard.npos) << we.heard;
     }
+}
+
+TEST(PeerConnection, ShowsABrowserPicturesAndSeesIts) {
+    if (const char* missing = resip::AiortcPeer::prepare()) GTEST_SKIP() << missing;
+    resip::AiortcPeer browser({"video", "offer"});
+    webrtc::Viewer viewer;
+    TestPeer we(resip::kOwnAddress);
+    webrtc::PictureInput* input = nullptr;
+    auto* const media =
+        dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(we.phone));
+    media->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        auto& stack = *media->getMediaStack();
+        int camera = -1;
+        stack.engine()->video().capture->AllocateExternalCaptureDevice(camera, input);
+        stack.mixer().video().setCameraCaptureDevice(camera);
+        stack.mixer().video().addVideoRenderer(-1, viewer.surface(), webrtc::SurfaceType::Control);
+    }));
+    we.audio.mediaType = MediaType_Video;
+    we.peers->configureMedia(we.pc, we.peers->createMediaStream(), we.audio);
+    we.peers->setRemoteDescription(we.pc, {browser.read(), 0, SessionDescriptionType_Offer});
+    we.peers->createAnswer(we.pc);
+    ASSERT_TRUE(we.hears("answer")) << we.heard;
+    we.peers->setLocalDescription(we.pc, we.created);
+    browser.write(std::string(we.created.sdpString));
+    webrtc::VideoFramePool pool(20);
+    int count = 0;
+    we.until([&] { return viewer.count() >= 20; }, 8000,
+             [&] {
+                 if (++count % 10 == 0)
+                     input->push(webrtc::TestPicture::make(pool, 640, 360, count));
+             });
+    EXPECT_GE(viewer.count(), 20);
+    EXPECT_TRUE(browser.says("heard"));
+    EXPECT_EQ(we.heard.find("error"), we.heard.npos) << we.heard;
 }
 
 TEST(PeerConnection, TwoPhonesHearEachOther) {
