@@ -414,6 +414,7 @@ void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
         .videoCaptureDeviceId = mSettings.videoCaptureDeviceId,
         .adaptVideoCodecOnRemotePacketLoss = mSettings.adaptVideoCodecOnRemotePacketLoss,
         .isScreenshare = mSettings.isScreenshare,
+        .beginsWithSource = mSettings.startPaused,
         .videoMaxBitrateKbps = mSettings.videoMaxBitrateKbps,
         .videoTargetBitrateKbps = mSettings.videoTargetBitrateKbps,
         .videoStartBitrateKbps = mSettings.videoStartBitrateKbps,

@@ -14,7 +14,8 @@ struct RtpSendOptions {
     int videoCaptureDeviceId = -1;
     bool adaptVideoCodecOnRemotePacketLoss = false;
     bool isScreenshare = false;
-    int nackMaxListSize = -1;  ///< -1, here and below: the engine's own value
+    bool beginsWithSource = false;  ///< paused until the camera, or a share, is next started
+    int nackMaxListSize = -1;       ///< -1, here and below: the engine's own value
     int nackMaxPacketAge = -1;
     int nackMaxIncompleteTime = -1;
     int nackPacketsToStore = -1;

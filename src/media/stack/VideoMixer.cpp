@@ -41,11 +41,19 @@ void VideoMixer::removeRtpStream(const recon::RtpStream& stream) {
 
 void VideoMixer::setCameraCaptureDevice(int capture) {
     mCamera = capture;
+    if (capture >= 0) tellStarted(false);
     update();
 }
 void VideoMixer::setScreenShareCaptureDevice(int capture) {
     mScreenShare = capture;
+    if (capture >= 0) tellStarted(true);
     update();
+}
+void VideoMixer::tellStarted(bool isShare) {
+    for (const Member& member : mMembers) {
+        VideoRtpStream& stream = *member.stream;
+        if ((stream.captureSource() == kScreenShareSource) == isShare) stream.onSourceStarted();
+    }
 }
 void VideoMixer::disconnectCaptureDevice() {
     mIsMuted = true;

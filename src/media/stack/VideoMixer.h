@@ -73,6 +73,7 @@ private:
         Place place;
     };
 
+    void tellStarted(bool isShare);
     int sourceOf(const VideoRtpStream& stream) const;
     std::map<const VideoRtpStream*, int> groups();
     std::map<const VideoRtpStream*, Place> places() const;

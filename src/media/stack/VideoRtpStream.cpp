@@ -92,6 +92,7 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     mFlows.setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
     markPackets(mStack.config().mediaDscp);
     mCaptureSource = options.videoCaptureDeviceId;
+    if (!mSending) mBeginsWithSource = options.beginsWithSource;
 
     webrtc::VideoCodec codec =
         chooseVideoSendCodec(mStack.codecs(), local, remote, options, negotiated);
@@ -157,6 +158,10 @@ void VideoRtpStream::pauseRtpSend() {
 }
 void VideoRtpStream::resumeRtpSend() {
     setPaused(false);
+}
+
+void VideoRtpStream::onSourceStarted() {
+    if (std::exchange(mBeginsWithSource, false)) resumeRtpSend();
 }
 
 void VideoRtpStream::setPaused(bool paused) {

@@ -21,6 +21,8 @@ public:
 
     /// As the call has chosen it: VideoMixer::kScreenShareSource, or the camera.
     int captureSource() const { return mCaptureSource; }
+    /// That source has been started: a stream that was to wait for it goes on.
+    void onSourceStarted();
 
     /// The peer's next picture has to stand alone, and RTCP may not reach it. Phone's worker.
     using KeyFrameCallback = std::function<void()>;
@@ -119,6 +121,7 @@ private:
     int mCaptureSource = -1;
     bool mSending = false, mReceiving = false;
     bool mSendPaused = false, mReceivePaused = false;
+    bool mBeginsWithSource = false;
     bool mCanRequestKeyFrame = false;
     webrtc::VideoCodec mCodec;     ///< as it was agreed
     std::vector<int> mRemoteLoss;  ///< of the last five reports, in 1/256
