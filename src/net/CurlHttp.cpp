@@ -108,7 +108,7 @@ std::string CurlHttp::expandCertificateFolder(std::string folder) {
                                isSame)) != folder.end()) {
         const auto at = from - folder.begin();
         folder.replace(at, kPlaceholder.size(), program);
-        from = folder.begin() + at + program.size();
+        from = folder.begin() + at + std::ssize(program);
     }
     std::replace(folder.begin(), folder.end(), '\\', '/');
     return folder;

@@ -220,6 +220,7 @@ bool XmlParser::parse(_xmlNode* node, Record& record) const {
     return Reader(element, isClean).read(record) && isClean;
 }
 
+// NOLINTNEXTLINE(bugprone-macro-parentheses): a type
 #define INSTANTIATE(Record) \
     template ORVANE_API bool XmlParser::parse(_xmlNode*, std::add_lvalue_reference_t<Record>) const;
 PRESENCE_RECORDS(INSTANTIATE)
