@@ -3,6 +3,7 @@
 #include <orvane/PeerConnectionManagerInternal.h>
 
 #include <atomic>
+#include <filesystem>
 #include <map>
 
 #include "AiortcPeer.h"
@@ -14,6 +15,9 @@
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "media/stack/MixerImpl.h"
+#include "media/transport/Coturn.h"
+#include "peer/PeerConnectionManagerInterface.h"
+#include "sip/Dnsmasq.h"
 
 namespace Orvane::PeerConnection {
 namespace {
@@ -94,6 +98,69 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     agree(alice, bob);
     const auto bothHear = [&] { return atAlice.pitch(1000) > 0.97 && atBob.pitch(440) > 0.97; };
     EXPECT_TRUE(alice.until(bothHear)) << alice.heard << bob.heard;
+}
+
+TEST(PeerConnection, FindsItsServerBeforehand) {
+    if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
+        GTEST_SKIP() << "needs coturn and dnsmasq";
+    }
+    auto names = std::make_unique<resip::Dnsmasq>(
+        std::vector<std::string>{"--host-record=turn.test,127.0.0.1"});
+    resip::DnsStub::setDefaultNameServers({names->address()});
+    const int port = resip::freePort();
+    const resip::Coturn server(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    Listener listener;
+    TestPeer alice("127.0.0.1", 440), bob("127.0.0.1", 1000);
+    auto* const peers = dynamic_cast<PeerConnectionManagerInterface*>(alice.peers);
+    peers->preResolveNatTraversalServer("turn.test", port);
+    alice.until([] { return false; }, 500);
+    names.reset();  // nobody can be asked any more
+
+    alice.settings.natTraversalServerHostname = "turn.test";
+    alice.settings.natTraversalServerPort = port;
+    alice.settings.natTraversalServerUsername = resip::Coturn::kUser;
+    alice.settings.natTraversalServerPassword = resip::Coturn::kPassword;
+    alice.peers->setDefaultSettings(alice.pc, alice.settings);
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+    }
+    bob.peers->addAudioCallback(bob.pc, listener.config);
+    agree(alice, bob);
+    const std::string offer(alice.created.sdpString);
+    EXPECT_NE(offer.find("typ relay"), offer.npos) << offer;
+    EXPECT_TRUE(bob.until([&] { return listener.pitch(440) > 0.97; })) << bob.heard;
+}
+
+TEST(PeerConnection, LeavesNothingBehind) {
+    TestPeer alice("127.0.0.1", 440);
+    const auto descriptors = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+    };
+    const auto openAndClose = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            Listener listener;
+            const auto pc = alice.peers->createPeerConnection();
+            alice.peers->setHandler(pc, &alice);
+            alice.peers->setDefaultSettings(pc, alice.settings);
+            alice.peers->configureMedia(pc, alice.peers->createMediaStream(), alice.audio);
+            alice.peers->addAudioCallback(pc, listener.config);
+            alice.heard.clear();
+            alice.peers->createOffer(pc);
+            ASSERT_TRUE(alice.hears("offer")) << alice.heard;
+            alice.peers->setLocalDescription(pc, alice.created);
+            alice.peers->close(pc);
+            alice.peers->setHandler(pc, nullptr);
+            ASSERT_TRUE(alice.until([&] {
+                const std::lock_guard lock(listener.mutex);
+                return listener.finals == 1;
+            }));
+        }
+        alice.until([] { return false; }, 200);
+    };
+    openAndClose(30);  // each thread has its descriptors now
+    const auto before = descriptors();
+    openAndClose(100);
+    EXPECT_LE(descriptors(), before);
 }
 
 TEST(PeerConnection, TellsOnceWhatCannotBe) {
