@@ -45,8 +45,9 @@ private:
         return mBuffer.subspan(mSize - count, count);
     }
     void number(std::uint32_t value, std::size_t size) {
-        for (auto& byte : take(size)) {
-            byte = static_cast<std::uint8_t>(value >> 8 * --size);
+        const auto bytes = take(size);
+        for (std::size_t i = bytes.size(); i > 0; value >>= 8) {
+            bytes[--i] = static_cast<std::uint8_t>(value);
         }
     }
 

@@ -56,7 +56,7 @@ bool isBundled(const std::optional<SdpContents>& description) {
 
 }  // namespace
 
-AVOfferAnswerSession::AVOfferAnswerSession(std::shared_ptr<MediaStack> stack,
+AVOfferAnswerSession::AVOfferAnswerSession(const std::shared_ptr<MediaStack>& stack,
                                            flowmanager::FlowManager& flows, resip::Reactor& worker,
                                            Listener& listener)
     : mStack(stack),

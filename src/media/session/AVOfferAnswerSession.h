@@ -51,7 +51,7 @@ public:
         ~Listener() = default;
     };
 
-    AVOfferAnswerSession(std::shared_ptr<MediaStack> stack, flowmanager::FlowManager& flows,
+    AVOfferAnswerSession(const std::shared_ptr<MediaStack>& stack, flowmanager::FlowManager& flows,
                          resip::Reactor& worker, Listener& listener);
     ~AVOfferAnswerSession();
 

@@ -24,8 +24,9 @@ std::vector<reTurn::IceCandidate> ofComponent(const std::vector<reTurn::IceCandi
 }  // namespace
 
 MediumStreams::MediumStreams(MediaType type, const Options& options,
-                             std::shared_ptr<MediaStack> stack, flowmanager::FlowManager& flows,
-                             RTPPortAllocator& ports, flowmanager::MediaStreamHandler& handler)
+                             const std::shared_ptr<MediaStack>& stack,
+                             flowmanager::FlowManager& flows, RTPPortAllocator& ports,
+                             flowmanager::MediaStreamHandler& handler)
     : mOptions(options), mStack(stack), mUsesIce(options.natTraversal == MediaStream::Ice) {
     unsigned rtcpPort = 0;
     const resip::Data& address = options.localAddress;

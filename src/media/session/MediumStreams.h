@@ -42,7 +42,7 @@ public:
     };
 
     /// The handler hears of the stream on the network until this object ends.
-    MediumStreams(MediaType type, const Options& options, std::shared_ptr<MediaStack> stack,
+    MediumStreams(MediaType type, const Options& options, const std::shared_ptr<MediaStack>& stack,
                   flowmanager::FlowManager& flows, RTPPortAllocator& ports,
                   flowmanager::MediaStreamHandler& handler);
     ~MediumStreams();

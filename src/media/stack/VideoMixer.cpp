@@ -141,8 +141,9 @@ void VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) c
     int side = 1;
     while (side * side < place.count) ++side;
     const float size = 1.0F / static_cast<float>(side);
+    const int row = place.index / side;
     const float left = size * static_cast<float>(place.index % side);
-    const float top = size * static_cast<float>(place.index / side);
+    const float top = size * static_cast<float>(row);
     if (video.render->AddRenderer(channel, place.target.surface, place.target.type, 0, left, top,
                                   left + size, top + size) == 0) {
         video.render->StartRender(channel);

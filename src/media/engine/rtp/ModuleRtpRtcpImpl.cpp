@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <cmath>
 #include <mutex>
 
 #include "ReceiveStatistics.h"
@@ -376,8 +377,8 @@ void ModuleRtpRtcpImpl::jitter(unsigned& averageMs, unsigned& maxMs) const {
     const std::lock_guard lock(mImpl->mutex);
     averageMs = mImpl->jitterCount == 0
                     ? 0
-                    : static_cast<unsigned>(mImpl->jitterSum / mImpl->jitterCount + 0.5);
-    maxMs = static_cast<unsigned>(mImpl->jitterMax + 0.5);
+                    : static_cast<unsigned>(std::lround(mImpl->jitterSum / mImpl->jitterCount));
+    maxMs = static_cast<unsigned>(std::lround(mImpl->jitterMax));
 }
 
 std::vector<ReportBlock> ModuleRtpRtcpImpl::reportBlocks() const {

@@ -101,11 +101,13 @@ std::optional<ExtendedReport> ExtendedReport::read(const RtcpPacket& packet) {
                 }
                 break;
             case kStatisticsSummary:
-                report.summary.emplace().source = block.u32();
+                report.summary = ExtendedReport::About<StatisticsSummary>{};
+                report.summary->source = block.u32();
                 report.summary->block = readSummary(block, flags);
                 break;
             case kVoipMetrics:
-                report.voipMetric.emplace().source = block.u32();
+                report.voipMetric = ExtendedReport::About<RTCPVoIPMetric>{};
+                report.voipMetric->source = block.u32();
                 forEachField(
                     report.voipMetric->block, [&](std::uint8_t& field) { field = block.u8(); },
                     [&](std::uint16_t& field) { field = block.u16(); });
