@@ -60,6 +60,7 @@ Contents::Contents(const Contents& other) : Contents(Mime()) {
 }
 
 Contents& Contents::operator=(const Contents& other) {
+    if (this == &other) return *this;
     contentId = other.contentId;
     contentDisposition = other.contentDisposition;
     contentTransferEncoding = other.contentTransferEncoding;
