@@ -61,10 +61,11 @@ private:
         }
     }
 
+    // Closed for programs that tests start meanwhile, or their copies would keep a line open.
     void accept() {
-        const int server = ::socket(AF_INET, SOCK_STREAM, 0);
+        const int server = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         ::connect(server, &mTarget.getSockaddr(), mTarget.length());
-        mLines.push_back({{::accept(mListener, nullptr, nullptr), server}});
+        mLines.push_back({{::accept4(mListener, nullptr, nullptr, SOCK_CLOEXEC), server}});
     }
     static void pass(Line& line, std::size_t from) {
         char buffer[1 << 16];
