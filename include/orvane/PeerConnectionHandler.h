@@ -32,10 +32,14 @@ struct PlaySoundFailureEvent {
 struct ErrorEvent {
     enum Reason : int {
         Reason_Media,  ///< settings, or a medium, that cannot be used
-        Reason_Offer,  ///< that request has failed, and so for the next three
+
+        // This request has failed
+        Reason_Offer,
         Reason_Answer,
         Reason_LocalDescription,
         Reason_RemoteDescription,
+
+        // The connection has
         Reason_NoPath,    ///< ICE found no way to the peer
         Reason_NoKeys,    ///< DTLS failed, or the fingerprint is another
         Reason_PeerLeft,  ///< it has closed the connection

@@ -8,8 +8,8 @@ class Phone;
 
 namespace PeerConnection {
 
-/// Sound with a web page, or with any other WebRTC peer, without SIP. The application carries the
-/// descriptions to and fro as it likes.
+/// Sound and pictures with a web page, or with any other WebRTC peer, without SIP. The application
+/// carries the descriptions to and fro as it likes. Camera and surfaces are those of the phone.
 ///
 ///     const auto pc = peers->createPeerConnection();
 ///     peers->setHandler(pc, &handler);
@@ -74,6 +74,7 @@ public:
     /// Adds a medium, or changes it; the next offer or answer says so.
     virtual int configureMedia(PeerConnectionHandle connection, MediaStreamHandle mediaStream,
                                const PeerConnectionMediaInfo& info) = 0;
+    /// Not supported: `onError` says so.
     virtual int startWebVideoServer(PeerConnectionHandle connection,
                                     MediaStreamHandle mediaStream) = 0;
 

@@ -224,7 +224,7 @@ void PeerConnectionManagerImpl::onMediaStreamReady(bool fromLocalDescription,
     }
     mMonitor.onStreams();
     mAudio.onStreams();
-    if (mSounds) mSounds->onStreams();
+    mSounds->onStreams();
 
     if (fromLocalDescription) {
         mEvents.fire("PeerConnectionHandler::onSetLocalSessionDescriptionResult",
@@ -252,7 +252,7 @@ void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
     if (medium == mMedia.end()) return;
     medium->second.isUsable = true;
     mAudio.onStreams();
-    if (mSounds) mSounds->onUsable(medium->first);
+    mSounds->onUsable(medium->first);
 }
 
 void PeerConnectionManagerImpl::onMediaStreamFailed(const resip::Data& name,
@@ -262,7 +262,7 @@ void PeerConnectionManagerImpl::onMediaStreamFailed(const resip::Data& name,
     const char* const why = hasLeft                      ? "The peer has closed the connection"
                             : failure == Failure::NoPath ? "There is no path to the peer"
                                                          : "The keys could not be agreed";
-    if (mSounds) mSounds->onFailed(handleOf(name), why);
+    mSounds->onFailed(handleOf(name), why);
     fail(hasLeft                      ? ErrorEvent::Reason_PeerLeft
          : failure == Failure::NoPath ? ErrorEvent::Reason_NoPath
                                       : ErrorEvent::Reason_NoKeys,

@@ -73,7 +73,7 @@ private:
 
     MediaTable mMedia;
     const std::shared_ptr<recon::AVOfferAnswerSession> mSession;
-    std::shared_ptr<PeerSounds> mSounds;  ///< null once it ends
+    std::shared_ptr<PeerSounds> mSounds;
     InactivityMonitor mMonitor;
     MediaStatisticsLog mStatistics;
     PeerAudio mAudio;

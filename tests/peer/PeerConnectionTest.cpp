@@ -212,6 +212,24 @@ TEST(PeerConnection, TellsOnceWhatCannotBe) {
     hearsOnly(alice, "failure:" + std::to_string(sound) + ":peer connection handle not found ");
 }
 
+TEST(PeerConnection, TellsThatNobodyAnswersOnTheWay) {
+    TestPeer alice("127.0.0.1"), bob("127.0.0.1");
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+    }
+    alice.peers->createOffer(alice.pc);
+    ASSERT_TRUE(alice.hears("offer"));
+    alice.peers->setLocalDescription(alice.pc, alice.created);
+    bob.peers->setRemoteDescription(bob.pc, alice.created);
+    bob.peers->createAnswer(bob.pc);
+    ASSERT_TRUE(bob.hears("answer"));
+    bob.release();
+    alice.peers->setRemoteDescription(alice.pc, bob.created);
+    const auto sound = alice.peers->playSound(alice.pc, "tone:5", false);
+    EXPECT_TRUE(alice.hears("error:5")) << alice.heard;
+    EXPECT_TRUE(alice.hears("failure:" + std::to_string(sound) + ":There is no path"));
+}
+
 TEST(PeerConnection, AnswersAtCompletionUris) {
     TestPeer alice("127.0.0.1");
     std::atomic<int> count{0};
