@@ -2,6 +2,8 @@
 
 #include "MediaInfoJson.h"
 #include "SessionTerms.h"
+#include "media/engine/video/ViERTP_RTCP.h"
+#include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "sip/message/Redaction.h"
 
@@ -251,6 +253,11 @@ void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
     const auto medium = mMedia.find(handleOf(name));
     if (medium == mMedia.end()) return;
     medium->second.isUsable = true;
+    const auto stream = medium->second.stream.lock();
+    if (stream && stream->mediaType() == 1 && stream->isReceiving() && mStack->engine()) {
+        // Pictures that came earlier could not be read.
+        mStack->engine()->video().rtpRtcp->RequestKeyFrame(stream->channel());
+    }
     mAudio.onStreams();
     mSounds->onUsable(medium->first);
 }

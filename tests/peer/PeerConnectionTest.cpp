@@ -77,12 +77,11 @@ TEST(PeerConnection, ShowsABrowserPicturesAndSeesIts) {
     browser.write(std::string(we.created.sdpString));
     webrtc::VideoFramePool pool(20);
     int count = 0;
-    we.until([&] { return viewer.count() >= 20; }, 8000,
-             [&] {
-                 if (++count % 10 == 0)
-                     input->push(webrtc::TestPicture::make(pool, 640, 360, count));
-             });
-    EXPECT_GE(viewer.count(), 20);
+    const auto show = [&] {
+        if (++count % 10 == 0) input->push(webrtc::TestPicture::make(pool, 640, 360, count));
+    };
+    EXPECT_TRUE(we.until([&] { return viewer.count() >= 20; }, 8000, show));
+    we.until([] { return false; }, 1500, show);
     EXPECT_TRUE(browser.says("heard"));
     EXPECT_EQ(we.heard.find("error"), we.heard.npos) << we.heard;
 }
