@@ -8,8 +8,8 @@
 
 namespace resip {
 
-/// How much of a piece of sound is a tone of `hertz`: 1 when it is nothing else, 0 when it has none.
-/// It looks at 50 ms after 50 ms, since a jitter buffer may shift what it plays.
+/// How much of a piece of sound is a tone of `hertz`: 1 when it is nothing else, 0 when it has
+/// none. It looks at 50 ms after 50 ms, since a jitter buffer may shift what it plays.
 inline double pitch(std::span<const std::int16_t> sound, int rate, double hertz) {
     double tone = 0, energy = 0;
     while (!sound.empty()) {

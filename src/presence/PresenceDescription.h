@@ -253,17 +253,19 @@ void describe(Visitor& v, RefOf<Visitor, Presence> presence) {
 }
 
 /// Whatever XmlEncoder and XmlParser are made for.
-#define PRESENCE_RECORDS(X)                                                               \
-    X(Presence)                                                                           \
-    X(Tuple)                                                                              \
-    X(Status)                                                                             \
-    X(Contact)                                                                            \
-    X(Note)                                                                               \
-    X(Device)                                                                             \
-    X(Person)                                                                             \
-    X(Activities)                                                                         \
-    X(Moods) X(PlaceIs) X(PlaceType) X(Privacy) X(Relationship) X(ServiceClass) X(Sphere) \
-        X(StatusIcon) X(TimeOffset) X(UserInput)
+#define PRESENCE_RECORDS(X) \
+    X(Presence)             \
+    X(Tuple)                \
+    X(Status)               \
+    X(Contact)              \
+    X(Note)                 \
+    X(Device)               \
+    X(Person)               \
+    X(Activities)           \
+    X(Moods)                \
+    X(PlaceIs)              \
+    X(PlaceType)            \
+    X(Privacy) X(Relationship) X(ServiceClass) X(Sphere) X(StatusIcon) X(TimeOffset) X(UserInput)
 
 }  // namespace SipPresence
 }  // namespace Orvane

@@ -26,16 +26,18 @@ public:
         mFolder.write("ejabberdctl.cfg",
                       "ERLANG_NODE=xmpp" + std::to_string(port) + "@localhost\nERL_DIST_PORT=" +
                           std::to_string(resip::freePort()) + "\nINET_DIST_INTERFACE=127.0.0.1\n");
-        mFolder.write("ejabberd.yml",
-                      R"(
+        mFolder.write(
+            "ejabberd.yml",
+            R"(
 hosts: [ "example.test" ]
 loglevel: info
-certfiles: [ ")" + folder +
-                          R"(/certificate.pem" ]
+certfiles: [ ")" +
+                folder +
+                R"(/certificate.pem" ]
 auth_password_format: plain
 listen:
   - { port: )" + std::to_string(port) +
-                          R"(, ip: "127.0.0.1", module: ejabberd_c2s, starttls_required: true, zlib: true }
+                R"(, ip: "127.0.0.1", module: ejabberd_c2s, starttls_required: true, zlib: true }
 modules:
   mod_adhoc: {}
   mod_admin_extra: {}

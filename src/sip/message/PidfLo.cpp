@@ -44,9 +44,9 @@ void PidfLo::encodeParsed(std::ostream& out) const {
         << R"(<presence xmlns="urn:ietf:params:xml:ns:pidf")" << kEnd
         << R"(          xmlns:gp="urn:ietf:params:xml:ns:pidf:geopriv10")" << kEnd
         << R"(          xmlns:gml="http://www.opengis.net/gml")" << kEnd << R"(          entity=")"
-        << Orvane::escapeXml(mEntity) << R"(">)" << kEnd << R"(  <tuple id="location">)" << kEnd << "    <status>"
-        << kEnd << "      <gp:geopriv>" << kEnd << "        <gp:location-info>" << kEnd
-        << "          <gml:location>" << kEnd
+        << Orvane::escapeXml(mEntity) << R"(">)" << kEnd << R"(  <tuple id="location">)" << kEnd
+        << "    <status>" << kEnd << "      <gp:geopriv>" << kEnd << "        <gp:location-info>"
+        << kEnd << "          <gml:location>" << kEnd
         << R"(            <gml:Point srsName="urn:ogc:def:crs:EPSG::4326">)" << kEnd
         << "              <gml:pos>" << mPosition << "</gml:pos>" << kEnd
         << "            </gml:Point>" << kEnd << "          </gml:location>" << kEnd
