@@ -1,0 +1,162 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "XmppAccountImpl.h"
+#include "XmppAccountInterface.h"
+#include "phone/events/AppHandlers.h"
+
+namespace Orvane::XmppAccount {
+
+/// Base of the module behind a manager that does one thing for each XMPP account. An account has an
+/// `Engine` from its first `setHandler` on, and the application a handle of that engine once it has
+/// asked for one. Engines derive from XmppFeatureEngine.
+template <typename Module, typename Engine, typename Handler, typename Manager>
+class XmppFeatureModule : public Manager, public PhoneModule {
+public:
+    /// The body of the manager's `getInterface`. Null for a phone that is null or ends.
+    static Module* get(Phone* phone, const char* moduleName) {
+        XmppAccountInterface* const accounts = XmppAccountInterface::of(phone);
+        if (!accounts) return nullptr;
+        return PhoneInterface::getOrCreateModule<Module>(phone, moduleName, accounts);
+    }
+
+    int setHandler(XmppAccountHandle account, Handler* handler) override {
+        return mHandlers.set(account, handler, [=, this] { return admit(account); });
+    }
+    /// All XMPP events wait in one queue, whose hook is that of the accounts.
+    void setCallbackHook(void (*)(void*), void*) override {}
+
+    /// Other modules of the library may listen, too.
+    EventHandler<Handler, XmppAccountHandle>& events() { return mEvents; }
+
+    // ---- For the engines, on the worker.
+
+    bool hasHandler(XmppAccountHandle account) const { return mHandlers.contains(account); }
+    void onAccountGone(XmppAccountHandle account) { mEngines.erase(account); }
+
+    // ---- PhoneModule
+
+    void PreRelease() override { mEngines.clear(); }
+    bool PreReleaseCompleted() override { return mEngines.empty(); }
+    void Release() override {
+        mEngines.clear();
+        // Calls that are on their way to the worker must still find this module.
+        post([this] { delete this; });
+    }
+
+protected:
+    /// `name` is what the errors call the feature: "XmppRoster".
+    XmppFeatureModule(PhoneInterface* phone, XmppAccountInterface* accounts, std::string name,
+                      const LogSubsystem& log)
+        : mPhoneRef(phone),
+          mAccounts(*accounts),
+          mReactor(accounts->sdkReactor()),
+          mName(std::move(name)),
+          mEvents(mReactor, accounts->callbackFifo(), true, log) {}
+    ~XmppFeatureModule() override = default;
+
+    template <typename Work>
+    int post(Work work) {
+        mReactor->post(resip::makeStaticReadCallback(std::move(work)));
+        return 0;
+    }
+    /// Posts what `operation` does with the engine that has this handle.
+    template <typename Work>
+    int postTo(unsigned int handle, const char* operation, Work work) {
+        return post([=, this]() mutable {
+            for (const auto& [account, engine] : mEngines) {
+                if (engine->handle() != handle) continue;
+                const std::shared_ptr<Engine> kept = engine;
+                return work(*kept);
+            }
+            mAccounts.fireError(mName + "Manager::" + operation + " called with invalid " + mNoun +
+                                " handle: " + std::to_string(handle));
+        });
+    }
+    /// Gives the account's engine a new handle, which is valid once the worker has seen to it.
+    unsigned int createFor(XmppAccountHandle account, const char* operation) {
+        static std::atomic<unsigned int> next{1};
+        const unsigned int handle = next++;
+        post([=, this] {
+            const auto engine = mEngines.find(account);
+            if (!mAccounts.getImpl(account)) {
+                mAccounts.fireError(
+                    mName + "Manager::" + operation +
+                    " called with invalid account handle: " + std::to_string(account));
+            } else if (engine == mEngines.end()) {
+                mAccounts.fireError(mName + "Interface::create before setHandler() is called: " +
+                                    std::to_string(account));
+            } else {
+                const std::shared_ptr<Engine> kept = engine->second;
+                kept->setHandle(handle);
+            }
+        });
+        return handle;
+    }
+
+    /// What the handles belong to, in errors.
+    std::string mNoun = "feature";
+
+private:
+    bool admit(XmppAccountHandle account) {
+        if (mEngines.contains(account)) return true;
+        const auto served = mAccounts.getImpl(account);
+        if (!served) {
+            mAccounts.fireError(mName +
+                                "Interface::setHandler called with invalid account handle: " +
+                                std::to_string(account));
+            return false;
+        }
+        const auto engine = std::make_shared<Engine>(*served, static_cast<Module&>(*this));
+        mEngines[account] = engine;
+        engine->start();
+        return true;
+    }
+
+    const PhoneRef mPhoneRef;
+    XmppAccountInterface& mAccounts;
+    resip::Reactor* const mReactor;
+    const std::string mName;
+    EventHandler<Handler, XmppAccountHandle> mEvents;
+    AppHandlers<Handler, XmppAccountHandle> mHandlers{mAccounts, mEvents};
+    std::map<XmppAccountHandle, std::shared_ptr<Engine>> mEngines;  ///< of the worker
+};
+
+/// Base of what a module does for one account: see XmppFeatureModule. On the phone's worker.
+template <typename Module>
+class XmppFeatureEngine : public XmppAccountObserver {
+public:
+    XmppFeatureEngine(const XmppFeatureEngine&) = delete;
+    XmppFeatureEngine& operator=(const XmppFeatureEngine&) = delete;
+
+    /// 0 until the application has asked for one.
+    unsigned int handle() const { return mHandle; }
+    /// The module has taken it in: hears of the account from now on.
+    void start() { mAccount.registerAccountObserver(this); }
+
+    void onWillConnect(XmppAccountImpl&) override {}
+    void onDidConnect(XmppAccountImpl&) override {}
+    void onWillDisconnect(XmppAccountImpl&) override {}
+    void onDidDisconnect(XmppAccountImpl&) override {}
+    void onDestroy(XmppAccountImpl&) override { mModule.onAccountGone(mAccount.handle()); }
+
+protected:
+    XmppFeatureEngine(XmppAccountImpl& account, Module& module)
+        : mAccount(account), mModule(module) {}
+    ~XmppFeatureEngine() { mAccount.unregisterAccountObserver(this); }
+
+    template <typename Member, typename Event>
+    void fire(const char* name, Member member, const Event& event) {
+        mModule.events().fireEvent({}, name, member, mAccount.handle(), mHandle, event);
+    }
+
+    XmppAccountImpl& mAccount;
+    Module& mModule;
+    unsigned int mHandle = 0;
+};
+
+}  // namespace Orvane::XmppAccount
