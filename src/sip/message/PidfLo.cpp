@@ -4,6 +4,7 @@
 #include <ctime>
 #include <ostream>
 
+#include "ContentsFactory.h"
 #include "base/Xml.h"
 
 namespace resip {
@@ -26,10 +27,21 @@ Data utc(std::time_t time) {
     return Data(text, std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%SZ", &parts));
 }
 
+const ContentsFactory<PidfLo> factory(PidfLo::getStaticType());
+
 }  // namespace
 
+bool PidfLo::init() {
+    return true;
+}
+
+const Mime& PidfLo::getStaticType() {
+    static const Mime type("application", "pidf+xml;purpose=geolocation");
+    return type;
+}
+
 PidfLo::PidfLo(Data entity, double latitude, double longitude)
-    : Contents(Mime("application", "pidf+xml;purpose=geolocation")),
+    : Contents(getStaticType()),
       mEntity(std::move(entity)),
       mPosition(degrees(latitude) + " " + degrees(longitude)) {
     const std::time_t now = std::time(nullptr);
