@@ -49,13 +49,18 @@ public:
     }
 
 protected:
-    /// `name` is what the errors call the feature: "XmppRoster".
-    XmppFeatureModule(PhoneInterface* phone, XmppAccountInterface* accounts, std::string name,
+    /// What errors call them: "XmppRosterManager", "XmppRosterInterface", "roster".
+    struct Names {
+        std::string manager;
+        std::string module;
+        std::string handle;
+    };
+    XmppFeatureModule(PhoneInterface* phone, XmppAccountInterface* accounts, Names names,
                       const LogSubsystem& log)
         : mPhoneRef(phone),
           mAccounts(*accounts),
           mReactor(accounts->sdkReactor()),
-          mName(std::move(name)),
+          mNames(std::move(names)),
           mEvents(mReactor, accounts->callbackFifo(), true, log) {}
     ~XmppFeatureModule() override = default;
 
@@ -73,8 +78,8 @@ protected:
                 const std::shared_ptr<Engine> kept = engine;
                 return work(*kept);
             }
-            mAccounts.fireError(mName + "Manager::" + operation + " called with invalid " + mNoun +
-                                " handle: " + std::to_string(handle));
+            mAccounts.fireError(mNames.manager + "::" + operation + " called with invalid " +
+                                mNames.handle + " handle: " + std::to_string(handle));
         });
     }
     /// Gives the account's engine a new handle, which is valid once the worker has seen to it.
@@ -85,10 +90,10 @@ protected:
             const auto engine = mEngines.find(account);
             if (!mAccounts.getImpl(account)) {
                 mAccounts.fireError(
-                    mName + "Manager::" + operation +
+                    mNames.manager + "::" + operation +
                     " called with invalid account handle: " + std::to_string(account));
             } else if (engine == mEngines.end()) {
-                mAccounts.fireError(mName + "Interface::create before setHandler() is called: " +
+                mAccounts.fireError(mNames.module + "::create before setHandler() is called: " +
                                     std::to_string(account));
             } else {
                 const std::shared_ptr<Engine> kept = engine->second;
@@ -98,17 +103,14 @@ protected:
         return handle;
     }
 
-    /// What the handles belong to, in errors.
-    std::string mNoun = "feature";
-
 private:
     bool admit(XmppAccountHandle account) {
         if (mEngines.contains(account)) return true;
         const auto served = mAccounts.getImpl(account);
         if (!served) {
-            mAccounts.fireError(mName +
-                                "Interface::setHandler called with invalid account handle: " +
-                                std::to_string(account));
+            mAccounts.fireError(
+                mNames.module +
+                "::setHandler called with invalid account handle: " + std::to_string(account));
             return false;
         }
         const auto engine = std::make_shared<Engine>(*served, static_cast<Module&>(*this));
@@ -120,7 +122,7 @@ private:
     const PhoneRef mPhoneRef;
     XmppAccountInterface& mAccounts;
     resip::Reactor* const mReactor;
-    const std::string mName;
+    const Names mNames;
     EventHandler<Handler, XmppAccountHandle> mEvents;
     AppHandlers<Handler, XmppAccountHandle> mHandlers{mAccounts, mEvents};
     std::map<XmppAccountHandle, std::shared_ptr<Engine>> mEngines;  ///< of the worker

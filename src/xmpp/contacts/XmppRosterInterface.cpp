@@ -14,9 +14,8 @@ XmppRosterManagerInternal* XmppRosterManagerInternal::getInternalInterface(Phone
 
 XmppRosterInterface::XmppRosterInterface(PhoneInterface* phone,
                                          XmppAccount::XmppAccountInterface* accounts)
-    : XmppFeatureModule(phone, accounts, "XmppRoster", LogSubsystem::XMPP_ROSTER) {
-    mNoun = "roster";
-}
+    : XmppFeatureModule(phone, accounts, {"XmppRosterManager", "XmppRosterInterface", "roster"},
+                        LogSubsystem::XMPP_ROSTER) {}
 
 // ---- What is known
 
