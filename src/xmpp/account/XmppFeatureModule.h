@@ -35,6 +35,7 @@ public:
 
     // ---- For the engines, on the worker.
 
+    PhoneInterface* phone() const { return mAccounts.getPhone(); }
     bool hasHandler(XmppAccountHandle account) const { return mHandlers.contains(account); }
     void onAccountGone(XmppAccountHandle account) { mEngines.erase(account); }
 
@@ -69,6 +70,10 @@ protected:
         mReactor->post(resip::makeStaticReadCallback(std::move(work)));
         return 0;
     }
+    XmppAccountInterface& accounts() const { return mAccounts; }
+    /// Worker only.
+    const std::map<XmppAccountHandle, std::shared_ptr<Engine>>& engines() const { return mEngines; }
+
     /// Posts what `operation` does with the engine that has this handle.
     template <typename Work>
     int postTo(unsigned int handle, const char* operation, Work work) {
@@ -115,7 +120,7 @@ private:
         }
         const auto engine = std::make_shared<Engine>(*served, static_cast<Module&>(*this));
         mEngines[account] = engine;
-        engine->start();
+        engine->follow();
         return true;
     }
 
@@ -138,7 +143,7 @@ public:
     /// 0 until the application has asked for one.
     unsigned int handle() const { return mHandle; }
     /// The module has taken it in: hears of the account from now on.
-    void start() { mAccount.registerAccountObserver(this); }
+    void follow() { mAccount.registerAccountObserver(this); }
 
     void onWillConnect(XmppAccountImpl&) override {}
     void onDidConnect(XmppAccountImpl&) override {}
@@ -153,7 +158,12 @@ protected:
 
     template <typename Member, typename Event>
     void fire(const char* name, Member member, const Event& event) {
-        mModule.events().fireEvent({}, name, member, mAccount.handle(), mHandle, event);
+        fireAbout(mHandle, name, member, event);
+    }
+    /// The same with the handle of something that the account has: a chat, a room.
+    template <typename Member, typename Event>
+    void fireAbout(unsigned int handle, const char* name, Member member, const Event& event) {
+        mModule.events().fireEvent({}, name, member, mAccount.handle(), handle, event);
     }
 
     XmppAccountImpl& mAccount;

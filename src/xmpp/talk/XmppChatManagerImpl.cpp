@@ -1,0 +1,639 @@
+#include "XmppChatManagerImpl.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "XmppChatManagerInterface.h"
+#include "base/Random.h"
+#include "chat/CpmHelper.h"
+#include "xmpp/account/OrvXepIMCommand.h"
+#include "xmpp/account/OrvXepMessageCorrection.h"
+#include "xmpp/stream/Namespaces.h"
+#include "xmpp/stream/XmlReader.h"
+#include "xmpp/stream/XmppDateTime.h"
+
+namespace Orvane::XmppChat {
+namespace {
+
+using Xmpp::Element;
+
+constexpr const char* kStates = "http://jabber.org/protocol/chatstates";
+constexpr const char* kReceipts = "urn:xmpp:receipts";
+constexpr const char* kEvents = "jabber:x:event";
+constexpr const char* kXhtmlIm = "http://jabber.org/protocol/xhtml-im";
+constexpr const char* kXhtml = "http://www.w3.org/1999/xhtml";
+constexpr const char* kDelay = "urn:xmpp:delay";
+
+constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknowledged"};
+
+/// When a message was sent if it waited for us, else now.
+template <typename Event>
+void stamp(Event& event, const Element& message) {
+    using namespace std::chrono;
+    const auto sent = Xmpp::parseXmppDateTime(message.child("delay", kDelay).attribute("stamp"));
+    event.isDelayedDelivery = sent && (sent->seconds || sent->milliseconds);
+    if (event.isDelayedDelivery) {
+        event.timestamp = static_cast<std::uint64_t>(sent->seconds);
+        event.millisecond = sent->milliseconds;
+    } else {
+        const auto now =
+            duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+        event.timestamp = static_cast<std::uint64_t>(now / 1000);
+        event.millisecond = static_cast<unsigned short>(now % 1000);
+    }
+}
+
+std::string readHtml(const Element& message) {
+    const Element& body = message.child("html", kXhtmlIm).child("body", kXhtml);
+    if (!body) return {};
+    const std::string xml = body.toXml(kXhtml);
+    const auto begin = xml.find('>'), end = xml.rfind('<');
+    return begin < end && end != xml.npos ? xml.substr(begin + 1, end - begin - 1) : "";
+}
+
+void replaceAll(std::string& text, std::string_view from, std::string_view to) {
+    const auto same = [](unsigned char a, unsigned char b) {
+        return std::tolower(a) == std::tolower(b);
+    };
+    for (auto at = text.begin();;) {
+        at = std::search(at, text.end(), from.begin(), from.end(), same);
+        if (at == text.end()) return;
+        const auto offset = at - text.begin();
+        text.replace(static_cast<std::size_t>(offset), from.size(), to);
+        at = text.begin() + offset + static_cast<std::ptrdiff_t>(to.size());
+    }
+}
+
+/// None when it is not well-formed.
+std::optional<Element> writeHtml(std::string html) {
+    replaceAll(html, "<br>", "<br/>");
+    replaceAll(html, "&nbsp;", "&#160;");
+    const auto body =
+        Xmpp::XmlReader::parse("<body xmlns='" + std::string(kXhtml) + "'>" + html + "</body>");
+    if (!body || body->size() != 1) return {};
+    return Element("html", kXhtmlIm).add(body->front());
+}
+
+Element storeOffline() {
+    return Element("store-offline", Xmpp::XMLNS_PROCESSING_HINTS);
+}
+
+}  // namespace
+
+XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
+                                         XmppChatManagerInterface& module)
+    : XmppFeatureEngine(account, module), IsComposingManager(module.phone()) {}
+
+XmppChatManagerImpl::~XmppChatManagerImpl() {
+    endAll();
+}
+
+// ---- The connection
+
+void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
+    const auto& settings = account.settings();
+    mIsLegacy = settings.legacyChatXepSupport;
+    mUsesReceipts = !mIsLegacy && settings.enableChatDeliveryReceipts;
+    mUsesMarkers = !mIsLegacy && settings.enableChatReadReceipts;
+
+    mSubscriptions.clear();
+    const auto announce = [&](const char* feature) {
+        mSubscriptions.push_back(account.ownDiscoInfo().addFeature(feature));
+    };
+    announce(kStates);
+    announce(kDelay);
+    if (mIsLegacy || mUsesMarkers) announce(Xmpp::XMLNS_CHAT_MARKERS);
+    if (mUsesReceipts) announce(kReceipts);
+    for (const char* feature : {Xmpp::XMLNS_ORIGIN_ID, Xmpp::XMLNS_MESSAGE_CORRECTION,
+                                Xmpp::XMLNS_REACTIONS, Xmpp::XMLNS_MESSAGE_RETRACT}) {
+        announce(feature);
+    }
+    if (settings.supportChatMessageStyling) announce(Xmpp::XMLNS_STYLING);
+    mSubscriptions.push_back(account.stream()->onMessage(
+        Xmpp::Stream::Order::Chats,
+        [this](const Element& message) { return takeMessage(message); }));
+}
+
+void XmppChatManagerImpl::endAll() {
+    while (!mChats.empty()) end(mChats.begin()->first, ChatEndReason_UserTerminatedLocally);
+    for (const auto& [id, pending] : std::exchange(mPending, {})) {
+        fire(pending.chat, "XmppChatHandler::onSendMessageFailure",
+             &XmppChatHandler::onSendMessageFailure,
+             SendMessageFailureEvent{pending.event.message});
+    }
+}
+
+void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
+    for (auto next = mPending.begin(); next != mPending.end();) {
+        const auto pending = next++;
+        if (account.stream()->isWaiting(pending->first)) continue;
+        const Pending sent = pending->second;
+        mPending.erase(pending);
+        fire(sent.chat, "XmppChatHandler::onSendMessageSuccess",
+             &XmppChatHandler::onSendMessageSuccess, sent.event);
+    }
+}
+
+void XmppChatManagerImpl::fireError(XmppChatHandle chat, const std::string& text) {
+    if (!mModule.hasHandler(mAccount.handle())) return mAccount.fireError("XmppChat: " + text);
+    fire(chat, "XmppChatHandler::onError", &XmppChatHandler::onError, ErrorEvent{text});
+}
+
+// ---- The life of a chat
+
+XmppChatInfo* XmppChatManagerImpl::find(XmppChatHandle chat) const {
+    const auto entry = mChats.find(chat);
+    return entry == mChats.end() ? nullptr : entry->second.get();
+}
+
+void XmppChatManagerImpl::createChat(XmppChatHandle chat) {
+    mChats[chat] = std::make_unique<XmppChatInfo>(chat, mReactor);
+}
+
+void XmppChatManagerImpl::addParticipant(XmppChatInfo& chat, const std::string& address) {
+    chat.participants.emplace_back(address);
+}
+
+bool XmppChatManagerImpl::isValid(const XmppChatInfo& chat) {
+    if (!chat.isStarted) {
+        fireError(chat.handle,
+                  "chat " + std::to_string(chat.handle) + " is either ended or not yet started");
+        return false;
+    }
+    if (!isConnected()) {
+        fireError(chat.handle, "account " + std::to_string(mAccount.handle()) +
+                                   " is not connected for chat " + std::to_string(chat.handle));
+        return false;
+    }
+    return true;
+}
+
+void XmppChatManagerImpl::start(XmppChatInfo& chat) {
+    if (chat.participants.empty()) {
+        return fireError(chat.handle, "Cannot start chat session. No participants have been added");
+    }
+    if (!chat.participants[0]) return fireError(chat.handle, "The participant has no address");
+    if (chat.isStarted || !isConnected()) return;
+    chat.isStarted = true;
+    chat.peer = chat.participants[0];
+    chat.thread = "orvane" + Xmpp::Stream::newId();
+    setActive(chat);
+    if (!chat.peer.resource().empty()) discover(chat);
+    fire(chat.handle, "XmppChatHandler::onNewChat", &XmppChatHandler::onNewChat,
+         NewChatEvent{mAccount.handle(), ChatType_Outgoing, chat.peer.bareText()});
+}
+
+void XmppChatManagerImpl::end(XmppChatHandle handle, ChatEndReason reason) {
+    XmppChatInfo* const chat = find(handle);
+    if (!chat) return;
+    const bool isTold = reason == ChatEndReason_UserTerminatedRemotely;
+    if (!isTold && chat->isStarted && mAccount.isConnected()) sendState(*chat, "gone");
+    mChats.erase(handle);
+    fire(handle, "XmppChatHandler::onChatEnded", &XmppChatHandler::onChatEnded,
+         ChatEndedEvent{mAccount.handle(), handle, reason});
+}
+
+void XmppChatManagerImpl::accept(XmppChatInfo& chat) {
+    if (isValid(chat)) setActive(chat);
+}
+
+void XmppChatManagerImpl::reject(XmppChatInfo& chat) {
+    if (!isValid(chat) || !chat.lastReceived) return;
+    mAccount.stream()->send(Xmpp::errorTo(chat.lastReceived, "service-unavailable"));
+}
+
+void XmppChatManagerImpl::validate(XmppChatHandle chat) {
+    fire(chat, "XmppChatHandler::onValidateChatHandleResult",
+         &XmppChatHandler::onValidateChatHandleResult,
+         ValidateChatHandleEvent{mAccount.handle(), find(chat) != nullptr});
+}
+
+void XmppChatManagerImpl::discover(XmppChatInfo& chat) {
+    chat.discoveryTimer.expires_from_now(30'000);
+    chat.discoveryTimer.async_wait(this, Discovery, &chat);
+    Element iq("iq");
+    iq.set("type", "get").set("to", chat.peer.text()).add(Element("query", Xmpp::kDiscoInfo));
+    const auto onAnswer = [weak = weak_from_this(), handle = chat.handle,
+                           peer = chat.peer](const Element& answer) {
+        const auto self = weak.lock();
+        XmppChatInfo* const asked = self ? self->find(handle) : nullptr;
+        if (!asked || !errorCondition(answer).empty()) return;
+        asked->discoveryTimer.cancel();
+        ChatDiscoEvent event;
+        event.jid = peer.text();
+        event.supportsCorrection =
+            Xmpp::DiscoInfo::read(answer).has(Xmpp::XMLNS_MESSAGE_CORRECTION);
+        self->fire(handle, "XmppChatHandler::onChatDiscoCompleted",
+                   &XmppChatHandler::onChatDiscoCompleted, event);
+    };
+    mAccount.stream()->ask(std::move(iq), onAnswer);
+}
+
+// ---- What comes
+
+bool XmppChatManagerImpl::takeMessage(const Element& message) {
+    const Xmpp::Jid from(message.attribute("from"));
+    if (!from || message.attribute("type") == "groupchat") return false;
+    XmppChatInfo* const chat = chatFor(message, from);
+    if (!chat) return false;
+    if (message.attribute("type") == "error") {
+        takeError(*chat, message);
+        return true;
+    }
+    chat->peer = from;
+    if (!message.child("thread").text().empty()) chat->thread = message.child("thread").text();
+    takeEvents(*chat, message);
+    // An instruction between applications is no chat message.
+    if (!XmppAccount::OrvXepIMCommand::read(message)) {
+        takeReceipts(*chat, message);
+        takeContent(*chat, message);
+    }
+    takeState(*chat, message);  // the last: it may end the chat
+    return true;
+}
+
+XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::Jid& from) {
+    XmppChatInfo* found = nullptr;
+    for (const auto& [handle, chat] : mChats) {
+        if (!chat->isStarted || chat->peer.bare() != from.bare()) continue;
+        if (!found || chat->thread == message.child("thread").text()) found = chat.get();
+    }
+    if (found || message.attribute("type") == "error") return found;
+
+    const XmppChatHandle handle = mModule.newChatHandle();
+    createChat(handle);
+    found = find(handle);
+    found->isStarted = true;
+    found->peer = from;
+    found->thread = "orvane" + Xmpp::Stream::newId();
+    fire(handle, "XmppChatHandler::onNewChat", &XmppChatHandler::onNewChat,
+         NewChatEvent{mAccount.handle(), ChatType_Incoming, from.bareText()});
+    return found;
+}
+
+void XmppChatManagerImpl::takeError(const XmppChatInfo& chat, const Element& message) {
+    const std::string& type = message.child("error").attribute("type");
+    const std::string& id = message.attribute("id");
+    if (id.empty() || type.empty() || type == "continue") return;
+    fire(chat.handle, "XmppChatHandler::onMessageDeliveryError",
+         &XmppChatHandler::onMessageDeliveryError,
+         MessageDeliveryErrorEvent{chat.outgoing.handleOf(id), MessageDeliveryStatus_Error,
+                                   message.attribute("from")});
+}
+
+void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& message) {
+    const std::string& id = message.attribute("id");
+    if (mUsesReceipts && message.child("request", kReceipts) && !id.empty()) {
+        Element answer = messageTo(chat);
+        answer.add(Element("received", kReceipts).set("id", id));
+        mAccount.stream()->send(std::move(answer));
+    }
+    if (const Element& receipt = message.child("received", kReceipts); mUsesReceipts && receipt) {
+        MessageDeliveredEvent event;
+        event.messageId = receipt.attribute("id");
+        event.message = chat.outgoing.handleOf(receipt.attribute("id"));
+        event.threadId = message.child("thread").text();
+        event.from = message.attribute("from");
+        stamp(event, message);
+        fire(chat.handle, "XmppChatHandler::onMessageDelivered",
+             &XmppChatHandler::onMessageDelivered, event);
+    }
+    const Element& marker =
+        message.child(mIsLegacy ? "acknowledged" : "displayed", Xmpp::XMLNS_CHAT_MARKERS);
+    if (marker && (mIsLegacy || mUsesMarkers)) {
+        MessageReadEvent event;
+        event.messageId = marker.attribute("id");
+        event.threadId = message.child("thread").text();
+        event.from = message.attribute("from");
+        stamp(event, message);
+        fire(chat.handle, "XmppChatHandler::onMessageRead", &XmppChatHandler::onMessageRead, event);
+    }
+}
+
+void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message) {
+    const Element& events = message.child("x", kEvents);
+    const bool hasText = !message.child("body").text().empty() || message.child("html", kXhtmlIm);
+    if (hasText || !events) {
+        chat.wantedEvents.clear();
+        chat.eventId = events ? message.attribute("id") : "";
+        for (const Element& event : events.children()) chat.wantedEvents.insert(event.name());
+        return;
+    }
+    const std::string id = events.child("id").text();
+    const XmppChatMessageHandle sent = chat.outgoing.handleOf(id);
+    if (events.child("delivered")) {
+        if (const auto pending = mPending.find(id); pending != mPending.end()) {
+            fire(pending->second.chat, "XmppChatHandler::onSendMessageSuccess",
+                 &XmppChatHandler::onSendMessageSuccess, pending->second.event);
+            mPending.erase(pending);
+        }
+        MessageDeliveredEvent event;
+        event.message = sent;
+        event.messageId = id;
+        event.threadId = message.child("thread").text();
+        event.from = message.attribute("from");
+        stamp(event, message);
+        fire(chat.handle, "XmppChatHandler::onMessageDelivered",
+             &XmppChatHandler::onMessageDelivered, event);
+    }
+    if (events.child("displayed")) {
+        fire(
+            chat.handle, "XmppChatHandler::onMessageDisplayed",
+            &XmppChatHandler::onMessageDisplayed,
+            MessageDisplayedEvent{sent, MessageDisplayStatus_Displayed, message.attribute("from")});
+    }
+}
+
+void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) {
+    const bool isPlain =
+        std::all_of(message.children().begin(), message.children().end(), [](const Element& child) {
+            return child.is("body") || child.is("subject") || child.is("thread");
+        });
+    if (isPlain) chat.peerKnowsStates = false;
+    if (!chat.peerKnowsStates || !message.child("body").text().empty()) return;
+    if (message.child("composing", kStates)) {
+        processIsComposingDocument(
+            &chat, {IsComposing::IsComposingState_Active, {}, 120, CPM::CpmHelper::getLocalTime()});
+    } else if (message.child("paused", kStates) || message.child("inactive", kStates)) {
+        processIsComposingDocument(
+            &chat, {IsComposing::IsComposingState_Idle, {}, 0, CPM::CpmHelper::getLocalTime()});
+    } else if (message.child("gone", kStates)) {
+        end(chat.handle, ChatEndReason_UserTerminatedRemotely);
+    }
+}
+
+void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
+    const std::string& body = message.child("body").text();
+    const std::string html = readHtml(message);
+    const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
+    const std::string& reactionTo = reactions.attribute("id");
+    const std::string& retracted =
+        message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT).attribute("id");
+    if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return;
+
+    const std::string& originId = message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID).attribute("id");
+    const std::string id = message.attribute("id").empty() ? originId : message.attribute("id");
+    chat.lastReceived = message;
+    const XmppChatMessageHandle handle = mModule.newMessageHandle();
+    chat.incoming.add(handle, id);
+    onMessageReceived(&chat);
+
+    const auto fill = [&](auto event) {
+        event.account = mAccount.handle();
+        event.message = handle;
+        event.messageId = id;
+        event.threadId = message.child("thread").text();
+        event.from = Xmpp::Jid(message.attribute("from")).bareText();
+        stamp(event, message);
+        return event;
+    };
+    if (!reactionTo.empty()) {
+        auto event = fill(NewReactionEvent());
+        event.target = reactionTo;
+        for (const Element& reaction : reactions.children()) {
+            if (reaction.is("reaction")) event.reactions.push_back(reaction.text());
+        }
+        fire(chat.handle, "XmppChatHandler::onNewReaction", &XmppChatHandler::onNewReaction, event);
+    } else if (!retracted.empty()) {
+        auto event = fill(NewMessageRetractionEvent());
+        event.target = retracted;
+        fire(chat.handle, "XmppChatHandler::onNewMessageRetraction",
+             &XmppChatHandler::onNewMessageRetraction, event);
+    } else {
+        auto event = fill(NewMessageEvent());
+        event.originId = originId;
+        event.to = Xmpp::Jid(message.attribute("to")).bareText();
+        event.messageContent = body;
+        event.htmlText = html;
+        event.subject = message.child("subject").text();
+        event.replaces = XmppAccount::OrvXepMessageCorrection::read(message).id;
+        fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage, event);
+    }
+    if (mIsLegacy && chat.wantedEvents.erase("delivered")) sendEvent(chat, "delivered", id);
+}
+
+// ---- What goes
+
+Element XmppChatManagerImpl::messageTo(const XmppChatInfo& chat) const {
+    Element message("message");
+    message.set("type", "chat").set("to", chat.peer.text());
+    if (!chat.thread.empty()) message.add(Element("thread").setText(chat.thread));
+    return message;
+}
+
+void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMessageEvent event) {
+    const std::string id = resip::Random::cryptoHex(16).c_str();
+    message.set("id", id);
+    message.add(Element("origin-id", Xmpp::XMLNS_ORIGIN_ID).set("id", id));
+    if (mUsesReceipts) message.add(Element("request", kReceipts));
+    if (mUsesMarkers) message.add(Element(kMarkers[0], Xmpp::XMLNS_CHAT_MARKERS));
+    if (!chat.peerRefusesEvents) {
+        Element events("x", kEvents);
+        for (const char* name : {"offline", "delivered", "displayed", "composing"}) {
+            events.add(Element(name));
+        }
+        message.add(std::move(events));
+    }
+    if (chat.peerKnowsStates) message.add(Element("active", kStates));
+    mAccount.stream()->send(std::move(message));
+    chat.outgoing.add(event.message, id);
+    onMessageSent(&chat);
+    chat.lastState = "active";
+    setActive(chat);
+
+    event.account = mAccount.handle();
+    event.messageId = id;
+    event.threadId = chat.thread;
+    event.from = mAccount.stream()->address().bareText();
+    event.to = chat.peer.bareText();
+    event.isOutbound = true;
+    stamp(event, Element(""));
+    fire(chat.handle, "XmppChatHandler::onNewOutboundMessage",
+         &XmppChatHandler::onNewOutboundMessage, event);
+
+    const SendMessageSuccessEvent success{event.message, id, chat.thread, event.replaces};
+    if (mAccount.isStreamManagementEnabled()) {
+        mPending[id] = {chat.handle, success};
+        mAccount.stream()->requestAcknowledgement();
+    } else {
+        fire(chat.handle, "XmppChatHandler::onSendMessageSuccess",
+             &XmppChatHandler::onSendMessageSuccess, success);
+    }
+}
+
+void XmppChatManagerImpl::sendMessage(XmppChatInfo& chat, XmppChatMessageHandle handle,
+                                      const Text& text) {
+    if (!isValid(chat)) return;
+    if (text.body.empty() && text.html.empty()) {
+        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
+                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
+    }
+    Element message = messageTo(chat);
+    if (!text.subject.empty()) message.add(Element("subject").setText(text.subject));
+    if (!text.body.empty()) message.add(Element("body").setText(text.body));
+    if (!text.html.empty()) {
+        if (auto html = writeHtml(text.html)) {
+            message.add(std::move(*html));
+        } else {
+            fireError(chat.handle, "invalid xhtml content: " + text.html);
+        }
+    }
+    if (!text.replaces.empty()) {
+        message.add(XmppAccount::OrvXepMessageCorrection{text.replaces}.write());
+    }
+    NewMessageEvent event;
+    event.message = handle;
+    event.messageContent = text.body;
+    event.htmlText = text.html;
+    event.subject = text.subject;
+    event.replaces = text.replaces;
+    sendContent(chat, std::move(message), event);
+}
+
+void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle handle,
+                                       const std::string& target,
+                                       const std::vector<std::string>& reactions) {
+    if (!isValid(chat)) return;
+    if (target.empty()) {
+        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
+                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
+    }
+    Element list("reactions", Xmpp::XMLNS_REACTIONS);
+    list.set("id", target);
+    for (const std::string& reaction : reactions) list.add(Element("reaction").setText(reaction));
+    NewMessageEvent event;
+    event.message = handle;
+    sendContent(chat, messageTo(chat).add(std::move(list)).add(storeOffline()), event);
+}
+
+void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle handle,
+                                         const std::string& target) {
+    if (!isValid(chat)) return;
+    if (target.empty()) {
+        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
+                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
+    }
+    Element retract("retract", Xmpp::XMLNS_MESSAGE_RETRACT);
+    retract.set("id", target);
+    NewMessageEvent event;
+    event.message = handle;
+    sendContent(chat, messageTo(chat).add(std::move(retract)).add(storeOffline()), event);
+}
+
+// ---- What the peer is told of his messages
+
+void XmppChatManagerImpl::sendEvent(XmppChatInfo& chat, const std::string& name, std::string id) {
+    if (chat.peerRefusesEvents) return;
+    chat.lastEvent = name;
+    Element events("x", kEvents);
+    if (name != "cancel") events.add(Element(name));
+    events.add(Element("id").setText(id.empty() ? chat.eventId : std::move(id)));
+    mAccount.stream()->send(messageTo(chat).add(std::move(events)).add(storeOffline()));
+}
+
+void XmppChatManagerImpl::notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message) {
+    if (!isValid(chat) || !mIsLegacy || !chat.wantedEvents.erase("delivered")) return;
+    sendEvent(chat, "delivered", chat.incoming.idOf(message));
+}
+
+void XmppChatManagerImpl::notifyDisplayed(XmppChatInfo& chat, XmppChatMessageHandle message) {
+    if (!isValid(chat) || !chat.wantedEvents.erase("displayed")) return;
+    sendEvent(chat, "displayed", chat.incoming.idOf(message));
+}
+
+void XmppChatManagerImpl::sendMarker(Element message, const std::string& thread,
+                                     const std::string& id) {
+    message.set("type", "chat");
+    if (!thread.empty()) message.add(Element("thread").setText(thread));
+    message.add(
+        Element(mIsLegacy ? "acknowledged" : "displayed", Xmpp::XMLNS_CHAT_MARKERS).set("id", id));
+    if (mIsLegacy) message.add(storeOffline());
+    mAccount.stream()->send(std::move(message));
+}
+
+void XmppChatManagerImpl::notifyRead(XmppChatInfo& chat, XmppChatMessageHandle message) {
+    if (!isValid(chat) || !mIsLegacy) return;
+    notifyRead(chat, chat.thread, chat.incoming.idOf(message));
+}
+
+void XmppChatManagerImpl::notifyRead(XmppChatInfo& chat, const std::string& thread,
+                                     const std::string& id) {
+    if (isValid(chat)) sendMarker(Element("message").set("to", chat.peer.text()), thread, id);
+}
+
+void XmppChatManagerImpl::notifyRead(const std::string& peer, const std::string& thread,
+                                     const std::string& id) {
+    const Xmpp::Jid address(peer);
+    if (!isConnected()) {
+        fireError(0, "XmppChatManager::notifyMessageRead() called with account=" +
+                         std::to_string(mAccount.handle()) + " is not connected");
+    } else if (!address) {
+        fireError(0, "XmppChatManager::notifyMessageRead() called with invalid peerJid: " + peer);
+    } else {
+        sendMarker(Element("message").set("to", address.text()), thread, id);
+    }
+}
+
+// ---- Who is typing, and who is there
+
+void XmppChatManagerImpl::sendState(XmppChatInfo& chat, const std::string& state) {
+    const bool isNews = chat.peerKnowsStates && state != chat.lastState;
+    if (!isNews && state != "composing") return;
+    chat.lastState = state;
+    mAccount.stream()->send(messageTo(chat).add(Element(state, kStates)));
+}
+
+void XmppChatManagerImpl::setActive(XmppChatInfo& chat) {
+    sendState(chat, "active");
+    chat.isActive = true;
+    awaitInactivity(chat);
+}
+
+void XmppChatManagerImpl::awaitInactivity(XmppChatInfo& chat) {
+    chat.inactivityTimer.expires_from_now(60'000);
+    chat.inactivityTimer.async_wait(this, Inactivity, &chat);
+}
+
+void XmppChatManagerImpl::setComposing(XmppChatInfo& chat, int refreshInterval, int idleInterval) {
+    if (!isValid(chat)) return;
+    setIsComposing(&chat, {}, CPM::CpmHelper::getLocalTime(), refreshInterval, idleInterval);
+}
+
+void XmppChatManagerImpl::sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state,
+                                                 const resip::Mime&, int, const std::tm&) {
+    auto& chat = static_cast<XmppChatInfo&>(*info);
+    if (!isValid(chat)) return;
+    if (state == IsComposing::IsComposingState_Active) {
+        if (!chat.isActive) setActive(chat);
+        if (chat.wantedEvents.contains("composing") && chat.lastEvent != "composing") {
+            sendEvent(chat, "composing", {});
+        }
+        sendState(chat, "composing");
+        chat.inactivityTimer.cancel();
+    } else {
+        if (chat.lastEvent == "composing") sendEvent(chat, "cancel", {});
+        sendState(chat, "paused");
+        awaitInactivity(chat);
+    }
+}
+
+void XmppChatManagerImpl::onIsComposingStateChanged(IsComposing::IsComposingInfo* info, int state,
+                                                    const resip::Mime&, const std::tm&) {
+    fire(static_cast<XmppChatInfo*>(info)->handle, "XmppChatHandler::onIsComposingMessage",
+         &XmppChatHandler::onIsComposingMessage,
+         IsComposingMessageEvent{static_cast<IsComposing::IsComposingState>(state)});
+}
+
+void XmppChatManagerImpl::onTimer(unsigned short id, void* data) {
+    if (id != Inactivity && id != Discovery) return IsComposingManager::onTimer(id, data);
+    auto& chat = *static_cast<XmppChatInfo*>(data);  // its timers go with it
+    if (id == Discovery) {
+        fire(chat.handle, "XmppChatHandler::onChatDiscoError", &XmppChatHandler::onChatDiscoError,
+             ChatDiscoErrorEvent{chat.peer.bareText(), ChatDiscoErrorReason_Timeout});
+    } else if (chat.isActive && isConnected()) {
+        sendState(chat, "inactive");
+        chat.isActive = false;
+    }
+}
+
+}  // namespace Orvane::XmppChat

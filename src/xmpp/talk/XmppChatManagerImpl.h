@@ -1,0 +1,106 @@
+#pragma once
+
+#include "XmppChatInfo.h"
+#include "XmppChatRecords.h"
+#include "xmpp/account/XmppFeatureModule.h"
+
+namespace Orvane::XmppChat {
+
+class XmppChatManagerInterface;
+
+/// The chats of one account.
+class XmppChatManagerImpl final : public std::enable_shared_from_this<XmppChatManagerImpl>,
+                                  public XmppAccount::XmppFeatureEngine<XmppChatManagerInterface>,
+                                  private IsComposing::IsComposingManager {
+public:
+    XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account, XmppChatManagerInterface& module);
+    ~XmppChatManagerImpl();
+
+    bool isConnected() const { return mAccount.stream() != nullptr; }
+    void createChat(XmppChatHandle chat);
+    /// Null when there is none.
+    XmppChatInfo* find(XmppChatHandle chat) const;
+
+    void addParticipant(XmppChatInfo& chat, const std::string& address);
+    void start(XmppChatInfo& chat);
+    void end(XmppChatHandle chat, ChatEndReason reason);
+    void accept(XmppChatInfo& chat);
+    void reject(XmppChatInfo& chat);
+    void validate(XmppChatHandle chat);
+
+    struct Text {
+        std::string body;
+        std::string html;
+        std::string subject;
+        std::string replaces;  ///< the id of the message that this one corrects
+    };
+    void sendMessage(XmppChatInfo& chat, XmppChatMessageHandle message, const Text& text);
+    void sendReaction(XmppChatInfo& chat, XmppChatMessageHandle message, const std::string& target,
+                      const std::vector<std::string>& reactions);
+    void sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle message,
+                        const std::string& target);
+
+    void notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message);
+    void notifyDisplayed(XmppChatInfo& chat, XmppChatMessageHandle message);
+    void notifyRead(XmppChatInfo& chat, XmppChatMessageHandle message);
+    void notifyRead(XmppChatInfo& chat, const std::string& thread, const std::string& id);
+    void notifyRead(const std::string& peer, const std::string& thread, const std::string& id);
+    void setComposing(XmppChatInfo& chat, int refreshInterval, int idleInterval);
+
+private:
+    enum Timer : unsigned short { Inactivity = 10, Discovery = 11 };
+
+    // XmppAccountObserver
+    void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
+    void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
+    void onDidDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
+    void onStreamManagementAck(XmppAccount::XmppAccountImpl& account) override;
+    // IsComposingManager
+    void sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state, const resip::Mime&,
+                                int, const std::tm&) override;
+    void onIsComposingStateChanged(IsComposing::IsComposingInfo* info, int state,
+                                   const resip::Mime&, const std::tm&) override;
+    void onTimer(unsigned short id, void* chat) override;
+
+    void endAll();
+    bool isValid(const XmppChatInfo& chat);
+    void fireError(XmppChatHandle chat, const std::string& text);
+    void discover(XmppChatInfo& chat);
+
+    bool takeMessage(const Xmpp::Element& message);
+    XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);
+    void takeError(const XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeContent(XmppChatInfo& chat, const Xmpp::Element& message);
+
+    Xmpp::Element messageTo(const XmppChatInfo& chat) const;
+    void sendContent(XmppChatInfo& chat, Xmpp::Element message, NewMessageEvent event);
+    void sendState(XmppChatInfo& chat, const std::string& state);
+    void sendEvent(XmppChatInfo& chat, const std::string& name, std::string id);
+    void sendMarker(Xmpp::Element message, const std::string& thread, const std::string& id);
+    void setActive(XmppChatInfo& chat);
+    void awaitInactivity(XmppChatInfo& chat);
+
+    template <typename Member, typename Event>
+    void fire(XmppChatHandle chat, const char* name, Member member, const Event& event) {
+        fireAbout(chat, name, member, event);
+    }
+
+    struct Pending {
+        XmppChatHandle chat;
+        SendMessageSuccessEvent event;
+    };
+
+    std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
+    std::map<std::string, Pending> mPending;  ///< sent, and not acknowledged; by id
+    std::vector<Xmpp::Subscription> mSubscriptions;
+
+    // As the settings were when the account connected.
+    bool mIsLegacy = true;  ///< message events instead of receipts
+    bool mUsesReceipts = false;
+    bool mUsesMarkers = false;
+};
+
+}  // namespace Orvane::XmppChat

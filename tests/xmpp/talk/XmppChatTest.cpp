@@ -1,0 +1,112 @@
+#include <orvane/XmppChatManager.h>
+
+#include "xmpp/TestXmppPhone.h"
+
+namespace Orvane {
+namespace {
+
+using namespace XmppChat;
+using XmppChatTest = WithProsody;
+
+class ChatPhone : public TestXmppPhone, public XmppChatHandler {
+public:
+    ChatPhone(const char* user, int port, bool isLegacy) : TestXmppPhone(user, port) {
+        settings.publishInitialPresenceAsAvailable = true;
+        settings.legacyChatXepSupport = isLegacy;
+        create();
+        chats->setHandler(account, this);
+    }
+    ~ChatPhone() override { release(); }
+
+    XmppChatManager* chats = XmppChatManager::getInterface(phone);
+    XmppChatHandle chat = 0;
+    std::vector<NewMessageEvent> messages;
+    std::vector<NewReactionEvent> reactions;
+    std::vector<unsigned int> sent, delivered;
+    std::vector<std::string> read;
+    std::vector<int> typing;
+    std::vector<ChatEndReason> ended;
+
+private:
+    using TestXmppPhone::onError;
+    int onError(XmppChatHandle, const XmppChat::ErrorEvent& event) override {
+        ADD_FAILURE() << event.errorText.view();
+        return 0;
+    }
+    int onNewChat(XmppChatHandle handle, const NewChatEvent&) override {
+        chat = handle;
+        return 0;
+    }
+    int onNewMessage(XmppChatHandle, const NewMessageEvent& event) override {
+        messages.push_back(event);
+        return 0;
+    }
+    int onNewReaction(XmppChatHandle, const NewReactionEvent& event) override {
+        reactions.push_back(event);
+        return 0;
+    }
+    int onSendMessageSuccess(XmppChatHandle, const SendMessageSuccessEvent& event) override {
+        sent.push_back(event.message);
+        return 0;
+    }
+    int onMessageDelivered(XmppChatHandle, const MessageDeliveredEvent& event) override {
+        delivered.push_back(event.message);
+        return 0;
+    }
+    int onMessageRead(XmppChatHandle, const MessageReadEvent& event) override {
+        read.emplace_back(event.messageId.view());
+        return 0;
+    }
+    int onIsComposingMessage(XmppChatHandle, const IsComposingMessageEvent& event) override {
+        typing.push_back(event.state);
+        return 0;
+    }
+    int onChatEnded(XmppChatHandle, const ChatEndedEvent& event) override {
+        ended.push_back(event.endReason);
+        return 0;
+    }
+};
+
+TEST_F(XmppChatTest, TwoPeopleTalk) {
+    for (const bool isLegacy : {true, false}) {
+        SCOPED_TRACE(isLegacy);
+        Xmpp::Prosody server;
+        ChatPhone alice("alice", server.port, isLegacy), bob("bob", server.port, isLegacy);
+        ASSERT_TRUE(alice.enable() && bob.enable()) << server.log();
+
+        const XmppChatHandle chat = alice.chats->createChat(alice.account);
+        alice.chats->addParticipant(chat, bob.address);
+        alice.chats->start(chat);
+        const auto hello = alice.chats->sendMessage(chat, "1 < 2", "1 &lt; <b>2</b><br>", "Sums");
+        ASSERT_TRUE(bob.until([&] { return !bob.messages.empty(); })) << server.log();
+        const NewMessageEvent& event = bob.messages[0];
+        EXPECT_EQ(event.messageContent.view(), "1 < 2");
+        EXPECT_EQ(event.htmlText.view(), "1 &lt; <b>2</b><br/>");
+        EXPECT_EQ(event.subject.view(), "Sums");
+        EXPECT_EQ(event.from.view(), alice.address);
+        EXPECT_TRUE(alice.until([&] { return !alice.sent.empty() && !alice.delivered.empty(); }));
+        EXPECT_EQ(alice.sent, std::vector{hello});
+        EXPECT_EQ(alice.delivered, std::vector{hello});
+        EXPECT_EQ(bob.chats->getRemoteSyncConversationId(999).view(), "");
+
+        bob.chats->notifyMessageRead(bob.chat, event.threadId, event.messageId);
+        EXPECT_TRUE(alice.until([&] { return !alice.read.empty(); }));
+        EXPECT_EQ(alice.read[0], event.messageId.view());
+
+        bob.chats->setIsComposingMessage(bob.chat, 60, 60);
+        EXPECT_TRUE(alice.until([&] { return !alice.typing.empty(); }));
+        bob.chats->sendReaction(bob.chat, event.messageId, {"+1"});
+        ASSERT_TRUE(alice.until([&] { return !alice.reactions.empty(); }));
+        EXPECT_EQ(alice.reactions[0].target.view(), event.messageId.view());
+        alice.chats->replaceMessage(chat, event.messageId, "1 < 3", "", "");
+        ASSERT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
+        EXPECT_EQ(bob.messages[1].replaces.view(), bob.messages[0].messageId.view());
+
+        alice.chats->end(chat);
+        EXPECT_TRUE(bob.until([&] { return !bob.ended.empty(); }));
+        EXPECT_EQ(bob.ended[0], ChatEndReason_UserTerminatedRemotely);
+    }
+}
+
+}  // namespace
+}  // namespace Orvane
