@@ -421,8 +421,6 @@ void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
         .videoMinBitrateKbps = mSettings.videoMinBitrateKbps,
         .dscp = isVideo ? -1 : mSettings.mediaDscp};
     plan.negotiated.videoParameter = mSettings.videoParameter;
-    const bool isRunning = plan.send == StreamPlan::Way::Running;
-    if (isVideo && mSettings.startPaused && isRunning) plan.send = StreamPlan::Way::Paused;
 }
 
 // ---- Further receivers

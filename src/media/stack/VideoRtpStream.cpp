@@ -92,7 +92,7 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     mFlows.setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
     markPackets(mStack.config().mediaDscp);
     mCaptureSource = options.videoCaptureDeviceId;
-    if (!mSending) mBeginsWithSource = options.beginsWithSource;
+    if (!std::exchange(mHasBegun, true)) mWaitsForSource = options.beginsWithSource;
 
     webrtc::VideoCodec codec =
         chooseVideoSendCodec(mStack.codecs(), local, remote, options, negotiated);
@@ -161,7 +161,7 @@ void VideoRtpStream::resumeRtpSend() {
 }
 
 void VideoRtpStream::onSourceStarted() {
-    if (std::exchange(mBeginsWithSource, false)) resumeRtpSend();
+    if (std::exchange(mWaitsForSource, false)) sendKeyFrame();
 }
 
 void VideoRtpStream::setPaused(bool paused) {

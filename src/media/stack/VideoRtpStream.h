@@ -37,7 +37,7 @@ public:
     int mediaType() const override { return mChannel < 0 ? 2 : 1; }
     bool isSending() const override { return mSending; }
     bool isReceiving() const override { return mReceiving; }
-    bool isPaused() const override { return mSendPaused; }
+    bool isPaused() const override { return mSendPaused || mWaitsForSource; }
     void startRtpSend(const resip::Data& address, int port, const recon::SdpCodecs& local,
                       const recon::SdpCodecs& remote, const recon::RtpSendOptions& options,
                       const recon::RtpNegotiatedOptions& negotiated) override;
@@ -121,7 +121,7 @@ private:
     int mCaptureSource = -1;
     bool mSending = false, mReceiving = false;
     bool mSendPaused = false, mReceivePaused = false;
-    bool mBeginsWithSource = false;
+    bool mHasBegun = false, mWaitsForSource = false;
     bool mCanRequestKeyFrame = false;
     webrtc::VideoCodec mCodec;     ///< as it was agreed
     std::vector<int> mRemoteLoss;  ///< of the last five reports, in 1/256

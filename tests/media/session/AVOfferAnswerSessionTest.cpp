@@ -227,6 +227,36 @@ TEST(AVOfferAnswerSession, ShowsAndSeesABrowser) {
     }
 }
 
+TEST(AVOfferAnswerSession, WaitsForItsCameraOnlyOnce) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    alice.settings.startPaused = true;
+    alice.run([&] { alice.session->applySettings(alice.settings); });
+    const auto direct = [&](MediaDirection direction) {
+        for (Side* side : {&alice, &bob}) {
+            side->run([&] { side->session->configureVideoStream("7", direction, {}); });
+        }
+        return agree(alice, bob);
+    };
+    const auto isPaused = [&] {
+        return alice.run([&] { return alice.session->streams().begin()->second->isPaused(); });
+    };
+    ASSERT_TRUE(direct(MediaDirection::SendReceive));
+    EXPECT_TRUE(isPaused());
+    alice.run([&] {
+        int camera = -1;
+        webrtc::PictureInput* input = nullptr;
+        alice.stack->engine()->video().capture->AllocateExternalCaptureDevice(camera, input);
+        alice.stack->mixer().video().setCameraCaptureDevice(camera);
+    });
+    EXPECT_FALSE(isPaused());
+    ASSERT_TRUE(agree(alice, bob));
+    EXPECT_FALSE(isPaused()) << "by another offer";
+    ASSERT_TRUE(direct(MediaDirection::Inactive));
+    EXPECT_TRUE(isPaused());
+    ASSERT_TRUE(direct(MediaDirection::SendReceive));
+    EXPECT_FALSE(isPaused()) << "after a hold";
+}
+
 TEST(AVOfferAnswerSession, GivesEachMediumItsKeysAndPlace) {
     Side alice("127.0.0.1", 1000), bob("127.0.0.1", 440);
     Session::MediaOptions options;
