@@ -1,5 +1,7 @@
 #include "H265Payload.h"
 
+#include "../../video/PictureSize.h"
+#include "../../video/coding/BitReader.h"
 #include "base/ByteReader.h"
 
 namespace webrtc {
@@ -19,6 +21,39 @@ int typeOf(std::uint8_t firstByte) {
 
 std::uint8_t withType(std::uint8_t firstByte, int type) {
     return static_cast<std::uint8_t>((firstByte & kNotType) | type << 1);
+}
+
+/// What sequence parameters say of the picture that people see (H.265 7.3.2.2, 7.3.3); 0 x 0 when
+/// they are damaged, or those of another layer.
+PictureSize sizeIn(std::span<const std::uint8_t> unit) {
+    constexpr std::uint32_t kMostSide = 16384;
+    if ((unit[0] & 1) != 0 || unit[1] >> 3 != 0) return {};
+    BitReader reader(unit.subspan(2));
+    reader.skip(4);
+    const std::uint32_t furtherLayers = reader.bits(3);
+    reader.skip(1 + 88 + 8);                                       // profile, level
+    std::uint32_t told = furtherLayers > 0 ? reader.bits(16) : 0;  // two bits for each layer
+    for (; told != 0; told = told << 2 & 0xffff) {
+        reader.skip((told & 0x8000 ? 88 : 0) + (told & 0x4000 ? 8 : 0));
+    }
+    reader.golomb();  // id
+    const std::uint32_t chroma = reader.golomb();
+    if (chroma == 3) reader.skip(1);
+    std::uint32_t width = reader.golomb();
+    std::uint32_t height = reader.golomb();
+    if (!reader.ok() || width > kMostSide || height > kMostSide) return {};
+    if (reader.bits(1) != 0) {
+        const std::uint64_t unitWidth = chroma == 1 || chroma == 2 ? 2 : 1;
+        const std::uint64_t unitHeight = chroma == 1 ? 2 : 1;
+        const std::uint64_t left = reader.golomb(), right = reader.golomb();
+        const std::uint64_t top = reader.golomb(), bottom = reader.golomb();
+        const std::uint64_t cutWidth = unitWidth * (left + right);
+        const std::uint64_t cutHeight = unitHeight * (top + bottom);
+        if (!reader.ok() || cutWidth >= width || cutHeight >= height) return {};
+        width -= static_cast<std::uint32_t>(cutWidth);
+        height -= static_cast<std::uint32_t>(cutHeight);
+    }
+    return {static_cast<int>(width), static_cast<int>(height)};
 }
 
 }  // namespace
@@ -42,6 +77,11 @@ bool H265Depacketizer::add(std::span<const std::uint8_t> unit, VideoPayload& out
     // Parameters and delimiters stand before the first slice of a picture.
     if (mBytes.empty()) {
         out.begins = type == kVideoParameters || type == kSequenceParameters || type == kDelimiter;
+    }
+    if (type == kSequenceParameters) {
+        const PictureSize size = sizeIn(unit);
+        out.width = size.width;
+        out.height = size.height;
     }
     out.keyFrame |= type >= kFirstKeySlice && type <= kLastKeySlice;
     mBytes.insert(mBytes.end(), {0, 0, 0, 1});

@@ -2,61 +2,11 @@
 
 #include <algorithm>
 
+#include "BitReader.h"
+
 namespace webrtc {
 inline namespace engine {
 namespace {
-
-/// Bits of a unit's payload (H.264 7.3, 9.1). Past the end it gives zeros and is no longer `ok`.
-class BitReader {
-public:
-    explicit BitReader(std::span<const std::uint8_t> unit) {
-        int zeros = 0;
-        for (const std::uint8_t byte : unit) {
-            if (zeros >= 2 && byte == 3) {  // stands there so that no start code appears
-                zeros = 0;
-                continue;
-            }
-            zeros = byte == 0 ? zeros + 1 : 0;
-            mBytes.push_back(byte);
-        }
-    }
-
-    bool ok() const { return mOk; }
-
-    std::uint32_t bits(int count) {
-        std::uint32_t value = 0;
-        while (count-- > 0) value = value << 1 | bit();
-        return value;
-    }
-
-    std::uint32_t golomb() {
-        int zeros = 0;
-        while (mOk && bit() == 0) ++zeros;
-        if (zeros > 31) mOk = false;
-        return mOk ? (1U << zeros) - 1 + bits(zeros) : 0;
-    }
-
-    std::int32_t signedGolomb() {
-        const std::uint32_t value = golomb();
-        const auto half = static_cast<std::int32_t>(value / 2 + value % 2);
-        return value % 2 == 0 ? -half : half;
-    }
-
-private:
-    std::uint32_t bit() {
-        if (mPlace / 8 >= mBytes.size()) {
-            mOk = false;
-            return 0;
-        }
-        const std::uint32_t value = mBytes[mPlace / 8] >> (7 - mPlace % 8) & 1;
-        ++mPlace;
-        return value;
-    }
-
-    std::vector<std::uint8_t> mBytes;
-    std::size_t mPlace = 0;
-    bool mOk = true;
-};
 
 void skipScalingList(BitReader& reader, int size) {
     int last = 8;
