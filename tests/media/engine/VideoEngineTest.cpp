@@ -244,6 +244,37 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     }
 }
 
+TEST(VideoEngine, ShowsEvenMotionWherePacketsComeUnevenly) {
+    std::mutex mutex;
+    std::vector<double> late;  // behind the time at which each was filmed, give or take
+    Viewer viewer;
+    const auto begin = std::chrono::steady_clock::now();
+    viewer.onPicture = [&](const Viewer::Picture& picture) {
+        const std::chrono::duration<double, std::milli> at =
+            std::chrono::steady_clock::now() - begin;
+        const std::lock_guard lock(mutex);
+        if (picture.number() >= 60) late.push_back(at.count() - 33 * picture.number());
+    };
+    Phone alice, bob;
+    int channel = -1;
+    bob.base->CreateChannel(channel);
+    Wire toBob(*bob.network, channel, {.delayMs = 20, .jitterMs = 100}),
+        toAlice(*alice.network, 0, {});
+    const int call = alice.call(toBob, codec("VP8"));
+    bob.connect(channel, toAlice, codec("VP8"));
+    bob.show(channel, viewer);
+    bob.start(channel);
+    alice.start(call);
+    film(alice, 180);
+    std::this_thread::sleep_for(200ms);
+    const std::lock_guard lock(mutex);
+    ASSERT_GE(late.size(), 110U);
+    std::sort(late.begin(), late.end());
+    const double spread = late[late.size() * 9 / 10] - late[late.size() / 10];
+    RecordProperty("spread", std::to_string(spread));
+    EXPECT_LT(spread, 25) << "eight of ten pictures";
+}
+
 TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
     // Three callers, a colour each; who brings them together has no camera.
     Phone host, callers[3];

@@ -394,17 +394,25 @@ std::optional<StatisticsSummary> ModuleRtpRtcpImpl::remoteStatisticsSummary() co
     return mImpl->receiver.summary();
 }
 std::optional<ModuleRtpRtcpImpl::Transit> ModuleRtpRtcpImpl::transit() const {
+    Moment latest;
+    {
+        const std::lock_guard lock(mImpl->mutex);
+        latest = {mImpl->latest.timestamp, mImpl->latest.arrivalMs};
+    }
+    return transit(latest);
+}
+
+std::optional<ModuleRtpRtcpImpl::Transit> ModuleRtpRtcpImpl::transit(const Moment& seen) const {
     const std::lock_guard lock(mImpl->mutex);
-    const auto& latest = mImpl->latest;
-    if (!mImpl->source || latest.rate == 0) return std::nullopt;
+    const int rate = mImpl->latest.rate;
+    if (!mImpl->source || rate == 0) return std::nullopt;
     const auto clock = mImpl->receiver.clockOf(mImpl->source->ssrc());
     if (!clock) return std::nullopt;
     const std::uint64_t ntp = clock->report.ntp;
     const auto reportMs =
         static_cast<std::int64_t>((ntp >> 32) * 1000 + ((ntp & 0xffffffff) * 1000 >> 32));
-    const auto since = static_cast<std::int32_t>(latest.timestamp - clock->report.rtpTimestamp);
-    return Transit{clock->cname,
-                   latest.arrivalMs - reportMs - std::int64_t{since} * 1000 / latest.rate};
+    const auto since = static_cast<std::int32_t>(seen.timestamp - clock->report.rtpTimestamp);
+    return Transit{clock->cname, seen.ms - reportMs - std::int64_t{since} * 1000 / rate};
 }
 
 std::int64_t ModuleRtpRtcpImpl::lastRtpMs() const {

@@ -120,7 +120,13 @@ public:
         std::string cname;
         std::int64_t ms = 0;
     };
+    struct Moment {
+        std::uint32_t timestamp = 0;  ///< RTP's
+        std::int64_t ms = 0;
+    };
     std::optional<Transit> transit() const;
+    /// The same until what was sent at that time was seen.
+    std::optional<Transit> transit(const Moment& seen) const;
     std::int64_t lastRtpMs() const;   ///< 0: none came
     std::int64_t lastRtcpMs() const;  ///< 0: none came
 

@@ -96,13 +96,12 @@ void VideoChannel::process() {
 }
 
 void VideoChannel::keepInStep() {
-    const auto transit = mRtp.transit();
-    const VideoReceiveStatistics seen = mReceiver.statistics();
-    if (!transit || seen.frameRate == 0) return;
+    const auto transit = mRtp.transit(mReceiver.shown());
+    if (!transit || mReceiver.statistics().frameRate == 0) return;
     const std::lock_guard lock(mNeighbours.sound.mutex);
     VoiceEngine* const voice = mNeighbours.sound.engine;
     const auto heardMs = voice ? voice->soundDelay(transit->cname) : std::nullopt;
-    if (!heardMs || !mLipSync.update(transit->ms + seen.delayMs, *heardMs)) return;
+    if (!heardMs || !mLipSync.update(transit->ms, *heardMs)) return;
     mReceiver.setLeastDelay(mLipSync.pictureWaitMs());
     voice->setLeastSoundDelay(transit->cname, mLipSync.soundWaitMs());
 }

@@ -133,6 +133,11 @@ VideoReceiveStatistics VideoReceiver::statistics() const {
     return figures;
 }
 
+ModuleRtpRtcpImpl::Moment VideoReceiver::shown() const {
+    const std::lock_guard lock(mMutex);
+    return mShown;
+}
+
 void VideoReceiver::process() {
     const std::int64_t nowMs = EngineClock::ms();
     const auto missing = mAssembler.missing(nowMs, mRtp.statistics().rttMs);
@@ -162,8 +167,9 @@ void VideoReceiver::run() {
     mDecoderType = VideoCodecType::Unknown;
 }
 
-void VideoReceiver::waitForSound() {
-    const std::int64_t early = mImage.ntpMs + mLeastDelayMs - EngineClock::ms();
+void VideoReceiver::waitForTurn(std::int64_t readyMs) {
+    const std::int64_t dueMs = mPlayout.dueMs(mImage.timestamp, readyMs, mLeastDelayMs);
+    const std::int64_t early = dueMs - EngineClock::ms();
     if (early <= 0) return;
     std::unique_lock lock(mMutex);
     mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return !mIsReceiving; });
@@ -187,6 +193,7 @@ void VideoReceiver::decode() {
     if (!mDecoder) return;
 
     VideoFramePtr picture;
+    const std::int64_t beginMs = EngineClock::ms();
     const auto result = mDecoder->Decode(mImage, mPool, picture);
     if (result == VideoDecoder::Failed) mDecoder.reset();  // it may have lost itself
     if (result != VideoDecoder::Ok && !mAllowDamaged) {
@@ -194,12 +201,17 @@ void VideoReceiver::decode() {
         return;
     }
     if (!picture) return;
-    waitForSound();
+    // The picture before may have kept this one waiting: that is not what it needed itself.
+    waitForTurn(mImage.wholeMs + EngineClock::ms() - beginMs);
     const std::int64_t nowMs = EngineClock::ms();
     mWidth = picture->width;
     mHeight = picture->height;
     mDelayMs = static_cast<int>(nowMs - mImage.ntpMs);
     mPictures.add(1, nowMs);
+    {
+        const std::lock_guard lock(mMutex);
+        mShown = {mImage.timestamp, nowMs};
+    }
     mOutput.picture(picture);
 }
 

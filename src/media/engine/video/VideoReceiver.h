@@ -10,6 +10,7 @@
 
 #include "../rtp/ModuleRtpRtcpImpl.h"
 #include "../rtp/payload/FrameAssembler.h"
+#include "Playout.h"
 #include "RateMeter.h"
 #include "ViECodec.h"
 #include "ViERTP_RTCP.h"
@@ -42,7 +43,7 @@ public:
     void setRepairs(bool on);
     void setRepairs(const NackSettings& settings);
     void setAllowDamaged(bool on);
-    /// Pictures are shown so long after their first packet came, or later. Any thread.
+    /// Pictures are shown so long after they could be, or later. Any thread.
     void setLeastDelay(int ms) { mLeastDelayMs = ms; }
 
     // ---- Any thread
@@ -51,6 +52,8 @@ public:
     bool received(std::span<const std::uint8_t> packet);
     bool currentCodec(VideoCodec& codec) const;
     VideoReceiveStatistics statistics() const;
+    /// When the latest picture was shown.
+    ModuleRtpRtcpImpl::Moment shown() const;
 
     /// Every 10 ms, on the module thread: asks for what is missing.
     void process();
@@ -64,7 +67,7 @@ private:
     bool insert(RtpPacket packet);
     void run();
     void decode();
-    void waitForSound();
+    void waitForTurn(std::int64_t readyMs);
 
     ModuleRtpRtcpImpl& mRtp;
     const Output mOutput;
@@ -76,6 +79,7 @@ private:
     bool mHasNews = false;
     std::array<Payload, 128> mPayloads;
     std::uint32_t mSsrc = 0;  // of the packets that wait
+    ModuleRtpRtcpImpl::Moment mShown;
 
     FrameAssembler::Limits mLimits;  // the owner's
     FrameAssembler mAssembler;
@@ -85,6 +89,7 @@ private:
     std::unique_ptr<VideoDecoder> mDecoder;
     VideoCodecType mDecoderType = VideoCodecType::Unknown;
     VideoFramePool mPool{12};
+    Playout mPlayout;
 
     std::atomic<int> mPayloadType{-1};  // decoded last
     std::atomic<int> mWidth{0}, mHeight{0}, mDelayMs{0};

@@ -148,11 +148,12 @@ void FrameAssembler::take(Packets::iterator first, Packets::iterator end, Encode
     image.timestamp = first->second.timestamp;
     image.payloadType = first->second.payloadType;
     image.width = image.height = 0;
-    image.ntpMs = first->second.arrivalMs;
+    image.ntpMs = image.wholeMs = first->second.arrivalMs;
     for (auto packet = first; packet != end; ++packet) {
         const Packet& part = packet->second;
         image.bytes.insert(image.bytes.end(), part.bytes.begin(), part.bytes.end());
         image.ntpMs = std::min(image.ntpMs, part.arrivalMs);
+        image.wholeMs = std::max(image.wholeMs, part.arrivalMs);
         if (part.width == 0) continue;
         image.width = part.width;
         image.height = part.height;

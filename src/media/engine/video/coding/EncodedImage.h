@@ -17,7 +17,9 @@ struct EncodedImage {
     int height = 0;
     std::uint32_t timestamp = 0;
     std::int64_t ntpMs = 0;
-    std::uint8_t payloadType = 0;  ///< of a received picture
+    // Of a received picture, whose `ntpMs` is when its first packet came.
+    std::int64_t wholeMs = 0;
+    std::uint8_t payloadType = 0;
 };
 
 }  // namespace engine
