@@ -271,7 +271,8 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
     return found;
 }
 
-void XmppChatManagerImpl::takeError(const XmppChatInfo& chat, const Element& message) {
+void XmppChatManagerImpl::takeError(XmppChatInfo& chat, const Element& message) {
+    if (errorCondition(message) == "feature-not-implemented") chat.peerRefusesEvents = true;
     const std::string& type = message.child("error").attribute("type");
     const std::string& id = message.attribute("id");
     if (id.empty() || type.empty() || type == "continue") return;

@@ -69,7 +69,7 @@ private:
 
     bool takeMessage(const Xmpp::Element& message);
     XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);
-    void takeError(const XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeError(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
