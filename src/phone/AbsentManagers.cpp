@@ -41,6 +41,11 @@
 #include <orvane/XcapResourceListManager.h>
 #include <orvane/XmppAccountStateManager.h>
 #include <orvane/XmppAgentManager.h>
+#include <orvane/XmppFileTransferManager.h>
+#include <orvane/XmppFileTransferStateManager.h>
+#include <orvane/XmppIMCommandManager.h>
+#include <orvane/XmppMultiUserChatManager.h>
+#include <orvane/XmppMultiUserChatStateManager.h>
 #include <orvane/XmppPushManager.h>
 #include <orvane/XmppRosterStateManager.h>
 
@@ -63,6 +68,30 @@ XmppAgent::XmppAgentManager* XmppAgent::XmppAgentManager::getInterface(Phone*) {
 const orv::string& XmppAgent::XmppAgentManager::getServiceId() {
     static const orv::string id = "xmppagent";
     return id;
+}
+
+XmppFileTransfer::XmppFileTransferManager* XmppFileTransfer::XmppFileTransferManager::getInterface(
+    Phone*) {
+    return nullptr;
+}
+
+XmppFileTransfer::XmppFileTransferStateManager*
+XmppFileTransfer::XmppFileTransferStateManager::getInterface(XmppFileTransferManager*) {
+    return nullptr;
+}
+
+XmppIMCommand::XmppIMCommandManager* XmppIMCommand::XmppIMCommandManager::getInterface(Phone*) {
+    return nullptr;
+}
+
+XmppMultiUserChat::XmppMultiUserChatManager*
+XmppMultiUserChat::XmppMultiUserChatManager::getInterface(Phone*) {
+    return nullptr;
+}
+
+XmppMultiUserChat::XmppMultiUserChatStateManager*
+XmppMultiUserChat::XmppMultiUserChatStateManager::getInterface(XmppMultiUserChatManager*) {
+    return nullptr;
 }
 
 }  // namespace Orvane
