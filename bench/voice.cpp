@@ -9,6 +9,7 @@
 
 #include "Baresip.h"
 #include "Hearing.h"
+#include "Work.h"
 #include "media/FarEnd.h"
 #include "sip/CallLog.h"
 #include "sip/UserAgent.h"
@@ -32,18 +33,6 @@ class Phone {
 public:
     virtual ~Phone() = default;
     virtual pid_t process() const = 0;
-
-    /// What its threads have worked, in seconds. Those that have ended are left out.
-    double work() const {
-        double nanoseconds = 0;
-        const auto threads = "/proc/" + std::to_string(process()) + "/task";
-        for (const auto& thread : std::filesystem::directory_iterator(threads)) {
-            double worked = 0;
-            std::ifstream(thread.path() / "schedstat") >> worked;
-            nanoseconds += worked;
-        }
-        return nanoseconds / 1e9;
-    }
 };
 
 class OurPhone final : public Phone {
@@ -139,9 +128,9 @@ void talk(benchmark::State& state, const FarEnd::Weather& weather) {
         const Subject phone(farEnd);
         const Sound clicks = clicksEverySecond(), voice = speech();
         const std::size_t way = delay(clicks, farEnd.talk(clicks, weather));
-        const double before = phone.work();
+        const double before = workOf(phone.process());
         const Sound heard = farEnd.talk(voice, weather);
-        state.counters["cpu%"] = 100 * (phone.work() - before) / kSeconds;
+        state.counters["cpu%"] = 100 * (workOf(phone.process()) - before) / kSeconds;
         state.counters["click_ms"] = static_cast<double>(way) / 48;
         state.counters["speech_dB"] = hearing::spectrumDistance(voice, heard, way);
         const Sound whistle = farEnd.talk(tone(), weather);

@@ -14,8 +14,9 @@ std::vector<Tile> arrange(const std::vector<VideoFramePtr>& pictures) {
     const float size = 1.0F / static_cast<float>(side);
     std::vector<Tile> tiles;
     for (int i = 0; i < static_cast<int>(pictures.size()); ++i) {
+        const int row = i / side;
         const float left = size * static_cast<float>(i % side);
-        const float top = size * static_cast<float>(i / side);
+        const float top = size * static_cast<float>(row);
         tiles.push_back(
             {pictures[static_cast<std::size_t>(i)], left, top, left + size, top + size});
     }
