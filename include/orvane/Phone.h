@@ -63,7 +63,8 @@ public:
                                    orv::string (*toLibrary)(const char*));
 
     // ---- Logging. The log is one for the whole process, with one output, and the last phone to
-    // change it decides. Each call returns 0, or kFailed when it changed nothing.
+    // change it decides; `create` silences it. Each call returns 0, or kFailed when it changed
+    // nothing.
 
     /// Hands every line of the log to `logger`, on a thread of its own, and raises the level to
     /// LogLevel_Max. Refused when no line would arrive: while another logger is set, or when the

@@ -34,7 +34,8 @@ enum DtmfMode : int {
 ///     calls->start(call);
 ///
 /// Any thread. Calls return at once, with 0 unless something else is said; what becomes of them,
-/// the handler hears. Of handles that do not exist, the phone's error handler.
+/// the handler hears. When `createConversation` fails, the phone's error handler hears why, and
+/// everything else that names this call, or one that has ended, does nothing.
 ///
 /// **All connected calls of a phone hear each other.** Hold one before you take another, or all
 /// three talk. That is also how a conference is made: take them off hold.
@@ -149,7 +150,7 @@ public:
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
     /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or "seq:" and a
-    /// sequence of these.
+    /// sequence of these. `onError` tells of a file that cannot be read.
     virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
                           bool repeat) = 0;
     virtual int stopPlaySound(SipConversationHandle call) = 0;

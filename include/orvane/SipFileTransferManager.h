@@ -23,7 +23,8 @@ namespace SipFileTransfer {
 /// Whoever gets files hears of them in onFileTransferConfigured. He sets `acceptedState` of those
 /// that he wants, and where they go, with `configureFileTransferItems`, and calls `accept`.
 ///
-/// Every call returns at once; what goes wrong comes as an event. Any thread.
+/// Every call returns at once; what goes wrong comes as an event. A transfer that does not exist,
+/// or has ended, is passed over in silence. Any thread.
 class ORVANE_API SipFileTransferManager {
 public:
     /// Null for a null phone and for one that ends.

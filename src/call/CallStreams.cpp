@@ -1,6 +1,5 @@
 #include "CallStreams.h"
 
-#include "base/LogSubsystem.h"
 #include "media/devices/SoundResource.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEDtmf.h"
@@ -85,37 +84,46 @@ void CallStreams::setCloseDeviceDelay(int ms) {
 
 // ---- Sounds
 
-void CallStreams::play(Sound sound) {
+bool CallStreams::play(Sound sound) {
     stopSound();
     mSound = std::move(sound);
-    if (const auto stream = audio()) mSound(*stream);
+    const auto stream = audio();
+    return !stream || mSound(*stream);
 }
 
-void CallStreams::playSound(const orv::string& resource, bool repeat) {
+bool CallStreams::playSound(const orv::string& resource, bool repeat) {
     switch (Media::getSoundSourceType(resource.view())) {
         case Media::SoundSourceType::Tone:
             return play([](RtpStreamImpl& stream) {
                 stream.playTone(kWhistleHz, kWhistleHz, kAttenuationDb);
+                return true;
             });
         case Media::SoundSourceType::Silence:
-            return play([](RtpStreamImpl& stream) { stream.playTone(0, 0, kAttenuationDb); });
+            return play([](RtpStreamImpl& stream) {
+                stream.playTone(0, 0, kAttenuationDb);
+                return true;
+            });
         case Media::SoundSourceType::File:
             return play([file = Media::soundFile(resource.view()), repeat](RtpStreamImpl& stream) {
-                stream.playFile(file, repeat);
+                return stream.playFile(file, repeat) == 0;
             });
         case Media::SoundSourceType::Sequence:
             return play(
                 [sequence = resip::Data(resource.view().substr(resource.view().find(':') + 1)),
-                 repeat](RtpStreamImpl& stream) { stream.playSeq(sequence, repeat); });
+                 repeat](RtpStreamImpl& stream) {
+                    stream.playSeq(sequence, repeat);
+                    return true;
+                });
         case Media::SoundSourceType::Other:
-            LOG_AT(Warning, LogSubsystem::SIP_CALL, "no sound is named " << resource);
+            break;
     }
+    return false;
 }
 
 void CallStreams::playStream(PlaySoundStream* stream) {
     if (!stream) return stopSound();
     play([source = std::make_shared<PlaySoundStreamToInStream>(stream)](RtpStreamImpl& audio) {
-        audio.playFileStream(source);
+        return audio.playFileStream(source) == 0;
     });
 }
 

@@ -41,8 +41,9 @@ public:
     void removeRecorder(int recorder);
     void setCloseDeviceDelay(int ms);
 
-    // ---- One sound at a time. A text that names none plays nothing.
-    void playSound(const orv::string& resource, bool repeat);
+    // ---- One sound at a time.
+    /// False for a text that names none, and for a file that cannot be read.
+    bool playSound(const orv::string& resource, bool repeat);
     void playStream(PlaySoundStream* stream);
     void stopSound();
 
@@ -52,8 +53,8 @@ public:
     void playDigitHere(int event);
 
 private:
-    using Sound = std::function<void(webrtc_recon::RtpStreamImpl&)>;
-    void play(Sound sound);
+    using Sound = std::function<bool(webrtc_recon::RtpStreamImpl&)>;
+    bool play(Sound sound);
 
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mStack;
     std::weak_ptr<webrtc_recon::RtpStreamImpl> mAudio;

@@ -336,7 +336,7 @@ int SipAVConversationManagerInterface::playSoundStream(SipConversationHandle cal
 
 int SipAVConversationManagerInterface::playSound(SipConversationHandle call,
                                                  const orv::string& resourceUri, bool repeat) {
-    return with(call, [=](SipCall& found) { found.streams().playSound(resourceUri, repeat); });
+    return with(call, [=](SipCall& found) { found.playSound(resourceUri, repeat); });
 }
 
 int SipAVConversationManagerInterface::stopPlaySound(SipConversationHandle call) {

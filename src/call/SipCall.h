@@ -80,6 +80,7 @@ public:
     void rejectTransferRequest();
 
     void sendDigit(unsigned tone, bool playLocally);
+    void playSound(const orv::string& resource, bool repeat);
     void sendInfo(const resip::Contents& body);
     void provideOffer(const SessionDescription& offer);
     void provideAnswer(const SessionDescription& answer);

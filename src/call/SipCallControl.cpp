@@ -205,7 +205,7 @@ void SipCall::onTransferred(const TransferProgressEvent& progress, bool answered
     if (mEndsOnTransferSuccess) end();
 }
 
-// ---- Digits and other messages
+// ---- Digits, sounds and other messages
 
 void SipCall::sendDigit(unsigned tone, bool playLocally) {
     constexpr std::string_view kCharacters = "0123456789*#ABCD";
@@ -220,6 +220,11 @@ void SipCall::sendDigit(unsigned tone, bool playLocally) {
     if (!ways.asInfo) return;
     const resip::Data body = "Signal=" + resip::Data(kCharacters[tone]) + "\r\nDuration=250";
     sendInfo(resip::GenericContents(body, resip::Mime("application", "dtmf-relay")));
+}
+
+void SipCall::playSound(const orv::string& resource, bool repeat) {
+    if (mStreams.playSound(resource, repeat)) return;
+    fireError("playSound() cannot play '" + std::string(resource) + "'");
 }
 
 void SipCall::sendInfo(const resip::Contents& body) {

@@ -186,7 +186,7 @@ TEST_F(Calls, FindTheirWay) {
     }
 }
 
-TEST_F(Calls, DigitsAsSound) {
+TEST_F(Calls, DigitsAndSounds) {
     Using<CallingPerson> alice("alice"), bob("bob");
     bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
     alice->enable();
@@ -208,6 +208,13 @@ TEST_F(Calls, DigitsAsSound) {
     }
     EXPECT_GT(low, 0.3);
     EXPECT_GT(high, 0.3);
+    // What cannot be heard is told.
+    alice->calls->playSound(call, "tone:", false);
+    alice->calls->playSound(call, "file:/nowhere.wav", false);
+    alice->calls->playSound(call, "/nowhere.wav", false);
+    alice->pass(100);
+    EXPECT_EQ(alice->count("error(playSound() cannot play 'file:/nowhere.wav')"), 1u);
+    EXPECT_EQ(alice->count("error(playSound() cannot play '/nowhere.wav')"), 1u);
 }
 
 TEST_F(Calls, Encrypted) {
