@@ -21,7 +21,7 @@ AudioProcessing AudioProcessing::defaults() {
 
 void AudioProcessing::choose(Orvane::Media::EchoCancellationMode mode) {
     using namespace Orvane::Media;
-    Echo& echo = mEcho ? *mEcho : mEcho.emplace();
+    EchoControl& echo = mEcho ? *mEcho : mEcho.emplace();
     echo.inHardware = mode == EchoCancellationMode_NativeAEC;
     switch (mode) {
         case EchoCancellationMode_NativeAEC:
@@ -50,7 +50,7 @@ void AudioProcessing::choose(Orvane::Media::EchoCancellationMode mode) {
 
 void AudioProcessing::choose(Orvane::Media::NoiseSuppressionMode mode) {
     using namespace Orvane::Media;
-    Noise& noise = mNoise ? *mNoise : mNoise.emplace();
+    NoiseControl& noise = mNoise ? *mNoise : mNoise.emplace();
     noise.inHardware = mode == NoiseSuppressionMode_NativeNS;
     if (mode == NoiseSuppressionMode_None) noise.level = 0;
     if (mode >= NoiseSuppressionMode_Low && mode <= NoiseSuppressionMode_VeryHigh) {

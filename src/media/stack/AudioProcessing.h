@@ -8,6 +8,17 @@
 
 namespace webrtc_recon {
 
+// The engine's own values.
+struct EchoControl {
+    int mode = 1;  ///< 0: none
+    int routing = 3;
+    bool inHardware = false;
+};
+struct NoiseControl {
+    int level = 4;  ///< 0: none
+    bool inHardware = false;
+};
+
 /// What an application wants to be done about echo, noise and the microphone's level. An engine
 /// that other phones use too keeps what this one has not chosen.
 class AudioProcessing {
@@ -25,19 +36,8 @@ public:
     void applyTo(webrtc::VoEAudioProcessing& engine) const;
 
 private:
-    /// The engine's own values. Mode 0 is none.
-    struct Echo {
-        int mode = 1;
-        int routing = 3;
-        bool inHardware = false;
-    };
-    struct Noise {
-        int level = 4;  ///< 0: none
-        bool inHardware = false;
-    };
-
-    std::optional<Echo> mEcho;
-    std::optional<Noise> mNoise;
+    std::optional<EchoControl> mEcho;
+    std::optional<NoiseControl> mNoise;
     std::optional<bool> mAgc;
 };
 
