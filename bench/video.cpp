@@ -150,11 +150,18 @@ void codeWithFfmpeg(benchmark::State& state, const std::string& options) {
     std::filesystem::remove(coded);
 }
 
-BENCHMARK_CAPTURE(codeWithFfmpeg, VP8, "-c:v libvpx -deadline realtime -cpu-used 6")->Iterations(1);
-BENCHMARK_CAPTURE(codeWithOrvane, VP8, VideoCodecType::VP8)->Iterations(1);
+BENCHMARK_CAPTURE(codeWithFfmpeg, VP8, "-c:v libvpx -deadline realtime -cpu-used 6")
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(codeWithOrvane, VP8, VideoCodecType::VP8)
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
 BENCHMARK_CAPTURE(codeWithFfmpeg, H264, "-c:v libx264 -preset ultrafast -tune zerolatency")
-    ->Iterations(1);
-BENCHMARK_CAPTURE(codeWithOrvane, H264, VideoCodecType::H264)->Iterations(1);
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(codeWithOrvane, H264, VideoCodecType::H264)
+    ->Iterations(1)
+    ->Unit(benchmark::kSecond);
 
 // ---- Calls
 
