@@ -17,10 +17,13 @@ MediaStackImpl::MediaStackImpl(resip::Reactor& worker, resip::ReactorFactory& tr
     : mWorker(worker),
       mTransports(transports),
       mCodecs(std::make_shared<CodecFactoryImpl>()),
-      mMixer(std::make_shared<MixerImpl>(*this)) {}
+      mMixer(std::make_shared<MixerImpl>(*this)) {
+    mTransports.addRef();
+}
 
 MediaStackImpl::~MediaStackImpl() {
     shutdown();
+    mTransports.release();
 }
 
 bool MediaStackImpl::initialize() {

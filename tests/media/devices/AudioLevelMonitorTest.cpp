@@ -43,6 +43,7 @@ struct Reports final : AudioLevelObserver {
 
 TEST(AudioLevelMonitor, ReportsWhatCanBeSeen) {
     auto* const worker = new resip::Reactor("test");  // never started: the test looks by itself
+    worker->addRef();
     {
         Levels levels;
         Reports reports;

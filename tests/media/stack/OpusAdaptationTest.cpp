@@ -14,6 +14,7 @@ namespace {
 
 TEST(OpusAdaptation, FollowsLosses) {
     auto* const worker = new resip::Reactor("test");
+    worker->addRef();
     {
         const auto engine = EngineInterfaces::own(*worker, {.layer = webrtc::AudioLayer::Dummy});
         const int channel = engine->base->CreateChannel();
