@@ -149,7 +149,7 @@ private:
     }
     int onChatEnded(SipChatHandle, const ChatEndedEvent& event) override {
         mIsChatting = false;
-        if (event.endReason == ChatEndReason_Failed) fail("there is no chat with " + mPeer);
+        if (event.endReason == ChatEndReason_Failed) return fail("there is no chat with " + mPeer);
         return say("has left the chat");
     }
     int onError(SipChatHandle, const SipChat::ErrorEvent& event) override {

@@ -113,6 +113,7 @@ private:
                                const SipAccountStatusChangedEvent& event) override {
         using Status = SipAccountStatusChangedEvent;
         mIsReady = event.accountStatus == Status::Status_Registered;
+        if (mIsReady) say("is reachable");
         if (event.accountStatus == Status::Status_Failure ||
             event.accountStatus == Status::Status_WaitingToRegister) {
             fail("cannot register: " + std::string(event.signalingResponseText));
