@@ -402,7 +402,11 @@ void SipCall::redirect(const orv::string& target, const orv::string& reason) {
 void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage& refer,
                           const SipCall& asking) {
     mTarget = refer.header(resip::h_ReferTo);
-    mRemote = mPeerName = *mTarget;
+    resip::Uri address = mTarget->uri();
+    address.clearEmbeddedHeaders();  // which call to replace is for the INVITE alone
+    mPeerName = *mTarget;
+    mPeerName.setUri(address);
+    mRemote = mPeerName;
     wishes.media = asking.wishes.media;
     wishes.hasConfiguredMedia = asking.wishes.hasConfiguredMedia;
     wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;

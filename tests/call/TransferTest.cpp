@@ -77,6 +77,8 @@ TEST_F(ThreePeople, AliceAsksCarolFirst) {
     ASSERT_TRUE(until([&] { return alice->count("ended") == 2 && carol->count("connected") == 2; }))
         << said();
     EXPECT_NE(carol->offered.conversationToReplace, 0u);
+    EXPECT_EQ(bob->offered.remoteAddress, carol->uri.c_str());
+    EXPECT_EQ(bob->state.remoteAddress, carol->uri.c_str());
     EXPECT_EQ(carol->count("ended"), 1u) << said();
     pass(2200);
     EXPECT_GT(lastPitch(*carol, 440), 0.9);
