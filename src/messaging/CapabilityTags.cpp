@@ -86,7 +86,9 @@ int RcsCapability::getById(unsigned int id, RcsCapability& out) {
 
 bool splitFeatureTag(const resip::Data& featureTag, resip::Data* name, resip::Data* value,
                      resip::Data* rest) {
-    const std::string text = featureTag.toString();
+    // A copy, since what is written may be what is read.
+    const std::string text(
+        featureTag.toString());  // NOLINT(performance-unnecessary-copy-initialization)
     const auto put = [](resip::Data* out, std::string_view part) {
         if (out) *out = resip::Data(part);
     };

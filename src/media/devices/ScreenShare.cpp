@@ -34,7 +34,8 @@ webrtc::PictureSize ScreenShare::sizeFor(int width, int height) {
         h = kMostHeight;
     }
     if (w * h > kMostPixels) {
-        w = static_cast<int>(std::sqrt(static_cast<float>(w) * (float{kMostPixels} / h)));
+        w = static_cast<int>(
+            std::sqrt(static_cast<float>(w) * (float{kMostPixels} / static_cast<float>(h))));
         h = kMostPixels / w;
     }
     w &= ~15;
@@ -104,7 +105,7 @@ webrtc::VideoFramePtr ScreenShare::convert(const DisplayImage& image) {
     int stride = image.stride;
     if (size.width != image.width || size.height != image.height) {
         stride = 4 * size.width;
-        mScaled.resize(static_cast<std::size_t>(stride * size.height));
+        mScaled.resize(static_cast<std::size_t>(stride) * static_cast<std::size_t>(size.height));
         libyuv::ARGBScale(image.pixels, image.stride, std::max(image.width & ~1, 1),
                           std::max(image.height & ~1, 1), mScaled.data(), stride, size.width,
                           size.height, libyuv::kFilterBox);

@@ -168,7 +168,8 @@ std::optional<std::string> SaslLogin::scramResponse(const std::string& challenge
     const std::string last = "c=" + base64(binding) + ",r=" + nonce;
     const std::string all = mFirstBare + "," + challenge + "," + last;
     std::string proof = hmac(sha1(keys.client), all);
-    for (std::size_t i = 0; i < proof.size(); ++i) proof[i] ^= keys.client[i];
+    for (std::size_t i = 0; i < proof.size(); ++i)
+        proof[i] = static_cast<char>(proof[i] ^ keys.client[i]);
     mServerSignature = hmac(keys.server, all);
     return last + ",p=" + base64(proof);
 }
