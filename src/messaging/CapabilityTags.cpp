@@ -87,8 +87,7 @@ int RcsCapability::getById(unsigned int id, RcsCapability& out) {
 bool splitFeatureTag(const resip::Data& featureTag, resip::Data* name, resip::Data* value,
                      resip::Data* rest) {
     // A copy, since what is written may be what is read.
-    const std::string text(
-        featureTag.toString());  // NOLINT(performance-unnecessary-copy-initialization)
+    const std::string text = featureTag.toString();
     const auto put = [](resip::Data* out, std::string_view part) {
         if (out) *out = resip::Data(part);
     };
