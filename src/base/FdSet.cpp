@@ -18,7 +18,8 @@ void FdSet::ask(int fd, short events) {
         mIndexOf[place] = static_cast<int>(mEntries.size());
         mEntries.push_back({fd, 0, 0});
     }
-    mEntries[static_cast<std::size_t>(mIndexOf[place])].events |= events;
+    pollfd& entry = mEntries[static_cast<std::size_t>(mIndexOf[place])];
+    entry.events = static_cast<short>(entry.events | events);
 }
 
 void FdSet::setRead(int fd) {

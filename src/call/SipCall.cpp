@@ -99,7 +99,7 @@ void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason 
     }
     ConversationEndedEvent event = describeEnd(reason, message);
     event.responseTimeMs = mBridge.responseTimeMs(participant);
-    finish(std::move(event));
+    finish(event);
 }
 
 void SipCall::finish(ConversationEndedEvent event) {
@@ -123,7 +123,7 @@ void SipCall::finish(ConversationEndedEvent event) {
 void SipCall::end() {
     ConversationEndedEvent event = describeEnd(resip::InviteSessionHandler::LocalBye, nullptr);
     event.responseTimeMs = mBridge.responseTimeMs(mCurrent.participant);
-    finish(std::move(event));
+    finish(event);
 }
 
 // ---- Outgoing calls

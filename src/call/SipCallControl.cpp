@@ -199,7 +199,7 @@ void SipCall::onTransferred(const TransferProgressEvent& progress, bool answered
     if (answeredInvite) {
         ConversationEndedEvent event;
         event.endReason = ConversationEndReason_Redirected;
-        return finish(std::move(event));
+        return finish(event);
     }
     mBridge.owner().fire(mHandle, progress);
     if (mEndsOnTransferSuccess) end();

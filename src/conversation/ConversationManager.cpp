@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <tuple>
 
 #include "CallMediaFactory.h"
 #include "Conversation.h"
@@ -307,7 +308,7 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
     const auto profile = call.profile();
     std::shared_ptr<resip::UserProfile> identity = profile;
     if (invitation.options.anonymous) identity = profile->anonymousProfile();
-    entry->release();  // from now on the dialog layer's, also when it throws
+    std::ignore = entry->release();  // from now on the dialog layer's, also when it throws
     mUnsent.erase(entry);
     std::shared_ptr<resip::SipMessage> invite;
     try {

@@ -48,7 +48,7 @@ bool InactivityMonitor::isSilent(MediaStreamHandle handle, const Medium& medium)
     if (!stream || !receives) return false;
     const std::uint64_t now = resip::Clock::monoMs();
     const std::uint32_t packets = stream->getReceivedPacketCounts().rtp;
-    const auto [entry, isNew] = mSeen.try_emplace(handle, packets, now);
+    const auto [entry, isNew] = mSeen.try_emplace(handle, Seen{packets, now});
     if (entry->second.packets != packets) entry->second = {packets, now};
     return now - entry->second.sinceMs >= mTimeoutMs;
 }

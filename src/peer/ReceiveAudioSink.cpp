@@ -106,10 +106,9 @@ void ReceiveAudioSink::drain() {
 void ReceiveAudioSink::deliver(Callback& callback, MediaStreamHandle stream,
                                std::span<const std::int16_t> block) {
     const int rate = static_cast<int>(callback.config.sampleRate);
-    Track& track = callback.tracks
-                       .try_emplace(stream, webrtc::Resampler(webrtc::kSampleRate, rate),
-                                    std::vector<std::int16_t>())
-                       .first->second;
+    Track& track =
+        callback.tracks.try_emplace(stream, Track{webrtc::Resampler(webrtc::kSampleRate, rate), {}})
+            .first->second;
     const std::size_t chunk = callback.config.sampleRate / 100;
     const std::size_t whole = std::max(callback.config.frameDurationMs / 10, 1u) * chunk;
     track.frame.reserve(whole);

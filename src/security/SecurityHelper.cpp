@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
+#include <tuple>
 
 #include "base/Log.h"
 
@@ -78,7 +79,7 @@ void setDhParameters(SSL_CTX* context, const Data& parameters) {
         BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free);
     OpenSslPtr<EVP_PKEY> key(text ? PEM_read_bio_Parameters(text.get(), nullptr) : nullptr);
     if (key && SSL_CTX_set0_tmp_dh_pkey(context, key.get())) {
-        key.release();
+        std::ignore = key.release();
         return;
     }
     const std::string problem = "Could not load DH params from '" + parameters.toString() + "'";

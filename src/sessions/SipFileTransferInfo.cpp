@@ -137,9 +137,10 @@ void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
 void SipFileTransferInfo::readChange(const resip::SdpContents& offer) {
     const auto media = offer.session().media();
     for (auto& [item, file] : files) {
-        const auto line = std::find_if(media.begin(), media.end(), [&](const auto& one) {
-            return one.port != 0 && one.getFirstValue("file-transfer-id") == file.transferId;
-        });
+        const auto line =
+            std::find_if(media.begin(), media.end(), [&, &file = file](const auto& one) {
+                return one.port != 0 && one.getFirstValue("file-transfer-id") == file.transferId;
+            });
         file.line = static_cast<std::size_t>(line - media.begin());
         if (line == media.end()) cancel(file);
     }
@@ -181,7 +182,7 @@ void SipFileTransferInfo::connect(bool isActive) {
         const Msrp::Uri& next = file.remotePath.front();
         Sessions::lookUpHost(
             *account().phone(), next.host, next.port,
-            [=, path = file.remotePath,
+            [=, item = item, path = file.remotePath,
              self = resip::Handle<SipFileTransferInfo>(*this)](const auto& address) {
                 if (!self.isValid() || !self->mEngine.module()) return;
                 self->mEngine.module()->mover().connect(item, path, address);
