@@ -38,8 +38,17 @@ class Wire final : public Transport {
 public:
     Wire(ViENetwork& to, int channel, const Weather& weather)
         : mTo(to), mChannel(channel), mWeather(weather), mThread([this] { run(); }) {}
-    ~Wire() override { end(); }
+    ~Wire() override {
+        if (mFrom) mFrom->DeregisterSendTransport(mSender);
+        end();
+    }
 
+    /// Until the wire ends.
+    void connectTo(ViENetwork& from, int channel) {
+        mFrom = &from;
+        mSender = channel;
+        from.RegisterSendTransport(channel, *this);
+    }
     void end() {
         mIsEnding = true;
         if (mThread.joinable()) mThread.join();
@@ -90,6 +99,8 @@ private:
         }
     }
 
+    ViENetwork* mFrom = nullptr;
+    int mSender = -1;
     ViENetwork& mTo;
     const int mChannel;
     const Weather mWeather;
@@ -108,18 +119,18 @@ struct Phone {
         capture->StartCapture(camera, {});
     }
 
-    int call(Transport& transport, const VideoCodec& codec) {
+    int call(Wire& wire, const VideoCodec& codec) {
         int channel = -1;
         base->CreateChannel(channel);
-        connect(channel, transport, codec);
+        connect(channel, wire, codec);
         return channel;
     }
-    void connect(int channel, Transport& transport, const VideoCodec& codec) {
+    void connect(int channel, Wire& wire, const VideoCodec& codec) {
         VideoCodec rtx;
         rtx.codecType = VideoCodecType::Rtx;
         rtx.plType = kRtxType;
         rtx.repairs = codec.plType;
-        network->RegisterSendTransport(channel, transport);
+        wire.connectTo(*network, channel);
         capture->ConnectCaptureDevice(camera, channel);
         EXPECT_EQ(codecs->SetSendCodec(channel, codec), 0);
         EXPECT_EQ(codecs->SetReceiveCodecs(channel, std::vector{codec, rtx}), 0);
