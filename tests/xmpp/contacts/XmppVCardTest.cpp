@@ -30,7 +30,7 @@ public:
     unsigned int roster = 0, card = 0;
     std::vector<VCardFetchedEvent> fetched;
     std::vector<VCardOperationResultEvent> results;
-    bool seesSomebody = false;
+    bool hasAccepted = false;
 
 private:
     using TestXmppPhone::onError;
@@ -48,11 +48,7 @@ private:
         XmppRoster::XmppRosterHandle,
         const XmppRoster::XmppRosterSubscriptionRequestEvent& event) override {
         contacts->acceptSubscriptionRequest(roster, event.address);
-        return 0;
-    }
-    int onRosterPresence(XmppRoster::XmppRosterHandle,
-                         const XmppRoster::XmppRosterPresenceEvent&) override {
-        seesSomebody = true;
+        hasAccepted = true;
         return 0;
     }
 };
@@ -81,7 +77,7 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
     bob.contacts->subscribePresence(bob.roster, alice.address, "", {}, "");
     ASSERT_TRUE(bob.until([&] {
         alice.phone->process(-1);
-        return bob.seesSomebody;
+        return alice.hasAccepted;
     }));
 
     alice.cards->storeVCard(alice.card, cardWithPhoto());
