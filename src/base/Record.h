@@ -12,6 +12,7 @@ enum FieldTraits : unsigned {
     kPlain = 0,
     kSecret = 1,        ///< no log shows it
     kNeedsRestart = 2,  ///< an account that is enabled begins anew when it changes
+    kOptional = 4,      ///< JSON leaves it out when it is "", 0, false or an empty list
 };
 
 /// The fields of a record, described once. The log (RecordLog.h), JSON (json/ReadMember.h and

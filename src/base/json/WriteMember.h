@@ -12,6 +12,28 @@
 
 namespace Orvane::Json {
 
+template <class T>
+void WriteMember(CommandWriter& writer, const char* key, const T& value);
+
+template <class T>
+bool isEmpty(const T& value) {
+    if constexpr (requires { value.empty(); }) {
+        return value.empty();
+    } else if constexpr (requires { value == T{}; }) {
+        return value == T{};
+    } else {
+        return false;
+    }
+}
+
+/// The members that a record has in JSON, without the braces around them.
+template <DescribedRecord T>
+void WriteFields(CommandWriter& writer, const T& record) {
+    forEachField(record, [&](const char* name, const auto& field, unsigned traits) {
+        if (!(traits & kOptional) || !isEmpty(field)) WriteMember(writer, name, field);
+    });
+}
+
 /// Writes numbers, texts, enumerations as their signed number, and lists of all these. A char array
 /// is a text that ends at its first zero byte or fills it. A record is an object of its fields
 /// (base/Record.h), unless it specialises this.
@@ -33,10 +55,7 @@ void Write(CommandWriter& writer, const T& value) {
         writer.String(value.c_str(), value.size());
     } else if constexpr (DescribedRecord<T>) {
         writer.StartObject();
-        forEachField(value, [&](const char* name, const auto& member, unsigned) {
-            writer.Key(name);
-            Write(writer, member);
-        });
+        WriteFields(writer, value);
         writer.EndObject();
     } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
         const std::string_view text = value;

@@ -1,0 +1,72 @@
+#include "AsioModule.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+
+namespace Orvane {
+
+AsioModule::AsioModule(PhoneInterface* phone)
+    : mPhone(phone), mAsio(phone->asioHolder()), mQueue(std::make_shared<Queue>()) {
+    phone->addUnpumpedQueue(mQueue);
+}
+
+AsioModule::~AsioModule() {
+    mQueue->shutDown();
+}
+
+void AsioModule::PreRelease() {
+    post([this] {
+        endObjects();
+        mHasEnded = true;
+    });
+}
+
+void AsioModule::Release() {
+    mQueue->shutDown();
+    post([this] { delete this; });
+}
+
+boost::asio::io_context& AsioModule::ioContext() const {
+    return mAsio->ioContext();
+}
+
+void AsioModule::post(std::function<void()> work) {
+    boost::asio::post(ioContext(), std::move(work));
+}
+
+bool AsioModule::isOwnThread() const {
+    return ioContext().get_executor().running_in_this_thread();
+}
+
+void AsioModule::run(const std::function<void()>& work) {
+    if (isOwnThread()) return work();
+    std::promise<void> done;
+    post([&] {
+        work();
+        done.set_value();
+    });
+    done.get_future().wait();
+}
+
+void AsioModule::setCallbackHook(void (*function)(void*), void* context) {
+    run([=, this] {
+        mQueue->hook = function ? std::function<void()>([=] { function(context); }) : nullptr;
+    });
+}
+
+void AsioModule::purgeObject(const void* handler) {
+    mQueue->removeIf([&](const resip::ReadCallbackBase& callback) {
+        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+        return call && call->isFor(this, handler);
+    });
+}
+
+void AsioModule::awaitObject(const void* handler) {
+    if (isOwnThread()) return;
+    mQueue->awaitCalls([&](const resip::ReadCallbackBase& callback) {
+        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+        return call && call->isFor(this, handler);
+    });
+}
+
+}  // namespace Orvane

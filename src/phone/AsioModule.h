@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <future>
+
+#include "AsioHolder.h"
+#include "PhoneInterface.h"
+
+namespace Orvane {
+
+/// Base of a module whose objects live on the phone's asynchronous-I/O thread.
+///
+/// It has a queue of events of its own, which only the module's own `process` runs. A manager hands
+/// its operations on to the ones here:
+///
+///     int process(int timeout) override { return AsioModule::process(timeout); }
+///     int setHandler(Handle handle, Handler* handler) override {
+///         return replaceHandler(handler, [=, this](Handler* next) {
+///             return std::exchange(mHandlers[handle], next);
+///         });
+///     }
+///     fire(mHandlers[handle], &Handler::onThing, handle, event);
+class AsioModule : public PhoneModule {
+public:
+    void PreRelease() final;
+    bool PreReleaseCompleted() final { return mHasEnded; }
+    /// Deletes the module on its own thread, after all that waits there.
+    void Release() final;
+
+protected:
+    explicit AsioModule(PhoneInterface* phone);
+    ~AsioModule() override;
+
+    /// Ends all objects, on their thread: the phone is about to end.
+    virtual void endObjects() = 0;
+
+    PhoneInterface* phone() const { return mPhone; }
+    boost::asio::io_context& ioContext() const;
+
+    // ---- Any thread.
+
+    /// In order, never at once.
+    void post(std::function<void()> work);
+    /// Waits until it has run; on the module's own thread it runs at once.
+    void run(const std::function<void()>& work);
+    bool isOwnThread() const;
+
+    int process(int timeout) { return CallbackFifoHolder::process(mQueue, timeout); }
+    void interruptProcess() { mQueue->interruptWaiters(); }
+    /// Calls `function(context)` after every queued event, on the module's thread. Null takes it
+    /// away; it is out of use when this returns.
+    void setCallbackHook(void (*function)(void*), void* context);
+
+    /// On the application's thread. `exchange` runs on the module's: it puts the new handler in its
+    /// place and gives back the former one, which is out of use when this returns, unless it is
+    /// called from inside the handler. Null first runs what waits for the handler, here.
+    template <typename Handler, typename Exchange>
+    int replaceHandler(Handler* next, Exchange exchange) {
+        if (!next && !isOwnThread()) process(-1);
+        Handler* former = nullptr;
+        run([&] {
+            former = exchange(next);
+            if (former != next) purge(former);
+        });
+        if (former != next) await(former);
+        return 0;
+    }
+
+    // ---- The module's thread.
+
+    /// Calls the handler: one that is an EventSyncHandler at once, others inside `process`.
+    template <typename Handler, typename Member, typename... Args>
+    void fire(Handler* handler, Member member, const Args&... args) {
+        if (!isCallableHandler(handler) || mQueue->isShutDown()) return;
+        if (dynamic_cast<EventSyncHandlerBase*>(handler)) {
+            (handler->*member)(args...);
+        } else {
+            mQueue->post(
+                new TypedHandlerCall<Handler, Member, Args...>(this, handler, member, args...));
+        }
+    }
+
+private:
+    struct Queue final : CallbackFifoHolder {
+        std::function<void()> hook;  ///< of the module's thread
+        void onQueued() override {
+            if (hook) hook();
+        }
+    };
+
+    template <typename Handler>
+    void purge(Handler* handler) {
+        if (isCallableHandler(handler)) purgeObject(dynamic_cast<const void*>(handler));
+    }
+    template <typename Handler>
+    void await(Handler* handler) {
+        if (isCallableHandler(handler)) awaitObject(dynamic_cast<const void*>(handler));
+    }
+    void purgeObject(const void* handler);
+    void awaitObject(const void* handler);
+
+    PhoneInterface* const mPhone;
+    const PhoneRef mPhoneRef{mPhone};
+    const std::shared_ptr<AsioHolder> mAsio;
+    const std::shared_ptr<Queue> mQueue;
+    std::atomic<bool> mHasEnded{false};
+};
+
+}  // namespace Orvane
