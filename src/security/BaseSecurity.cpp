@@ -52,6 +52,18 @@ bool describe(X509& certificate, EVP_PKEY& key, const Data& aor, int days) {
            addExtension(certificate, NID_basic_constraints, "CA:FALSE");
 }
 
+/// Where a session keeps its peer. The place for "app data" belongs to whoever made the session.
+int peerIndex() {
+    static const int index = SSL_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
+    return index;
+}
+
+bool isForHost(const X509& certificate, const Data& host) {
+    auto* const x509 = const_cast<X509*>(&certificate);  // OpenSSL caches extensions in it
+    return X509_check_host(x509, host.c_str(), host.size(), 0, nullptr) == 1 ||
+           X509_check_ip_asc(x509, host.c_str(), 0) == 1;
+}
+
 }  // namespace
 
 BaseSecurity::BaseSecurity(const Data& ciphers, SecurityTypes::SSLType type)
@@ -134,15 +146,19 @@ void BaseSecurity::setVerificationBypass(bool bypass) {
 OpenSslPtr<SSL> BaseSecurity::openSession(Peer& peer) const {
     OpenSslPtr<SSL> session(SSL_new(mContext.get()));
     if (!session) throw Exception("no TLS session can be made");
-    SSL_set_app_data(session.get(), &peer);
+    attach(session.get(), peer);
     return session;
+}
+
+void BaseSecurity::attach(SSL* session, Peer& peer) const {
+    SSL_set_ex_data(session, peerIndex(), &peer);
 }
 
 int BaseSecurity::verify(X509_STORE_CTX* chain, void* self) {
     auto* const session =
         static_cast<SSL*>(X509_STORE_CTX_get_ex_data(chain, SSL_get_ex_data_X509_STORE_CTX_idx()));
     return static_cast<const BaseSecurity*>(self)->accepts(
-        chain, *static_cast<Peer*>(SSL_get_app_data(session)));
+        chain, *static_cast<Peer*>(SSL_get_ex_data(session, peerIndex())));
 }
 
 /// RFC 5922 7.2: names are compared whole, and there are no wildcards.
@@ -165,6 +181,9 @@ bool BaseSecurity::accepts(X509_STORE_CTX* chain, Peer& peer) const {
     if (peer.decide) {
         info.peerNames = Certificate::serviceNames(certificate);
         info.failures = ChainCheck::failures(chain);
+        if (peer.isWebHost && !isForHost(certificate, peer.name)) {
+            info.failures |= ChainCheck::OtherHost;
+        }
         const bool accepted = peer.decide(info);
         X509_STORE_CTX_set_error(chain, accepted ? X509_V_OK : X509_V_ERR_CERT_REJECTED);
         return accepted;

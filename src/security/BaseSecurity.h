@@ -91,9 +91,14 @@ public:
         /// Decides in place of the name and the exceptions above, about a certificate whose chain
         /// has been checked. `peerNames` are then Certificate::serviceNames.
         std::function<bool(TlsConnectionInfo&)> decide = {};
+        /// `failures` then holds OtherHost when the certificate does not stand for the host `name`
+        /// by RFC 6125, as browsers see it.
+        bool isWebHost = false;
     };
     /// A session that checks the certificate of `peer`, which must outlive it.
     OpenSslPtr<SSL> openSession(Peer& peer) const;
+    /// The same for a session that somebody else has made of our context.
+    void attach(SSL* session, Peer& peer) const;
 
     /// Of the last connection, whether it came about or not.
     const TlsConnectionInfo& lastConnection() const noexcept { return mLastConnection; }

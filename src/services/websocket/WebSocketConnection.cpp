@@ -1,0 +1,398 @@
+#include "WebSocketConnection.h"
+
+#include <netinet/tcp.h>
+#include <openssl/ssl.h>
+
+#include <boost/asio/connect.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/ssl/stream.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/websocket.hpp>
+#include <boost/beast/websocket/ssl.hpp>
+#include <deque>
+#include <list>
+
+#include "AsioTimer.h"
+#include "base/Data.h"
+#include "base/GenericIPAddress.h"
+#include "base/LogSubsystem.h"
+#include "security/BaseSecurity.h"
+
+namespace Orvane::WebSocket {
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace websocket = boost::beast::websocket;
+using asio::ip::tcp;
+using Error = boost::system::error_code;
+// Executors of this one type keep a connection small.
+using Executor = asio::io_context::executor_type;
+using Tcp = asio::basic_stream_socket<tcp, Executor>;
+using Tls = asio::ssl::stream<Tcp>;
+using Resolver = asio::ip::basic_resolver<tcp, Executor>;
+
+constexpr std::chrono::seconds kPatience{5};  // for each step
+constexpr std::size_t kMaxMessage = 32'000'000;
+constexpr std::size_t kMaxWaiting = 128'000'000;
+constexpr std::size_t kKeptBuffer = 16'384;
+constexpr unsigned kDeadLineMs = 20'000;
+
+/// How to build the layers below the WebSocket, and how to make them secure.
+template <typename Layer>
+struct Layers;
+
+template <>
+struct Layers<Tcp> {
+    template <typename Then>
+    static void secure(Tcp&, asio::ssl::stream_base::handshake_type, Then then) {
+        then(Error());
+    }
+};
+
+template <>
+struct Layers<Tls> {
+    template <typename Then>
+    static void secure(Tls& tls, asio::ssl::stream_base::handshake_type type, Then then) {
+        tls.async_handshake(type, std::move(then));
+    }
+};
+
+template <typename Layer>
+class Connection : public WebSocketConnection,
+                   public std::enable_shared_from_this<Connection<Layer>> {
+public:
+    Connection(asio::io_context& context, std::weak_ptr<Owner> owner)
+        : mContext(context), mOwner(std::move(owner)), mLimit(context), mPongLimit(context) {}
+
+    void send(std::string payload, bool isBinary) override {
+        if (mState >= State::Closing) return;
+        mWaiting += payload.size();
+        mOut.push_back({std::move(payload), isBinary});
+        if (mWaiting > kMaxWaiting) {
+            asio::post(mContext, [self = this->shared_from_this()] {
+                self->finish(1006, "too much waits to be sent");
+            });
+        } else {
+            write();
+        }
+    }
+
+    void ping() override {
+        if (mState != State::Open || mIsPinging) return;
+        mIsPinging = true;
+        mStream->async_ping({}, [self = this->shared_from_this()](const Error&) {
+            self->mIsPinging = false;  // the reader notices a broken line
+        });
+        // The first missing pong counts: another ping does not begin the wait anew.
+        if (std::exchange(mAwaitsPong, true)) return;
+        mPongLimit.start(kPatience, [this] { finish(0, "Pong timeout"); });
+    }
+
+    void close(std::uint16_t code, const std::string& reason) override {
+        if (mState >= State::Closing) return;
+        const bool isOpen = std::exchange(mState, State::Closing) == State::Open;
+        mGoodbye = websocket::close_reason(static_cast<websocket::close_code>(code),
+                                           resip::Data(reason).substr(0, 123).c_str());
+        mLimit.start(
+            isOpen ? kPatience : std::chrono::seconds(0),
+            [self = this->shared_from_this()] { self->finish(1006, "closed without an answer"); });
+        if (isOpen) write();
+    }
+
+    std::string remoteAddress() const override {
+        Error error;
+        const auto endpoint = mStream ? socket().remote_endpoint(error) : tcp::endpoint();
+        if (!mStream || error) return {};
+        return WebSocketUrl{
+            false, endpoint.address().to_string(), std::to_string(endpoint.port()), {}}
+            .authority();
+    }
+
+protected:
+    enum class State { Opening, Open, Closing, Closed };
+
+    template <typename... Args>
+    void makeStream(Args&&... args) {
+        mStream = &mStreams.emplace_back(std::forward<Args>(args)...);
+        mStream->auto_fragment(false);
+        mStream->read_message_max(kMaxMessage);
+        mStream->control_callback([this](websocket::frame_type type, beast::string_view) {
+            if (type == websocket::frame_type::pong) {
+                mAwaitsPong = false;
+                mPongLimit.stop();
+            } else if (type == websocket::frame_type::close) {
+                // The reader only returns when the other end has closed its socket.
+                mLimit.start(kPatience, [this] { finishAsTold(); });
+            }
+        });
+    }
+    Tcp& socket() { return beast::get_lowest_layer(*mStream); }
+    const Tcp& socket() const { return beast::get_lowest_layer(*mStream); }
+
+    /// What the system does not notice by itself for a quarter of an hour.
+    void tuneSocket() {
+        Error ignored;
+        socket().set_option(tcp::no_delay(true), ignored);
+        ::setsockopt(socket().native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadLineMs,
+                     sizeof kDeadLineMs);
+    }
+
+    void onUpgraded() {
+        mLimit.stop();
+        while (mStreams.size() > 1) mStreams.pop_front();
+        mState = State::Open;
+        if (const auto owner = mOwner.lock()) owner->onOpen(*this);
+        read();
+        write();
+    }
+
+    /// The end, from inside a callback of the context.
+    void finish(std::uint16_t code, const std::string& reason) {
+        if (mState == State::Closed) return;
+        mState = State::Closed;
+        const auto self = this->shared_from_this();
+        mLimit.stop();
+        mPongLimit.stop();
+        Error ignored;
+        if (mStream) socket().close(ignored);
+        if (const auto owner = mOwner.lock()) owner->onClosed(*this, code, reason);
+    }
+
+    bool isOpening() const { return mState == State::Opening; }
+
+    asio::io_context& mContext;
+    const std::weak_ptr<Owner> mOwner;
+    AsioTimer mLimit;  ///< for the step under way
+    websocket::stream<Layer, false>* mStream = nullptr;
+
+private:
+    struct Frame {
+        std::string payload;
+        bool isBinary;
+    };
+
+    void read() {
+        mStream->async_read(mIn, [self = this->shared_from_this()](
+                                     const Error& error, std::size_t) { self->onRead(error); });
+    }
+    void onRead(const Error& error) {
+        if (mState == State::Closed) return;
+        if (error == websocket::error::closed) return finishAsTold();
+        if (error) return finish(1006, error.message());
+        std::string payload(static_cast<const char*>(mIn.data().data()), mIn.size());
+        mIn.consume(mIn.size());
+        if (mIn.capacity() > kKeptBuffer) mIn = {};
+        if (const auto owner = mOwner.lock()) owner->onMessage(*this, std::move(payload));
+        if (mState != State::Closed) read();
+    }
+
+    /// One write at a time; the goodbye comes last.
+    void write() {
+        if (mIsWriting || mState == State::Opening || mState == State::Closed) return;
+        if (mOut.empty()) {
+            if (mState == State::Closing) sayGoodbye();
+            return;
+        }
+        mIsWriting = true;
+        mStream->binary(mOut.front().isBinary);
+        mStream->async_write(asio::buffer(mOut.front().payload),
+                             [self = this->shared_from_this()](const Error& error, std::size_t) {
+                                 self->mIsWriting = false;
+                                 self->mWaiting -= self->mOut.front().payload.size();
+                                 self->mOut.pop_front();
+                                 if (!error) self->write();  // the reader notices a broken line
+                             });
+    }
+    void sayGoodbye() {
+        mIsWriting = true;
+        mStream->async_close(mGoodbye, [self = this->shared_from_this()](const Error& error) {
+            error ? self->finish(1006, error.message()) : self->finishAsTold();
+        });
+    }
+
+    void finishAsTold() {
+        const auto& reason = mStream->reason();
+        finish(static_cast<std::uint16_t>(reason.code), reason.reason.c_str());
+    }
+
+    /// The last one is in use. Those before it are kept for the operations that their end leaves.
+    std::list<websocket::stream<Layer, false>> mStreams;
+    State mState = State::Opening;
+    beast::flat_buffer mIn;
+    std::deque<Frame> mOut;
+    std::size_t mWaiting = 0;  ///< bytes in mOut
+    bool mIsWriting = false;
+    bool mIsPinging = false;
+    bool mAwaitsPong = false;
+    AsioTimer mPongLimit;
+    websocket::close_reason mGoodbye;
+};
+
+/// Tries the addresses of a server until one lets us in. Each has its time anew.
+template <typename Layer>
+class Client final : public Connection<Layer> {
+public:
+    Client(asio::io_context& context, WebSocketConnection::Server server,
+           std::weak_ptr<WebSocketConnection::Owner> owner)
+        : Connection<Layer>(context, std::move(owner)),
+          mServer(std::move(server)),
+          mResolver(context) {}
+
+    void lookUp() {
+        limit([this] { this->finish(1006, "the name server does not answer"); });
+        mResolver.async_resolve(mServer.url.host, mServer.url.port,
+                                [self = self()](const Error& error, auto addresses) {
+                                    if (!self->isOpening()) return;
+                                    if (error) return self->finish(1006, error.message());
+                                    for (const auto& one : addresses) {
+                                        self->mAddresses.push_back(one.endpoint());
+                                    }
+                                    self->tryNext("no address");
+                                });
+    }
+
+private:
+    std::shared_ptr<Client> self() {
+        return std::static_pointer_cast<Client>(this->shared_from_this());
+    }
+    template <typename OnLimit>
+    void limit(OnLimit onLimit) {
+        this->mLimit.start(kPatience, std::move(onLimit));
+    }
+    /// Wraps what comes after a step. Steps of an address that has been given up mean nothing.
+    template <typename Next>
+    auto step(Next next) {
+        return [self = self(), attempt = mAttempt, next](const Error& error) {
+            if (!self->isOpening() || attempt != self->mAttempt) return;
+            if (error) return self->tryNext(error.message());
+            self->limitStep();
+            next(*self);
+        };
+    }
+    void limitStep() {
+        limit([this] { tryNext("no answer within five seconds"); });
+    }
+
+    void tryNext(const std::string& lastFailure) {
+        ++mAttempt;
+        if (mAddresses.empty()) return this->finish(1006, lastFailure);
+        const tcp::endpoint address = mAddresses.front();
+        mAddresses.pop_front();
+        if (this->mStream) {
+            Error ignored;
+            this->socket().close(ignored);
+        }
+        asio::post(this->mContext, [self = self(), address] {
+            if (self->isOpening()) self->connect(address);
+        });
+    }
+
+    void connect(const tcp::endpoint& address) {
+        makeLayers();
+        limitStep();
+        this->socket().async_connect(address, step([](Client& client) { client.secure(); }));
+    }
+    void makeLayers();
+    void secure() {
+        this->tuneSocket();
+        Layers<Layer>::secure(this->mStream->next_layer(), asio::ssl::stream_base::client,
+                              step([](Client& client) { client.upgrade(); }));
+    }
+    void upgrade() {
+        const WebSocketUrl& url = mServer.url;
+        this->mStream->async_handshake(url.authority(), url.target,
+                                       step([](Client& client) { client.onUpgraded(); }));
+    }
+
+    const WebSocketConnection::Server mServer;
+    Resolver mResolver;
+    std::deque<tcp::endpoint> mAddresses;
+    unsigned mAttempt = 0;
+    resip::BaseSecurity::Peer mPeer;
+};
+
+template <>
+void Client<Tcp>::makeLayers() {
+    makeStream(mContext);
+}
+
+template <>
+void Client<Tls>::makeLayers() {
+    SSL_CTX* const shared = mServer.security->getContext();
+    SSL_CTX_up_ref(shared);
+    asio::ssl::context context(shared);
+    makeStream(mContext, context);
+    SSL* const session = mStream->next_layer().native_handle();
+    mPeer = {resip::Data(mServer.url.host), {}, mServer.accepts, true};
+    mServer.security->attach(session, mPeer);
+    if (!resip::GenericIPAddress::parse(mServer.url.host)) {
+        SSL_set_tlsext_host_name(session, mServer.url.host.c_str());
+    }
+}
+
+template <typename Layer>
+class Guest final : public Connection<Layer> {
+public:
+    using Connection<Layer>::Connection;
+
+    template <typename... Context>
+    void serve(int socket, Context&... context) {
+        this->makeStream(this->mContext, context...);
+        sockaddr_storage address{};
+        socklen_t length = sizeof address;
+        ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &length);
+        Error error;
+        this->socket().assign(address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(), socket, error);
+        this->tuneSocket();
+        limitStep();
+        const auto self = std::static_pointer_cast<Guest>(this->shared_from_this());
+        Layers<Layer>::secure(this->mStream->next_layer(), asio::ssl::stream_base::server,
+                              [self](const Error& secured) {
+                                  if (secured) return self->finish(1006, secured.message());
+                                  self->upgrade(self);
+                              });
+    }
+
+private:
+    void limitStep() {
+        this->mLimit.start(kPatience, [this] { this->finish(1006, "too slow"); });
+    }
+    void upgrade(const std::shared_ptr<Guest>& self) {
+        limitStep();
+        this->mStream->async_accept([self](const Error& error) {
+            if (!self->isOpening()) return;
+            error ? self->finish(1006, error.message()) : self->onUpgraded();
+        });
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<WebSocketConnection> WebSocketConnection::dial(asio::io_context& context,
+                                                               Server server,
+                                                               std::weak_ptr<Owner> owner) {
+    const auto begin = [&](const auto& client) -> std::shared_ptr<WebSocketConnection> {
+        client->lookUp();
+        return client;
+    };
+    return server.url.isSecure
+               ? begin(std::make_shared<Client<Tls>>(context, std::move(server), std::move(owner)))
+               : begin(std::make_shared<Client<Tcp>>(context, std::move(server), std::move(owner)));
+}
+
+std::shared_ptr<WebSocketConnection> WebSocketConnection::accept(
+    asio::io_context& context, int socket, std::shared_ptr<asio::ssl::context> tls,
+    std::weak_ptr<Owner> owner) {
+    if (tls) {
+        const auto guest = std::make_shared<Guest<Tls>>(context, std::move(owner));
+        guest->serve(socket, *tls);
+        return guest;
+    }
+    const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner));
+    guest->serve(socket);
+    return guest;
+}
+
+}  // namespace Orvane::WebSocket
