@@ -3,7 +3,24 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 
+#include "phone/network/NetworkChangeManagerInterface.h"
+
 namespace Orvane {
+
+class AsioModule::NetworkEar final : public EventSyncHandler<NetworkChangeHandler> {
+public:
+    NetworkEar(AsioModule& module, std::function<void()> work)
+        : mModule(module), mWork(std::move(work)) {}
+
+private:
+    int onNetworkChange(const NetworkChangeEvent&) override {
+        mModule.post(mWork);
+        return 0;
+    }
+
+    AsioModule& mModule;
+    const std::function<void()> mWork;
+};
 
 AsioModule::AsioModule(PhoneInterface* phone)
     : mPhone(phone), mAsio(phone->asioHolder()), mQueue(std::make_shared<Queue>()) {
@@ -15,6 +32,7 @@ AsioModule::~AsioModule() {
 }
 
 void AsioModule::PreRelease() {
+    mNetworkEar.reset();
     post([this] {
         endObjects();
         mHasEnded = true;
@@ -22,6 +40,7 @@ void AsioModule::PreRelease() {
 }
 
 void AsioModule::Release() {
+    mNetworkEar.reset();
     mQueue->shutDown();
     post([this] { delete this; });
 }
@@ -52,6 +71,16 @@ void AsioModule::setCallbackHook(void (*function)(void*), void* context) {
     run([=, this] {
         mQueue->hook = function ? std::function<void()>([=] { function(context); }) : nullptr;
     });
+}
+
+void AsioModule::postToProcessThread(void (*function)(void*), void* context) {
+    mQueue->postSilently(resip::makeStaticReadCallback([=] { function(context); }));
+}
+
+void AsioModule::onNetworkChange(std::function<void()> work) {
+    mNetworkEar = std::make_shared<NetworkEar>(*this, std::move(work));
+    dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(mPhone))
+        ->addSharedSdkObserver(mNetworkEar);
 }
 
 void AsioModule::purgeObject(const void* handler) {

@@ -48,6 +48,8 @@ protected:
 
     int process(int timeout) { return CallbackFifoHolder::process(mQueue, timeout); }
     void interruptProcess() { mQueue->interruptWaiters(); }
+    /// Calls `function(context)` inside `process`, after the events so far. No hook is called.
+    void postToProcessThread(void (*function)(void*), void* context);
     /// Calls `function(context)` after every queued event, on the module's thread. Null takes it
     /// away; it is out of use when this returns.
     void setCallbackHook(void (*function)(void*), void* context);
@@ -66,6 +68,9 @@ protected:
         if (former != next) await(former);
         return 0;
     }
+
+    /// For the constructor: `work` runs on the module's thread after each change of the network.
+    void onNetworkChange(std::function<void()> work);
 
     // ---- The module's thread.
 
@@ -89,6 +94,8 @@ private:
         }
     };
 
+    class NetworkEar;
+
     template <typename Handler>
     void purge(Handler* handler) {
         if (isCallableHandler(handler)) purgeObject(dynamic_cast<const void*>(handler));
@@ -104,6 +111,7 @@ private:
     const PhoneRef mPhoneRef{mPhone};
     const std::shared_ptr<AsioHolder> mAsio;
     const std::shared_ptr<Queue> mQueue;
+    std::shared_ptr<NetworkEar> mNetworkEar;  ///< of the worker
     std::atomic<bool> mHasEnded{false};
 };
 

@@ -28,6 +28,8 @@ public:
 
     /// Queues a call. Null is legal: it ends the pass that meets it.
     void post(resip::ReadCallbackBase* callback);
+    /// The same from any thread, and without `onQueued`.
+    void postSilently(resip::ReadCallbackBase* callback) { mFifo.add(callback); }
 
     /// Waits for the first call as `timeout` says (milliseconds; 0 without limit, below 0 not at
     /// all), runs it and all that are queued by then. -1 once the source has shut down, else 0.
