@@ -221,12 +221,16 @@ void betweenPhones(benchmark::State& state) {
         until([&] { return alice.connected == made && bob.connected == made; });
     }
     alice.hangsUp = true;
-    for (auto _ : state) {
-        for (int made = 1; made <= kCalls; ++made) {
+    int made = 0;
+    const auto makeCalls = [&] {
+        for (int i = 0; i < kCalls; ++i) {
             alice.call(target);
+            ++made;
             until([&] { return alice.ended == made && bob.ended == made; });
         }
-    }
+    };
+    makeCalls();  // meanwhile the phones make the keys of their certificates, once
+    for (auto _ : state) makeCalls();
     state.SetItemsProcessed(kCalls);
 }
 BENCHMARK(betweenPhones)

@@ -135,6 +135,7 @@ orv_json::value_proxy::value_proxy(orv_json* owner, const orv::string& key)
 orv_json::value_proxy::value_proxy(const value_proxy& other) = default;
 
 orv_json::value_proxy& orv_json::value_proxy::operator=(const value_proxy& other) {
+    if (this == &other) return *this;
     return impl::store(*this, impl::member(other));
 }
 orv_json::value_proxy& orv_json::value_proxy::operator=(const orv_json& value) {

@@ -12,7 +12,6 @@ struct AsioTimer::Wait {
                                       boost::asio::wait_traits<std::chrono::steady_clock>,
                                       boost::asio::io_context::executor_type>
         timer;
-    std::function<void()> work;
     unsigned number = 0;  ///< of the latest start
 };
 
@@ -23,17 +22,17 @@ AsioTimer::~AsioTimer() {
 }
 
 void AsioTimer::start(std::chrono::milliseconds after, std::function<void()> work) {
-    mWait->work = std::move(work);
     mWait->timer.expires_after(after);
-    mWait->timer.async_wait([wait = mWait, number = ++mWait->number](const auto& error) {
-        // One that has expired already is not cancelled any more.
-        if (!error && number == wait->number) std::exchange(wait->work, nullptr)();
-    });
+    // The context owns the work: what that holds is free when the context ends.
+    mWait->timer.async_wait(
+        [wait = mWait, number = ++mWait->number, work = std::move(work)](const auto& error) {
+            // One that has expired already is not cancelled any more.
+            if (!error && number == wait->number) work();
+        });
 }
 
 void AsioTimer::stop() {
     ++mWait->number;
-    mWait->work = nullptr;
     mWait->timer.cancel();
 }
 

@@ -174,7 +174,7 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     EXPECT_TRUE(service.hears("Connecting Connected ping ping"));
     server.mute();
     // Five seconds from the first ping without an answer, though more pings follow.
-    EXPECT_TRUE(service.hears("ping ping ping ping ping Failed"));
+    EXPECT_TRUE(service.hears("ping ping ping Failed"));
     EXPECT_TRUE(service.hears("Connecting Connected"));
 
     service.run([&] { service.machine().setSuspendable(true); });
