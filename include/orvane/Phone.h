@@ -98,6 +98,9 @@ public:
     /// When none is, waits for the first: `timeout` milliseconds, without limit or not at all.
     /// Returns 0, or kPhoneDisabled once the phone ends. An application with an event loop of its
     /// own learns from PhoneInternal::setCallbackHook when to call.
+    ///
+    /// Managers of another phone, whose names end in "JsonProxy", and their JsonApiClient have a
+    /// `process` of their own, which alone runs their events.
     virtual int process(int timeout) = 0;
     /// Lets a waiting `process` return. When none waits, the next one will not.
     virtual void interruptProcess() = 0;

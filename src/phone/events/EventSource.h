@@ -12,6 +12,14 @@
 
 namespace Orvane {
 
+/// The queue of an EventSource, which tells somebody of every event.
+struct HookedQueue final : CallbackFifoHolder {
+    std::function<void()> hook;  ///< of the worker
+    void onQueued() override {
+        if (hook) hook();
+    }
+};
+
 /// The simpler source of modules that serve one application handler per handle. A handler or
 /// observer that also implements `SyncHandler` is called at once, on the worker. Somebody who is
 /// registered twice hears an event twice. The phone does not pump these sources: the application
@@ -20,8 +28,15 @@ template <typename Handle, typename Handler, typename SyncHandler>
 class EventSource {
 public:
     explicit EventSource(resip::Reactor* sdkReactor)
-        : mSdkReactor(sdkReactor), mCallbackFifo(std::make_shared<Queue>()) {}
-    virtual ~EventSource() { mCallbackFifo->shutDown(); }
+        : mSdkReactor(sdkReactor),
+          mOwnsQueue(true),
+          mCallbackFifo(std::make_shared<HookedQueue>()) {}
+    /// On the queue of another source, which runs these events and ends with its owner.
+    EventSource(resip::Reactor* sdkReactor, std::shared_ptr<HookedQueue> queue)
+        : mSdkReactor(sdkReactor), mOwnsQueue(false), mCallbackFifo(std::move(queue)) {}
+    virtual ~EventSource() {
+        if (mOwnsQueue) mCallbackFifo->shutDown();
+    }
     EventSource(const EventSource&) = delete;
     EventSource& operator=(const EventSource&) = delete;
 
@@ -35,7 +50,7 @@ public:
 
     /// Calls `function(context)` on the worker after every queued event. The first hook stays until
     /// a null function takes it away.
-    void setCallbackHook(void (*function)(void*), void* context) {
+    virtual void setCallbackHook(void (*function)(void*), void* context) {
         onWorker(!function, [=, this] {
             auto& hook = mCallbackFifo->hook;
             if (!function) {
@@ -47,11 +62,12 @@ public:
     }
 
     /// Replaces the handle's handler; null takes it away. What is queued for the former one by then
-    /// runs on this thread before the call returns, nothing afterwards.
-    int setHandler(Handle handle, Handler* handler) {
+    /// runs on this thread before the call returns, and then the handler is out of use. On the
+    /// worker it is dropped.
+    virtual int setHandler(Handle handle, Handler* handler) {
         Handler* former = nullptr;
         onWorker(true, [&] { former = std::exchange(mHandlers[handle], handler); });
-        if (!handler || (former && former != handler)) drain();
+        retire(former, handler);
         return 0;
     }
     int addObserver(Handle handle, Handler* observer) {
@@ -66,7 +82,7 @@ public:
             entry->second.erase(observer);
             if (entry->second.empty()) mObserversByHandle.erase(entry);
         });
-        drain();
+        retire(observer, static_cast<Handler*>(nullptr));
         return 0;
     }
 
@@ -113,26 +129,31 @@ protected:
     virtual void onFireEvent(Handle, const char* /*name*/) {}
 
     resip::Reactor* sdkReactor() const { return mSdkReactor; }
+    const std::shared_ptr<HookedQueue>& callbackFifo() const { return mCallbackFifo; }
 
-private:
-    struct Queue final : CallbackFifoHolder {
-        std::function<void()> hook;  ///< of the worker
-        void onQueued() override {
-            if (hook) hook();
-        }
-    };
+    // ---- For handlers of other interfaces that a module has besides.
 
-    template <typename Member, typename First, typename Event>
-    void deliver(Handler* handler, Member member, const First& first, const Event& event) {
-        if (!isCallableHandler(handler)) return;
-        if (dynamic_cast<SyncHandler*>(handler)) {
-            (handler->*member)(first, event);
+    /// Worker only.
+    template <typename Listener, typename Member, typename... Args>
+    void deliver(Listener* listener, Member member, const Args&... args) {
+        if (!isCallableHandler(listener)) return;
+        if (dynamic_cast<SyncHandler*>(listener)) {
+            (listener->*member)(args...);
         } else {
-            mCallbackFifo->post(new TypedHandlerCall<Handler, Member, First, Event>(
-                this, handler, member, first, event));
+            mCallbackFifo->post(
+                new TypedHandlerCall<Listener, Member, Args...>(this, listener, member, args...));
         }
     }
+    /// Like `setHandler`, for a handler that the worker finds in `current`.
+    template <typename Listener>
+    int replace(Listener*& current, Listener* next) {
+        Listener* former = nullptr;
+        onWorker(true, [&] { former = std::exchange(current, next); });
+        retire(former, next);
+        return 0;
+    }
 
+private:
     template <typename Work>
     void onWorker(bool await, Work work) {
         if (mSdkReactor->isCurrentThread()) {
@@ -143,12 +164,28 @@ private:
             mSdkReactor->post(resip::makeStaticReadCallback(std::move(work)));
         }
     }
-    void drain() {
-        if (!mSdkReactor->isCurrentThread()) process(-1);
+    /// Nothing reaches `former` any more.
+    template <typename Listener>
+    void retire(Listener* former, Listener* next) {
+        if (former == next && next) return;
+        const bool isOnWorker = mSdkReactor->isCurrentThread();
+        if (!isOnWorker && (former || !next)) process(-1);
+        if (!isCallableHandler(former)) return;
+        const auto isFormers = [this, object = dynamic_cast<const void*>(former)](
+                                   const resip::ReadCallbackBase& callback) {
+            const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+            return call && call->isFor(this, object);
+        };
+        if (isOnWorker) {
+            mCallbackFifo->removeIf(isFormers);
+        } else {
+            mCallbackFifo->awaitCalls(isFormers);
+        }
     }
 
     resip::Reactor* const mSdkReactor;
-    const std::shared_ptr<Queue> mCallbackFifo;
+    const bool mOwnsQueue;
+    const std::shared_ptr<HookedQueue> mCallbackFifo;
     std::map<Handle, Handler*> mHandlers;
     std::map<Handle, std::set<Handler*>> mObserversByHandle;
     std::set<Handler*> mObservers;

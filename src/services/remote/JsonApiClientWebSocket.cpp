@@ -1,0 +1,168 @@
+#include "JsonApiClientWebSocket.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+
+#include "base/ThreadIf.h"
+#include "base/json/ReadMember.h"
+
+namespace Orvane::JsonApi {
+namespace {
+
+using WebSocket::WebSocketStateId;
+
+constexpr std::chrono::seconds kGoodbye{1};
+
+/// A finished message as it stands.
+class JsonDataCommand final : public WebSocket::WebSocketCommand {
+public:
+    explicit JsonDataCommand(const Json::JsonDataPtr& message) : mMessage(message) {}
+
+    const char* getCommandName() const override { return ""; }
+    std::int64_t getRequestId() const override { return 0; }
+    bool serialize(const std::int64_t&, std::string& out) override {
+        out.append(mMessage->getMessage(), mMessage->getMessageSize());
+        out.append(mMessage->getBinary(), mMessage->getBinarySize());
+        return true;
+    }
+    std::uint32_t getSizeHint(const std::int64_t&) override {
+        return static_cast<std::uint32_t>(mMessage->getMessageSize() + mMessage->getBinarySize());
+    }
+    bool isBinary() const override { return mMessage->isBinary(); }
+
+private:
+    const Json::JsonDataPtr mMessage;
+};
+
+/// What a message has to hold to find its module. Null, or what is wrong.
+const char* faultOf(const rapidjson::Value& message) {
+    const rapidjson::Value* const module = Json::findMember(message, "moduleId");
+    const rapidjson::Value* const function = Json::findMember(message, "functionObject");
+    if (!module) return "without moduleId";
+    if (!module->IsString()) return "whose moduleId is no text";
+    if (!function) return "without functionObject";
+    if (!function->IsObject()) return "whose functionObject is none";
+    return nullptr;
+}
+
+}  // namespace
+
+JsonApiClientWebSocket::JsonApiClientWebSocket(resip::Reactor* worker, Owner& owner)
+    : mWorker(worker), mOwner(&owner), mGoodbye(mAsio->ioContext()) {
+    mAsio->start();
+    post([] { resip::nameThisThread("Orvane_JsonApi"); });
+}
+
+void JsonApiClientWebSocket::end() {
+    mOwner = nullptr;
+    mAsio->stop();
+}
+
+template <typename Work>
+void JsonApiClientWebSocket::post(Work work) {
+    boost::asio::post(mAsio->ioContext(), std::move(work));
+}
+
+template <typename Tell>
+void JsonApiClientWebSocket::tell(Tell tell) {
+    mWorker->post(resip::makeStaticReadCallback(
+        [self = shared_from_this(), tell] { return self->mOwner ? tell(*self->mOwner) : void(); }));
+}
+
+void JsonApiClientWebSocket::connect(const WebSocket::WebSocketSettings& settings) {
+    post([=, this] { dial(settings); });
+}
+
+void JsonApiClientWebSocket::dial(const WebSocket::WebSocketSettings& settings) {
+    if (!mMachine) {
+        mMachine = std::make_unique<WebSocket::WebSocketStateMachine>(
+            LogSubsystem::REMOTE_CONTROL, mAsio->ioContext(), settings, "JSON Api Client");
+        mMachine->addListener(this);
+    }
+    const WebSocket::WebSocketSettings& former = mMachine->settings();
+    if (former.webSocketURL != settings.webSocketURL || former.certMode != settings.certMode) {
+        mMachine->setCurrentState(WebSocketStateId::Disconnected);
+        mMachine->configure(settings);
+    }
+    if (mMachine->getCurrentStateId() == WebSocketStateId::Connected) {
+        report(State::Open);
+    } else if (mMachine->getCurrentStateId() == WebSocketStateId::Disconnected) {
+        mMachine->setCurrentState(WebSocketStateId::Connecting);
+    }
+}
+
+void JsonApiClientWebSocket::disconnect() {
+    post([this] {
+        if (mMachine) mMachine->setCurrentState(WebSocketStateId::Disconnected);
+    });
+}
+
+void JsonApiClientWebSocket::onNetworkChange() {
+    post([this] {
+        if (mMachine) mMachine->onNetworkChange();
+    });
+}
+
+void JsonApiClientWebSocket::send(const Json::JsonDataPtr& message, unsigned line) {
+    post([=, this] {
+        if (line == mLine) write(message);
+    });
+}
+
+void JsonApiClientWebSocket::write(const Json::JsonDataPtr& message) {
+    JsonDataCommand command(message);
+    std::string error;
+    if (mMachine->sendCommand(0, command, error)) return;
+    LOG_AT(Err, LogSubsystem::REMOTE_CONTROL,
+           "Failed to send to websocket: " << error << ": "
+                                           << WebSocket::maskedForLog(message->getMessage()));
+}
+
+// ---- From the state machine
+
+void JsonApiClientWebSocket::report(State state) {
+    tell([state, line = state == State::Open ? mLine : 0](Owner& owner) {
+        owner.onLine(state, line);
+    });
+}
+
+void JsonApiClientWebSocket::reportClosed() {
+    mGoodbye.stop();
+    if (std::exchange(mIsClosing, false)) report(State::Closed);
+}
+
+void JsonApiClientWebSocket::onStateTransition(WebSocketStateId, WebSocketStateId next, int) {
+    switch (next) {
+        case WebSocketStateId::Disconnected:
+            mIsClosing = true;
+            return mGoodbye.start(kGoodbye, [this] { reportClosed(); });
+        case WebSocketStateId::Connecting:
+            reportClosed();
+            return report(State::Connecting);
+        case WebSocketStateId::Connected:
+            ++mLine;
+            return report(State::Open);
+        case WebSocketStateId::Failed:
+            return report(State::Failed);
+        case WebSocketStateId::Suspended:
+            return;
+    }
+}
+
+void JsonApiClientWebSocket::onMessage(const WebSocket::WebSocketMessage& message) {
+    if (!Json::findMember(*message, "suppressLog")) {
+        LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
+               "Received from websocket: " << WebSocket::maskedForLog(*message));
+    }
+    if (const char* fault = faultOf(*message)) {
+        LOG_AT(Warning, LogSubsystem::REMOTE_CONTROL, "drops a message " << fault);
+        return;
+    }
+    tell([message](Owner& owner) { owner.onMessage(*message); });
+}
+
+void JsonApiClientWebSocket::onError(const std::string& text) {
+    tell([text](Owner& owner) { owner.onLineError(text); });
+}
+
+}  // namespace Orvane::JsonApi
