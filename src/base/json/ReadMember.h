@@ -3,6 +3,7 @@
 #include <orvane/String.h>
 #include <rapidjson/document.h>
 
+#include <algorithm>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -71,6 +72,14 @@ void readList(const rapidjson::Value& value, List& field) {
     }
 }
 
+/// A text with its end, cut to what the field holds.
+template <std::size_t size>
+void readText(const rapidjson::Value& value, char (&field)[size]) {
+    if (!value.IsString()) return;
+    const std::size_t length = std::min<std::size_t>(value.GetStringLength(), size - 1);
+    std::fill(std::copy_n(value.GetString(), length, field), std::end(field), '\0');
+}
+
 template <class T>
 void Read(const rapidjson::Value& value, T& field) {
     if constexpr (std::is_same_v<T, bool>) {
@@ -79,6 +88,10 @@ void Read(const rapidjson::Value& value, T& field) {
         readInteger(value, field);
     } else if constexpr (std::is_enum_v<T>) {
         readEnum(value, field);
+    } else if constexpr (std::is_floating_point_v<T>) {
+        if (value.IsNumber()) field = static_cast<T>(value.GetDouble());
+    } else if constexpr (std::is_array_v<T>) {
+        readText(value, field);
     } else if constexpr (std::is_same_v<T, orv::string> || std::is_same_v<T, std::string>) {
         if (value.IsString()) field = T(value.GetString(), value.GetStringLength());
     } else if constexpr (ErrorRecord<T>) {

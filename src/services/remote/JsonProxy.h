@@ -105,6 +105,11 @@ protected:
         });
     }
 
+    template <typename Work>
+    void post(Work work) {
+        phone()->getSdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+    }
+
     Handle handleOf(const rapidjson::Value& function) const {
         Handle handle = static_cast<Handle>(mKeys.absent);
         Json::ReadMember(function, mKeys.handle, handle);

@@ -8,7 +8,9 @@ namespace Orvane::WebSocket {
 namespace {
 
 bool isSecret(std::string_view name) {
-    for (const std::string_view end : {"password", "pin", "token", "privatekeypem", "apikey"}) {
+    for (const std::string_view end : {"password", "pin", "token", "privatekeypem", "apikey",
+                                       // with the keys of the media
+                                       "sdpstring", "sdpoffer", "sdpanswer", "sipmessage"}) {
         if (name.size() >= end.size() &&
             resip::equalsNoCase(name.substr(name.size() - end.size()), end)) {
             return true;

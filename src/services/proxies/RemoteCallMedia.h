@@ -1,0 +1,98 @@
+#pragma once
+
+#include <orvane/PeerConnectionManager.h>
+#include <orvane/SipConversationSettings.h>
+
+#include <deque>
+#include <functional>
+#include <map>
+
+#include "peer/PeerEvents.h"
+
+namespace Orvane {
+
+class PhoneInterface;
+
+namespace SipConversation {
+
+/// The sound and pictures of calls that a server makes and this phone has joined: for each, a peer
+/// connection of this phone. The server asks for descriptions and passes them on to the other end.
+/// Worker only.
+class RemoteCallMedia final : public PeerConnection::PeerConnectionSyncHandler,
+                              PeerConnection::PeerConnectionHandler {
+public:
+    /// Descriptions for the server.
+    class Owner {
+    public:
+        virtual void provideSdpOffer(SipConversationHandle conversation,
+                                     const orv::string& sdpOffer) = 0;
+        virtual void provideSdpAnswer(SipConversationHandle conversation,
+                                      const orv::string& sdpOffer,
+                                      const orv::string& sdpAnswer) = 0;
+        /// Those of the call's account; null when nobody has set any.
+        virtual const SipConversationSettings* settingsOf(SipConversationHandle conversation) = 0;
+
+    protected:
+        ~Owner() = default;
+    };
+
+    RemoteCallMedia(PhoneInterface* phone, Owner& owner);
+    ~RemoteCallMedia();
+
+    void join(SipConversationHandle conversation) { mCalls[conversation]; }
+    void close(SipConversationHandle conversation);
+
+    // What the server says. Nothing happens for a call that has not been joined.
+
+    void wantOffer(SipConversationHandle conversation, const orv::vector<MediaInfo>& media);
+    /// One after the other: an answer belongs to its offer.
+    void wantAnswer(SipConversationHandle conversation, const orv::vector<MediaInfo>& media,
+                    const SessionDescription& offer);
+    void onRemoteDescription(SipConversationHandle conversation, const SessionDescription& sdp);
+
+private:
+    using Connection = PeerConnection::PeerConnectionHandle;
+    struct Offer {
+        orv::vector<MediaInfo> media;
+        orv::string sdp;
+    };
+    struct Call {
+        enum class State { Joined, OfferWanted, OfferProvided, Answered };
+
+        Connection connection = 0;  ///< 0: none
+        State state = State::Joined;
+        std::deque<Offer> offers;  ///< that wait for their answer; the first is being answered
+    };
+    using Entry = std::map<SipConversationHandle, Call>::value_type;
+
+    void connect(Entry& entry, const orv::string& remoteOffer);
+    void configure(const Call& call, const orv::vector<MediaInfo>& media);
+    void answerNext(Entry& entry);
+    /// Null for a connection of somebody else.
+    Entry* find(Connection connection);
+
+    int onCreateOfferResult(Connection connection,
+                            const PeerConnection::CreateOfferResult& offer) override;
+    int onCreateAnswerResult(Connection connection,
+                             const PeerConnection::CreateAnswerResult& answer) override;
+    int onError(Connection connection, const PeerConnection::ErrorEvent& event) override;
+    int onSignalingStateChange(Connection,
+                               const PeerConnection::SignalingStateChangeEvent&) override {
+        return 0;
+    }
+    int onSetLocalSessionDescriptionResult(
+        Connection, const PeerConnection::SetLocalSessionDescriptionResult&) override {
+        return 0;
+    }
+    int onSetRemoteSessionDescriptionResult(
+        Connection, const PeerConnection::SetRemoteSessionDescriptionResult&) override {
+        return 0;
+    }
+
+    Owner& mOwner;
+    PeerConnection::PeerConnectionManager* const mPeers;
+    std::map<SipConversationHandle, Call> mCalls;
+};
+
+}  // namespace SipConversation
+}  // namespace Orvane
