@@ -68,6 +68,16 @@ protected:
         if (former != next) await(former);
         return 0;
     }
+    /// For one that hears of all objects: `erase` runs on the module's thread, and the observer is
+    /// out of use when this returns, unless it is called from inside the observer.
+    template <typename Handler, typename Erase>
+    void removeObserver(Handler* observer, Erase erase) {
+        run([&] {
+            erase();
+            purge(observer);
+        });
+        await(observer);
+    }
 
     /// For the constructor: `work` runs on the module's thread after each change of the network.
     void onNetworkChange(std::function<void()> work);

@@ -89,7 +89,10 @@ public:
         return take(event, [&](const Json& one) { return one.value("event", "") == event; });
     }
     /// What has happened so far is not told any more.
-    void forget() { mEvents.clear(); }
+    void forget() {
+        order(Json::object());  // its answer comes after all that
+        mEvents.clear();
+    }
     /// Whether no request of that name has come within this time.
     bool isSilent(const std::string& name, int ms) {
         mPatience = ms;
