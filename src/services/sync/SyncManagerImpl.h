@@ -9,7 +9,7 @@ class SyncManagerInterface;
 
 /// One session: a line to a sync server, who logs in there, and who hears of it. Lives on the
 /// module's thread.
-class SyncManagerImpl final : WebSocket::WebSocketStateMachineListener {
+class SyncManagerImpl final : public WebSocket::WebSocketStateMachineListener {
 public:
     SyncManagerImpl(SyncManagerInterface& module, SessionHandle handle)
         : mModule(module), mHandle(handle) {}
@@ -22,6 +22,8 @@ public:
     void send(RequestHandle request, WebSocket::WebSocketCommand& command);
     void onNetworkChange();
 
+    void onMessage(const WebSocket::WebSocketMessage& message) override;
+
     SessionHandle handle() const { return mHandle; }
     RemoteSyncHandler* handler = nullptr;  ///< the application's
 
@@ -32,7 +34,6 @@ private:
     void onStateTransition(State previous, State next, int reason) override;
     void onLogin() override;
     void onLoginResponse(const WebSocket::WebSocketMessage& message) override;
-    void onMessage(const WebSocket::WebSocketMessage& message) override;
     void onPing() override;
     bool isRetryAllowed(std::uint16_t closeCode) override;
     void onError(const std::string& text) override;
