@@ -51,6 +51,16 @@
 
 namespace Orvane {
 
+ConferenceBridge::ConferenceBridgeManager* ConferenceBridge::ConferenceBridgeManager::getInterface(
+    Phone*) {
+    return nullptr;
+}
+
+const orv::string& ConferenceBridge::ConferenceBridgeManager::getServiceId() {
+    static const orv::string id = "confbridge";
+    return id;
+}
+
 PushEndpoint::PushNotificationEndpointManager*
 PushEndpoint::PushNotificationEndpointManager::getInterface(Phone*) {
     return nullptr;

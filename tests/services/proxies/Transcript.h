@@ -11,7 +11,9 @@ namespace Orvane::JsonApi {
 
 /// Gives numbers and texts of which no two are alike; a record gets them member by member.
 struct MakeUp {
+    static constexpr int kMaxDepth = 4;
     int next = 1;
+    int depth = 0;
 
     template <typename T>
     void operator()(T& value) {
@@ -29,10 +31,13 @@ struct MakeUp {
             forEachField(value, [&](const char*, auto& field, unsigned) { (*this)(field); });
         } else if constexpr (
             requires { value.push_back(value[0]); } && !requires { value.c_str(); }) {
+            value.clear();
+            if (depth == kMaxDepth) return;  // a record may hold a list of its own kind
+            ++depth;
             typename T::value_type element{};
             (*this)(element);
-            value.clear();
             value.push_back(element);
+            --depth;
         } else {
             value = ("t" + std::to_string(next++)).c_str();
         }
