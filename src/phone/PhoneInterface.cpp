@@ -79,12 +79,22 @@ PhoneInternal* PhoneInterface::create(PhoneInternal* other, resip::Reactor* logg
     return new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false}, !loggerReactor);
 }
 
+PhoneInterface* PhoneInterface::createInner(PhoneInterface* outer) {
+    outer->addRef();
+    outer->getSdkReactor()->addRef();
+    outer->mCallbackReactor->addRef();
+    auto* inner = new PhoneInterface({outer->getSdkReactor(), outer->mAsio, false, outer}, false);
+    inner->mCiphers = outer->sslCipherOptions();
+    return inner;
+}
+
 PhoneInterface::PhoneInterface(Threads threads, bool controlsLog)
     : EventSource2(threads.worker, std::make_shared<CallbackFifoHolder2>(this), false,
                    LogSubsystem::PHONE),
       mAsio(std::move(threads.asio)),
       mOwnsWorker(threads.owned),
-      mCallbackReactor(startedReactor("Orvane_CallbackThread")),
+      mOuter(threads.outer),
+      mCallbackReactor(mOuter ? mOuter->mCallbackReactor : startedReactor("Orvane_CallbackThread")),
       mLogging(std::make_unique<PhoneLogging>(threads.worker, controlsLog)),
       mAddressTransformer(std::make_unique<DefaultAddressTransformer>()),
       mShutdownTimer(threads.worker) {

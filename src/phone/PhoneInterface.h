@@ -39,6 +39,11 @@ public:
     /// log already: its own callback logging is refused.
     static PhoneInternal* create(PhoneInternal* other, resip::Reactor* loggerReactor);
 
+    /// A phone for a module's own use. It shares all threads of `outer`, which ends after it.
+    static PhoneInterface* createInner(PhoneInterface* outer);
+    /// Ends the phone step by step and waits for nobody. Any thread.
+    void releaseLater();
+
     // ---- For modules: where work runs.
 
     resip::Reactor* getSdkReactor() override { return sdkReactor(); }
@@ -144,7 +149,8 @@ private:
     struct Threads {
         resip::Reactor* worker;  ///< with a reference for the phone
         std::shared_ptr<AsioHolder> asio;
-        bool owned;  ///< made for this phone
+        bool owned;                       ///< made for this phone
+        PhoneInterface* outer = nullptr;  ///< with a reference, for an inner phone
     };
     /// The threads that a phone leaves behind. Whoever gets them waits for their end.
     struct Remains {
@@ -198,6 +204,7 @@ private:
     ModuleRegistry mModules;
     std::shared_ptr<AsioHolder> mAsio;
     const bool mOwnsWorker;
+    PhoneInterface* const mOuter;
     resip::Reactor* const mCallbackReactor;
     std::unique_ptr<PhoneLogging> mLogging;
 

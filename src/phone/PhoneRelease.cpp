@@ -27,9 +27,7 @@ void Phone::release(Phone* phone) {
     if (self->getSdkReactor()->isCurrentThread() || self->mLogging->isLoggerThread()) {
         LOG_AT(Err, LogSubsystem::PHONE,
                "Phone::release() on a thread of the phone does not wait for its end");
-        self->getSdkReactor()->post(
-            resip::makeReadCallback(&PhoneInterface::preReleaseModules, self));
-        return;
+        return self->releaseLater();
     }
     std::promise<PhoneInterface::Remains> waiter;
     auto remains = waiter.get_future();
@@ -39,6 +37,10 @@ void Phone::release(Phone* phone) {
             self->preReleaseModules();
         }));
     remains.get().end();
+}
+
+void PhoneInterface::releaseLater() {
+    getSdkReactor()->post(resip::makeReadCallback(&PhoneInterface::preReleaseModules, this));
 }
 
 void PhoneInterface::preReleaseModules() {
@@ -111,8 +113,19 @@ void PhoneInterface::teardown() {
     Remains remains{
         {mCallbackReactor, getSdkReactor()}, std::move(mAsio), std::move(mLogging), mPump};
     auto waiter = std::move(mReleaseWaiter);
+    PhoneInterface* const outer = mOuter;
     delete this;
-    if (waiter) {
+    if (outer) {
+        // All but the handlers' calls is the outer phone's too, so nothing ends here.
+        const auto pump = std::exchange(remains.pump, std::make_shared<EventPump>());
+        remains.end();
+        if (waiter) {
+            waiter->set_value({{}, nullptr, nullptr, pump});
+        } else {
+            outer->mPump->inherit(*pump);
+        }
+        outer->releaseRef();
+    } else if (waiter) {
         waiter->set_value(std::move(remains));
     } else {
         // Those threads may be waiting for the worker, so the worker may not wait for them.

@@ -60,6 +60,16 @@ public:
     bool lingers = false;
 };
 
+struct Errors : PhoneHandler {
+    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
+        heard.push_back(std::string(module.c_str()) + ": " + event.errorText.c_str());
+        if (then) then();
+        return 0;
+    }
+    std::vector<std::string> heard;
+    std::function<void()> then;
+};
+
 int threadsNow() {
     int count = 0;
     DIR* tasks = ::opendir("/proc/self/task");
@@ -145,6 +155,53 @@ TEST_F(PhoneTest, PhonesOfOneWorkerEndInAnyOrder) {
     for (Phone* phone : {sharing, pooled, pooledToo}) Phone::release(phone);
 }
 
+TEST_F(PhoneTest, InnerPhonesEndBeforeTheirOuterOne) {
+    auto* const outer = static_cast<PhoneInterface*>(Phone::create());
+    outer->initialize(static_cast<PhoneHandler*>(nullptr), false);
+    const int threadsBefore = threadsNow();
+    const auto inner = [&](const char* name) {
+        auto* const phone = PhoneInterface::createInner(outer);
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        addModule(phone, journal, name);
+        return phone;
+    };
+    auto* const early = inner("early");
+    auto* const own = inner("own");
+    auto* const late = inner("late");
+    auto* const fromInside = inner("inside");
+    EXPECT_EQ(threadsNow(), threadsBefore);
+
+    early->releaseLater();
+    early->releaseLater();
+    Phone::release(own);  // by somebody who thinks that it is his
+    EXPECT_EQ(journal.entries().back(), "own gone");
+
+    // The outer phone waits for those that are left, and for a handler that is inside a call.
+    std::promise<void> entered;
+    bool isOver = false;
+    Errors errors;
+    fromInside->setHandler(&errors);
+    errors.then = [&] {
+        entered.set_value();
+        std::this_thread::sleep_for(2s);
+        isOver = true;
+    };
+    fromInside->getSdkReactor()->execute(
+        resip::makeStaticReadCallback([&] { fromInside->fireError("Module", "slow"); }));
+    std::thread application([&] { fromInside->process(-1); });
+    entered.get_future().wait();
+    outer->addShutdownHook([](void* phone) { static_cast<PhoneInterface*>(phone)->releaseLater(); },
+                           late);
+    fromInside->releaseLater();
+    Phone::release(outer);
+    EXPECT_TRUE(isOver);
+    application.join();
+    for (const char* name : {"early gone", "late gone", "inside gone"}) {
+        const auto entries = journal.entries();
+        EXPECT_EQ(std::count(entries.begin(), entries.end(), name), 1) << name;
+    }
+}
+
 TEST_F(PhoneTest, ReleaseSurvivesAnAsioThreadThatWaitsForTheWorker) {
     auto* phone = static_cast<PhoneInterface*>(Phone::create());
     std::atomic<int> ran{0};
@@ -164,16 +221,6 @@ TEST_F(PhoneTest, ReleaseSurvivesAnAsioThreadThatWaitsForTheWorker) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
     EXPECT_EQ(ran, 1);
 }
-
-struct Errors : PhoneHandler {
-    int onError(const orv::string& module, const PhoneErrorEvent& event) override {
-        heard.push_back(std::string(module.c_str()) + ": " + event.errorText.c_str());
-        if (then) then();
-        return 0;
-    }
-    std::vector<std::string> heard;
-    std::function<void()> then;
-};
 
 TEST_F(PhoneTest, ProcessWaitsForAnySourceAndServesAll) {
     struct AppHandler : Handler {

@@ -44,6 +44,11 @@ bool CallbackFifoHolder::isInCall() {
                        [](const Running& one) { return one.thread == std::this_thread::get_id(); });
 }
 
+bool CallbackFifoHolder::isBusy() {
+    const std::lock_guard lock(mRunningMutex);
+    return !mRunning.empty();
+}
+
 void CallbackFifoHolder::awaitCalls(const Matches& matches) {
     std::unique_lock lock(mRunningMutex);
     const auto isOurs = [&](const Running& one) {

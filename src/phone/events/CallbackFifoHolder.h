@@ -56,6 +56,8 @@ public:
     void awaitCalls(const Matches& matches);
     /// Whether this thread is inside one of the calls.
     bool isInCall();
+    /// Whether any thread is.
+    bool isBusy();
 
 protected:
     /// After every queued call, on the thread that queued it.

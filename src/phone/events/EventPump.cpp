@@ -71,13 +71,22 @@ void EventPump::interrupt() {
     mCondition.notify_all();
 }
 
+std::vector<std::shared_ptr<CallbackFifoHolder>> EventPump::allSources() {
+    std::lock_guard lock(mMutex);
+    auto sources = mSources;
+    sources.insert(sources.end(), mUnpumped.begin(), mUnpumped.end());
+    return sources;
+}
+
+void EventPump::inherit(EventPump& ended) {
+    const auto sources = ended.allSources();
+    std::lock_guard lock(mMutex);
+    mUnpumped.insert(mUnpumped.end(), sources.begin(), sources.end());
+    std::erase_if(mUnpumped, [](const auto& old) { return old->isShutDown() && !old->isBusy(); });
+}
+
 void EventPump::awaitCalls() {
-    std::vector<std::shared_ptr<CallbackFifoHolder>> sources;
-    {
-        std::lock_guard lock(mMutex);
-        sources = mSources;
-        sources.insert(sources.end(), mUnpumped.begin(), mUnpumped.end());
-    }
+    const auto sources = allSources();
     const auto any = [](const resip::ReadCallbackBase&) { return true; };
     const bool isInside = std::any_of(sources.begin(), sources.end(),
                                       [](const auto& source) { return source->isInCall(); });

@@ -26,11 +26,14 @@ public:
     void interrupt();
     /// The phone ends: `process` returns -1, waiting calls included.
     void shutDown();
+    /// Another pump has ended: `awaitCalls` waits for the handlers that are still inside its calls.
+    void inherit(EventPump& ended);
     /// Returns when no other thread is inside a handler of any source; at once inside a handler.
     void awaitCalls();
 
 private:
     bool runAll();
+    std::vector<std::shared_ptr<CallbackFifoHolder>> allSources();
 
     std::mutex mMutex;
     std::condition_variable mCondition;
