@@ -56,15 +56,17 @@ protected:
 
     /// On the application's thread. `exchange` runs on the module's: it puts the new handler in its
     /// place and gives back the former one, which is out of use when this returns, unless it is
-    /// called from inside the handler. Null first runs what waits for the handler, here.
+    /// called from inside the handler. With null, what waits for the handler is run first, here.
     template <typename Handler, typename Exchange>
     int replaceHandler(Handler* next, Exchange exchange) {
-        if (!next && !isOwnThread()) process(-1);
+        // Run, not dropped: the same handler may serve other objects, whose events wait there too.
+        const bool delivers = !next && !isOwnThread();
         Handler* former = nullptr;
         run([&] {
             former = exchange(next);
-            if (former != next) purge(former);
+            if (former != next && !delivers) purge(former);
         });
+        if (delivers) process(-1);
         if (former != next) await(former);
         return 0;
     }

@@ -35,7 +35,8 @@ void WriteFields(CommandWriter& writer, const T& record) {
 }
 
 /// Writes numbers, texts, enumerations as their signed number, and lists of all these. A char array
-/// is a text that ends at its first zero byte or fills it. A record is an object of its fields
+/// is a text that ends at its first zero byte or fills it. A std::optional is what it holds; with
+/// kOptional it is left out when it holds nothing. A record is an object of its fields
 /// (base/Record.h), unless it specialises this.
 template <class T>
 void Write(CommandWriter& writer, const T& value) {
@@ -53,6 +54,8 @@ void Write(CommandWriter& writer, const T& value) {
         writer.String(value, strnlen(value, sizeof value));
     } else if constexpr (std::is_same_v<T, orv::string>) {
         writer.String(value.c_str(), value.size());
+    } else if constexpr (requires { value.has_value(); }) {
+        value ? Write(writer, *value) : static_cast<void>(writer.Null());
     } else if constexpr (DescribedRecord<T>) {
         writer.StartObject();
         WriteFields(writer, value);

@@ -28,7 +28,8 @@ public:
     virtual bool isBinary() const { return false; }
 };
 
-/// A command whose members are the fields of a described record (base/Record.h).
+/// A command whose members are the fields of a described record (base/Record.h). A static
+/// `kApiVersion` of the record goes ahead of them all.
 template <typename Fields>
 class RecordCommand final : public WebSocketCommand {
 public:
@@ -40,6 +41,9 @@ public:
         mRequestId = requestId;
         Json::CommandWriter writer(out);
         writer.StartObject();
+        if constexpr (requires { Fields::kApiVersion; }) {
+            Json::WriteMember(writer, "apiVersion", Fields::kApiVersion);
+        }
         Json::WriteMember(writer, "cmd", mName);
         Json::WriteMember(writer, "requestID", requestId);
         Json::WriteFields(writer, mFields);
