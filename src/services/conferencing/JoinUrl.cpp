@@ -22,7 +22,7 @@ std::string_view cut(std::string_view& rest, std::string_view ends) {
 /// user's password elsewhere by a host that holds "%2F" or "%40".
 bool isPlainHost(std::string_view host) {
     if (host.starts_with('[')) {
-        return host.ends_with(']') &&
+        return host.size() > 2 && host.ends_with(']') &&
                host.find_first_not_of("0123456789abcdefABCDEF:.", 1) == host.size() - 1;
     }
     return !host.empty() && std::none_of(host.begin(), host.end(), [](char c) {

@@ -25,7 +25,7 @@ TEST(DovrinAccountManager, LogsInWhereItIsTold) {
     EXPECT_EQ(login.dump(), R"({"apiVersion":1006,"cmd":"LOGIN","group":"example.org",)"
                             R"("password":"secret","username":"alice"})");
 
-    // The new password is for the new server alone, and one without an address for the same.
+    // The new password is for the new server alone, though the first is being dialled again.
     settings.wsSettings.webSocketURL = second.url();
     settings.password = "new";
     settings.displayName = "Alice";
@@ -34,8 +34,10 @@ TEST(DovrinAccountManager, LogsInWhereItIsTold) {
     login = second.next("LOGIN");
     EXPECT_EQ(login["password"], "new");
     EXPECT_EQ(login["displayName"], "Alice");
-    while (!first.isSilent("LOGIN", 100)) {
-    }
+    EXPECT_EQ(first.next("LOGIN")["password"], "secret");
+    EXPECT_TRUE(first.isSilent("LOGIN", 100));
+
+    // A password can be changed alone.
     settings.wsSettings = {};
     settings.password = "newer";
     app.accounts->configureDefaultAccountSettings(app.account, settings);
