@@ -66,6 +66,11 @@ PushEndpoint::PushNotificationEndpointManager::getInterface(Phone*) {
     return nullptr;
 }
 
+const orv::string& PushEndpoint::PushNotificationEndpointManager::getServiceId() {
+    static const orv::string id = "pushnotificationendpoint";
+    return id;
+}
+
 SipSharedCallAppearance::SipSharedCallAppearanceManager*
 SipSharedCallAppearance::SipSharedCallAppearanceManager::getInterface(Phone*) {
     return nullptr;

@@ -152,7 +152,8 @@ private:
 
 /// An operation of a handler that a Transcript hears, and the event for it. One list of events
 /// makes both: THINGS(HEARS) inside the handler, THINGS(TELL) in the test.
-#define HEARS(name, Event)                            \
-    int name(unsigned, const Event& event) override { \
-        return transcript.hear(#name, event);         \
+#define HEARS(name, Event) HEARS_OF(unsigned, name, Event)
+#define HEARS_OF(Handle, name, Event)               \
+    int name(Handle, const Event& event) override { \
+        return transcript.hear(#name, event);       \
     }

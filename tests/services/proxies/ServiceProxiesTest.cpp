@@ -1,0 +1,138 @@
+#include <orvane/LoggingJsonProxy.h>
+#include <orvane/PushNotificationEndpointManagerJsonProxy.h>
+#include <orvane/RemoteSyncJsonProxy.h>
+
+#include <future>
+
+#include "Transcript.h"
+#include "services/proxies/PushEndpointJsonRecords.h"
+#include "services/sync/RemoteSyncRecords.h"
+
+namespace Orvane {
+namespace {
+
+using JsonApi::Transcript;
+using JsonApi::with;
+
+#define SYNC_EVENTS(EVENT)                                               \
+    EVENT(onSetAccounts, SetAccountsEvent)                               \
+    EVENT(onNotificationUpdate, NotificationUpdateEvent)                 \
+    EVENT(onMessageReactions, MessageReactionsEvent)                     \
+    EVENT(onSyncItemsComplete, SyncItemsCompleteEvent)                   \
+    EVENT(onUpdateItemComplete, UpdateItemCompleteEvent)                 \
+    EVENT(onFetchRangeComplete, FetchRangeCompleteEvent)                 \
+    EVENT(onFetchConversationsComplete, FetchConversationsCompleteEvent) \
+    EVENT(onConversationUpdated, ConversationUpdatedEvent)               \
+    EVENT(onMessageCount, MessageCountEvent)                             \
+    EVENT(onError, OnErrorEvent)                                         \
+    EVENT(onConnectionState, OnConnectionStateEvent)                     \
+    EVENT(onTimestampDelta, OnTimestampDeltaEvent)                       \
+    EVENT(onUpdateItemsComplete, UpdateItemsCompleteEvent)               \
+    EVENT(onItemsUpdated, ItemsUpdatedEvent)
+
+TEST(RemoteSyncJsonProxy, SaysAndHears) {
+    using namespace RemoteSync;
+    using Proxy = RemoteSyncJsonProxy;
+    Transcript transcript("RemoteSyncJsonProxy");
+    auto* const sync = Proxy::getInterface(transcript.remote.phone);
+    transcript.answer("create", {{"functionName", "onCreateResult"}, {"sessionHandle", 5}});
+    EXPECT_EQ(transcript.call(sync, &Proxy::create), 5);
+    transcript.call(sync, &Proxy::configureSettings);
+    transcript.call(sync, &Proxy::connect);
+    transcript.call(sync, &Proxy::disconnect);
+    transcript.call(sync, &Proxy::destroy);
+    const RequestHandle first = transcript.call(sync, &Proxy::setAccounts);
+    EXPECT_EQ(transcript.call(sync, &Proxy::syncItem), first + 1);
+    transcript.call(sync, &Proxy::syncItems);
+    transcript.call(sync, &Proxy::fetchRangeRevision);
+    transcript.call(sync, &Proxy::fetchRangeCreatedTime);
+    transcript.call(sync, with<const SessionHandle&, const orv::vector<orv::string>&>(
+                              &Proxy::fetchConversations));
+    transcript.call(sync, with<const SessionHandle&, std::int64_t, std::int64_t, int, int>(
+                              &Proxy::fetchConversations));
+    transcript.call(sync, &Proxy::updateConversation);
+    transcript.call(sync, &Proxy::getMessageCount);
+    transcript.call(sync, &Proxy::updateItem);
+    transcript.call(sync, &Proxy::sendReaction);
+    transcript.call(sync, &Proxy::fetchMessagesReactions);
+    transcript.call(sync, &Proxy::updateItems);
+
+    struct App : RemoteSyncHandler {
+        explicit App(Transcript& transcript) : transcript(transcript) {}
+#define SYNC_HEARS(name, Event) HEARS_OF(const SessionHandle&, name, Event)
+        SYNC_EVENTS(SYNC_HEARS)
+        Transcript& transcript;
+    } app(transcript);
+    sync->setHandler(5, &app);
+#define SYNC_TELL(name, Event) transcript.tell<Event>(#name, "event", {{"sessionHandle", 5}});
+    SYNC_EVENTS(SYNC_TELL)
+    transcript.await(sync, 14);
+    transcript.expect("RemoteSync.txt");
+    sync->setHandler(5, nullptr);
+    transcript.remote.client->disconnect();
+    EXPECT_TRUE(transcript.remote.hears("disconnected"));
+    EXPECT_EQ(sync->setAccounts(5, {}), kFailed);
+}
+
+#define PUSH_EVENTS(EVENT)                                         \
+    EVENT(onPushNotification, PushNotificationEvent)               \
+    EVENT(onPushRegistrationSuccess, PushRegistrationSuccessEvent) \
+    EVENT(onPushRegistrationFailure, PushRegistrationFailureEvent)
+
+TEST(PushEndpointJsonProxy, SaysAndHears) {
+    using namespace PushEndpoint;
+    using Proxy = PushNotificationEndpointManagerJsonProxy;
+    Transcript transcript("PushNotificationEndpointManagerJsonProxy");
+    auto* const endpoints = Proxy::getInterface(transcript.remote.phone);
+    transcript.answer("createPushNotificationEndpoint",
+                      {{"functionName", "onCreatePushNotificationEndpoint"}, {"device", 5}});
+    EXPECT_EQ(transcript.call(endpoints, &Proxy::createPushNotificationEndpoint), 5u);
+    transcript.call(endpoints, &Proxy::registerForPushNotifications);
+    transcript.call(endpoints, &Proxy::unregisterForPushNotifications);
+
+    struct App : PushNotificationEndpointHandler {
+        explicit App(Transcript& transcript) : transcript(transcript) {}
+        PUSH_EVENTS(HEARS)
+        Transcript& transcript;
+    } app(transcript);
+    endpoints->setHandler(5, &app);
+#define PUSH_TELL(name, Event) transcript.tell<Event>(#name, "event", {{"device", 5}});
+    PUSH_EVENTS(PUSH_TELL)
+    transcript.await(endpoints, 3);
+    transcript.expect("PushEndpoint.txt");
+}
+
+TEST(LoggingJsonProxy, SaysAndHears) {
+    using Proxy = LoggingJsonProxy;
+    Transcript transcript("LoggingJsonProxy");
+    auto* const logging = Proxy::getInterface(transcript.remote.phone);
+    transcript.call(logging, &Proxy::setFileLoggingEnabled);
+    transcript.call(logging, &Proxy::setLogLevel);
+    transcript.call(logging, &Proxy::logLibVersions);
+    transcript.expect("Logging.txt");
+
+    struct App : PhoneLoggerJson {
+        bool operator()(LogLevel level, const char* subsystem, const char*, const char* file,
+                        int line, const char* message, const char*) override {
+            heard.set_value(std::to_string(level) + subsystem + file + std::to_string(line) +
+                            message);
+            return true;
+        }
+        std::promise<std::string> heard;
+    };
+    auto app = std::make_unique<App>();
+    logging->setCallbackLoggingEnabled(app.get(), true);
+    const auto log = [&](const char* line) {
+        transcript.server.send(
+            {{"moduleId", "LoggingJsonProxy"}, {"functionObject", MockService::Json::parse(line)}});
+    };
+    log(R"({"functionName":"log","level":3,"subsystem":"SIP","line":"12","message":"hello"})");
+    EXPECT_EQ(app->heard.get_future().get(), "3SIP0hello");
+    logging->setCallbackLoggingEnabled(nullptr, true);
+    app.reset();
+    log(R"({"functionName":"log"})");
+    transcript.call(logging, &Proxy::logLibVersions);
+}
+
+}  // namespace
+}  // namespace Orvane
