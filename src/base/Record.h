@@ -23,6 +23,9 @@ enum FieldTraits : unsigned {
 ///         FIELDS(name, domain);
 ///         FIELD(password, kSecret);
 ///     }
+///
+/// A field whose name is another in JSON: visit("user_name", &Record::name). A record named "" has
+/// its members among the outer one's.
 #define RECORD(Type)                                  \
     template <typename Visit, typename Record = Type> \
     void describe(const Type*, Visit&& visit)

@@ -98,7 +98,7 @@ void Read(const rapidjson::Value& value, T& field) {
         ReadMember(value, "errorText", field.errorText);
     } else if constexpr (DescribedRecord<T>) {
         forEachField(field, [&](const char* name, auto& member, unsigned) {
-            ReadMember(value, name, member);
+            *name ? ReadMember(value, name, member) : Read(value, member);
         });
     } else if constexpr (requires { typename T::value_type; }) {
         readList(value, field);

@@ -30,6 +30,9 @@ bool isEmpty(const T& value) {
 template <DescribedRecord T>
 void WriteFields(CommandWriter& writer, const T& record) {
     forEachField(record, [&](const char* name, const auto& field, unsigned traits) {
+        if constexpr (DescribedRecord<std::remove_cvref_t<decltype(field)>>) {
+            if (!*name) return WriteFields(writer, field);
+        }
         if (!(traits & kOptional) || !isEmpty(field)) WriteMember(writer, name, field);
     });
 }

@@ -1,3 +1,4 @@
+#include <orvane/ConferenceConnectorManagerJsonProxy.h>
 #include <orvane/LoggingJsonProxy.h>
 #include <orvane/PushNotificationEndpointManagerJsonProxy.h>
 #include <orvane/RemoteSyncJsonProxy.h>
@@ -5,6 +6,7 @@
 #include <future>
 
 #include "Transcript.h"
+#include "services/proxies/ConferenceConnectorJsonRecords.h"
 #include "services/proxies/PushEndpointJsonRecords.h"
 #include "services/sync/RemoteSyncRecords.h"
 
@@ -72,6 +74,59 @@ TEST(RemoteSyncJsonProxy, SaysAndHears) {
     transcript.remote.client->disconnect();
     EXPECT_TRUE(transcript.remote.hears("disconnected"));
     EXPECT_EQ(sync->setAccounts(5, {}), kFailed);
+}
+
+#define CONNECTOR_EVENTS(EVENT)                                                      \
+    EVENT(onServiceConnectionStatusChanged, ServiceConnectionStatusEvent)            \
+    EVENT(onConferenceCreated, ConferenceCreatedEvent)                               \
+    EVENT(onConferenceEnded, ConferenceEndedEvent)                                   \
+    EVENT(onConferenceListUpdated, ConferenceListUpdatedEvent)                       \
+    EVENT(onConferenceParticipantListUpdated, ConferenceParticipantListUpdatedEvent) \
+    EVENT(onConferenceSessionStatusChanged, ConferenceSessionStatusChangedEvent)     \
+    EVENT(onConferenceSessionMediaStatusChanged, ConferenceSessionMediaStatusChangedEvent)
+
+TEST(ConferenceConnectorJsonProxy, SaysAndHears) {
+    using namespace ConferenceConnector;
+    using Proxy = ConferenceConnectorManagerJsonProxy;
+    Transcript transcript("ConferenceConnectorManagerJsonProxy");
+    auto* const conferences = Proxy::getInterface(transcript.remote.phone);
+    transcript.answer("createConferenceConnector",
+                      {{"functionName", "onCreateConferenceConnector"}, {"conn", 5}});
+    transcript.answer("createConferenceSession",
+                      {{"functionName", "onCreateConferenceSession"}, {"session", 6}});
+    EXPECT_EQ(transcript.call(conferences, &Proxy::createConferenceConnector), 5u);
+    transcript.call(conferences, &Proxy::destroyConferenceConnector);
+    transcript.call(conferences, &Proxy::setConnectionSettings);
+    transcript.call(conferences, &Proxy::connectToConferenceService);
+    transcript.call(conferences, &Proxy::disconnectFromConferenceService);
+    transcript.call(conferences, &Proxy::queryConferenceList);
+    transcript.call(conferences, &Proxy::createNewConference);
+    transcript.call(conferences, &Proxy::queryParticipantList);
+    transcript.call(conferences, &Proxy::destroyConference);
+    EXPECT_EQ(transcript.call(conferences,
+                              with<CloudConferenceHandle, const CloudConferenceSessionSettings&>(
+                                  &Proxy::createConferenceSession)),
+              6u);
+    transcript.call(conferences, with<CloudConferenceHandle>(&Proxy::createConferenceSession));
+    transcript.call(conferences, &Proxy::setSessionSettings);
+    transcript.call(conferences, &Proxy::setSessionMediaSettings);
+    transcript.call(conferences, &Proxy::startSession);
+    transcript.call(conferences, &Proxy::endSession);
+    transcript.call(conferences, &Proxy::updateSessionMedia);
+    transcript.call(conferences, &Proxy::setParticipantPermissions);
+    transcript.call(conferences, &Proxy::pauseSessionPlayout);
+    transcript.call(conferences, &Proxy::resumeSessionPlayout);
+
+    struct App : ConferenceConnectorHandler {
+        explicit App(Transcript& transcript) : transcript(transcript) {}
+        CONNECTOR_EVENTS(HEARS)
+        Transcript& transcript;
+    } app(transcript);
+    conferences->setHandler(5, &app);
+#define CONNECTOR_TELL(name, Event) transcript.tell<Event>(#name, "", {{"conn", 5}});
+    CONNECTOR_EVENTS(CONNECTOR_TELL)
+    transcript.await(conferences, 7);
+    transcript.expect("ConferenceConnector.txt");
 }
 
 #define PUSH_EVENTS(EVENT)                                         \
