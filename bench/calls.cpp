@@ -246,11 +246,14 @@ void invitationOfAPhone(benchmark::State& state) {
     Person alice(resip::freePort());
     Silence nobody;
     std::string callId;
-    for (auto _ : state) {
+    const auto invite = [&] {
         alice.call("sip:a@127.0.0.1:" + std::to_string(nobody.port));
         while (!nobody.hears(callId)) {
         }
-    }
+    };
+    // The first ones wait for a processor: the phone makes the key of its certificate.
+    for (int i = 0; i < kCalls; ++i) invite();
+    for (auto _ : state) invite();
 }
 BENCHMARK(invitationOfAPhone)->Iterations(100)->UseRealTime()->Unit(benchmark::kMicrosecond);
 

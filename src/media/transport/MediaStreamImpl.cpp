@@ -70,15 +70,24 @@ void MediaStreamImpl::forEachFlow(Work work) {
 // ---- Beginning and end
 
 void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
-    mReactor->execute(resip::makeStaticReadCallback(
-        [&, self = shared_from_this()] { initializeImpl(rtp, rtcp); }));
+    const auto make = [&] {
+        mRtp = std::make_shared<FlowImpl>(*this, kRtp, rtp);
+        if (rtcp != StunTuple()) mRtcp = std::make_shared<FlowImpl>(*this, kRtcp, rtcp);
+    };
+    // Only a new stream is unknown to its reactor, and needs not wait for it.
+    if (std::exchange(mIsNew, false)) {
+        make();
+    } else {
+        mReactor->execute(resip::makeStaticReadCallback(make));
+    }
+    post([this] { openFlows(); });
+    // Whoever leaves the port to the system asks which one it is.
+    if (rtp.getPort() == 0) mReactor->flush();
 }
 
-void MediaStreamImpl::initializeImpl(const StunTuple& rtp, const StunTuple& rtcp) {
-    mRtp = std::make_shared<FlowImpl>(*this, kRtp, rtp);
+void MediaStreamImpl::openFlows() {
     mRtp->initialize();
-    if (rtcp == StunTuple()) return mRtp->activate(kEvenPort);
-    mRtcp = std::make_shared<FlowImpl>(*this, kRtcp, rtcp);
+    if (!mRtcp) return mRtp->activate(kEvenPort);
     mRtcp->initialize();
     mRtp->activate(kEvenPortAndNext);
     // A relay for RTCP takes the port that the one for RTP has reserved.

@@ -35,7 +35,7 @@ public:
                                  std::shared_ptr<dtls::DtlsFactory> dtls,
                                  std::shared_ptr<TurnSocketFactory> sockets,
                                  MediaStreamHandler& handler, Settings settings);
-    /// Makes the flows, and waits until they exist. An empty `rtcp`: no flow for it.
+    /// Makes the flows; their sockets open on the reactor. An empty `rtcp`: no flow for it.
     void initialize(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
 
     // ---- For the owner
@@ -100,7 +100,7 @@ private:
     /// Runs `work` on the reactor, unless the stream ends before.
     template <typename Work>
     void post(Work work);
-    void initializeImpl(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
+    void openFlows();
     void endFlows();
     void gatherWithoutServer();
     RtpRtcpTuples tuples() const;
@@ -113,6 +113,7 @@ private:
     const std::shared_ptr<dtls::DtlsFactory> mDtls;
     const std::shared_ptr<TurnSocketFactory> mSockets;
     std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
+    bool mIsNew = true;
 
     std::shared_ptr<FlowImpl> mRtp, mRtcp;  ///< change only while the owner waits
 
