@@ -78,8 +78,10 @@ struct FileTransferConfiguredEvent {
 struct FileTransferEndedEvent {
     FileTransferState fileTransferState = FileTransferState_Ended;
     FileTransferEndReason endReason = FileTransferEndReason_Unknown;
-    int sipResponseCode = 0;  ///< of the answer that ended it
-    orv::string signallingEndEvent;
+    int sipResponseCode = 0;         ///< of the answer that ended it
+    orv::string signallingEndEvent;  ///< always empty
+    /// Why no answer came from there ("Request Timeout"), or what is wrong with the message that
+    /// ended it. Mostly empty.
     orv::string signallingEndReason;
 };
 

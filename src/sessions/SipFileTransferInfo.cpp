@@ -276,6 +276,7 @@ void SipFileTransferInfo::onEnded(EndReason reason, bool isLost, const resip::Si
         for (const auto item : mOpen) mEngine.module()->mover().close(item);
     }
     FileTransferEndedEvent event;
+    if (message) event.signallingEndReason = message->getReason();
     if (message && message->isResponse())
         event.sipResponseCode = message->header(resip::h_StatusLine).statusCode();
     switch (reason) {

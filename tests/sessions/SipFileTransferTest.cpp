@@ -36,8 +36,12 @@ struct Person final : TestPhone, SipFileTransferHandler {
     }
     /// Offers the files, each under the name that it has here or another.
     void send(const Person& to, const std::vector<std::pair<std::string, std::string>>& names) {
+        send(to.uri, names);
+    }
+    void send(const std::string& uri,
+              const std::vector<std::pair<std::string, std::string>>& names) {
         transfer = transfers->createFileTransfer(account);
-        transfers->addParticipant(transfer, orv::string(to.uri));
+        transfers->addParticipant(transfer, orv::string(uri));
         orv::vector<SipFileTransferItemDetail> items;
         for (const auto& [local, remote] : names) {
             SipFileTransferItemDetail item;
@@ -88,6 +92,7 @@ struct Person final : TestPhone, SipFileTransferHandler {
     }
     int onFileTransferEnded(const SipFileTransferHandle&,
                             const FileTransferEndedEvent& event) override {
+        reason = std::string(event.signallingEndReason);
         return note("ended" + std::to_string(event.endReason) + "/" +
                     std::to_string(event.sipResponseCode));
     }
@@ -103,7 +108,7 @@ struct Person final : TestPhone, SipFileTransferHandler {
     std::map<SipFileTransferItemHandle, std::string> names;
     std::map<SipFileTransferItemHandle, int> percents;
     std::string cancels;  ///< the file that he stops when it has begun
-    std::string log;
+    std::string log, reason;
 };
 
 struct SipFileTransferTest : OnNetwork {
@@ -170,6 +175,12 @@ TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     alice->send(*bob, {{"no", ""}});
     EXPECT_TRUE(alice->until("answered no:1310 ended1110/0", *bob)) << alice->log;
     EXPECT_TRUE(bob->until("no:1310 ended1120", *alice)) << bob->log;
+
+    EXPECT_EQ(alice->reason, "");
+    alice->log.clear();
+    alice->send("sip:bob@[::1]", {{"no", ""}});
+    EXPECT_TRUE(alice->until("no:1310 ended1130/503", *bob)) << alice->log;
+    EXPECT_EQ(alice->reason, "No matching transport found");
 
     // The account goes in the middle of a file.
     alice->log.clear();

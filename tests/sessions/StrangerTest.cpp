@@ -102,26 +102,43 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     EXPECT_EQ(person->log, "");  // as if nobody had asked
     const auto answer = offerTo(offer);
     ASSERT_EQ(resip::status(answer), 200);
-    const auto* const sdp = resip::SdpContents::find(answer->getContents());
-    ASSERT_TRUE(sdp);
-    std::string taken;
-    for (const auto& line : sdp->session().media()) {
-        taken += line.port ? line.getFirstValue("file-transfer-id").toString() + " " : "- ";
-    }
-    EXPECT_EQ(taken, "- - up unknown - - - - ");
+    const auto takenIn = [](const std::unique_ptr<resip::SipMessage>& answer) {
+        std::string taken;
+        const auto* const sdp = resip::SdpContents::find(answer->getContents());
+        if (!sdp) return taken;
+        for (const auto& line : sdp->session().media()) {
+            taken += line.port ? line.getFirstValue("file-transfer-id").toString() + " " : "- ";
+        }
+        return taken;
+    };
+    EXPECT_EQ(takenIn(answer), "- - up unknown - - - - ");
     ASSERT_EQ(person->files.size(), 2u);
     EXPECT_EQ(person->files[0].localFileName, "a size:7");
     EXPECT_EQ(person->files[0].remoteFileName, "../../a size:7");
     EXPECT_EQ(person->files[0].fileSizeBytes, 5u);
     EXPECT_EQ(person->files[1].localFileName, "unknown.bin");
 
-    for (const auto method : {resip::ACK, resip::BYE}) {
+    const auto send = [&](resip::MethodTypes method, unsigned number,
+                          const std::string& changed = "") {
         auto request = stranger.request(method, alice);
         request->header(resip::h_To) = answer->header(resip::h_To);
         request->header(resip::h_CallID) = answer->header(resip::h_CallID);
-        request->header(resip::h_CSeq) = resip::CSeq(method == resip::ACK ? 1 : 2, method);
+        request->header(resip::h_CSeq) = resip::CSeq(number, method);
+        if (!changed.empty()) {
+            request->header(resip::h_Contacts).push_back(address());
+            const resip::SdpContents body{resip::Data(changed)};
+            request->setContents(&body);
+        }
         stranger.stack.send(std::move(request), &stranger);
-    }
+    };
+    send(resip::ACK, 1);
+    // What has begun goes on; a file that comes with a changed offer is declined.
+    send(resip::INVITE, 2, offer + file("late", "name:\"late\" size:5"));
+    const auto changed = next(*person);
+    ASSERT_EQ(resip::status(changed), 200);
+    EXPECT_EQ(takenIn(changed), "- - up unknown - - - - - ");
+    send(resip::ACK, 2);
+    send(resip::BYE, 3);
     EXPECT_EQ(resip::status(next(*person)), 200);
 }
 
