@@ -83,6 +83,7 @@ void RemoteCallMedia::connect(Entry& entry, const orv::string& remoteOffer) {
     settings.natTraversalMode = PeerConnection::NatTraversalMode_None;
     if (const auto* account = mOwner.settingsOf(conversation)) follow(*account, settings);
     settings.localInterface = localInterfaceFor(remoteOffer);
+    settings.rtcpMux = true;  // who cannot do that gets two ports all the same
     call.connection = mPeers->createPeerConnection();
     mPeers->setDefaultSettings(call.connection, settings);
 }

@@ -19,7 +19,7 @@ namespace SipConversation {
 /// connection of this phone. The server asks for descriptions and passes them on to the other end.
 /// Worker only.
 class RemoteCallMedia final : public PeerConnection::PeerConnectionSyncHandler,
-                              PeerConnection::PeerConnectionHandler {
+                              public PeerConnection::PeerConnectionHandler {
 public:
     /// Descriptions for the server.
     class Owner {

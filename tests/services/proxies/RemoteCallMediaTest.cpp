@@ -1,0 +1,107 @@
+#include <orvane/Audio.h>
+#include <orvane/AudioExt.h>
+#include <orvane/MediaManager.h>
+#include <orvane/SipConversationManagerJsonProxy.h>
+
+#include "AiortcPeer.h"
+#include "media/engine/TestFolder.h"
+#include "peer/PeerConnectionManagerInterface.h"
+#include "peer/TestPeer.h"
+#include "services/remote/RemotePhone.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+constexpr SipConversationHandle kCall = 9;
+
+/// A call that the server makes and this phone joins, with a whistling microphone.
+class RemoteCall : public testing::Test {
+protected:
+    void SetUp() override {
+        if (const char* missing = resip::AiortcPeer::prepare()) GTEST_SKIP() << missing;
+        server.emplace();
+        remote.emplace();
+        Media::MediaStackSettings stack;
+        stack.audioLayer = Media::AudioLayers_File;
+        auto* const media = Media::MediaManager::getInterface(remote->phone);
+        dynamic_cast<Media::AudioExt*>(Media::Audio::getInterface(media))
+            ->setAudioDeviceFile(folder.tone(1000).c_str(), (folder / "heard.wav").c_str());
+        media->initializeMediaStack(stack);
+        remote->connect(*server);
+        calls = SipConversationManagerJsonProxy::getInterface(remote->phone);
+        SipConversationSettings settings;
+        settings.natTraversalMode = NatTraversalMode_ICE;
+        calls->setDefaultSettings(7, settings);
+        says("onNewConversation", {{"account", 7}});
+        calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
+        server->next("joinRemoteConversation");
+    }
+    void says(const char* name, MockService::Json args) {
+        server->send({{"moduleId", "SipConversationManagerJsonProxy"},
+                      {"functionObject",
+                       {{"functionName", name}, {"conversation", kCall}, {"args", args}}}});
+    }
+    std::string next(const char* name, const char* key) {
+        return server->next(name)["functionObject"][key];
+    }
+
+    const webrtc::TestFolder folder;
+    std::optional<MockService> server;
+    std::optional<JsonApi::RemotePhone> remote;
+    SipConversationManagerJsonProxy* calls = nullptr;
+    const MockService::Json media = MockService::Json::array(
+        {{{"mediaType", MediaType_Audio},
+          {"mediaEncryptionOptions",
+           {{"mediaEncryptionMode", MediaEncryptionMode_SRTP_DTLS_Encrypted},
+            {"secureMediaRequired", true}}}}});
+};
+
+TEST_F(RemoteCall, TalksWithABrowserThatCalls) {
+    resip::AiortcPeer browser({"offer"});
+    const std::string offer = browser.read();
+    // The second offer waits for the first one's answer.
+    for (int i = 0; i < 2; ++i) {
+        says("onLocalSdpAnswer",
+             {{"localMediaInfo", media}, {"sdpOffer", {{"sdpString", offer}, {"sdpLen", 1}}}});
+    }
+    const auto answer = server->next("provideSdpAnswer")["functionObject"];
+    EXPECT_EQ(answer["sdpOffer"], offer);
+    browser.write(answer["sdpAnswer"]);
+    EXPECT_TRUE(browser.says("hears 1000 Hz"));
+    EXPECT_EQ(next("provideSdpAnswer", "sdpOffer"), offer);
+}
+
+TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
+    resip::AiortcPeer browser({"answer"});
+    says("onLocalSdpOffer", {{"localMediaInfo", media}});
+    browser.write(next("provideSdpOffer", "sdpOffer"));
+    says("onSdpOfferAnswer",
+         {{"sdp", {{"sdpString", browser.read()}, {"sdpType", SessionDescriptionType_Answer}}}});
+    EXPECT_TRUE(browser.says("hears 1000 Hz"));
+
+    auto* const peers = dynamic_cast<PeerConnection::PeerConnectionManagerInterface*>(
+        PeerConnection::PeerConnectionManager::getInterface(remote->phone));
+    const auto connections = [&] {
+        std::vector<PeerConnection::PeerConnectionHandle> all;
+        peers->sdkReactor()->execute(
+            resip::makeStaticReadCallback([&] { all = peers->connections(); }));
+        return all;
+    };
+    const auto eventually = [](const auto& isSo) {
+        for (int i = 0; i < 500 && !isSo(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return isSo();
+    };
+    ASSERT_EQ(connections().size(), 1u);
+    PeerConnection::Listener listener;
+    peers->addAudioCallback(connections().front(), listener.config);
+    EXPECT_TRUE(eventually([&] { return listener.pitch(440) > 0.97; }));
+
+    // The end of the call is the end of its connection.
+    says("onConversationEnded", {});
+    EXPECT_TRUE(eventually([&] { return connections().empty(); }));
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
