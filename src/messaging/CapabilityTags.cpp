@@ -1,5 +1,7 @@
 #include "CapabilityTags.h"
 
+#include <orvane/Result.h>
+
 #include <algorithm>
 #include <array>
 #include <iostream>
@@ -79,7 +81,7 @@ bool fitsContact(const resip::Data& featureTag) try {
 }  // namespace
 
 int RcsCapability::getById(unsigned int id, RcsCapability& out) {
-    if (id == 0 || id > kFeatureTags.size()) return static_cast<int>(0x80000001);
+    if (id == 0 || id > kFeatureTags.size()) return kFailed;
     out = capability(id);
     return 0;
 }

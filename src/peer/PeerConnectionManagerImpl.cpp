@@ -1,5 +1,7 @@
 #include "PeerConnectionManagerImpl.h"
 
+#include <orvane/Result.h>
+
 #include "MediaInfoJson.h"
 #include "SessionTerms.h"
 #include "media/engine/video/ViERTP_RTCP.h"
@@ -13,8 +15,6 @@ namespace PeerConnection {
 using recon::AVOfferAnswerSession;
 
 namespace {
-
-constexpr int kRefused = static_cast<int>(0x80000001);
 
 std::string_view textOf(const SessionDescription& description) {
     const std::string_view text = description.sdpString.view();
@@ -180,7 +180,7 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
     SessionDescription& kept = isLocal ? mLocal : mRemote;
     const SessionDescription before =
         std::exchange(kept, {text, static_cast<unsigned int>(text.size()), description.sdpType});
-    int result = kRefused;
+    int result = kFailed;
     try {
         const resip::SdpContents sdp{resip::Data(text)};
         const auto type = toSession(description.sdpType);

@@ -1,5 +1,7 @@
 #include "PeerConnectionManagerInterface.h"
 
+#include <orvane/Result.h>
+
 #include "base/Random.h"
 #include "media/devices/AudioInterface.h"
 #include "media/devices/MediaManagerInterface.h"
@@ -11,7 +13,6 @@ namespace {
 
 using recon::AVOfferAnswerSession;
 
-constexpr int kRefused = static_cast<int>(0x80000001);
 constexpr const char* kUnknown = "unknown peer connection handle";
 
 std::atomic<PeerConnectionHandle> sConnections{0};
@@ -212,7 +213,7 @@ int PeerConnectionManagerInterface::postDescription(PeerConnectionManagerImpl::S
     }
     return postTo(connection, set, [=, this] {
         if (auto* const queue = CompletionQueue::getInterface(mPhone)) {
-            queue->completeWebhookError(webhook, {kRefused, kUnknown});
+            queue->completeWebhookError(webhook, {kFailed, kUnknown});
         }
     });
 }

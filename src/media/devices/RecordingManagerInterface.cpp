@@ -10,8 +10,6 @@ namespace Orvane {
 namespace Recording {
 namespace {
 
-constexpr int kNotAllowed = static_cast<int>(0x80000001);
-
 // Errors of the engine
 constexpr int kCannotOpen = 10016;
 constexpr int kNoPermission = 10018;
@@ -101,7 +99,7 @@ int RecordingManagerInterface::startRecorder(RecorderHandle recorder) {
         if (found && allowed) return start(recorder, *found);
         if (found) found->startsWhenAllowed = true;
     });
-    return allowed ? 0 : kNotAllowed;
+    return allowed ? 0 : kFailed;
 }
 
 void RecordingManagerInterface::start(RecorderHandle handle, Recorder& recorder) {

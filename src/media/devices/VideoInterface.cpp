@@ -1,5 +1,7 @@
 #include "VideoInterface.h"
 
+#include <orvane/Result.h>
+
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/codecs/OpenH264CodecImpl.h"
 #include "media/codecs/RtxCodecImpl.h"
@@ -14,7 +16,6 @@ namespace Orvane {
 namespace Media {
 namespace {
 
-constexpr int kRefused = static_cast<int>(0x80000001);
 constexpr unsigned kHighestDscp = 63;
 constexpr unsigned kHighestPayloadType = 127;
 constexpr int kRtxMode = 2;
@@ -61,7 +62,7 @@ void VideoInterface::log(const char* call, const Args&... args) const {
 template <typename Work, typename... Args>
 int VideoInterface::post(const char* call, Work work, const Args&... args) {
     log(call, args...);
-    if (!mIsEnabled) return kRefused;
+    if (!mIsEnabled) return kFailed;
     mMedia->phone()->getSdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
     return 0;
 }
@@ -143,7 +144,7 @@ int VideoInterface::setLocalVideoPreviewResolution(VideoCaptureResolution resolu
 }
 int VideoInterface::showPropertyPage(void* parentWindow) {
     log("showPropertyPage", parentWindow);
-    return kRefused;
+    return kFailed;
 }
 int VideoInterface::setVideoMute(bool enabled) {
     return post(
@@ -159,7 +160,7 @@ int VideoInterface::setVideoMute(bool enabled) {
 
 int VideoInterface::setIncomingVideoRenderTarget(int streamId, void* surface,
                                                  VideoSurfaceType type) {
-    if (surface && !mIsEnabled) return kRefused;
+    if (surface && !mIsEnabled) return kFailed;
     return execute(
         "setIncomingVideoRenderTarget",
         [=, this] { mImpl.setIncomingTarget(streamId, surface, type); }, streamId, surface, type);
@@ -168,7 +169,7 @@ int VideoInterface::setIncomingVideoRenderTarget(void* surface, VideoSurfaceType
     return setIncomingVideoRenderTarget(-1, surface, type);
 }
 int VideoInterface::setLocalVideoRenderTarget(void* surface, VideoSurfaceType type) {
-    if (surface && !mIsEnabled) return kRefused;
+    if (surface && !mIsEnabled) return kFailed;
     return execute(
         "setLocalVideoRenderTarget", [=, this] { mImpl.setLocalTarget(surface, type); }, surface,
         type);
@@ -200,7 +201,7 @@ int VideoInterface::setCodecPriority(unsigned int codecId, unsigned int priority
         codecId, priority);
 }
 int VideoInterface::setCodecPayloadType(unsigned int codecId, unsigned int payloadType) {
-    if (payloadType > kHighestPayloadType) return kRefused;
+    if (payloadType > kHighestPayloadType) return kFailed;
     return post(
         "setCodecPayloadType",
         [=, this] {
@@ -266,7 +267,7 @@ int VideoInterface::setVideoApiEnabled(bool enabled) {
     return 0;
 }
 int VideoInterface::setVideoDscp(unsigned int mediaDscp) {
-    if (mediaDscp > kHighestDscp) return kRefused;
+    if (mediaDscp > kHighestDscp) return kFailed;
     return post(
         "setVideoDscp",
         [=, this] { getMediaStack()->config().mediaDscp = static_cast<int>(mediaDscp); },
