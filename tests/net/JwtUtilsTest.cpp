@@ -1,12 +1,6 @@
 #include "net/JwtUtils.h"
 
-#include <gtest/gtest.h>
-#include <openssl/evp.h>
-#include <openssl/hmac.h>
-#include <openssl/pem.h>
-#include <openssl/sha.h>
-
-#include <cstring>
+#include "net/SealedFor.h"
 
 namespace Orvane {
 namespace {
@@ -14,61 +8,9 @@ namespace {
 using resip::Data;
 using Key = resip::OpenSslPtr<EVP_PKEY>;
 
-const unsigned char* bytes(std::string_view text) {
-    return reinterpret_cast<const unsigned char*>(text.data());
-}
-
-Data publicPem(EVP_PKEY* key) {
-    BIO* const out = BIO_new(BIO_s_mem());
-    PEM_write_bio_PUBKEY(out, key);
-    char* text = nullptr;
-    const long length = BIO_get_mem_data(out, &text);
-    const Data pem(text, static_cast<std::size_t>(length));
-    BIO_free(out);
-    return pem;
-}
-
-std::uint64_t lengthAt(std::string_view envelope, std::size_t index) {
-    std::uint64_t length = 0;
-    std::memcpy(&length, envelope.data() + 8 * index, 8);
-    return length;
-}
-
-/// What the server does with an envelope.
-std::string open(std::string_view envelope, EVP_PKEY* key, const unsigned char* vector) {
-    EXPECT_EQ(lengthAt(envelope, 0), 33u);
-    EXPECT_EQ(lengthAt(envelope, 1), 64u);
-    const std::string_view mac = envelope.substr(32 + 33, 64), body = envelope.substr(32 + 33 + 64);
-    EXPECT_EQ(lengthAt(envelope, 3), body.size());
-
-    const Key sender(EVP_PKEY_new());
-    EVP_PKEY_copy_parameters(sender.get(), key);
-    EXPECT_EQ(EVP_PKEY_set1_encoded_public_key(sender.get(), bytes(envelope.substr(32)), 33), 1);
-    EVP_PKEY_CTX* const derivation = EVP_PKEY_CTX_new(key, nullptr);
-    unsigned char secret[32], keys[64], expectedMac[64];
-    std::size_t length = sizeof secret;
-    EVP_PKEY_derive_init(derivation);
-    EVP_PKEY_derive_set_peer(derivation, sender.get());
-    EVP_PKEY_derive(derivation, secret, &length);
-    EVP_PKEY_CTX_free(derivation);
-    SHA512(secret, length, keys);
-    HMAC(EVP_sha512(), keys + 32, 32, bytes(body), body.size(), expectedMac, nullptr);
-    EXPECT_EQ(mac, std::string_view(reinterpret_cast<char*>(expectedMac), 64));
-
-    std::string plaintext(body.size() + 16, '\0');
-    int written = 0;
-    EVP_CIPHER_CTX* const cipher = EVP_CIPHER_CTX_new();
-    EVP_DecryptInit_ex(cipher, EVP_aes_256_cbc(), nullptr, keys, vector);
-    EVP_CIPHER_CTX_set_padding(cipher, 0);
-    EVP_DecryptUpdate(cipher, reinterpret_cast<unsigned char*>(plaintext.data()), &written,
-                      bytes(body), static_cast<int>(body.size()));
-    EVP_CIPHER_CTX_free(cipher);
-    return plaintext.substr(0, lengthAt(envelope, 2));
-}
-
 TEST(JwtUtils, SealsForTheServerAlone) {
-    const Key server(EVP_EC_gen("P-256"));
-    const Data key = publicPem(server.get());
+    const SealedFor server;
+    const Data key = server.publicPem();
     const JwtUtils::InitialisationVector vector{1, 2, 3};
     const struct {
         std::size_t length, sealedLength;
@@ -78,15 +20,15 @@ TEST(JwtUtils, SealsForTheServerAlone) {
         Data sealed, text;
         ASSERT_EQ(JwtUtils::encryptWithPublicKey(key, plaintext, sealed, false, vector), 0);
         EXPECT_EQ(sealed.size(), c.sealedLength);
-        EXPECT_EQ(open(sealed, server.get(), vector.data()), plaintext);
+        EXPECT_EQ(server.open(sealed, {1, 2, 3}), plaintext);
         ASSERT_EQ(JwtUtils::encryptWithPublicKey(key, plaintext, text, true, vector), 0);
-        EXPECT_EQ(open(text.fromBase64(), server.get(), vector.data()), plaintext);
+        EXPECT_EQ(server.open(text.fromBase64(), {1, 2, 3}), plaintext);
         EXPECT_EQ(text.find("\n"), Data::npos);
     }
 
     const Key otherCurve(EVP_EC_gen("P-384")), rsa(EVP_RSA_gen(2048));
     for (const Data& bad :
-         {publicPem(otherCurve.get()), publicPem(rsa.get()), Data("no key"), Data("/tmp")}) {
+         {SealedFor::pemOf(*otherCurve), SealedFor::pemOf(*rsa), Data("no key"), Data("/tmp")}) {
         Data sealed = "untouched";
         EXPECT_EQ(JwtUtils::encryptWithPublicKey(bad, "x", sealed, true), -1);
         EXPECT_EQ(sealed, "untouched");

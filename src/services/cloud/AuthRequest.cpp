@@ -1,0 +1,71 @@
+#include "AuthRequest.h"
+
+#include "CloudRequests.h"
+#include "SealedText.h"
+#include "base/json/Parse.h"
+#include "base/json/ReadMember.h"
+#include "net/CurlTrace.h"
+#include "platform/DeviceUuid.h"
+
+namespace Orvane::CloudConnector {
+namespace {
+
+using Result = AuthRequest::Result;
+
+Result read(const CloudRequests::Answer& answer) {
+    if (answer.status != 200) {
+        return {Result::Refused, "",
+                "response: " + std::to_string(answer.status) + ": " + answer.body};
+    }
+    rapidjson::Document document;
+    if (!Json::parse(answer.body, document)) return {Result::Refused, "", ""};
+    const rapidjson::Value* const token = Json::findMember(document, "token");
+    if (!token || !token->IsString()) {
+        return {Result::Refused, "",
+                R"(incomplete response from authentication server, missing "token")"};
+    }
+    return {Result::Success, std::string(token->GetString(), token->GetStringLength()), ""};
+}
+
+}  // namespace
+
+// Servers may depend on the blanks.
+std::string AuthRequest::text(const std::string& shownPassword) const {
+    orv::string device;
+    DeviceUuid::get(device);
+    if (device.empty()) device = "00000000-0000-0000-0000-000000000000";
+    std::string list;
+    for (const std::string& resource : resources) {
+        list += (list.empty() ? "" : ", ") + quoted(resource);
+    }
+    if (!list.empty()) list += ' ';
+    return R"({ "username": )" + quoted(username) + R"(, "password": )" + quoted(shownPassword) +
+           R"(, "device_uuid": )" + quoted(device.view()) + R"(, "requested_resources": [)" + list +
+           "] }";
+}
+
+Result AuthRequest::send(CloudRequests& requests) const {
+    CloudRequests::Post post{.url = url,
+                             .body = text(password),
+                             .timeoutSeconds = timeoutSeconds,
+                             .ignoreCertVerification = ignoreCertVerification,
+                             .isTraced = true};
+    if (!serverPublicKey.empty()) {
+        const auto body = sealed(post.body, serverPublicKey);
+        if (!body) return {Result::Refused, "", "failed to encrypt add user request body"};
+        post.body = *body;
+    }
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "auth server url: " << qesh::CurlTrace::withoutUser(url)
+                               << " request: " << text("<redacted>"));
+    CloudRequests::Answer answer = requests.post(post);
+    if (answer.curlCode != 0) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "authentication failed, and is tried once more: " << answer.error);
+        answer = requests.post(post);
+    }
+    if (answer.curlCode != 0) return {Result::Unreachable, "", "exception: " + answer.error};
+    return read(answer);
+}
+
+}  // namespace Orvane::CloudConnector

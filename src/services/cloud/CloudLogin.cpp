@@ -1,0 +1,95 @@
+#include "CloudLogin.h"
+
+#include <orvane/IpHelpers.h>
+
+namespace Orvane::CloudConnector {
+namespace {
+
+constexpr int kSilencesToReport = 3;
+
+orv::string preferredAddress() {
+    try {
+        return IpHelpers::getPreferredLocalIpAddress();
+    } catch (const std::exception& error) {
+        LOG_AT(Warning, LogSubsystem::PUSH_SERVER, "no local address: " << error.what());
+        return "";
+    }
+}
+
+}  // namespace
+
+CloudLogin::CloudLogin(PhoneInterface* phone, Owner& owner, const char* threadName)
+    : mPhone(phone), mOwner(owner), mRequests(std::make_shared<CloudRequests>(phone, threadName)) {}
+
+CloudLogin::~CloudLogin() {
+    mRequests->end();
+}
+
+void CloudLogin::start() {
+    ++mAttempt;
+    mLocalAddress = preferredAddress();
+    if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
+        mState = State::Waiting;
+        mOwner.onNoNetwork();
+    } else {
+        begin();
+    }
+}
+
+void CloudLogin::stop() {
+    ++mAttempt;
+    mState = State::Off;
+}
+
+void CloudLogin::begin() {
+    mState = State::Authenticating;
+    run<AuthRequest::Result>([request = mOwner.tokenRequest()](
+                                 CloudRequests& requests) { return request.send(requests); },
+                             [this](const AuthRequest::Result& result) {
+                                 if (result.code == AuthRequest::Result::Success) {
+                                     mState = State::Locating;
+                                     mOwner.onToken(result.token);
+                                 } else {
+                                     mState = State::Failed;
+                                     mOwner.onTokenRefused(result);
+                                 }
+                             });
+}
+
+void CloudLogin::onNetworkChange(NetworkTransport transport) {
+    if (mState == State::Off) return;
+    ++mAttempt;
+    if (transport == TransportNone) {
+        if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
+        return;
+    }
+    const orv::string address = preferredAddress();
+    if (std::exchange(mLocalAddress, address) != address) {
+        LOG_AT(Info, LogSubsystem::PUSH_SERVER, "the network is now that of " << address);
+        mOwner.onOtherAddress();
+    }
+    begin();
+}
+
+void CloudLogin::locate(const OrchestrationRequest& request,
+                        std::function<void(const OrchestrationRequest::Result&)> then) {
+    ask(request, 0, std::move(then));
+}
+
+/// Each try is a piece of work of its own, so that others get their turn.
+void CloudLogin::ask(const OrchestrationRequest& request, int silences,
+                     std::function<void(const OrchestrationRequest::Result&)> then) {
+    using Result = OrchestrationRequest::Result;
+    run<Result>(
+        [=](CloudRequests& requests) {
+            if (silences > 0) requests.pause(std::chrono::seconds(1));
+            return request.send(requests);
+        },
+        [=, this](const Result& result) {
+            if (!result.hasTimedOut) return then(result);
+            if (silences + 1 == kSilencesToReport) mOwner.onSilence(result.error);
+            ask(request, silences + 1, then);
+        });
+}
+
+}  // namespace Orvane::CloudConnector

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <orvane/JsonApiClient.h>
+
+#include <set>
+
+#include "CloudPhone.h"
+#include "CloudRecords.h"
+
+namespace Orvane::JsonApi {
+class JsonApiClientInterface;
+}
+
+namespace Orvane::CloudConnector {
+
+/// The first seven are those of ServiceConnectionStatus.
+enum class CloudServerConnectionStatus {
+    Disconnecting,
+    Disconnected,
+    Connecting,
+    Authenticating,
+    Connected,
+    ConnFailure,
+    AuthFailure,
+    LoggedOut,
+    LogoutFailure,
+};
+
+class CloudServerConnection;
+
+class CloudServerConnectionObserver {
+public:
+    /// Every change, and also what is asked for again. The connection may be dropped in here.
+    virtual void handleCloudServerConnectionStatusChanged(CloudServerConnection& connection,
+                                                          CloudServerConnectionStatus status) = 0;
+
+protected:
+    ~CloudServerConnectionObserver() = default;
+};
+
+/// The line to one server in the cloud, with the phone that stands for it. Held by shared pointer,
+/// on the worker.
+///
+/// | status | `connect` |
+/// |---|---|
+/// | Disconnected, ConnFailure | dials |
+/// | Connecting | keeps the new token for the log-in |
+/// | Authenticating, Connected | keeps it for the next log-in, and tells the status again |
+/// | AuthFailure, LoggedOut, LogoutFailure | logs in on the line that stands |
+///
+/// A line that is lost is dialled again, and then logged in, until `disconnect`.
+class CloudServerConnection final : public std::enable_shared_from_this<CloudServerConnection>,
+                                    public EventSyncHandler<JsonApi::JsonApiClientHandler> {
+public:
+    CloudServerConnection(PhoneInterface* outer, CloudServerConnectionObserver& observer)
+        : mOuter(outer), mObserver(observer) {}
+    /// Closes the line. The observer hears no more.
+    ~CloudServerConnection() override;
+
+    /// kFailed for an empty address. With another address than before the line is cut first.
+    int connect(const orv::string& serverUrl, const orv::string& authToken,
+                const orv::string& realm, bool ignoreCertVerification);
+    void disconnect();
+    /// LoggedOut or LogoutFailure follows, or the loss of the line, or nothing.
+    void logout();
+    void dropIncomingJsonMessages(bool drop);
+
+    CloudServerConnectionStatus status() const { return mStatus; }
+    /// Null before the first `connect`.
+    const std::shared_ptr<CloudPhone>& phone() const { return mPhone; }
+    const orv::string& getAuthToken() const { return mAuthToken; }
+    const orv::string& getServerUrl() const { return mServerUrl; }
+    const std::set<ServiceDesc>& getServices() const { return mServices; }
+    void addService(const ServiceDesc& service) { mServices.insert(service); }
+    void removeService(const ServiceDesc& service) { mServices.erase(service); }
+
+private:
+    using Status = CloudServerConnectionStatus;
+
+    int onLoginResult(int handle, const JsonApi::LoginResultEvent& event) override;
+    int onLogoutResult(int handle, const JsonApi::LogoutResultEvent& event) override;
+    int onStatusChanged(int handle, const JsonApi::StatusChangedEvent& event) override;
+
+    bool findClient();
+    void dial();
+    void dialAgain();
+    void logIn();
+    void setStatus(Status status);
+
+    PhoneInterface* const mOuter;
+    CloudServerConnectionObserver& mObserver;
+    std::shared_ptr<CloudPhone> mPhone;
+    JsonApi::JsonApiClientInterface* mClient = nullptr;  ///< of that phone
+
+    Status mStatus = Status::Disconnected;
+    std::set<ServiceDesc> mServices;  ///< the owner's
+    orv::string mServerUrl;
+    bool mIgnoresCertificate = false;
+    orv::string mAuthToken;
+    orv::string mRealm;
+    bool mIsDialling = false;
+    int mStaleEnds = 0;    ///< of former lines, whose end will still be reported
+    unsigned mLogins = 0;  ///< counts
+};
+
+}  // namespace Orvane::CloudConnector
