@@ -58,8 +58,9 @@ public:
 ///
 ///     // after onLoginResult
 ///     auto* accounts = SipAccount::SipAccountManagerJsonProxy::getInterface(phone);
-///     const auto account = accounts->create(settings);  // asks the server, and waits for its
-///     answer accounts->setHandler(account, &app); accounts->enable(account);
+///     const auto account = accounts->create(settings);  // waits for the server's answer
+///     accounts->setHandler(account, &app);
+///     accounts->enable(account);
 ///
 /// Phone::process runs no event of these managers. Call `process` of
 ///

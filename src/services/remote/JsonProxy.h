@@ -37,16 +37,18 @@ void JsonProxyModule::answer(const char* name, const char* key, Answers<Value>& 
 ///             answer("createResult", "thing", mCreated);
 ///             EVENT(onThingChanged);
 ///         }
-///         ThingHandle create(const ThingSettings& settings) override { return ASK(mCreated,
-///         settings); } int enable(ThingHandle thing) override { return REQUEST(thing); }
+///         int enable(ThingHandle thing) override { return REQUEST(thing); }
+///         ThingHandle create(const ThingSettings& settings) override {
+///             return ASK(mCreated, settings);
+///         }
 ///
 ///     private:
 ///         JsonApi::Answers<ThingHandle> mCreated{0};
 ///     };
 ///
-/// `enable(5)` sends
-/// {"moduleId":"ThingJsonApi","functionObject":{"functionName":"enable","thing":5}}: the names of
-/// the parameters are part of what the server understands.
+/// `enable(5)` sends this, so the names of the parameters are part of what the server understands:
+///
+///     {"moduleId":"ThingJsonApi","functionObject":{"functionName":"enable","thing":5}}
 ///
 /// Handlers, `process` and the hook work as with EventSource.
 template <typename Manager, typename Handler, typename Handle = unsigned int>
