@@ -25,7 +25,7 @@ protected:
 class TestPhone : public SipAccount::SipAccountHandler {
 public:
     explicit TestPhone(const char* user, int registrar = 0) {
-        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), watchesNetwork);
         accounts = SipAccount::SipAccountManager::getInterface(phone);
         SipAccount::SipAccountSettings settings;
         settings.username = user;
@@ -64,6 +64,7 @@ public:
         return true;
     }
 
+    static inline bool watchesNetwork = false;  ///< of phones made from then on
     Phone* const phone = Phone::create();
     const int port = resip::freePort();
     SipAccount::SipAccountManager* accounts;
