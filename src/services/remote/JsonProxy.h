@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "JsonProxyModule.h"
-#include "base/json/ReadMember.h"
 #include "phone/PhoneInterface.h"
 #include "phone/events/EventSource.h"
 
@@ -15,16 +14,6 @@ struct EventKeys {
     const char* record = "";   ///< the object with the event's fields; "": they stand beside
     std::int64_t absent = -1;  ///< the handle of an event that names none
 };
-
-template <typename Value>
-void JsonProxyModule::answer(const char* name, const char* key, Answers<Value>& answers) {
-    add(answers);
-    on(name, [key, &answers](const rapidjson::Value& function) {
-        Value value = answers.none();
-        Json::ReadMember(function, key, value);
-        answers.answer(value);
-    });
-}
 
 /// `Manager` of another phone. Operations are described where C++ wants them declared anyway, and
 /// events with one line each:

@@ -1,7 +1,6 @@
 #include "JsonProxyModule.h"
 
 #include "JsonApiClientInterface.h"
-#include "base/json/ReadMember.h"
 
 namespace Orvane::JsonApi {
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Answers.h"
+#include "base/json/ReadMember.h"
 #include "base/json/WriteMember.h"
 #include "phone/PhoneModule.h"
 
@@ -83,7 +84,14 @@ protected:
     }
     /// The message `name` is an answer, and `key` holds it; without that it is none.
     template <typename Value>
-    void answer(const char* name, const char* key, Answers<Value>& answers);
+    void answer(const char* name, const char* key, Answers<Value>& answers) {
+        add(answers);
+        on(name, [key, &answers](const rapidjson::Value& function) {
+            Value value = answers.none();
+            Json::ReadMember(function, key, value);
+            answers.answer(value);
+        });
+    }
     /// For answers that a reader of its own finds.
     void add(AnswersBase& answers) { mAnswers.push_back(&answers); }
 

@@ -8,9 +8,10 @@ namespace Orvane::WebSocket {
 namespace {
 
 bool isSecret(std::string_view name) {
-    for (const std::string_view end : {"password", "pin", "token", "privatekeypem", "apikey",
-                                       // with the keys of the media
-                                       "sdpstring", "sdpoffer", "sdpanswer", "sipmessage"}) {
+    for (const std::string_view end :
+         {"password", "pin", "token", "privatekeypem", "apikey", "tunnelurl", "tunnelsessionid",
+          // with the keys of media
+          "sdpstring", "sdpoffer", "sdpanswer", "sipmessage"}) {
         if (name.size() >= end.size() &&
             resip::equalsNoCase(name.substr(name.size() - end.size()), end)) {
             return true;

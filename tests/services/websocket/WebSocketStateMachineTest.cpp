@@ -269,11 +269,11 @@ TEST(WebSocketStateMachine, Certificates) {
 }
 
 TEST(WebSocketStateMachine, LogsHideSecrets) {
-    EXPECT_EQ(
-        maskedForLog(std::string(
-            R"({"cmd":"A","xmppPassword":"x","list":[{"moderatorPin":1,"ping":2}],"token":{}})")),
-        R"({"cmd":"A","xmppPassword":"<omitted>","list":[{"moderatorPin":"<omitted>",)"
-        R"("ping":2}],"token":"<omitted>"})");
+    EXPECT_EQ(maskedForLog(std::string(
+                  R"({"cmd":"A","xmppPassword":"x","list":[{"moderatorPin":1,"ping":2}],)"
+                  R"("token":{},"sdpOffer":"v=0"})")),
+              R"({"cmd":"A","xmppPassword":"<omitted>","list":[{"moderatorPin":"<omitted>",)"
+              R"("ping":2}],"token":"<omitted>","sdpOffer":"<omitted>"})");
     EXPECT_EQ(maskedForLog(std::string("password=x")), "(10 bytes)");
 }
 
