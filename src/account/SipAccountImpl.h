@@ -60,6 +60,8 @@ public:
     /// Puts in force what was configured since; an enabled account starts anew when it must.
     int applySettings();
     const SipAccountSettings& getSettings() const override;
+    using SettingsByNetwork = std::map<NetworkTransport, SipAccountSettings>;
+    const SettingsByNetwork& settingsByNetwork() const { return mSettings; }
 
     // ---- Restrictions
 
@@ -225,7 +227,6 @@ private:
     std::unique_ptr<AccountStack> mStack;
     std::unique_ptr<AccountRegistration> mRegistration;
 
-    using SettingsByNetwork = std::map<NetworkTransport, SipAccountSettings>;
     SettingsByNetwork mConfigured;
     SettingsByNetwork mSettings;
 

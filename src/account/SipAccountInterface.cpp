@@ -205,8 +205,12 @@ void SipAccountInterface::disableImpl(SipAccountImpl& account, bool force) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountInterface::disableImpl " << account.handle() << ", force: " << force);
     account.addRestriction(Restriction::UserDisabledRestriction, force);
+    fireDisabled(account.handle());
+}
+
+void SipAccountInterface::fireDisabled(SipAccountHandle handle) {
     fireEvent({}, "SipAccountHandlerInternal::onAccountDisabled",
-              &SipAccountHandlerInternal::onAccountDisabled, account.handle(), account.handle(),
+              &SipAccountHandlerInternal::onAccountDisabled, handle, handle,
               SipAccountDisabledEvent{});
 }
 
@@ -221,6 +225,7 @@ void SipAccountInterface::destroyImpl(SipAccountImpl& account) {
                                       << " is not disabled; trying to disable now (may delay "
                                          "shutdown)");
         account.disable(false);
+        fireDisabled(account.handle());
     }
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "Destroying account " << account.handle());
     account.destroy(false);

@@ -165,6 +165,7 @@ private:
     void createImpl(SipAccountHandle handle, const std::optional<SipAccountSettings>& settings);
     void enableImpl(SipAccountHandle handle);
     void disableImpl(SipAccountImpl& account, bool force);
+    void fireDisabled(SipAccountHandle handle);
     void destroyImpl(SipAccountImpl& account);
     void setNetworkRestrictionImpl(SipAccountImpl& account, NetworkTransport transport,
                                    bool restricted);

@@ -80,6 +80,16 @@ std::string escapeXml(std::string_view text) {
     return result;
 }
 
+std::string cdataXml(std::string_view text) {
+    constexpr std::string_view kEnd = "]]>";
+    std::string result = "<![CDATA[" + carriable(text);
+    for (auto at = result.find(kEnd); at != result.npos; at = result.find(kEnd, at)) {
+        result.replace(at, kEnd.size(), "]]]]><![CDATA[>");
+        at += std::string_view("]]]]><![CDATA[").size();
+    }
+    return result.append(kEnd);
+}
+
 std::string_view XmlElement::name() const {
     return mNode ? plain(mNode->name) : "";
 }

@@ -43,6 +43,8 @@ private:
 /// The text as it may stand between tags or in an attribute, for writers who put XML together by
 /// hand.
 std::string escapeXml(std::string_view text);
+/// The text in CDATA sections: for long ones that people may want to read in the XML.
+std::string cdataXml(std::string_view text);
 
 /// A small XML document, read or to be written. It loads nothing from elsewhere and replaces no
 /// entities. Any thread, one at a time.

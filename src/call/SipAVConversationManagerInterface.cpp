@@ -1,5 +1,6 @@
 #include "SipAVConversationManagerInterface.h"
 
+#include <orvane/AnalyticsManagerInternal.h>
 #include <orvane/Result.h>
 
 #include "CallRecords.h"
@@ -10,7 +11,6 @@
 
 namespace Orvane {
 namespace SipConversation {
-namespace {}  // namespace
 
 SipConversationManager* SipConversationManager::getInterface(Phone* phone) {
     return SipAVConversationManagerInterface::get(phone, "SipAVConversationManagerInterface");
@@ -353,7 +353,12 @@ int SipAVConversationManagerInterface::setAudioDeviceCloseDelay(SipConversationH
 
 void SipAVConversationManagerInterface::addConversationToRecorder(int recorder,
                                                                   unsigned int conversation) {
-    if (const auto call = find(conversation)) call->streams().addRecorder(recorder);
+    const auto call = find(conversation);
+    if (!call) return;
+    call->streams().addRecorder(recorder);
+    auto* const analytics = dynamic_cast<Analytics::AnalyticsManagerInt*>(
+        phone()->getInterfaceByName("AnalyticsManager"));
+    if (analytics) analytics->ConvRecordingStarted(static_cast<int>(conversation));
 }
 
 void SipAVConversationManagerInterface::removeConversationFromRecorder(int recorder,

@@ -1,5 +1,7 @@
 #include "VideoImpl.h"
 
+#include <orvane/AnalyticsManagerInternal.h>
+
 #include <algorithm>
 
 #include "AudioImpl.h"
@@ -160,6 +162,9 @@ void VideoImpl::setCaptureDevice(unsigned int id) {
         std::string name, camera;
         if (engine()->capture->GetCaptureDevice(i, name, camera) != 0) continue;
         if (audioId(camera.empty() ? name : camera) != id) continue;
+        auto* const analytics = dynamic_cast<Analytics::AnalyticsManagerInt*>(
+            mMedia.phone()->getInterfaceByName("AnalyticsManager"));
+        if (analytics) analytics->videoCaptureDeviceFired({name, id, 0, static_cast<unsigned>(i)});
         const bool isSame = mKind == Kind::Camera && mCameraId == camera;
         mKind = Kind::Camera;
         mCameraId = camera;
