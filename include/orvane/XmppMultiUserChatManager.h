@@ -36,8 +36,13 @@ public:
 
     /// The older form, for the older `join`.
     virtual XmppMultiUserChatHandle create(XmppAccountHandle account, bool instantRoom) = 0;
-    /// A handle for a room, which need not exist yet.
+    /// A handle for a room, which need not exist yet. A name without "@" is one of the rooms of the
+    /// account's own server.
     virtual XmppMultiUserChatHandle create(XmppAccountHandle account, const orv::string& room) = 0;
+    /// Without it, a literal would be a `bool`.
+    XmppMultiUserChatHandle create(XmppAccountHandle account, const char* room) {
+        return create(account, orv::string(room));
+    }
     virtual int destroyRoom(XmppMultiUserChatHandle muc, const orv::string& reason,
                             const orv::string& alternate, const orv::string& password) = 0;
     virtual int getRoomInfo(XmppMultiUserChatHandle muc) = 0;

@@ -44,8 +44,6 @@
 #include <orvane/XmppFileTransferManager.h>
 #include <orvane/XmppFileTransferStateManager.h>
 #include <orvane/XmppIMCommandManager.h>
-#include <orvane/XmppMultiUserChatManager.h>
-#include <orvane/XmppMultiUserChatStateManager.h>
 #include <orvane/XmppPushManager.h>
 #include <orvane/XmppRosterStateManager.h>
 
@@ -96,16 +94,6 @@ XmppFileTransfer::XmppFileTransferStateManager::getInterface(XmppFileTransferMan
 }
 
 XmppIMCommand::XmppIMCommandManager* XmppIMCommand::XmppIMCommandManager::getInterface(Phone*) {
-    return nullptr;
-}
-
-XmppMultiUserChat::XmppMultiUserChatManager*
-XmppMultiUserChat::XmppMultiUserChatManager::getInterface(Phone*) {
-    return nullptr;
-}
-
-XmppMultiUserChat::XmppMultiUserChatStateManager*
-XmppMultiUserChat::XmppMultiUserChatStateManager::getInterface(XmppMultiUserChatManager*) {
     return nullptr;
 }
 

@@ -161,4 +161,17 @@ XmppRoster::PresenceType presenceTypeOf(const Xmpp::Element& presence) {
     return PresenceType_Available;
 }
 
+Xmpp::Element presenceOf(XmppRoster::PresenceType type, const std::string& text) {
+    using namespace XmppRoster;
+    Xmpp::Element presence("presence");
+    const auto show = [&](const char* name) { presence.add(Xmpp::Element("show").setText(name)); };
+    if (type == PresenceType_Unavailable) presence.set("type", "unavailable");
+    if (type == PresenceType_Chat) show("chat");
+    if (type == PresenceType_Away) show("away");
+    if (type == PresenceType_DoNotDisturb) show("dnd");
+    if (type == PresenceType_ExtendedAway) show("xa");
+    if (!text.empty()) presence.add(Xmpp::Element("status").setText(text));
+    return presence;
+}
+
 }  // namespace Orvane::XmppAccount

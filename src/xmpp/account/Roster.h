@@ -79,5 +79,7 @@ private:
 
 /// What a presence says of somebody's availability.
 XmppRoster::PresenceType presenceTypeOf(const Xmpp::Element& presence);
+/// The presence that says it.
+Xmpp::Element presenceOf(XmppRoster::PresenceType type, const std::string& text);
 
 }  // namespace Orvane::XmppAccount

@@ -18,7 +18,9 @@ Xmpp::Element query(const Xmpp::Jid& to, const char* ns) {
 }  // namespace
 
 void ServiceDiscovery::start(Xmpp::Stream& stream) {
+    auto waiting = std::move(mWaiting);  // since before the login
     reset();
+    mWaiting = std::move(waiting);
     mStream = &stream;
     mServer = Xmpp::Jid(stream.address().domain());
     mState = State::Running;

@@ -35,21 +35,6 @@ std::string zone() {
     return result.size() == 5 ? result.insert(3, ":") : "Z";
 }
 
-const char* showOf(XmppRoster::PresenceType type) {
-    switch (type) {
-        case XmppRoster::PresenceType_Chat:
-            return "chat";
-        case XmppRoster::PresenceType_Away:
-            return "away";
-        case XmppRoster::PresenceType_DoNotDisturb:
-            return "dnd";
-        case XmppRoster::PresenceType_ExtendedAway:
-            return "xa";
-        default:
-            return nullptr;
-    }
-}
-
 Element iq(const char* type, Element payload) {
     Element result("iq");
     return result.set("type", type).add(std::move(payload));
@@ -85,10 +70,7 @@ void XmppAccountImpl::onServiceDiscoveryCompleted() {
 
 void XmppAccountImpl::setOwnPresence(XmppRoster::PresenceType type, const orv::string& text) {
     mIsPresencePublished = type <= XmppRoster::PresenceType_Unavailable;
-    mPresence = Element("presence");
-    if (type == XmppRoster::PresenceType_Unavailable) mPresence.set("type", "unavailable");
-    if (const char* const show = showOf(type)) mPresence.add(Element("show").setText(show));
-    if (!text.empty()) mPresence.add(Element("status").setText(std::string(text)));
+    mPresence = presenceOf(type, std::string(text));
     const int priority = std::clamp(mSettings.priority, -128, 127);
     mPresence.add(Element("priority").setText(std::to_string(priority)));
 }

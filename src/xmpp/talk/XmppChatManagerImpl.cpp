@@ -1,81 +1,31 @@
 #include "XmppChatManagerImpl.h"
 
 #include <algorithm>
-#include <chrono>
 
+#include "MessageContent.h"
 #include "XmppChatManagerInterface.h"
 #include "base/Random.h"
 #include "chat/CpmHelper.h"
 #include "xmpp/account/OrvXepIMCommand.h"
 #include "xmpp/account/OrvXepMessageCorrection.h"
 #include "xmpp/stream/Namespaces.h"
-#include "xmpp/stream/XmlReader.h"
-#include "xmpp/stream/XmppDateTime.h"
 
 namespace Orvane::XmppChat {
 namespace {
 
 using Xmpp::Element;
 
-constexpr const char* kStates = "http://jabber.org/protocol/chatstates";
-constexpr const char* kReceipts = "urn:xmpp:receipts";
-constexpr const char* kEvents = "jabber:x:event";
-constexpr const char* kXhtmlIm = "http://jabber.org/protocol/xhtml-im";
-constexpr const char* kXhtml = "http://www.w3.org/1999/xhtml";
-constexpr const char* kDelay = "urn:xmpp:delay";
+using Xmpp::kChatStates;
+using Xmpp::kReceipts;
 
+constexpr const char* kEvents = "jabber:x:event";
 constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknowledged"};
 
 /// When a message was sent if it waited for us, else now.
 template <typename Event>
 void stamp(Event& event, const Element& message) {
-    using namespace std::chrono;
-    const auto sent = Xmpp::parseXmppDateTime(message.child("delay", kDelay).attribute("stamp"));
-    event.isDelayedDelivery = sent && (sent->seconds || sent->milliseconds);
-    if (event.isDelayedDelivery) {
-        event.timestamp = static_cast<std::uint64_t>(sent->seconds);
-        event.millisecond = sent->milliseconds;
-    } else {
-        const auto now =
-            duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-        event.timestamp = static_cast<std::uint64_t>(now / 1000);
-        event.millisecond = static_cast<unsigned short>(now % 1000);
-    }
-}
-
-std::string readHtml(const Element& message) {
-    const Element& body = message.child("html", kXhtmlIm).child("body", kXhtml);
-    if (!body) return {};
-    const std::string xml = body.toXml(kXhtml);
-    const auto begin = xml.find('>'), end = xml.rfind('<');
-    return begin < end && end != xml.npos ? xml.substr(begin + 1, end - begin - 1) : "";
-}
-
-void replaceAll(std::string& text, std::string_view from, std::string_view to) {
-    const auto same = [](unsigned char a, unsigned char b) {
-        return std::tolower(a) == std::tolower(b);
-    };
-    for (auto at = text.begin();;) {
-        at = std::search(at, text.end(), from.begin(), from.end(), same);
-        if (at == text.end()) return;
-        const auto offset = at - text.begin();
-        text.replace(static_cast<std::size_t>(offset), from.size(), to);
-        at = text.begin() + offset + static_cast<std::ptrdiff_t>(to.size());
-    }
-}
-
-/// None when it is not well-formed.
-std::optional<Element> writeHtml(std::string html) {
-    replaceAll(html, "<br>", "<br/>");
-    replaceAll(html, "&nbsp;", "&#160;");
-    const auto body =
-        Xmpp::XmlReader::parse("<body xmlns='" + std::string(kXhtml) + "'>" + html + "</body>");
-    if (!body || body->size() != 1) return {};
-    return Element("html", kXhtmlIm).add(body->front());
-}
-
-Element storeOffline() {
-    return Element("store-offline", Xmpp::XMLNS_PROCESSING_HINTS);
+    Xmpp::stampEvent(
+        event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));
 }
 
 }  // namespace
@@ -100,8 +50,8 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
     const auto announce = [&](const char* feature) {
         mSubscriptions.push_back(account.ownDiscoInfo().addFeature(feature));
     };
-    announce(kStates);
-    announce(kDelay);
+    announce(kChatStates);
+    announce(Xmpp::kDelay);
     if (mIsLegacy || mUsesMarkers) announce(Xmpp::XMLNS_CHAT_MARKERS);
     if (mUsesReceipts) announce(kReceipts);
     for (const char* feature : {Xmpp::XMLNS_ORIGIN_ID, Xmpp::XMLNS_MESSAGE_CORRECTION,
@@ -313,7 +263,8 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
 
 void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message) {
     const Element& events = message.child("x", kEvents);
-    const bool hasText = !message.child("body").text().empty() || message.child("html", kXhtmlIm);
+    const bool hasText =
+        !message.child("body").text().empty() || message.child("html", Xmpp::kXhtmlIm);
     if (hasText || !events) {
         chat.wantedEvents.clear();
         chat.eventId = events ? message.attribute("id") : "";
@@ -352,20 +303,20 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
         });
     if (isPlain) chat.peerKnowsStates = false;
     if (!chat.peerKnowsStates || !message.child("body").text().empty()) return;
-    if (message.child("composing", kStates)) {
+    if (message.child("composing", kChatStates)) {
         processIsComposingDocument(
             &chat, {IsComposing::IsComposingState_Active, {}, 120, CPM::CpmHelper::getLocalTime()});
-    } else if (message.child("paused", kStates) || message.child("inactive", kStates)) {
+    } else if (message.child("paused", kChatStates) || message.child("inactive", kChatStates)) {
         processIsComposingDocument(
             &chat, {IsComposing::IsComposingState_Idle, {}, 0, CPM::CpmHelper::getLocalTime()});
-    } else if (message.child("gone", kStates)) {
+    } else if (message.child("gone", kChatStates)) {
         end(chat.handle, ChatEndReason_UserTerminatedRemotely);
     }
 }
 
 void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
     const std::string& body = message.child("body").text();
-    const std::string html = readHtml(message);
+    const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
     const std::string& reactionTo = reactions.attribute("id");
     const std::string& retracted =
@@ -435,7 +386,7 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMe
         }
         message.add(std::move(events));
     }
-    if (chat.peerKnowsStates) message.add(Element("active", kStates));
+    if (chat.peerKnowsStates) message.add(Element("active", kChatStates));
     mAccount.stream()->send(std::move(message));
     chat.outgoing.add(event.message, id);
     onMessageSent(&chat);
@@ -473,7 +424,7 @@ void XmppChatManagerImpl::sendMessage(XmppChatInfo& chat, XmppChatMessageHandle 
     if (!text.subject.empty()) message.add(Element("subject").setText(text.subject));
     if (!text.body.empty()) message.add(Element("body").setText(text.body));
     if (!text.html.empty()) {
-        if (auto html = writeHtml(text.html)) {
+        if (auto html = Xmpp::writeHtml(text.html)) {
             message.add(std::move(*html));
         } else {
             fireError(chat.handle, "invalid xhtml content: " + text.html);
@@ -499,12 +450,11 @@ void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle
         return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
                     &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
     }
-    Element list("reactions", Xmpp::XMLNS_REACTIONS);
-    list.set("id", target);
-    for (const std::string& reaction : reactions) list.add(Element("reaction").setText(reaction));
     NewMessageEvent event;
     event.message = handle;
-    sendContent(chat, messageTo(chat).add(std::move(list)).add(storeOffline()), event);
+    Element message = messageTo(chat);
+    message.add(Xmpp::reactionsTo(target, reactions)).add(Xmpp::storeOffline());
+    sendContent(chat, std::move(message), event);
 }
 
 void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle handle,
@@ -514,11 +464,11 @@ void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHand
         return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
                     &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
     }
-    Element retract("retract", Xmpp::XMLNS_MESSAGE_RETRACT);
-    retract.set("id", target);
     NewMessageEvent event;
     event.message = handle;
-    sendContent(chat, messageTo(chat).add(std::move(retract)).add(storeOffline()), event);
+    Element message = messageTo(chat);
+    message.add(Xmpp::retractionOf(target)).add(Xmpp::storeOffline());
+    sendContent(chat, std::move(message), event);
 }
 
 // ---- What the peer is told of his messages
@@ -529,7 +479,7 @@ void XmppChatManagerImpl::sendEvent(XmppChatInfo& chat, const std::string& name,
     Element events("x", kEvents);
     if (name != "cancel") events.add(Element(name));
     events.add(Element("id").setText(id.empty() ? chat.eventId : std::move(id)));
-    mAccount.stream()->send(messageTo(chat).add(std::move(events)).add(storeOffline()));
+    mAccount.stream()->send(messageTo(chat).add(std::move(events)).add(Xmpp::storeOffline()));
 }
 
 void XmppChatManagerImpl::notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message) {
@@ -548,7 +498,7 @@ void XmppChatManagerImpl::sendMarker(Element message, const std::string& thread,
     if (!thread.empty()) message.add(Element("thread").setText(thread));
     message.add(
         Element(mIsLegacy ? "acknowledged" : "displayed", Xmpp::XMLNS_CHAT_MARKERS).set("id", id));
-    if (mIsLegacy) message.add(storeOffline());
+    if (mIsLegacy) message.add(Xmpp::storeOffline());
     mAccount.stream()->send(std::move(message));
 }
 
@@ -581,7 +531,7 @@ void XmppChatManagerImpl::sendState(XmppChatInfo& chat, const std::string& state
     const bool isNews = chat.peerKnowsStates && state != chat.lastState;
     if (!isNews && state != "composing") return;
     chat.lastState = state;
-    mAccount.stream()->send(messageTo(chat).add(Element(state, kStates)));
+    mAccount.stream()->send(messageTo(chat).add(Element(state, kChatStates)));
 }
 
 void XmppChatManagerImpl::setActive(XmppChatInfo& chat) {

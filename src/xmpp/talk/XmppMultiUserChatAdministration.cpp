@@ -1,0 +1,478 @@
+// XmppMultiUserChatManagerImpl: order in rooms, invitations, what rooms there are.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "MessageContent.h"
+#include "XmppMultiUserChatManagerImpl.h"
+#include "XmppMultiUserChatManagerInterface.h"
+#include "xmpp/account/DataForm.h"
+#include "xmpp/account/Roster.h"
+
+namespace Orvane::XmppMultiUserChat {
+namespace {
+
+using Xmpp::Element;
+
+constexpr const char* kAdmin = "http://jabber.org/protocol/muc#admin";
+constexpr const char* kOwner = "http://jabber.org/protocol/muc#owner";
+constexpr const char* kPrivateXml = "jabber:iq:private";
+constexpr const char* kBookmarks = "storage:bookmarks";
+
+/// Strangers may invite as often as they like; so many are kept.
+constexpr std::ptrdiff_t kMaxInvitations = 1000;
+
+constexpr std::pair<const char*, int> kFeatures[] = {
+    {"muc_passwordprotected", 0x2}, {"muc_hidden", 0x10},        {"muc_membersonly", 0x20},
+    {"muc_moderated", 0x40},        {"muc_nonanonymous", 0x80},  {"muc_open", 0x100},
+    {"muc_persistent", 0x200},      {"muc_public", 0x400},       {"muc_semianonymous", 0x800},
+    {"muc_temporary", 0x1000},      {"muc_unmoderated", 0x2000}, {"muc_unsecured", 0x4000},
+    {"muc_fullyanonymous", 0x8000}};
+
+int featuresOf(const Xmpp::DiscoInfo& info) {
+    int features = 0;
+    for (const auto& [name, bit] : kFeatures) {
+        if (info.has(name)) features |= bit;
+    }
+    return features;
+}
+
+void readFeatures(int features, XmppMultiUserChatRoomState& state) {
+    const auto has = [&](int bit) { return (features & bit) != 0; };
+    state.isPublic = has(0x400);
+    state.isPasswordProtected = has(0x2);
+    state.isOpen = has(0x100);
+    state.isModerated = has(0x40);
+    state.isPersistent = has(0x200);
+    state.isRecorded = has(0x4);
+    state.anonymousMode = has(0x80) ? 0 : has(0x800) ? 1 : has(0x8000) ? 2 : 0;
+}
+
+void readField(const XmppAccount::XmppDataFormField& field, XmppMultiUserChatRoomState& state) {
+    const std::string name(field.name.view());
+    const orv::string value = field.values.empty() ? orv::string() : field.values[0];
+    const auto number = [&] { return std::atoi(value.c_str()); };
+    if (name == "muc#roominfo_description" || name == "muc#roomconfig_roomdesc") {
+        state.description = value;
+    } else if (name == "muc#roominfo_subject") {
+        state.subject = value;
+    } else if (name == "muc#roominfo_occupants") {
+        state.numOfParticipants = number();
+    } else if (name == "x-muc#roominfo_creationdate" || name == "muc#roominfo_creationdate") {
+        state.creation = value;
+    } else if (name == "muc#roomconfig_roomowners") {
+        state.owners = field.values;
+    } else if (name == "muc#maxhistoryfetch" && !value.empty()) {
+        state.maxHistoryFetch = number();
+    }
+}
+
+struct List {
+    const char* attribute;  ///< "role" or "affiliation"
+    const char* value;
+};
+/// By XmppMultiUserChatListType.
+constexpr List kLists[] = {{"role", "participant"},   {"affiliation", "outcast"},
+                           {"affiliation", "member"}, {"role", "moderator"},
+                           {"affiliation", "owner"},  {"affiliation", "admin"}};
+
+const char* textOf(const char* name) {
+    return name ? name : "";
+}
+
+}  // namespace
+
+// ---- Requests to a room
+
+void XmppMultiUserChatManagerImpl::ask(const Info& info, const char* type, Element payload,
+                                       OnAnswer onAnswer) {
+    Element iq("iq");
+    iq.set("type", type).set("to", info.room.text()).add(std::move(payload));
+    mAccount.stream()->ask(std::move(iq), [weak = weak_from_this(), handle = info.handle,
+                                           onAnswer = std::move(onAnswer)](const auto& answer) {
+        const auto self = weak.lock();
+        Info* const asked = self ? self->find(handle) : nullptr;
+        if (asked && onAnswer) onAnswer(*self, *asked, answer);
+    });
+}
+
+void XmppMultiUserChatManagerImpl::askOwner(const Info& info, const char* type, Element payload,
+                                            OnAnswer onAnswer) {
+    ask(info, type, Element("query", kOwner).add(std::move(payload)), std::move(onAnswer));
+}
+
+void XmppMultiUserChatManagerImpl::takeResult(Info& info, const Element& answer) {
+    if (errorCondition(answer).empty()) return askInfo(info);
+    fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
+         &XmppMultiUserChatHandler::onMultiUserChatError,
+         MultiUserChatErrorEvent{XmppMultiUserChatError_Other, "Operation failed"});
+}
+
+// ---- What a room is
+
+void XmppMultiUserChatManagerImpl::getRoomInfo(Info& info) {
+    if (!info.isNamed()) {
+        return fireError(info.handle,
+                         "XmppMultiUserChatManager::getRoomInfo with an invalid handle: " +
+                             std::to_string(info.handle));
+    }
+    info.isInfoWanted = true;
+    askInfo(info);
+}
+
+void XmppMultiUserChatManagerImpl::askInfo(const Info& info) {
+    ask(info, "get", Element("query", Xmpp::kDiscoInfo), &XmppMultiUserChatManagerImpl::takeInfo);
+}
+
+void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
+    if (const std::string condition = errorCondition(answer); !condition.empty()) {
+        const bool isAbsent = condition == "item-not-found" || condition == "service-unavailable";
+        return fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
+                    &XmppMultiUserChatHandler::onMultiUserChatError,
+                    MultiUserChatErrorEvent{isAbsent ? XmppMultiUserChatError_ItemNotFound
+                                                     : XmppMultiUserChatError_Other,
+                                            answer.child("error").child("text").text()});
+    }
+    const Xmpp::DiscoInfo told = Xmpp::DiscoInfo::read(answer);
+    XmppMultiUserChatRoomState state = info.state;
+    info.features = featuresOf(told);
+    readFeatures(info.features, state);
+    if (!told.identities.empty()) state.name = told.identities[0].name;
+    for (const Element& form : told.forms) {
+        for (const auto& field : XmppAccount::readDataForm(form).fields) readField(field, state);
+    }
+    if (info.isInfoWanted || !isSame(state, info.state)) {
+        info.isInfoWanted = false;
+        fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatRoomStateChanged",
+             &XmppMultiUserChatHandler::onMultiUserChatRoomStateChanged,
+             MultiUserChatRoomStateChangedEvent{state});
+    }
+    info.state = state;
+    info.state.isReady = true;
+    info.isConfiguring = false;
+    checkReady(info);
+}
+
+// ---- Who may do what
+
+void XmppMultiUserChatManagerImpl::changeItem(const Info& info, Element item,
+                                              const std::string& reason) {
+    if (!reason.empty()) item.add(Element("reason").setText(reason));
+    ask(info, "set", Element("query", kAdmin).add(std::move(item)),
+        &XmppMultiUserChatManagerImpl::takeResult);
+}
+
+void XmppMultiUserChatManagerImpl::changeRole(Info& info, const char* operation,
+                                              const std::string& nickname,
+                                              XmppMultiUserChatRole role,
+                                              const std::string& reason) {
+    if (!admits(info, operation)) return;
+    changeItem(info, Element("item").set("nick", nickname).set("role", textOf(nameOf(role))),
+               reason);
+}
+
+void XmppMultiUserChatManagerImpl::changeAffiliation(Info& info, const char* operation,
+                                                     const std::string& nickname,
+                                                     XmppMultiUserChatAffiliation affiliation,
+                                                     const std::string& reason) {
+    if (!admits(info, operation)) return;
+    // XEP-0045, 9.1: affiliations belong to addresses; by nickname some servers do not find them.
+    const auto occupant = info.others.find(nickname);
+    const std::string address =
+        occupant == info.others.end() ? "" : std::string(occupant->second.jid.view());
+    Element item("item");
+    item.set(address.empty() ? "nick" : "jid", address.empty() ? nickname : address);
+    changeItem(info, item.set("affiliation", textOf(nameOf(affiliation))), reason);
+}
+
+void XmppMultiUserChatManagerImpl::changeJidAffiliation(Info& info, const std::string& address,
+                                                        XmppMultiUserChatAffiliation affiliation,
+                                                        const std::string& reason) {
+    if (!admits(info, "changeAffiliation")) return;
+    changeItem(info,
+               Element("item").set("jid", address).set("affiliation", textOf(nameOf(affiliation))),
+               reason);
+}
+
+void XmppMultiUserChatManagerImpl::requestList(Info& info, XmppMultiUserChatListType type) {
+    if (!admits(info, "requestList") || type >= std::size(kLists)) return;
+    const List& list = kLists[type];
+    ask(info, "get", Element("query", kAdmin).add(Element("item").set(list.attribute, list.value)),
+        [type](XmppMultiUserChatManagerImpl& self, Info& asked, const Element& answer) {
+            if (!errorCondition(answer).empty()) return self.takeResult(asked, answer);
+            MultiUserChatListRequestedEvent event;
+            event.type = type;
+            for (const Element& item : answer.child("query", kAdmin).children()) {
+                event.items.push_back({item.attribute("jid"), item.attribute("nick"),
+                                       affiliationOf(item), roleOf(item),
+                                       item.child("reason").text()});
+            }
+            self.fire(asked.handle, "XmppMultiUserChatHandler::onMultiUserChatListRequested",
+                      &XmppMultiUserChatHandler::onMultiUserChatListRequested, event);
+        });
+}
+
+void XmppMultiUserChatManagerImpl::setList(
+    Info& info, XmppMultiUserChatListType type,
+    const std::vector<XmppMultiUserChatConfigurationsListItem>& items) {
+    if (!admits(info, "setList") || type >= std::size(kLists)) return;
+    const bool isOfRoles = std::string_view(kLists[type].attribute) == "role";
+    Element query("query", kAdmin);
+    for (const auto& entry : items) {
+        // With both a role and an affiliation a room refuses it.
+        Element item("item");
+        item.set("jid", std::string(entry.jid.view())).set("nick", std::string(entry.nick.view()));
+        item.set(kLists[type].attribute,
+                 textOf(isOfRoles ? nameOf(entry.role) : nameOf(entry.affiliation)));
+        query.add(std::move(item));
+    }
+    ask(info, "set", std::move(query), &XmppMultiUserChatManagerImpl::takeResult);
+}
+
+// ---- Ourselves
+
+void XmppMultiUserChatManagerImpl::changeNickname(Info& info, const std::string& nickname) {
+    if (!admits(info, "changeNickname")) return;
+    const Xmpp::Jid self = info.room.with(nickname);
+    if (self.resource().empty()) {
+        return fireError(
+            info.handle,
+            "XmppMultiUserChatManager::changeNickname with an invalid nickname: " + nickname);
+    }
+    mAccount.stream()->send(Element("presence").set("to", self.text()));
+}
+
+void XmppMultiUserChatManagerImpl::changeSubject(Info& info, const std::string& subject) {
+    if (!admits(info, "changeSubject")) return;
+    mAccount.stream()->send(messageTo(info).add(Element("subject").setText(subject)));
+}
+
+void XmppMultiUserChatManagerImpl::publishPresence(Info& info, XmppRoster::PresenceType type,
+                                                   const std::string& note) {
+    if (!admits(info, "publishPresence")) return;
+    Element presence = XmppAccount::presenceOf(type, note);
+    mAccount.stream()->send(std::move(presence.set("to", info.self().text())));
+}
+
+// ---- Configuration
+
+void XmppMultiUserChatManagerImpl::requestConfigurations(Info& info) {
+    if (isNamed(info, "requestConfigurations")) askConfiguration(info);
+}
+
+void XmppMultiUserChatManagerImpl::askConfiguration(const Info& info) {
+    ask(info, "get", Element("query", kOwner), &XmppMultiUserChatManagerImpl::takeConfiguration);
+}
+
+void XmppMultiUserChatManagerImpl::takeConfiguration(Info& info, const Element& answer) {
+    if (!errorCondition(answer).empty()) return takeResult(info, answer);
+    MultiUserChatConfigurationRequestedEvent event;
+    event.dataform =
+        XmppAccount::readDataForm(answer.child("query", kOwner).child("x", XmppAccount::kDataForm));
+    const auto& form = event.dataform;
+    event.configurations = {form.type, form.instructions, form.title, form.fields};
+    fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatConfigurationRequested",
+         &XmppMultiUserChatHandler::onMultiUserChatConfigurationRequested, event);
+}
+
+void XmppMultiUserChatManagerImpl::setConfigurations(Info& info,
+                                                     const XmppAccount::XmppDataForm& form) {
+    if (!isNamed(info, "setConfigurations")) return;
+    askOwner(info, "set", XmppAccount::submitDataForm(form),
+             &XmppMultiUserChatManagerImpl::takeResult);
+}
+
+void XmppMultiUserChatManagerImpl::destroyRoom(Info& info, const std::string& reason,
+                                               const std::string& alternate,
+                                               const std::string& password) {
+    if (!info.isNamed()) {
+        return fireError(info.handle,
+                         "XmppMultiUserChatManager::destroyRoom with an invalid handle: " +
+                             std::to_string(info.handle));
+    }
+    const Xmpp::Jid next = alternate.empty() ? Xmpp::Jid() : addressOf(alternate);
+    if (!alternate.empty() && !next) {
+        return fireError(
+            info.handle,
+            "XmppMultiUserChatManager::destroyRoom with invalid room name: " + alternate);
+    }
+    Element destroy("destroy");
+    destroy.set("jid", next.text());
+    if (!reason.empty()) destroy.add(Element("reason").setText(reason));
+    if (!password.empty()) destroy.add(Element("password").setText(password));
+    askOwner(info, "set", std::move(destroy), &XmppMultiUserChatManagerImpl::takeResult);
+}
+
+// ---- Invitations
+
+void XmppMultiUserChatManagerImpl::invite(Info& info, const std::string& address,
+                                          const std::string& reason) {
+    if (!admits(info, "invite")) return;
+    const Xmpp::Jid invitee(address);
+    if (!invitee) {
+        return fireError(info.handle,
+                         "XmppMultiUserChatManager::invite with invalid jid: " + address);
+    }
+    sendInvitation(info.room, "invite", invitee, reason);
+}
+
+void XmppMultiUserChatManagerImpl::sendInvitation(const Xmpp::Jid& room, const char* name,
+                                                  const Xmpp::Jid& to, const std::string& reason) {
+    Element content(name);
+    content.set("to", to.text());
+    if (!reason.empty()) content.add(Element("reason").setText(reason));
+    Element message("message");
+    message.set("to", room.text()).add(Element("x", kMucUser).add(std::move(content)));
+    mAccount.stream()->send(std::move(message));
+}
+
+void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
+    const Xmpp::Jid room = Xmpp::Jid(message.attribute("from"));
+    const Element& x = message.child("x", kMucUser);
+    const Element& invite = x.child("invite");
+    const Xmpp::Jid from(invite.attribute("from"));
+    const std::string& password = x.child("password").text();
+
+    const Info* info = find(room);
+    if (!info) {
+        const auto isPending = [](const auto& entry) {
+            return entry.second->invitation.has_value();
+        };
+        if (std::count_if(mRooms.begin(), mRooms.end(), isPending) >= kMaxInvitations) {
+            LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
+                   "Too many invitations wait for an answer: dropped that to " << room);
+            return;
+        }
+        Info& invited = add(mModule.newRoomHandle());
+        invited.room = room;
+        invited.invitation = {from, password};
+        tellCreated(invited, room.text());
+        info = &invited;
+    }
+    MultiUserChatInvitationReceivedEvent event;
+    event.room = room.local();
+    event.roomjid = room.text();
+    event.jid = from.text();
+    event.reason = invite.child("reason").text();
+    event.password = password;
+    Xmpp::stampEvent(
+        event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));
+    fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationReceived",
+         &XmppMultiUserChatHandler::onMultiUserChatInvitationReceived, event);
+}
+
+void XmppMultiUserChatManagerImpl::accept(Info& info, Entry entry) {
+    if (!info.invitation) {
+        return fireError(info.handle,
+                         "XmppMultiUserChatManager::accept with a non-invited handle: " +
+                             std::to_string(info.handle));
+    }
+    const XmppMultiUserChatHandle handle = info.handle;
+    entry.password = info.invitation->password;
+    if (!enter(info, "accept", entry)) return;
+    if (Info* const entered = find(handle)) {
+        entered->invitation.reset();
+        tellAddress(*entered);
+    }
+}
+
+void XmppMultiUserChatManagerImpl::decline(Info& info, const std::string& reason) {
+    if (info.invitation) {
+        sendInvitation(info.room, "decline", info.invitation->from, reason);
+        return info.invitation.reset();
+    }
+    fireError(info.handle, "XmppMultiUserChatManager::decline with a " +
+                               std::string(info.isNamed() ? "joined" : "non-invited") +
+                               " handle: " + std::to_string(info.handle));
+}
+
+// ---- What rooms there are
+
+void XmppMultiUserChatManagerImpl::getRoomList() {
+    whenServed(0, "getRoomList", [this] {
+        if (!mAccount.stream()) return;
+        Element iq("iq");
+        iq.set("type", "get").set("to", mService.text()).add(Element("query", Xmpp::kDiscoItems));
+        mAccount.stream()->ask(std::move(iq), [weak = weak_from_this()](const Element& answer) {
+            const auto self = weak.lock();
+            if (!self || !errorCondition(answer).empty()) return;
+            RoomListRetrievedEvent event;
+            for (const Element& item : answer.child("query", Xmpp::kDiscoItems).children()) {
+                event.rooms.push_back(
+                    {item.attribute("jid"), item.attribute("name"), item.attribute("node")});
+            }
+            self->fire(self->mAccount.handle(), "XmppMultiUserChatHandler::onRoomListRetrieved",
+                       &XmppMultiUserChatHandler::onRoomListRetrieved, event);
+        });
+    });
+}
+
+/// `then(engine, storage)` hears what the server keeps for all of the user's programs.
+void XmppMultiUserChatManagerImpl::withBookmarks(
+    std::function<void(XmppMultiUserChatManagerImpl&, const Element&)> then) {
+    if (!mAccount.stream()) return;
+    Element iq("iq");
+    iq.set("type", "get").add(Element("query", kPrivateXml).add(Element("storage", kBookmarks)));
+    mAccount.stream()->ask(std::move(iq), [weak = weak_from_this(), then](const Element& answer) {
+        const auto self = weak.lock();
+        const std::string condition = errorCondition(answer);
+        if (!self) return;
+        if (condition.empty() || condition == "item-not-found") {
+            return then(*self, answer.child("query", kPrivateXml).child("storage", kBookmarks));
+        }
+        LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT, "No bookmarks: " << condition);
+    });
+}
+
+void XmppMultiUserChatManagerImpl::getRoomBookmarks() {
+    whenServed(0, "getRoomBookmarks", [this] {
+        withBookmarks([](XmppMultiUserChatManagerImpl& self, const Element& storage) {
+            RoomBookmarksReceivedEvent event;
+            for (const Element& room : storage.children()) {
+                if (!room.is("conference")) continue;
+                const std::string& autojoin = room.attribute("autojoin");
+                event.bookmarks.push_back({room.attribute("name"), room.attribute("jid"),
+                                           room.child("nick").text(), room.child("password").text(),
+                                           autojoin == "true" || autojoin == "1"});
+            }
+            self.fire(self.mAccount.handle(), "XmppMultiUserChatHandler::onRoomBookmarksReceived",
+                      &XmppMultiUserChatHandler::onRoomBookmarksReceived, event);
+        });
+    });
+}
+
+void XmppMultiUserChatManagerImpl::setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks) {
+    whenServed(0, "setRoomBookmarks", [=, this] {
+        withBookmarks([bookmarks](XmppMultiUserChatManagerImpl& self, const Element& storage) {
+            Element next("storage", kBookmarks);
+            for (const Element& other : storage.children()) {
+                if (!other.is("conference")) next.add(other);  // pages of the web, for one
+            }
+            for (const RoomBookmark& bookmark : bookmarks) {
+                const auto text = [](const orv::string& value) {
+                    return std::string(value.view());
+                };
+                Element room("conference");
+                room.set("jid", text(bookmark.jid)).set("name", text(bookmark.name));
+                room.set("autojoin", bookmark.autojoin ? "true" : "false");
+                if (!bookmark.nickname.empty()) {
+                    room.add(Element("nick").setText(text(bookmark.nickname)));
+                }
+                if (!bookmark.password.empty()) {
+                    room.add(Element("password").setText(text(bookmark.password)));
+                }
+                next.add(std::move(room));
+            }
+            Element iq("iq");
+            iq.set("type", "set").add(Element("query", kPrivateXml).add(std::move(next)));
+            self.mAccount.stream()->ask(std::move(iq), [](const Element& answer) {
+                const std::string condition = errorCondition(answer);
+                if (condition.empty()) return;
+                LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
+                       "Bookmarks are not stored: " << condition);
+            });
+        });
+    });
+}
+
+}  // namespace Orvane::XmppMultiUserChat

@@ -1,0 +1,437 @@
+#include "XmppMultiUserChatManagerImpl.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "MessageContent.h"
+#include "XmppMultiUserChatManagerInterface.h"
+#include "base/Random.h"
+#include "xmpp/account/DataForm.h"
+#include "xmpp/account/Roster.h"
+#include "xmpp/stream/Namespaces.h"
+
+namespace Orvane::XmppMultiUserChat {
+namespace {
+
+using Xmpp::Element;
+using Stage = XmppMultiUserChatInfo::Stage;
+
+constexpr std::pair<const char*, XmppMultiUserChatErrorType> kErrors[] = {
+    {"not-authorized", XmppMultiUserChatError_NotAuthorized},
+    {"forbidden", XmppMultiUserChatError_Forbidden},
+    {"item-not-found", XmppMultiUserChatError_ItemNotFound},
+    {"not-allowed", XmppMultiUserChatError_NotAllowed},
+    {"not-acceptable", XmppMultiUserChatError_NotAcceptable},
+    {"registration-required", XmppMultiUserChatError_RegistrationRequired},
+    {"conflict", XmppMultiUserChatError_Conflict},
+    {"service-unavailable", XmppMultiUserChatError_ServiceUnavailable},
+    {"resource-constraint", XmppMultiUserChatError_ResourceConstraint}};
+
+XmppMultiUserChatErrorType errorTypeOf(const std::string& condition) {
+    for (const auto& [name, type] : kErrors) {
+        if (name == condition) return type;
+    }
+    return XmppMultiUserChatError_Other;
+}
+
+/// "message:20", "char:1000", "seconds:60" or "since:0" becomes what a room understands.
+Element historyRequest(const std::string& requester) {
+    const auto colon = requester.find(':');
+    if (colon == requester.npos) return Element("");
+    const std::string key = requester.substr(0, colon);
+    std::int64_t value = 0;
+    std::from_chars(requester.data() + colon + 1, requester.data() + requester.size(), value);
+    Element history("history");
+    if (key == "since") return history.set("since", Xmpp::toXmppDateTime(value));
+    if (key == "message") return history.set("maxstanzas", std::to_string(value));
+    if (key == "char") return history.set("maxchars", std::to_string(value));
+    if (key == "seconds") return history.set("seconds", std::to_string(value));
+    return Element("");
+}
+
+/// False when nothing has changed. A room that once told an address need not repeat it.
+bool update(XmppMultiUserChatParticipant& known, XmppMultiUserChatParticipant now) {
+    if (now.jid.empty()) now.jid = known.jid;
+    if (isSame(known, now)) return false;
+    known = std::move(now);
+    return true;
+}
+
+}  // namespace
+
+XmppMultiUserChatManagerImpl::XmppMultiUserChatManagerImpl(
+    XmppAccount::XmppAccountImpl& account, XmppMultiUserChatManagerInterface& module)
+    : XmppFeatureEngine(account, module), IsComposingManager(module.phone()) {}
+
+XmppMultiUserChatManagerImpl::~XmppMultiUserChatManagerImpl() {
+    mAccount.unregisterDiscoObserver(this);
+    endAll();
+}
+
+void XmppMultiUserChatManagerImpl::follow() {
+    XmppFeatureEngine::follow();
+    mAccount.registerDiscoObserver(this);
+}
+
+// ---- The connection
+
+void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
+    mUsesReceipts = account.settings().enableGroupChatDeliveryReceipts;
+    mUsesMarkers = account.settings().enableGroupChatReadReceipts;
+
+    mSubscriptions.clear();
+    const auto announce = [&](const char* feature) {
+        mSubscriptions.push_back(account.ownDiscoInfo().addFeature(feature));
+    };
+    for (const char* feature :
+         {kMuc, Xmpp::kChatStates, Xmpp::kDelay, Xmpp::XMLNS_STANZA_ID,
+          Xmpp::XMLNS_MESSAGE_CORRECTION, Xmpp::XMLNS_REACTIONS, Xmpp::XMLNS_MESSAGE_RETRACT}) {
+        announce(feature);
+    }
+    if (mUsesMarkers) announce(Xmpp::XMLNS_CHAT_MARKERS);
+    if (mUsesReceipts) announce(Xmpp::kReceipts);
+
+    Xmpp::Stream& stream = *account.stream();
+    mSubscriptions.push_back(
+        stream.onPresence(Xmpp::Stream::Order::Rooms,
+                          [this](const Element& presence) { return takePresence(presence); }));
+    mSubscriptions.push_back(
+        stream.onMessage(Xmpp::Stream::Order::Rooms,
+                         [this](const Element& message) { return takeMessage(message); }));
+}
+
+void XmppMultiUserChatManagerImpl::endAll() {
+    while (!mRooms.empty()) leave(mRooms.begin()->first, "");
+    mService = {};
+    for (const auto& [id, pending] : std::exchange(mPending, {})) {
+        fire(pending.room, "XmppMultiUserChatHandler::onSendMessageFailure",
+             &XmppMultiUserChatHandler::onSendMessageFailure,
+             SendMessageFailureEvent{pending.event.message});
+    }
+}
+
+void XmppMultiUserChatManagerImpl::onServiceDiscovered(const Xmpp::Jid& service,
+                                                       const Xmpp::DiscoInfo& info) {
+    if (mService || !info.has(kMuc) || !info.is("conference", "text")) return;
+    mService = service;
+    Element rule("item");
+    rule.set("type", "jid").set("value", service.bareText()).set("action", "allow");
+    mAccount.privacy().addPrivacyItem(std::move(rule));
+    tellService();
+}
+
+void XmppMultiUserChatManagerImpl::onServiceDiscoveryCompleted() {
+    if (!mService) tellService();
+}
+
+void XmppMultiUserChatManagerImpl::tellService() {
+    // A handler that brought this engine into being is not registered before the next turn.
+    mModule.post([weak = weak_from_this(), service = mService.bareText()] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->fire(self->mAccount.handle(), "XmppMultiUserChatHandler::onServiceAvailability",
+                   &XmppMultiUserChatHandler::onServiceAvailability,
+                   ServiceAvailabilityEvent{!service.empty(), service});
+    });
+}
+
+template <typename Work>
+void XmppMultiUserChatManagerImpl::whenDiscovered(Work work) {
+    mAccount.discovery().whenComplete([weak = weak_from_this(), work] {
+        if (const auto self = weak.lock()) work();
+    });
+}
+
+void XmppMultiUserChatManagerImpl::whenServed(XmppMultiUserChatHandle handle, const char* operation,
+                                              std::function<void()> work) {
+    whenDiscovered([=, this] {
+        if (mService) return work();
+        fireError(handle, "Skip " + std::string(operation) +
+                              "() since conference service is not available (perhaps wait for "
+                              "onServiceAvailability)");
+    });
+}
+
+// ---- Errors
+
+void XmppMultiUserChatManagerImpl::fireError(XmppMultiUserChatHandle room,
+                                             const std::string& text) {
+    if (!mModule.hasHandler(mAccount.handle())) {
+        return mAccount.fireError("XmppMultiUserChat: " + text);
+    }
+    fire(room, "XmppMultiUserChatHandler::onMultiUserChatError",
+         &XmppMultiUserChatHandler::onMultiUserChatError,
+         MultiUserChatErrorEvent{XmppMultiUserChatError_Other, text});
+}
+
+bool XmppMultiUserChatManagerImpl::admits(const Info& info, const std::string& operation,
+                                          const std::string& more) {
+    const char* problem = nullptr;
+    if (!info.isNamed()) {
+        problem = " not yet joined a room";
+    } else if (info.stage != Stage::Ready) {
+        problem = " room is not yet ready (perhaps wait for onMultiUserChatReady)";
+    }
+    if (problem) fireError(info.handle, "XmppMultiUserChatManager::" + operation + problem + more);
+    return !problem;
+}
+
+bool XmppMultiUserChatManagerImpl::isNamed(const Info& info, const std::string& operation) {
+    if (info.isNamed()) return true;
+    fireError(info.handle, "XmppMultiUserChatManager::" + operation + " not yet joined a room");
+    return false;
+}
+
+void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) {
+    const std::string condition = errorCondition(stanza);
+    const XmppMultiUserChatErrorType type = errorTypeOf(condition);
+    fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
+         &XmppMultiUserChatHandler::onMultiUserChatError,
+         MultiUserChatErrorEvent{type, stanza.child("error").child("text").text()});
+    if (type == XmppMultiUserChatError_ResourceConstraint && mAccount.isStreamManagementEnabled()) {
+        return;
+    }
+    // XEP-0045, 7.4: to a message, "not-acceptable" says that its sender is not in the room.
+    const bool isOut = !info.isInside() || (stanza.is("message") && condition == "not-acceptable");
+    constexpr const char* kHarmless[] = {"conflict", "not-acceptable", "not-allowed", "forbidden"};
+    if (!isOut && std::count(std::begin(kHarmless), std::end(kHarmless), condition)) return;
+    if (isOut) info.stage = Stage::Outside;
+    leave(info.handle, "");
+}
+
+// ---- Handles and rooms
+
+XmppMultiUserChatInfo* XmppMultiUserChatManagerImpl::find(XmppMultiUserChatHandle room) const {
+    const auto entry = mRooms.find(room);
+    return entry == mRooms.end() ? nullptr : entry->second.get();
+}
+
+XmppMultiUserChatInfo* XmppMultiUserChatManagerImpl::find(const Xmpp::Jid& room) const {
+    Info* found = nullptr;
+    for (const auto& [handle, info] : mRooms) {
+        if (!room || info->room != room) continue;
+        if (info->stage != Stage::Outside) return info.get();
+        if (!found) found = info.get();
+    }
+    return found;
+}
+
+XmppMultiUserChatInfo& XmppMultiUserChatManagerImpl::add(XmppMultiUserChatHandle handle) {
+    return *(mRooms[handle] = std::make_unique<Info>(handle, mReactor));
+}
+
+Xmpp::Jid XmppMultiUserChatManagerImpl::addressOf(const std::string& room) const {
+    if (room.find('@') != room.npos) return Xmpp::Jid(room).bare();
+    return mService ? Xmpp::Jid(room, mService.domain()) : Xmpp::Jid();
+}
+
+void XmppMultiUserChatManagerImpl::tellCreated(const Info& info, const std::string& room) {
+    fire(info.handle, "XmppMultiUserChatHandlerInternal::onCreateMultiUserChatResult",
+         &XmppMultiUserChatHandlerInternal::onCreateMultiUserChatResult,
+         XmppMultiUserChatCreatedResultEvent{info.handle, mAccount.handle(), room});
+}
+
+void XmppMultiUserChatManagerImpl::tellAddress(const Info& info) {
+    fire(info.handle, "XmppMultiUserChatHandler::onNewRoomHandle",
+         &XmppMultiUserChatHandler::onNewRoomHandle,
+         NewRoomEvent{mAccount.handle(), info.room.text()});
+}
+
+void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, const std::string& room) {
+    add(handle);
+    const auto name = [=, this] {
+        Info* const info = find(handle);
+        if (!info) return;
+        info->room = addressOf(room.empty() ? resip::Random::cryptoHex(16).c_str() : room);
+        if (!info->isNamed()) {
+            return fireError(handle,
+                             "XmppMultiUserChatManager::create with invalid room name: " + room);
+        }
+        tellCreated(*info, room);
+        tellAddress(*info);
+    };
+    // A name alone is one of the server's own rooms, and where these are may not be known yet.
+    room.find('@') == room.npos && !mService ? whenDiscovered(name) : name();
+}
+
+void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, bool isInstant) {
+    Info& info = add(handle);
+    info.config.isInstant = isInstant;
+    tellCreated(info, "");
+}
+
+// ---- In
+
+void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const RoomConfig& config,
+                                        const Entry& entry) {
+    whenServed(handle, "join", [=, this] {
+        Info* const info = find(handle);
+        if (!info) return;
+        if (!info->isNamed()) {
+            return fireError(handle, "XmppMultiUserChatManager::join with an invalid handle: " +
+                                         std::to_string(handle));
+        }
+        info->config = config;
+        enter(*info, "join", entry);
+    });
+}
+
+void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const std::string& room,
+                                        const Entry& entry) {
+    whenServed(handle, "join", [=, this] {
+        Info* const info = find(handle);
+        if (!info) return;
+        if (info->isNamed()) {
+            return fireError(handle, "XmppMultiUserChatManager::join with a joined handle: " +
+                                         std::to_string(handle));
+        }
+        const Xmpp::Jid address =
+            addressOf(room.empty() ? resip::Random::cryptoHex(16).c_str() : room);
+        if (!address) {
+            return fireError(handle, "XmppMultiUserChatManager::join with invalid room name: " +
+                                         room + "/" + entry.nickname);
+        }
+        if (find(address)) return refuse(*info, address.text());
+        info->room = address;
+        if (!enter(*info, "join", entry)) info->room = {};
+    });
+}
+
+/// For somebody who is in the room already. The second handle ends.
+void XmppMultiUserChatManagerImpl::refuse(const Info& info, const std::string& where) {
+    fireError(info.handle, "the current user is already in room: " + where);
+    leave(info.handle, "");
+}
+
+bool XmppMultiUserChatManagerImpl::enter(Info& info, const char* operation, const Entry& entry) {
+    const Xmpp::Jid self = info.room.with(entry.nickname);
+    if (self.resource().empty()) {
+        fireError(info.handle, "XmppMultiUserChatManager::" + std::string(operation) +
+                                   " (handle=" + std::to_string(info.handle) +
+                                   ") with an invalid nickname: " + entry.nickname);
+        return false;
+    }
+    if (info.stage != Stage::Outside) {
+        refuse(info, info.nickname);
+        return true;
+    }
+    if (find(info.room)->stage != Stage::Outside) {
+        refuse(info, info.room.text());
+        return true;
+    }
+    info.stage = Stage::Joining;
+    info.nickname = self.resource();
+    info.historyToAdd = entry.historyToAdd;
+    Element x("x", kMuc);
+    if (!entry.password.empty()) x.add(Element("password").setText(entry.password));
+    if (Element history = historyRequest(entry.historyRequester)) x.add(std::move(history));
+    mAccount.stream()->send(Element("presence").set("to", self.text()).add(std::move(x)));
+    return true;
+}
+
+void XmppMultiUserChatManagerImpl::configureNewRoom(Info& info) {
+    info.isNew = true;
+    Element x("x", XmppAccount::kDataForm);
+    if (!info.config.createIfNotExisting) {
+        askOwner(info, "set", x.set("type", "cancel"), {});
+    } else if (info.config.isInstant) {
+        askOwner(info, "set", x.set("type", "submit"), &XmppMultiUserChatManagerImpl::takeResult);
+    } else {
+        info.isConfiguring = true;
+        askConfiguration(info);
+    }
+}
+
+void XmppMultiUserChatManagerImpl::checkReady(Info& info) {
+    if (info.stage != Stage::Inside || !info.state.isReady) return;
+    info.stage = Stage::Ready;
+    fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatReady",
+         &XmppMultiUserChatHandler::onMultiUserChatReady,
+         MultiUserChatReadyEvent{info.features, info.room.local(), info.room.text(), info.isNew});
+    addHistory(info);
+}
+
+// ---- Out
+
+void XmppMultiUserChatManagerImpl::leave(XmppMultiUserChatHandle handle,
+                                         const std::string& reason) {
+    const auto entry = mRooms.find(handle);
+    if (entry == mRooms.end()) return;
+    const std::unique_ptr<Info> info = std::move(entry->second);
+    mRooms.erase(entry);
+    if (info->stage != Stage::Outside && mAccount.isConnected()) {
+        Element presence = XmppAccount::presenceOf(XmppRoster::PresenceType_Unavailable, reason);
+        mAccount.stream()->send(std::move(presence.set("to", info->self().text())));
+    }
+    if (!info->isNamed()) return;
+    fire(handle, "XmppMultiUserChatHandler::onLocalUserLeft",
+         &XmppMultiUserChatHandler::onLocalUserLeft, LocalUserLeftEvent{reason});
+}
+
+// ---- Who is there
+
+bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
+    const Xmpp::Jid from(presence.attribute("from"));
+    const std::string& type = presence.attribute("type");
+    Info* const info = find(from.bare());
+    if (!info || info->stage == Stage::Outside) return false;
+    if (type == "error") {
+        takeError(*info, presence);
+    } else if (type.empty() || type == "unavailable") {
+        const RoomPresence told = RoomPresence::read(presence);
+        if (told.has(RoomPresence::Self) || from.resource() == info->nickname) {
+            takeOwnPresence(*info, told);
+        } else if (!from.resource().empty()) {
+            takeOccupant(*info, from.resource(), told);
+        }
+    }
+    return true;
+}
+
+void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresence& presence) {
+    const bool isNicknameChange = presence.has(RoomPresence::NicknameChanged);
+    const bool isGone = presence.occupant.presence == XmppRoster::PresenceType_Unavailable;
+    if (info.stage == Stage::Joining && !isGone) info.stage = Stage::Inside;
+    info.nickname = presence.occupant.nickname;
+    if (presence.has(RoomPresence::RoomCreated)) configureNewRoom(info);
+    if (update(info.me, presence.occupant)) {
+        fire(info.handle, "XmppMultiUserChatHandler::onParticipantSelfUpdated",
+             &XmppMultiUserChatHandler::onParticipantSelfUpdated,
+             ParticipantSelfUpdatedEvent{presence.actor, presence.reason, info.me});
+    }
+    const auto& me = info.me;
+    if (me.isBanned || me.isKicked || me.isRemoved || (isGone && !isNicknameChange)) {
+        info.stage = Stage::Outside;
+        return leave(info.handle, presence.reason);
+    }
+    checkReady(info);
+    if (!info.isConfiguring) askInfo(info);
+}
+
+void XmppMultiUserChatManagerImpl::takeOccupant(Info& info, const std::string& nickname,
+                                                const RoomPresence& presence) {
+    const XmppMultiUserChatParticipant& occupant = presence.occupant;
+    const bool isGone = occupant.presence == XmppRoster::PresenceType_Unavailable;
+    const auto known = info.others.find(nickname);
+    if (known == info.others.end()) {
+        if (isGone || info.me.presence == XmppRoster::PresenceType_Unavailable) return;
+        if (info.others.empty() && info.isInside()) askInfo(info);
+        info.others[nickname] = occupant;
+        return fire(info.handle, "XmppMultiUserChatHandler::onParticipantAdded",
+                    &XmppMultiUserChatHandler::onParticipantAdded,
+                    ParticipantAddedEvent{nickname, occupant});
+    }
+    if (update(known->second, occupant)) {
+        fire(info.handle, "XmppMultiUserChatHandler::onParticipantUpdated",
+             &XmppMultiUserChatHandler::onParticipantUpdated,
+             ParticipantUpdatedEvent{nickname, presence.reason, known->second});
+    }
+    if (!isGone) return;
+    const ParticipantRemovedEvent event{nickname, known->second.jid, presence.reason};
+    info.others.erase(known);
+    info.typists.erase(nickname);
+    fire(info.handle, "XmppMultiUserChatHandler::onParticipantRemoved",
+         &XmppMultiUserChatHandler::onParticipantRemoved, event);
+}
+
+}  // namespace Orvane::XmppMultiUserChat

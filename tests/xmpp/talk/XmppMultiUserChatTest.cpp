@@ -1,0 +1,280 @@
+#include <orvane/XmppMultiUserChatStateManager.h>
+
+#include <algorithm>
+
+#include "xmpp/Ejabberd.h"
+#include "xmpp/TestXmppPhone.h"
+
+namespace Orvane {
+namespace {
+
+using namespace XmppMultiUserChat;
+using XmppMultiUserChatTest = WithProsody;
+
+/// Notes what it hears as short lines.
+class RoomPhone : public TestXmppPhone, public XmppMultiUserChatHandler {
+public:
+    RoomPhone(const char* user, int port) : TestXmppPhone(user, port) {
+        settings.publishInitialPresenceAsAvailable = true;
+        create();
+        rooms->setHandler(account, this);
+    }
+    ~RoomPhone() override { release(); }
+
+    /// Whether this comes; what came before it is forgotten.
+    bool hears(const std::string& line) {
+        auto found = heard.end();
+        const bool came = until([&] {
+            found = std::find(heard.begin(), heard.end(), line);
+            return found != heard.end();
+        });
+        if (came) {
+            heard.erase(heard.begin(), found + 1);
+        } else {
+            for (const auto& other : heard) ADD_FAILURE() << "instead of " << line << ": " << other;
+        }
+        return came;
+    }
+    void join(const char* nickname, const char* history = "",
+              const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd = {}) {
+        room = rooms->create(account, "kitchen");
+        rooms->join(room, {false, true}, nickname, "", history, historyToAdd);
+    }
+
+    XmppMultiUserChatManager* rooms = XmppMultiUserChatManager::getInterface(phone);
+    XmppMultiUserChatHandle room = 0;
+    std::vector<std::string> heard;
+    XmppAccount::XmppDataForm form;
+    MultiUserChatNewMessageEvent message;
+    std::vector<RoomBookmark> bookmarks;
+
+private:
+    template <typename... Texts>
+    void note(const Texts&... texts) {
+        std::ostringstream line;
+        (line << ... << texts);
+        heard.push_back(line.str());
+    }
+    void onMultiUserChatReady(XmppMultiUserChatHandle, const MultiUserChatReadyEvent& e) override {
+        note("ready: ", e.room, e.isNewRoom ? ", new" : "");
+    }
+    void onRoomListRetrieved(unsigned, const RoomListRetrievedEvent& e) override {
+        for (const auto& one : e.rooms) note("there is ", one.jid);
+    }
+    void onParticipantAdded(unsigned, const ParticipantAddedEvent& e) override {
+        note(e.nickname, " comes as ", e.state.affiliation);
+    }
+    void onParticipantRemoved(unsigned, const ParticipantRemovedEvent& e) override {
+        note(e.nickname, " goes");
+    }
+    void onParticipantSelfUpdated(unsigned, const ParticipantSelfUpdatedEvent& e) override {
+        if (e.state.isBanned) note("banned: ", e.reason);
+        if (e.state.isKicked) note("kicked: ", e.reason);
+    }
+    void onMultiUserChatSubjectChanged(unsigned,
+                                       const MultiUserChatSubjectChangedEvent& e) override {
+        note("subject: ", e.subject);
+    }
+    void onMultiUserChatNewMessage(unsigned, const MultiUserChatNewMessageEvent& e) override {
+        note(e.nickname, e.isDelayedDelivery ? " said " : " says ", e.plain);
+        message = e;
+    }
+    void onMultiUserChatNewReaction(unsigned, const MultiUserChatNewReactionEvent& e) override {
+        note(e.nickname, " finds ", e.target, ' ', e.reactions[0]);
+    }
+    void onMultiUserChatNewMessageRetraction(
+        unsigned, const MultiUserChatNewMessageRetractionEvent& e) override {
+        note(e.nickname, " takes back ", e.target);
+    }
+    void onSendMessageSuccess(unsigned,
+                              const XmppMultiUserChat::SendMessageSuccessEvent& e) override {
+        note("sent ", e.message);
+    }
+    void onSendMessageFailure(unsigned,
+                              const XmppMultiUserChat::SendMessageFailureEvent& e) override {
+        note("not sent ", e.message);
+    }
+    void onParticipantChatStateReceived(unsigned, const ParticipantChatStateEvent& e) override {
+        note(e.nickname, e.state == IsComposing::IsComposingState_Active ? " types" : " rests");
+    }
+    void onMultiUserChatInvitationReceived(unsigned muc,
+                                           const MultiUserChatInvitationReceivedEvent& e) override {
+        room = muc;
+        note("invited to ", e.room, ": ", e.reason);
+    }
+    void onMultiUserChatInvitationDeclined(unsigned,
+                                           const MultiUserChatInvitationDeclinedEvent& e) override {
+        note("declined: ", e.reason);
+    }
+    void onMultiUserChatError(unsigned, const MultiUserChatErrorEvent& e) override {
+        note("error ", e.type,
+             e.type == XmppMultiUserChatError_Other ? ": " + std::string(e.error) : "");
+    }
+    void onLocalUserLeft(unsigned, const LocalUserLeftEvent&) override { note("left"); }
+    void onMultiUserChatConfigurationRequested(
+        unsigned, const MultiUserChatConfigurationRequestedEvent& e) override {
+        form = e.dataform;
+        note("form");
+    }
+    void onMultiUserChatListRequested(unsigned, const MultiUserChatListRequestedEvent& e) override {
+        for (const auto& item : e.items) note("listed: ", item.jid);
+    }
+    void onRoomBookmarksReceived(unsigned, const RoomBookmarksReceivedEvent& e) override {
+        bookmarks.assign(e.bookmarks.begin(), e.bookmarks.end());
+        note("bookmarks");
+    }
+};
+
+void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
+    ASSERT_TRUE(alice.enable() && bob.enable());
+
+    // A new room waits for its configuration.
+    alice.join("Alice", "", {{"carol@example.test", "zero", "", 1'000'000'000, 0}});
+    ASSERT_TRUE(alice.hears("form"));
+    for (auto& field : alice.form.fields) {
+        if (field.name == orv::string("muc#roomconfig_roomname")) field.values = {"Our kitchen"};
+        if (field.name == orv::string("muc#roomconfig_persistentroom")) field.values = {"1"};
+        if (field.name == orv::string("muc#roomconfig_publicroom")) field.values = {"1"};
+    }
+    alice.rooms->setConfigurations(alice.room, alice.form);
+    ASSERT_TRUE(alice.hears("ready: kitchen, new"));
+    EXPECT_TRUE(alice.hears("Alice said zero"));  // and owners are believed
+    EXPECT_EQ(alice.message.jid.view(), "carol@example.test");
+    EXPECT_EQ(alice.message.timestamp, 1'000'000'000u);
+    alice.rooms->getRoomList(alice.account);
+    EXPECT_TRUE(alice.hears("there is kitchen@rooms.example.test"));
+    for (const char* text : {"one", "two", "three"}) {
+        const auto sent = alice.rooms->sendMessage(alice.room, text, "");
+        EXPECT_TRUE(alice.hears("sent " + std::to_string(sent)));
+        EXPECT_TRUE(alice.hears("Alice says " + std::string(text)));
+    }
+
+    // A guest who first takes somebody else's name.
+    alice.rooms->invite(alice.room, bob.address, "tea");
+    ASSERT_TRUE(bob.hears("invited to kitchen: tea"));
+    bob.rooms->accept(bob.room, "Alice", "", {});
+    EXPECT_TRUE(bob.hears("error 7") && bob.hears("left"));
+    bob.join("Bob", "message:2");
+    EXPECT_TRUE(bob.hears("Alice comes as 3"));
+    EXPECT_TRUE(bob.hears("Alice said two") && bob.hears("Alice said three"));
+    ASSERT_TRUE(bob.hears("ready: kitchen"));
+    ASSERT_TRUE(alice.hears("Bob comes as 0"));
+    bob.rooms->changeNickname(bob.room, "Alice");
+    EXPECT_TRUE(bob.hears("error 7"));
+
+    // Still in, he talks; a date and an author of his own making are not believed.
+    bob.rooms->setIsComposingMessage(bob.room, 60, 60);
+    EXPECT_TRUE(alice.hears("Bob types"));
+    bob.rooms->sendMessage(bob.room, "four", "<b>4</b>");
+    EXPECT_TRUE(alice.hears("Bob says four"));
+    EXPECT_EQ(alice.message.html.view(), "<b>4</b>");
+    const orv::string id = alice.message.messageId;
+    bob.accounts->send(
+        bob.account,
+        "<message type='groupchat' to='kitchen@rooms.example.test' id='1'>"
+        "<body>fired</body><delay xmlns='urn:xmpp:delay' from='boss@example.test' "
+        "stamp='2001-01-01T00:00:00Z'/><delay xmlns='urn:xmpp:delay' "
+        "from='kitchen@rooms.example.test' stamp='2001-01-01T00:00:00Z'/></message>");
+    EXPECT_TRUE(alice.hears("Bob says fired"));
+    EXPECT_EQ(alice.message.messageId.view(), "1@kitchen@rooms.example.test/Bob");
+    EXPECT_EQ(alice.message.jid.view(), bob.address);
+    alice.rooms->sendReaction(alice.room, id, {"good"});
+    EXPECT_TRUE(bob.hears("Alice finds " + std::string(id) + " good"));
+    bob.rooms->replaceMessage(bob.room, id, "five", "");
+    EXPECT_TRUE(alice.hears("Bob says five"));
+    EXPECT_EQ(alice.message.replaces.view(), id.view());
+    bob.rooms->sendMessageRetraction(bob.room, id);
+    EXPECT_TRUE(alice.hears("Bob takes back " + std::string(id)));
+    alice.rooms->changeSubject(alice.room, "Dinner");
+    EXPECT_TRUE(bob.hears("subject: Dinner"));
+
+    XmppMultiUserChatState state;
+    auto* const states = XmppMultiUserChatStateManager::getInterface(bob.rooms);
+    EXPECT_EQ(states->getState(bob.room, state), 0);
+    EXPECT_EQ(state.room.subject.view(), "Dinner");
+    ASSERT_EQ(state.participants.size(), 1u);
+    EXPECT_EQ(state.participants[0].nickname.view(), "Alice");
+    EXPECT_EQ(state.services.size(), 1u);
+
+    // Out, and out for good.
+    alice.rooms->kick(alice.room, "Bob", "noise");
+    EXPECT_TRUE(bob.hears("kicked: noise") && bob.hears("left"));
+    EXPECT_NE(states->getState(bob.room, state), 0);
+    EXPECT_TRUE(alice.hears("Bob goes"));
+    alice.rooms->invite(alice.room, bob.address, "sorry");
+    EXPECT_TRUE(bob.hears("invited to kitchen: sorry"));
+    bob.rooms->decline(bob.room, "no");
+    EXPECT_TRUE(alice.hears("declined: no"));
+    bob.rooms->leave(bob.room, "");
+    bob.join("Bob");
+    ASSERT_TRUE(alice.hears("Bob comes as 0"));
+    alice.rooms->ban(alice.room, "Bob", "more noise");
+    EXPECT_TRUE(bob.hears("banned: more noise") && bob.hears("left"));
+    bob.join("Bob");
+    EXPECT_TRUE(bob.hears("error 2") && bob.hears("left"));
+    alice.rooms->requestList(alice.room, XmppMultiUserChatListType_Ban);
+    EXPECT_TRUE(alice.hears("listed: " + bob.address));
+    alice.rooms->destroyRoom(alice.room, "", "", "");
+    EXPECT_TRUE(alice.hears("left"));
+}
+
+TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfProsody) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    XmppMultiUserChatStateManager::getInterface(bob.rooms);
+    liveInOneRoom(alice, bob);
+}
+
+TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
+    if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    Xmpp::Ejabberd server("  mod_muc: { host: \"rooms.example.test\" }\n");
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    XmppMultiUserChatStateManager::getInterface(bob.rooms);
+    liveInOneRoom(alice, bob);
+}
+
+TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    const auto storage = [] {
+        return Xmpp::Element("query", "jabber:iq:private")
+            .add(Xmpp::Element("storage", "storage:bookmarks")
+                     .add(Xmpp::Element("url").set("name", "News").set("url", "http://news.test")));
+    };
+    alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
+        account.stream()->send(
+            Xmpp::Element("iq").set("type", "set").set("id", "1").add(storage()));
+    });
+    const RoomBookmark kitchen{"Kitchen", "kitchen@rooms.example.test", "Alice", "key", true};
+    for (const auto& bookmarks : {orv::vector<RoomBookmark>{kitchen, kitchen}, {kitchen}}) {
+        alice.rooms->setRoomBookmarks(alice.account, bookmarks);
+        // Not in one breath: a server answers in order, and the new ones are written after an
+        // answer.
+        ASSERT_TRUE(alice.until([&] {
+            alice.rooms->getRoomBookmarks(alice.account);
+            return alice.hears("bookmarks") && alice.bookmarks.size() == bookmarks.size();
+        }));
+    }
+    EXPECT_EQ(alice.bookmarks[0].nickname.view(), "Alice");
+    EXPECT_EQ(alice.bookmarks[0].password.view(), "key");
+    EXPECT_TRUE(alice.bookmarks[0].autojoin);
+    std::string stored;
+    alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
+        account.stream()->ask(Xmpp::Element("iq").set("type", "get").add(storage()),
+                              [&](const Xmpp::Element& answer) { stored = answer.toXml(); });
+    });
+    ASSERT_TRUE(alice.until([&] {
+        bool isThere = false;
+        alice.onWorker([&](auto&) { isThere = !stored.empty(); });
+        return isThere;
+    }));
+    EXPECT_NE(stored.find("http://news.test"), stored.npos) << stored;
+}
+
+}  // namespace
+}  // namespace Orvane
