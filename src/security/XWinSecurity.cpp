@@ -23,6 +23,11 @@ XWinSecurity::XWinSecurity(const Data& folder, std::uint16_t sources, const Data
                            SecurityTypes::SSLType type)
     : Security(folder, ciphers, type), mSources(sources) {}
 
+const char* XWinSecurity::systemRoots() {
+    const char* const chosen = std::getenv(X509_get_default_cert_dir_env());
+    return chosen ? chosen : X509_get_default_cert_dir();
+}
+
 void XWinSecurity::lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly) {
     std::uint16_t sources = FromSystem;
     if (!folder.empty()) sources = folderOnly ? FromFolder : FromFolder | FromSystem;
@@ -41,9 +46,7 @@ void XWinSecurity::preload() {
     if (mSources & FromSystem) {
         LOG_AT(Info, Subsystem::RESIP, "Load certificates from system certificate store");
         // By hash, when a chain needs them: to read the whole bundle takes 30 ms.
-        const char* const chosen = std::getenv(X509_get_default_cert_dir_env());
-        X509_STORE_load_path(SSL_CTX_get_cert_store(getContext()),
-                             chosen ? chosen : X509_get_default_cert_dir());
+        X509_STORE_load_path(SSL_CTX_get_cert_store(getContext()), systemRoots());
         loadFolder(personalFolder(), false);
     }
 }

@@ -17,6 +17,9 @@ public:
     XWinSecurity(const Data& folder, std::uint16_t sources, const Data& ciphers,
                  SecurityTypes::SSLType type);
 
+    /// The folder with the roots that the distribution trusts, each by its hash.
+    static const char* systemRoots();
+
     /// Has `context` trust the roots of the system, of `folder`, or with `folderOnly` of that
     /// alone. Without a folder those of the system.
     static void lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly);

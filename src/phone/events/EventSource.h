@@ -105,24 +105,29 @@ public:
     }
 
 protected:
-    template <typename Member, typename First, typename Event>
-    void fireEvent(const char* name, Member member, Handle handle, const First& first,
-                   const Event& event) {
+    template <typename Member, typename... Args>
+    void fireEvent(const char* name, Member member, Handle handle, const Args&... args) {
         if (mCallbackFifo->isShutDown()) return;
         onFireEvent(handle, name);
         for (const auto& weak : std::vector(mSharedObservers.begin(), mSharedObservers.end())) {
-            if (const auto observer = weak.lock()) deliver(observer.get(), member, first, event);
+            if (const auto observer = weak.lock()) deliver(observer.get(), member, args...);
         }
         // Copies: whoever is called may add or remove others. One that has left is not called.
         for (Handler* observer : std::vector(mObservers.begin(), mObservers.end())) {
-            if (mObservers.contains(observer)) deliver(observer, member, first, event);
+            if (mObservers.contains(observer)) deliver(observer, member, args...);
         }
         for (Handler* observer : getObservers(handle)) {
-            if (hasObserver(handle, observer)) deliver(observer, member, first, event);
+            if (hasObserver(handle, observer)) deliver(observer, member, args...);
         }
         if (const auto entry = mHandlers.find(handle); entry != mHandlers.end()) {
-            deliver(entry->second, member, first, event);
+            deliver(entry->second, member, args...);
         }
+    }
+
+    /// Worker only. Whether the application listens.
+    bool hasHandler(Handle handle) const {
+        const auto entry = mHandlers.find(handle);
+        return entry != mHandlers.end() && isCallableHandler(entry->second);
     }
 
     /// At the start of every firing.

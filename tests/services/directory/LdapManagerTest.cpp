@@ -1,0 +1,327 @@
+#include <orvane/LdapManager.h>
+#include <orvane/Phone.h>
+
+#include "Slapd.h"
+#include "base/Clock.h"
+#include "services/directory/LdapServer.h"
+
+namespace Orvane::OpenLdap {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(LdapServer, Addresses) {
+    struct Case {
+        const char* url;
+        LdapEncryption wish;
+        const char* host;  ///< "": no address
+        int port;
+        LdapEncryption encryption;
+    };
+    constexpr auto None = LdapEncryption_None, Tls = LdapEncryption_TLS,
+                   StartTls = LdapEncryption_StartTLS;
+    for (const Case& c : std::initializer_list<Case>{
+             {"dir", None, "dir", 389, None},
+             {"dir", Tls, "dir", 636, Tls},
+             {"ldap://dir/o=x", StartTls, "dir", 389, StartTls},
+             {"ldap://dir:390/o=x:1", StartTls, "dir", 390, StartTls},
+             {"LDAPS://dir", None, "dir", 636, Tls},
+             {"ldaps://dir:700", StartTls, "dir", 700, Tls},
+             {"[2001:db8::1]", None, "2001:db8::1", 389, None},
+             {"ldap://[::1]:390", None, "::1", 390, None},
+             {"2001:db8::1", None, "2001:db8::1", 389, None},
+             {"", None, "", 0, None},
+             {"dir:", None, "", 0, None},
+             {"dir:0", None, "", 0, None},
+             {"dir:65536", None, "", 0, None},
+             {"dir:389x", None, "", 0, None},
+             {"[::1", None, "", 0, None},
+             {"dir other", None, "", 0, None},
+         }) {
+        const auto server = LdapServer::parse(c.url, c.wish);
+        ASSERT_EQ(server.has_value(), *c.host != '\0') << c.url;
+        if (!server) continue;
+        EXPECT_EQ(server->host, c.host) << c.url;
+        EXPECT_EQ(server->port, c.port) << c.url;
+        EXPECT_EQ(server->encryption, c.encryption) << c.url;
+    }
+}
+
+constexpr const char* kPeople = "ou=people,dc=example,dc=org";
+
+/// An application with one client.
+class Application final : public LdapHandler {
+public:
+    explicit Application(int port, LdapEncryption encryption = LdapEncryption_None) {
+        settings.serverUrl = "127.0.0.1:" + std::to_string(port);
+        settings.encryption = encryption;
+        LdapDataMap attributes;
+        attributes.displayName = "CN";
+        attributes.workPhone = attributes.mobilePhone = "telephonenumber";
+        attributes.note = "description";
+        directory->setDataMap(client, attributes);
+        directory->setHandler(client, this);
+        directory->setHandler(mMark, this);
+    }
+    ~Application() override { release(); }
+    void release() {
+        if (phone) Phone::release(std::exchange(phone, nullptr));
+    }
+
+    using News = std::vector<std::string>;
+
+    /// What happened since the last time, once the calls until now are done.
+    News news() {
+        directory->search(mMark, "", "", LdapSearchScope_Base, 0, 0, false);
+        mIsDone = false;
+        const auto end = resip::Clock::monoMs() + 20'000;
+        while (!mIsDone && resip::Clock::monoMs() < end) directory->process(20);
+        EXPECT_TRUE(mIsDone);
+        return std::exchange(mNews, {});
+    }
+    News connect() {
+        directory->applySettings(client, settings);
+        directory->connect(client);
+        return news();
+    }
+    News search(const char* filter, int maxEntries = 0, const char* base = kPeople) {
+        directory->search(client, filter, base, LdapSearchScope_Subtree, 10, maxEntries, false);
+        return news();
+    }
+    News searchPaged(const char* filter, int pageSize, int maxEntries = 0) {
+        directory->searchPaged(client, filter, kPeople, LdapSearchScope_Subtree, 10, pageSize,
+                               maxEntries, false);
+        return news();
+    }
+
+    Phone* phone = Phone::create();
+    LdapManager* const directory = LdapManager::getInterface(phone);
+    const LdapClientHandle client = directory->createClient();
+    LdapClientSettings settings;
+    orv::vector<LdapDataMap> people;  ///< of the last search or page
+
+private:
+    int onStateChanged(LdapClientHandle, const OnStateChangedEvent& event) override {
+        mNews.push_back("state " + std::to_string(event.state));
+        return 0;
+    }
+    int onError(LdapClientHandle handle, const ErrorEvent& event) override {
+        if (handle == mMark) {
+            mIsDone = true;
+        } else {
+            mNews.push_back("error " + std::to_string(event.errorType) + " " +
+                            std::string(event.errorText));
+        }
+        return 0;
+    }
+    int onSearchCompleted(LdapClientHandle, const LdapDataEvent& event) override {
+        people = event.entries;
+        mNews.push_back("found " + std::to_string(people.size()));
+        return 0;
+    }
+    int onSearchPageReceived(LdapClientHandle, const LdapDataPageEvent& event) override {
+        people = event.entries;
+        mNews.push_back("page " + std::to_string(event.pageIndex) + " of " +
+                        std::to_string(people.size()) + (event.isLastPage ? " last" : ""));
+        return 0;
+    }
+
+    const LdapClientHandle mMark = directory->createClient();  ///< never connected
+    bool mIsDone = false;
+    News mNews;
+};
+
+class Directory : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!Slapd::isInstalled()) GTEST_SKIP() << "needs slapd";
+    }
+};
+
+/// Roots that this process trusts.
+class Trusted {
+public:
+    explicit Trusted(const resip::TestAuthority& authority) {
+        std::filesystem::create_directories(mFolder);
+        std::ofstream(mFolder / "root.pem") << authority.rootPem();
+        ::setenv("SSL_CERT_DIR", mFolder.c_str(), 1);
+    }
+    ~Trusted() { std::filesystem::remove_all(mFolder); }
+
+private:
+    const std::filesystem::path mFolder =
+        std::filesystem::temp_directory_path() / ("roots-" + std::to_string(::getpid()));
+};
+
+TEST_F(Directory, LogsInToWhoeverProvesItsNameAlone) {
+    const resip::TestAuthority ours, theirs;
+    const Trusted trusted(ours);
+    ::setenv("LDAPTLS_REQCERT", "never", 1);  // as somebody may have it for other programs
+    struct Case {
+        resip::TestAuthority::Pair certificate;
+        bool isGood;
+    };
+    for (const Case& c : {Case{ours.issue({"IP:127.0.0.1"}), true},
+                          Case{ours.issue({"DNS:other.example.org"}), false},
+                          Case{theirs.issue({"IP:127.0.0.1"}), false}}) {
+        const Slapd server({.certificate = c.certificate});
+        for (const auto encryption : {LdapEncryption_TLS, LdapEncryption_StartTLS}) {
+            Application app(encryption == LdapEncryption_TLS ? server.tlsPort : server.port,
+                            encryption);
+            app.settings.userName = Slapd::kAdministrator;
+            app.settings.password = "secret";
+            if (!c.isGood) {
+                EXPECT_THAT(app.connect(),
+                            ElementsAre(AllOf(HasSubstr("error 1"), HasSubstr("certificate"))));
+                continue;
+            }
+            EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
+            EXPECT_THAT(app.search("(cn=ann 1)"), ElementsAre("found 1", "error 0 Success"));
+            app.settings.password = "wrong";
+            EXPECT_THAT(app.connect(), ElementsAre("state 0", "state 1",
+                                                   "error 1 Invalid credentials", "state 0"));
+        }
+    }
+}
+
+TEST_F(Directory, FindsPeopleWithinTheServersLimits) {
+    struct Case {
+        const char* limit;
+        Application::News whole, paged;  ///< pages of 300
+    };
+    const Application::News all{"found 1200", "error 0 Success"};
+    const Application::News pages{"page 0 of 300", "page 1 of 300", "page 2 of 300",
+                                  "page 3 of 300 last"};
+    for (const Case& c : {
+             Case{"sizelimit unlimited", all, pages},
+             Case{"sizelimit size.soft=500 size.hard=500 size.pr=noEstimate size.prtotal=unlimited",
+                  all, pages},
+             Case{"sizelimit size.soft=500 size.hard=500",
+                  {"error 2 Size limit exceeded", "found 500", "error 0 Success"},
+                  {"page 0 of 300", "page 1 of 200 last", "error 2 Size limit exceeded"}},
+             Case{"sizelimit size.soft=500 size.hard=500 size.pr=100",
+                  {"error 2 Administrative limit exceeded", "error 3 No Results"},
+                  {"error 2 Administrative limit exceeded"}},
+         }) {
+        const Slapd server({.people = 1200, .options = c.limit});
+        Application app(server.port);
+        EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
+        EXPECT_EQ(app.search("(cn=ann*)"), c.whole) << c.limit;
+        EXPECT_EQ(app.searchPaged("(cn=ann*)", 300), c.paged) << c.limit;
+    }
+}
+
+TEST_F(Directory, AnswersWhatWasAskedFor) {
+    const auto person = [](const char* uid, const std::string& more) {
+        return "dn: uid=" + std::string(uid) +
+               ",ou=people,dc=example,dc=org\nobjectClass: inetOrgPerson\nuid: " + uid +
+               "\ncn: Bob\nsn: Smith\n" + more + "\n\n";
+    };
+    const Slapd server(
+        {.people = 5,
+         .entries = person("values", "description: a\ndescription: b\ndescription: c") +
+                    person("long", "description: " + std::string(1021, 'x')) +
+                    person("longer", "description: " + std::string(1022, 'x'))});
+    Application app(server.port);
+    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("error 2 Not Connected"));
+    app.connect();
+
+    app.search("(uid=1)");
+    EXPECT_EQ(app.people[0].displayName, "Ann 1");
+    EXPECT_EQ(app.people[0].workPhone, "+1 555 1");
+    EXPECT_EQ(app.people[0].mobilePhone, "+1 555 1");
+    EXPECT_EQ(app.people[0].email, "");
+    app.search("(uid=values)");
+    EXPECT_EQ(app.people[0].note, "a|b|c");
+    app.search("(uid=long)");
+    EXPECT_EQ(app.people[0].note, std::string(1021, 'x'));
+    app.search("(uid=longer)");
+    EXPECT_EQ(app.people[0].note, "");
+
+    EXPECT_THAT(app.search("(cn=ann*)", 2), ElementsAre("found 2", "error 0 Success"));
+    EXPECT_THAT(app.searchPaged("(cn=ann*)", 2, 3), ElementsAre("page 0 of 2", "page 1 of 1 last"));
+    EXPECT_THAT(app.search("(cn=nobody)"), ElementsAre("error 3 No Results"));
+    EXPECT_THAT(app.searchPaged("(cn=nobody)", 0), ElementsAre("page 0 of 0 last"));
+    EXPECT_THAT(app.search("(cn=ann*)", 0, "ou=nobody,dc=example,dc=org"),
+                ElementsAre("error 3 No such objects", "error 3 No Results"));
+    EXPECT_THAT(app.search("(cn=ann"),
+                ElementsAre("error 2 Bad search filter", "error 3 No Results"));
+    app.directory->setDataMap(app.client, {});
+    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+    EXPECT_EQ(app.people[0].displayName, "");
+}
+
+TEST_F(Directory, OutlivesItsServer) {
+    const resip::TestAuthority authority;
+    const Trusted trusted(authority);
+    Slapd server({.certificate = authority.issue({"IP:127.0.0.1"})});
+    Application app(server.tlsPort, LdapEncryption_TLS);
+    app.connect();
+    server.stop();
+    server.start();
+    EXPECT_THAT(app.search("(uid=1)"),
+                ElementsAre(HasSubstr("error 2"), "error 3 No Results", "state 0"));
+    EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
+    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+    server.stop();
+    EXPECT_THAT(app.connect(), ElementsAre("state 0", HasSubstr("error 1 Can't contact")));
+}
+
+/// A port that takes connections and says nothing.
+class Silence {
+public:
+    Silence() {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        ::bind(mSocket, reinterpret_cast<sockaddr*>(&address), sizeof address);
+        ::listen(mSocket, 10);
+    }
+    ~Silence() { ::close(mSocket); }
+    /// Somebody has come.
+    void await() const { ::close(::accept(mSocket, nullptr, nullptr)); }
+
+    const int port = resip::freePort();
+
+private:
+    const int mSocket = ::socket(AF_INET, SOCK_STREAM, 0);
+};
+
+TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
+    const Silence silence;
+    for (const auto encryption :
+         {LdapEncryption_None, LdapEncryption_TLS, LdapEncryption_StartTLS}) {
+        Application app(silence.port, encryption);
+        app.settings.connectionTimeout = 1;
+        EXPECT_THAT(app.connect(), Contains("error 1 The server did not answer within 1 seconds"));
+    }
+
+    const std::string referral =
+        "dn: ou=elsewhere,ou=people,dc=example,dc=org\nobjectClass: referral\nobjectClass: "
+        "extensibleObject\nou: elsewhere\nref: ldaps://127.0.0.1:" +
+        std::to_string(silence.port) + "/dc=example,dc=org\n\n";
+    const Slapd server({.entries = referral});
+    Application app(server.port);
+    app.connect();
+    app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
+    EXPECT_THAT(app.news(), ElementsAre("error 2 Timed out", "error 3 No Results", "state 0"));
+    app.settings.chaseReferrals = false;
+    app.connect();
+    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+
+    // The phone ends at once, whatever a directory is waiting for.
+    app.settings.chaseReferrals = true;
+    app.connect();
+    app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 0, 0, false);
+    ::usleep(300'000);
+    const auto start = resip::Clock::monoMs();
+    app.release();
+    EXPECT_LT(resip::Clock::monoMs() - start, 2000u);
+}
+
+}  // namespace
+}  // namespace Orvane::OpenLdap
