@@ -43,7 +43,6 @@
 #include <orvane/XmppAgentManager.h>
 #include <orvane/XmppFileTransferManager.h>
 #include <orvane/XmppFileTransferStateManager.h>
-#include <orvane/XmppIMCommandManager.h>
 #include <orvane/XmppPushManager.h>
 #include <orvane/XmppRosterStateManager.h>
 
@@ -90,10 +89,6 @@ XmppFileTransfer::XmppFileTransferManager* XmppFileTransfer::XmppFileTransferMan
 
 XmppFileTransfer::XmppFileTransferStateManager*
 XmppFileTransfer::XmppFileTransferStateManager::getInterface(XmppFileTransferManager*) {
-    return nullptr;
-}
-
-XmppIMCommand::XmppIMCommandManager* XmppIMCommand::XmppIMCommandManager::getInterface(Phone*) {
     return nullptr;
 }
 

@@ -14,9 +14,7 @@ RemoteSyncXmppHelper* RemoteSyncXmppHelper::getInterface(Phone* phone) {
 
 RemoteSyncXmppHelperInterface::RemoteSyncXmppHelperInterface(PhoneInterface* phone)
     : mAccounts(*XmppAccount::XmppAccountInterface::of(phone)) {
-    XmppChat::XmppChatManagerInterface::get(phone, "XmppChatManagerInterface")
-        ->events()
-        .addSdkObserver(this);
+    XmppChat::XmppChatManagerInterface::from(phone)->events().addSdkObserver(this);
 }
 
 void RemoteSyncXmppHelperInterface::Release() {

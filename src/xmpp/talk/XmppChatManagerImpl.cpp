@@ -194,7 +194,9 @@ bool XmppChatManagerImpl::takeMessage(const Element& message) {
     if (!message.child("thread").text().empty()) chat->thread = message.child("thread").text();
     takeEvents(*chat, message);
     // An instruction between applications is no chat message.
-    if (!XmppAccount::OrvXepIMCommand::read(message)) {
+    if (auto command = XmppAccount::OrvXepIMCommand::read(message)) {
+        takeCommand(*chat, message, command->type, std::move(command->payload));
+    } else {
         takeReceipts(*chat, message);
         takeContent(*chat, message);
     }
@@ -364,6 +366,18 @@ void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
     if (mIsLegacy && chat.wantedEvents.erase("delivered")) sendEvent(chat, "delivered", id);
 }
 
+void XmppChatManagerImpl::takeCommand(const XmppChatInfo& chat, const Element& message, int type,
+                                      std::string payload) {
+    XmppIMCommand::ChatIMCommandReceivedEvent event;
+    event.from = Xmpp::Jid(message.attribute("from")).bareText();
+    event.type = type;
+    event.payload = payload.empty() ? Xmpp::readHtml(message) : std::move(payload);
+    stamp(event, message);
+    mModule.commands().fire(mAccount.handle(), "XmppChatIMCommandHandler::onChatIMCommandReceived",
+                            &XmppIMCommand::XmppChatIMCommandHandler::onChatIMCommandReceived,
+                            chat.handle, event);
+}
+
 // ---- What goes
 
 Element XmppChatManagerImpl::messageTo(const XmppChatInfo& chat) const {
@@ -469,6 +483,23 @@ void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHand
     Element message = messageTo(chat);
     message.add(Xmpp::retractionOf(target)).add(Xmpp::storeOffline());
     sendContent(chat, std::move(message), event);
+}
+
+void XmppChatManagerImpl::sendIMCommand(XmppChatInfo& chat, XmppChatMessageHandle command, int type,
+                                        const std::string& payload, const std::string& html) {
+    if (!isValid(chat)) return;
+    Element message = messageTo(chat);
+    message.set("id", Xmpp::Stream::newId());
+    message.add(XmppAccount::OrvXepIMCommand{type, payload}.write());
+    if (auto element = html.empty() ? std::nullopt : Xmpp::writeHtml(html)) {
+        message.add(std::move(*element));
+    } else if (!html.empty()) {
+        fireError(chat.handle, "invalid xhtml content: " + html);
+    }
+    mAccount.stream()->send(std::move(message));
+    mModule.commands().fire(mAccount.handle(), "XmppChatIMCommandHandler::onChatIMCommandSent",
+                            &XmppIMCommand::XmppChatIMCommandHandler::onChatIMCommandSent,
+                            chat.handle, XmppIMCommand::ChatIMCommandSentEvent{command});
 }
 
 // ---- What the peer is told of his messages

@@ -39,6 +39,8 @@ public:
                       const std::vector<std::string>& reactions);
     void sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle message,
                         const std::string& target);
+    void sendIMCommand(XmppChatInfo& chat, XmppChatMessageHandle command, int type,
+                       const std::string& payload, const std::string& html);
 
     void notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message);
     void notifyDisplayed(XmppChatInfo& chat, XmppChatMessageHandle message);
@@ -74,6 +76,8 @@ private:
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeContent(XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeCommand(const XmppChatInfo& chat, const Xmpp::Element& message, int type,
+                     std::string payload);
 
     Xmpp::Element messageTo(const XmppChatInfo& chat) const;
     void sendContent(XmppChatInfo& chat, Xmpp::Element message, NewMessageEvent event);

@@ -12,13 +12,14 @@ std::string text(const orv::string& value) {
 }  // namespace
 
 XmppChatManager* XmppChatManager::getInterface(Phone* phone) {
-    return XmppChatManagerInterface::get(phone, "XmppChatManagerInterface");
+    return XmppChatManagerInterface::from(phone);
 }
 
 XmppChatManagerInterface::XmppChatManagerInterface(PhoneInterface* phone,
                                                    XmppAccount::XmppAccountInterface* accounts)
     : XmppFeatureModule(phone, accounts, {"XmppChatManager", "XmppChatManagerInterface", "chat"},
-                        LogSubsystem::XMPP_CHAT) {}
+                        LogSubsystem::XMPP_CHAT),
+      mCommands(*accounts, LogSubsystem::XMPP_CHAT) {}
 
 XmppChatHandle XmppChatManagerInterface::newChatHandle() {
     static std::atomic<XmppChatHandle> next{1};
@@ -148,6 +149,26 @@ XmppChatMessageHandle XmppChatManagerInterface::sendMessageRetraction(XmppChatHa
                                                                       const orv::string& target) {
     return withMessage(chat, "sendMessageRetraction", [=](auto& engine, auto& info, auto message) {
         engine.sendRetraction(info, message, text(target));
+    });
+}
+
+// ---- Commands
+
+int XmppChatManagerInterface::setHandler(XmppAccountHandle account,
+                                         XmppIMCommand::XmppChatIMCommandHandler* handler) {
+    return mCommands.set(account, handler, [=, this] {
+        if (engines().contains(account)) return true;
+        accounts().fireError("XmppChatManager::setHandler with invalid account handle: " +
+                             std::to_string(account));
+        return false;
+    });
+}
+
+XmppChatMessageHandle XmppChatManagerInterface::sendIMCommand(XmppChatHandle chat, int type,
+                                                              const orv::string& payload,
+                                                              const orv::string& htmlText) {
+    return withMessage(chat, "sendIMCommand", [=](auto& engine, auto& info, auto command) {
+        engine.sendIMCommand(info, command, type, text(payload), text(htmlText));
     });
 }
 

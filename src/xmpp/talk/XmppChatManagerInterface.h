@@ -3,6 +3,7 @@
 #include <orvane/XmppChatManager.h>
 
 #include "XmppChatManagerImpl.h"
+#include "XmppIMCommandHandlers.h"
 
 namespace Orvane {
 namespace RemoteSync {
@@ -22,15 +23,30 @@ class XmppChatManagerInterface final
     : public XmppAccount::XmppFeatureModule<XmppChatManagerInterface, XmppChatManagerImpl,
                                             XmppChatHandler, XmppChatManagerBase> {
 public:
-    XmppChatManagerInterface(PhoneInterface* phone, XmppAccount::XmppAccountInterface* accounts);
+    using Commands = XmppIMCommand::XmppIMCommandHandlers<XmppIMCommand::XmppChatIMCommandHandler>;
 
-    // ---- For the engines. Unique in the process.
+    XmppChatManagerInterface(PhoneInterface* phone, XmppAccount::XmppAccountInterface* accounts);
+    /// The module itself.
+    static XmppChatManagerInterface* from(Phone* phone) {
+        return get(phone, "XmppChatManagerInterface");
+    }
+
+    // ---- For XmppIMCommandManager
+
+    int setHandler(XmppAccountHandle account, XmppIMCommand::XmppChatIMCommandHandler* handler);
+    XmppChatMessageHandle sendIMCommand(XmppChatHandle chat, int type, const orv::string& payload,
+                                        const orv::string& htmlText);
+
+    // ---- For the engines. Handles are unique in the process.
+
+    Commands& commands() { return mCommands; }
 
     static XmppChatHandle newChatHandle();
     static XmppChatMessageHandle newMessageHandle();
 
     // ---- XmppChatManager
 
+    using XmppFeatureModule::setHandler;
     XmppChatHandle createChat(XmppAccountHandle account) override;
     int addParticipant(XmppChatHandle chat, const orv::string& participantAddress) override;
     int start(XmppChatHandle chat) override;
@@ -80,6 +96,8 @@ private:
     template <typename Work>
     XmppChatMessageHandle withMessage(XmppChatHandle chat, const char* operation, Work work);
     RemoteSync::RemoteSyncXmppHelper& sync() const;
+
+    Commands mCommands;
 };
 
 }  // namespace XmppChat

@@ -23,7 +23,7 @@ XmppMultiUserChatManager* XmppMultiUserChatManager::getInterface(Phone* phone) {
 
 XmppMultiUserChatManagerInternal* XmppMultiUserChatManagerInternal::getInternalInterface(
     Phone* phone) {
-    return XmppMultiUserChatManagerInterface::get(phone, "XmppMultiUserChatManagerInterface");
+    return XmppMultiUserChatManagerInterface::from(phone);
 }
 
 XmppMultiUserChatStateManager* XmppMultiUserChatStateManager::getInterface(

@@ -19,6 +19,10 @@ public:
 
     XmppMultiUserChatManagerInterface(PhoneInterface* phone,
                                       XmppAccount::XmppAccountInterface* accounts);
+    /// The module itself.
+    static XmppMultiUserChatManagerInterface* from(Phone* phone) {
+        return get(phone, "XmppMultiUserChatManagerInterface");
+    }
 
     // ---- For other modules. See EventHandler.
 

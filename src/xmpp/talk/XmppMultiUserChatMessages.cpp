@@ -125,7 +125,8 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
         event.payload = command->payload;
         Xmpp::stampEvent(event, origin.sent);
         return mModule.commands().fire(
-            mAccount.handle(), "onMultiUserChatIMCommandReceived",
+            mAccount.handle(),
+            "XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandReceived",
             &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandReceived,
             info.handle, event);
     }
@@ -312,7 +313,7 @@ void XmppMultiUserChatManagerImpl::sendIMCommand(Info& info, XmppMultiUserChatMe
     message.add(XmppAccount::OrvXepIMCommand{type, payload}.write());
     mAccount.stream()->send(std::move(message));
     mModule.commands().fire(
-        mAccount.handle(), "onMultiUserChatIMCommandSent",
+        mAccount.handle(), "XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent",
         &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent,
         info.handle, XmppIMCommand::MultiUserChatIMCommandSentEvent{command});
 }

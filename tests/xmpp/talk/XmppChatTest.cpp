@@ -1,4 +1,5 @@
 #include <orvane/XmppChatManager.h>
+#include <orvane/XmppIMCommandManager.h>
 
 #include "xmpp/TestXmppPhone.h"
 
@@ -8,18 +9,24 @@ namespace {
 using namespace XmppChat;
 using XmppChatTest = WithProsody;
 
-class ChatPhone : public TestXmppPhone, public XmppChatHandler {
+class ChatPhone : public TestXmppPhone,
+                  public XmppChatHandler,
+                  public XmppIMCommand::XmppChatIMCommandHandler {
 public:
     ChatPhone(const char* user, int port, bool isLegacy) : TestXmppPhone(user, port) {
         settings.publishInitialPresenceAsAvailable = true;
         settings.legacyChatXepSupport = isLegacy;
         create();
         chats->setHandler(account, this);
+        commands->setHandler(account, static_cast<XmppChatIMCommandHandler*>(this));
     }
     ~ChatPhone() override { release(); }
 
     XmppChatManager* chats = XmppChatManager::getInterface(phone);
+    XmppIMCommand::XmppIMCommandManager* commands =
+        XmppIMCommand::XmppIMCommandManager::getInterface(phone);
     XmppChatHandle chat = 0;
+    std::vector<XmppIMCommand::ChatIMCommandReceivedEvent> commanded;
     std::vector<NewMessageEvent> messages;
     std::vector<NewReactionEvent> reactions;
     std::vector<unsigned int> sent, delivered;
@@ -59,6 +66,11 @@ private:
     }
     int onIsComposingMessage(XmppChatHandle, const IsComposingMessageEvent& event) override {
         typing.push_back(event.state);
+        return 0;
+    }
+    int onChatIMCommandReceived(XmppChatHandle,
+                                const XmppIMCommand::ChatIMCommandReceivedEvent& event) override {
+        commanded.push_back(event);
         return 0;
     }
     int onChatEnded(XmppChatHandle, const ChatEndedEvent& event) override {
@@ -101,6 +113,15 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         alice.chats->replaceMessage(chat, event.messageId, "1 < 3", "", "");
         ASSERT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
         EXPECT_EQ(bob.messages[1].replaces.view(), bob.messages[0].messageId.view());
+
+        const std::string bytes("\0\xff", 2);
+        alice.commands->sendIMCommand(chat, 7, bytes, "");
+        alice.commands->sendIMCommand(chat, 8, "", "<b>go</b>");
+        ASSERT_TRUE(bob.until([&] { return bob.commanded.size() == 2; }));
+        EXPECT_EQ(bob.commanded[0].type, 7);
+        EXPECT_EQ(bob.commanded[0].payload.view(), bytes);
+        EXPECT_EQ(bob.commanded[1].payload.view(), "<b>go</b>");
+        EXPECT_EQ(bob.messages.size(), 2u);
 
         alice.chats->end(chat);
         EXPECT_TRUE(bob.until([&] { return !bob.ended.empty(); }));

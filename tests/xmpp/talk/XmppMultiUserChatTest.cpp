@@ -1,3 +1,4 @@
+#include <orvane/XmppIMCommandManager.h>
 #include <orvane/XmppMultiUserChatStateManager.h>
 
 #include <algorithm>
@@ -12,12 +13,15 @@ using namespace XmppMultiUserChat;
 using XmppMultiUserChatTest = WithProsody;
 
 /// Notes what it hears as short lines.
-class RoomPhone : public TestXmppPhone, public XmppMultiUserChatHandler {
+class RoomPhone : public TestXmppPhone,
+                  public XmppMultiUserChatHandler,
+                  public XmppIMCommand::XmppMultiUserChatIMCommandHandler {
 public:
     RoomPhone(const char* user, int port) : TestXmppPhone(user, port) {
         settings.publishInitialPresenceAsAvailable = true;
         create();
         rooms->setHandler(account, this);
+        commands->setHandler(account, static_cast<XmppMultiUserChatIMCommandHandler*>(this));
     }
     ~RoomPhone() override { release(); }
 
@@ -42,6 +46,8 @@ public:
     }
 
     XmppMultiUserChatManager* rooms = XmppMultiUserChatManager::getInterface(phone);
+    XmppIMCommand::XmppIMCommandManager* commands =
+        XmppIMCommand::XmppIMCommandManager::getInterface(phone);
     XmppMultiUserChatHandle room = 0;
     std::vector<std::string> heard;
     XmppAccount::XmppDataForm form;
@@ -109,6 +115,11 @@ private:
     void onMultiUserChatError(unsigned, const MultiUserChatErrorEvent& e) override {
         note("error ", e.type,
              e.type == XmppMultiUserChatError_Other ? ": " + std::string(e.error) : "");
+    }
+    int onMultiUserChatIMCommandReceived(
+        unsigned, const XmppIMCommand::MultiUserChatIMCommandReceivedEvent& e) override {
+        note(e.nickname, " commands ", e.type, ' ', e.payload);
+        return 0;
     }
     void onLocalUserLeft(unsigned, const LocalUserLeftEvent&) override { note("left"); }
     void onMultiUserChatConfigurationRequested(
@@ -187,6 +198,9 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     EXPECT_TRUE(alice.hears("Bob takes back " + std::string(id)));
     alice.rooms->changeSubject(alice.room, "Dinner");
     EXPECT_TRUE(bob.hears("subject: Dinner"));
+
+    alice.commands->sendIMCommand(alice.room, 7, "go");
+    EXPECT_TRUE(bob.hears("Alice commands 7 go"));
 
     XmppMultiUserChatState state;
     auto* const states = XmppMultiUserChatStateManager::getInterface(bob.rooms);
