@@ -3,7 +3,8 @@
 //     peers
 //         two connections in this process: one whistles, and the other hears it
 //     peers --browser 8080
-//         serves a page on this machine that calls; it hears a tone of 440 Hz
+//         serves a page on this machine that calls; it hears a tone of 440 Hz and sees a black
+//         picture, and we see its camera
 //
 // A typed line acts: "hold", "resume" and "end" do what they say.
 
@@ -11,12 +12,15 @@
 #include <orvane/MediaManager.h>
 #include <orvane/PeerConnectionManager.h>
 #include <orvane/Phone.h>
+#include <orvane/Video.h>
 
 #include <atomic>
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "CommandLine.h"
+#include "Eye.h"
 #include "Pitch.h"
 
 using namespace Orvane;
@@ -25,19 +29,31 @@ using namespace Orvane::PeerConnection;
 namespace {
 
 constexpr int kSilence = 0, kNothingYet = -1;
+constexpr int kSteady = 25;  ///< pictures that make a film
 
 /// One end of a connection. Its descriptions go to the other end by `carry`.
 class Peer final : public PeerConnectionHandler {
 public:
     using Carry = std::function<void(const SessionDescription&)>;
-    explicit Peer(Carry carry) : mCarry(std::move(carry)) {
+    /// With a `surface` there are pictures too, and those of the other end are seen there.
+    explicit Peer(Carry carry, void* surface = nullptr)
+        : mCarry(std::move(carry)), mHasVideo(surface != nullptr) {
         mPhone->initialize(static_cast<PhoneHandler*>(nullptr), false);
         Media::MediaStackSettings media;
         media.audioLayer = Media::AudioLayers_Dummy;  // needs no sound card
-        Media::MediaManager::getInterface(mPhone)->initializeMediaStack(media);
+        Media::MediaManager* const devices = Media::MediaManager::getInterface(mPhone);
+        devices->initializeMediaStack(media);
+        if (mHasVideo) {
+            Media::Video* const video = Media::Video::getInterface(devices);
+            video->setIncomingVideoRenderTarget(surface, Media::VideoSurfaceType_Control);
+            video->setCaptureDevice(Media::Video::kCustomSourceDevice);  // needs no camera
+            video->startCapture();
+        }
         mPeers = PeerConnectionManager::getInterface(mPhone);
         mAudio.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_DTLS_Encrypted;
         mAudio.mediaEncryptionOptions.secureMediaRequired = true;
+        mVideo = mAudio;
+        mVideo.mediaType = MediaType_Video;
         connect();
     }
     ~Peer() { Phone::release(mPhone); }
@@ -55,8 +71,7 @@ public:
     /// A tone that the other end hears as soon as it can hear anything.
     void whistle(int hertz) { mTone = "seq:tone=" + std::to_string(hertz) + ",0,1000"; }
     void hold(bool on) {
-        mAudio.mediaDirection = on ? MediaDirection_Inactive : MediaDirection_SendRecv;
-        mPeers->configureMedia(mConnection, mMedium, mAudio);
+        setDirection(on ? MediaDirection_Inactive : MediaDirection_SendRecv);
         call();
     }
     /// Ends the connection, and is ready for the next.
@@ -64,7 +79,6 @@ public:
         mPeers->close(mConnection);
         mHasLeft = mPlays = false;
         mHertz = kNothingYet;
-        mAudio.mediaDirection = MediaDirection_SendRecv;
         connect();
     }
 
@@ -75,9 +89,16 @@ private:
         PeerConnectionSettings settings;
         settings.rtcpMux = true;  // a browser takes nothing else
         mPeers->setDefaultSettings(mConnection, settings);
-        mMedium = mPeers->createMediaStream();
-        mPeers->configureMedia(mConnection, mMedium, mAudio);
+        mSound = mPeers->createMediaStream();
+        mPicture = mPeers->createMediaStream();
+        setDirection(MediaDirection_SendRecv);
         mPeers->addAudioCallback(mConnection, {kRate, &Peer::onAudio, this, 200});
+    }
+
+    void setDirection(MediaDirection direction) {
+        mAudio.mediaDirection = mVideo.mediaDirection = direction;
+        mPeers->configureMedia(mConnection, mSound, mAudio);
+        if (mHasVideo) mPeers->configureMedia(mConnection, mPicture, mVideo);
     }
 
     int carry(const SessionDescription& ours) {
@@ -125,11 +146,12 @@ private:
 
     static constexpr int kRate = 48000;
     const Carry mCarry;
+    const bool mHasVideo;
     Phone* const mPhone = Phone::create();
     PeerConnectionManager* mPeers;
     PeerConnectionHandle mConnection = 0;
-    MediaStreamHandle mMedium = 0;
-    PeerConnectionMediaInfo mAudio;
+    MediaStreamHandle mSound = 0, mPicture = 0;
+    PeerConnectionMediaInfo mAudio, mVideo;
     std::string mTone, mProblem;
     bool mPlays = false, mHasLeft = false;
     std::atomic<int> mHertz{kNothingYet};
@@ -170,16 +192,19 @@ constexpr const char* kPage = R"(<!doctype html>
 <meta charset="utf-8"><title>Peers</title>
 <button id="call">Call</button> <button id="end">Hang up</button>
 <ul id="heard"></ul>
+<video id="picture" autoplay muted></video>
 <script>
 let pc;
 const post = (path, body) => fetch(path, {method: 'POST', body});
 
 async function open() {
-    const microphone =
-        await navigator.mediaDevices.getUserMedia({audio: {noiseSuppression: false}});
+    const audio = {noiseSuppression: false};
+    const devices = await navigator.mediaDevices.getUserMedia({audio, video: true})
+        .catch(() => navigator.mediaDevices.getUserMedia({audio}));  // there is no camera
     pc = new RTCPeerConnection();
-    microphone.getTracks().forEach(track => pc.addTrack(track, microphone));
-    pc.ontrack = event => listen(event.track);  // also when a held call goes on
+    devices.getTracks().forEach(track => pc.addTrack(track, devices));
+    pc.ontrack = event =>  // also when a held call goes on
+        event.track.kind == 'audio' ? listen(event.track) : watch(event.track);
 }
 
 async function describe() {  // with all candidates, since none can follow
@@ -191,6 +216,7 @@ async function describe() {  // with all candidates, since none can follow
 
 async function call() {
     await open();
+    if (pc.getTransceivers().length == 1) pc.addTransceiver('video', {direction: 'recvonly'});
     const answer = await post('/call', await describe());
     await pc.setRemoteDescription({type: 'answer', sdp: await answer.text()});
     await takeOffers();
@@ -206,6 +232,15 @@ async function takeOffers() {
     }
     pc.close();
     pc = null;
+}
+
+function watch(track) {
+    picture.srcObject = new MediaStream([track]);
+    let pictures = 0;
+    picture.requestVideoFrameCallback(function count(now, frame) {
+        if (++pictures == 25) post('/sees', frame.width + ' x ' + frame.height);
+        picture.requestVideoFrameCallback(count);
+    });
 }
 
 let listening, told = 0;
@@ -319,18 +354,21 @@ int talkWithBrowser(int port) {
     }
     int caller = -1, waiting = -1;  // a page that waits for our answer, and for an offer
     std::string offer;              // that no page has taken yet
+    Eye eye;
     const auto reply = [](int& client, const std::string& text) {
         Web::answer(std::exchange(client, -1), text);
     };
-    Peer phone([&](const SessionDescription& sdp) {
-        if (sdp.sdpType == SessionDescriptionType_Answer && caller >= 0) {
-            reply(caller, std::string(sdp.sdpString));
-        } else if (waiting >= 0) {
-            reply(waiting, std::string(sdp.sdpString));
-        } else {
-            offer = std::string(sdp.sdpString);
-        }
-    });
+    Peer phone(
+        [&](const SessionDescription& sdp) {
+            if (sdp.sdpType == SessionDescriptionType_Answer && caller >= 0) {
+                reply(caller, std::string(sdp.sdpString));
+            } else if (waiting >= 0) {
+                reply(waiting, std::string(sdp.sdpString));
+            } else {
+                offer = std::string(sdp.sdpString);
+            }
+        },
+        eye.surface());
     phone.whistle(440);
     std::cout << "Open http://localhost:" << port << " and press \"Call\"." << std::endl;
 
@@ -352,9 +390,13 @@ int talkWithBrowser(int port) {
             std::cout << "browser: hears " << (hertz ? std::to_string(hertz) + " Hz" : "nothing")
                       << std::endl;
         }
+        if (request.line == "POST /sees") {
+            std::cout << "browser: sees " << request.body << std::endl;
+        }
         Web::answer(request.client, request.line == "GET /" ? kPage : "", "text/html");
     };
     bool hearsVoice = false;
+    int seen = 0;  // pictures, by now
     std::string line;
     while (!interrupted && phone.problem().empty()) {
         phone.process(10);
@@ -364,12 +406,17 @@ int talkWithBrowser(int port) {
             hearsVoice = !hearsVoice;
             std::cout << "phone:   hears " << (hearsVoice ? "a voice" : "nothing") << std::endl;
         }
+        if (eye.pictures() >= seen + kSteady) {
+            std::cout << "phone:   sees " << eye.width() << " x " << eye.height() << std::endl;
+            seen = std::numeric_limits<int>::max() - kSteady;
+        }
         if (readLine(line) && (line == "hold" || line == "resume")) phone.hold(line == "hold");
         if (phone.hasLeft()) std::cout << "browser: hangs up" << std::endl;
         if (phone.hasLeft() || line == "end") {
             if (waiting >= 0) reply(waiting, "");
             phone.renew();
             hearsVoice = false;
+            seen = eye.pictures();
         }
     }
     if (phone.problem().empty()) return 0;
