@@ -92,6 +92,7 @@ void ConferenceSession::start() {
     mConnection = mPeers.createPeerConnection();
     mPeers.addSdkObserver(this, mConnection);
     mState = State::Offering;
+    mType = mConference.type;
     report(SessionStatus_Connecting);
     mPeers.setDefaultSettings(mConnection, connectionSettings());
     if (mInactivityMs > 0) mPeers.setMediaInactivityTimeoutMsecs(mConnection, mInactivityMs);

@@ -56,7 +56,7 @@ private:
     };
     class ShareWatch;
 
-    bool isScreenShare() const { return mConference.type == ConferenceType_ScreenShare; }
+    bool isScreenShare() const { return mType == ConferenceType_ScreenShare; }
     MediaDirection videoDirection() const;
     PeerConnection::PeerConnectionSettings connectionSettings() const;
     void configure();
@@ -98,7 +98,8 @@ private:
 
     PeerConnection::PeerConnectionManagerInterface& mPeers;
     State mState = State::New;
-    PeerConnectionHandle mConnection = kNone;  ///< the latest
+    ConferenceType mType = ConferenceType_VideoMix1;  ///< of the conference when it began
+    PeerConnectionHandle mConnection = kNone;         ///< the latest
     Medium mAudio;
     Medium mVideo;
     bool mIsAwaitingAnswer = false;

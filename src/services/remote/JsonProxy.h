@@ -96,9 +96,12 @@ protected:
         });
     }
 
+    /// On the worker at once, so that whoever asks there can also take it back there.
     template <typename Work>
     void post(Work work) {
-        phone()->getSdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+        resip::Reactor* const worker = phone()->getSdkReactor();
+        if (worker->isCurrentThread()) return static_cast<void>(work());
+        worker->post(resip::makeStaticReadCallback(std::move(work)));
     }
 
     Handle handleOf(const rapidjson::Value& function) const {

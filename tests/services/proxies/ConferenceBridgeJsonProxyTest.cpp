@@ -134,15 +134,20 @@ TEST(ConferenceBridgeJsonProxy, EachAskerHearsHisOwnAnswer) {
     EXPECT_EQ(bob.heard, "refused, list 1, details abc, details http-token, answer 70000, ");
     EXPECT_EQ(owner.heard, "details another, people 0, end, ");
 
-    // One that hears at once leaves before the answers come.
-    auto leaving = std::make_unique<SyncAsker>();
-    bridge->queryConferenceDetails(conference, leaving.get());
-    bridge->queryConferenceList(leaving.get());
-    bridge->queryParticipantList(conference, leaving.get());
-    bridge->sendPeerConnectionOffer(first, {}, leaving.get());
-    bridge->createWebParticipant(conference, leaving.get());
-    bridge->clearPendingQueries();
-    leaving.reset();
+    // One that hears at once leaves before the answers come, on the worker too.
+    const auto askAndLeave = [&] {
+        SyncAsker leaving;
+        bridge->queryConferenceDetails(conference, &leaving);
+        bridge->queryConferenceList(&leaving);
+        bridge->queryParticipantList(conference, &leaving);
+        bridge->sendPeerConnectionOffer(first, {}, &leaving);
+        bridge->createWebParticipant(conference, &leaving);
+        bridge->clearPendingQueries();
+    };
+    askAndLeave();
+    PhoneInterface::from(remote.phone)
+        ->getSdkReactor()
+        ->execute(resip::makeStaticReadCallback(askAndLeave));
     says("onConferenceList", {{"conferences", {}}});
     says("onPeerConnectionAnswer", {{"participant", first}});
     says("onWebParticipantCreated", {{"conference", conference}});
