@@ -13,7 +13,7 @@ namespace {
 using namespace Orvane;
 using namespace Orvane::SipConversation;
 
-constexpr int kEvents = 1000;
+constexpr int kEvents = 100;
 
 std::string newCall() {
     NewConversationEvent event;
@@ -44,7 +44,7 @@ void parsed(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * kEvents);
 }
-BENCHMARK(parsed)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(parsed)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond);
 
 void heard(benchmark::State& state) {
     struct App : SipConversationHandlerAdaptor {
@@ -61,6 +61,7 @@ void heard(benchmark::State& state) {
     auto& client = dynamic_cast<JsonApi::JsonApiClientWebSocket::Owner&>(
         *JsonApi::JsonApiClient::getInterface(phone));
     resip::Reactor* const worker = PhoneInterface::from(phone)->getSdkReactor();
+    worker->flush();  // the phone has begun
     for (auto _ : state) {
         worker->execute(resip::makeStaticReadCallback([&] {
             for (int i = 0; i < kEvents; ++i) {
@@ -75,6 +76,6 @@ void heard(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * kEvents);
     Phone::release(phone);
 }
-BENCHMARK(heard)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(heard)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

@@ -14,6 +14,10 @@ namespace Orvane::Json {
 
 /// The first member of that name, or null. What is no object has no members.
 const rapidjson::Value* findMember(const rapidjson::Value& object, const char* key);
+/// The same for somebody who asks for one member after the other. `next` begins at 0, and counts
+/// those that stood in the order of the questions: the next question is mostly about the next one.
+const rapidjson::Value* findMember(const rapidjson::Value& object, const char* key,
+                                   std::size_t& next);
 
 /// Reads a member of an object from outside into `field`, which keeps what it had if there is no
 /// such member or if Read does not take it.
@@ -97,8 +101,10 @@ void Read(const rapidjson::Value& value, T& field) {
     } else if constexpr (ErrorRecord<T>) {
         ReadMember(value, "errorText", field.errorText);
     } else if constexpr (DescribedRecord<T>) {
+        std::size_t next = 0;
         forEachField(field, [&](const char* name, auto& member, unsigned) {
-            *name ? ReadMember(value, name, member) : Read(value, member);
+            const rapidjson::Value* const its = *name ? findMember(value, name, next) : &value;
+            if (its) Read(*its, member);
         });
     } else if constexpr (requires { typename T::value_type; }) {
         readList(value, field);
