@@ -1,0 +1,188 @@
+#include <deque>
+
+#include <orvane/IpHelpers.h>
+#include <orvane/PcapManager.h>
+
+#include "Capture.h"
+#include "account/Account.h"
+#include "account/SipAccountInterface.h"
+#include "phone/PhoneInterface.h"
+#include "phone/events/EventSource.h"
+
+namespace Orvane::Pcap {
+namespace {
+
+constexpr std::uint32_t kProgressMs = 1000;
+/// The way to it is the way to the Internet. Nothing is sent there.
+constexpr const char* kSomewhere = "198.51.100.1";
+
+/// Captures of one phone, one after the other. All but the reading happens on the phone's worker,
+/// which waits for no packet.
+class PcapManagerInterface final
+    : public EventSource<int, PcapHandler, EventSyncHandler<PcapHandler>>,
+      public PcapManager,
+      public PhoneModule,
+      public resip::DeadlineTimerHandler {
+public:
+    explicit PcapManagerInterface(PhoneInterface* phone)
+        : EventSource(phone->getSdkReactor()),
+          mPhone(phone),
+          mProgressTimer(phone->getSdkReactor()) {}
+
+    int setHandler(PcapHandler* handler) override {
+        return EventSource::setHandler(kOnly, handler);
+    }
+    int queryInterfaces() override {
+        return post([this] { queryInterfacesImpl(); });
+    }
+    int setCaptureInterface(const orv::string& name) override {
+        return post([=, this] { mInterfaceName = name; });
+    }
+    int startCapture(const orv::string& fileName) override {
+        return post([=, this] { startCaptureImpl(fileName); });
+    }
+    int stopCapture() override {
+        LOG_AT(Info, LogSubsystem::PHONE, "Stopping PCAP capture");
+        return post([this] { stopCaptureImpl(); });
+    }
+    int process(int timeout) override { return EventSource::process(timeout); }
+
+    void Release() override {
+        callbackFifo()->shutDown();
+        mProgressTimer.cancel();
+        if (mCapture) mCapture->stop();
+        mCapture.reset();
+        // The news of its end is on the way to this thread.
+        post([this] { delete this; });
+    }
+
+private:
+    static constexpr int kOnly = 0;  ///< the handle of the one handler
+
+    template <typename Work>
+    int post(Work work) {
+        sdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+        return 0;
+    }
+    template <typename Member, typename Event>
+    void fire(Member member, const Event& event) {
+        if (!hasHandler(kOnly)) callbackFifo()->post(nullptr);
+        fireEvent("PcapHandler", member, kOnly, event);
+    }
+    void fail(const std::string& text) {
+        LOG_AT(Err, LogSubsystem::PHONE, text);
+        fire(&PcapHandler::onError, ErrorEvent{text});
+    }
+
+    void queryInterfacesImpl() {
+        std::string problem;
+        QueryInterfacesSuccessEvent event;
+        for (const Device& device : Capture::devices(problem)) {
+            event.interfaces.push_back(device.description);
+            event.interfaces.back().isSelected = device.description.name == mInterfaceName;
+        }
+        if (!problem.empty()) return fail(problem);
+        fire(&PcapHandler::onQueryInterfacesSuccess, event);
+    }
+
+    void startCaptureImpl(const orv::string& fileName) {
+        if (mIsStopping) return mLater.push_back([=, this] { startCaptureImpl(fileName); });
+        if (mCapture) return fail("A capture is running already.");
+        std::string problem;
+        const auto devices = Capture::devices(problem);
+        if (!problem.empty()) return fail(problem);
+        const Device* const device = choose(devices);
+        if (!device) return fail("Could not select capture device.");
+        auto capture = std::make_unique<Capture>();
+        problem = capture->open(*device, fileName);
+        if (!problem.empty()) return fail(problem);
+
+        mFileName = fileName;
+        fire(&PcapHandler::onCaptureStarted,
+             CaptureStartedEvent{
+                 {device->description.name, device->description.description, {}, false}});
+        LOG_AT(Info, LogSubsystem::PHONE, "Starting PCAP capture");
+        mCapture = std::move(capture);
+        mCapture->start([this] { post([this] { onCaptureEnd(); }); });
+        awaitProgress();
+    }
+
+    void stopCaptureImpl() {
+        if (mIsStopping) return mLater.push_back([this] { stopCaptureImpl(); });
+        if (!mCapture) {
+            return fire(&PcapHandler::onCaptureCompleted, CaptureCompletedEvent{mFileName});
+        }
+        mIsStopping = true;
+        mCapture->stop();
+    }
+
+    /// Stopped, or unable to go on.
+    void onCaptureEnd() {
+        if (!mCapture) return;
+        mProgressTimer.cancel();
+        const std::string problem = mCapture->close();
+        mCapture.reset();
+        mIsStopping = false;
+        if (!problem.empty()) fail(problem);
+        fire(&PcapHandler::onCaptureCompleted, CaptureCompletedEvent{mFileName});
+        for (const auto& work : std::exchange(mLater, {})) work();
+    }
+
+    void awaitProgress() {
+        mProgressTimer.expires_from_now(kProgressMs);
+        mProgressTimer.async_wait(this, 1, nullptr);
+    }
+    void onTimer(unsigned short, void*) override {
+        fire(&PcapHandler::onCaptureProgress, static_cast<unsigned long>(mCapture->bytes()));
+        awaitProgress();
+    }
+
+    /// The one that the application wants, or else the one on the way to the server.
+    const Device* choose(const std::vector<Device>& devices) const {
+        const std::string address = mInterfaceName.empty() ? preferredAddress() : std::string();
+        const auto device = std::ranges::find_if(devices, [&](const Device& each) {
+            if (!mInterfaceName.empty()) return each.description.name == mInterfaceName;
+            return std::ranges::find(each.addresses, address) != each.addresses.end();
+        });
+        if (device == devices.end()) return nullptr;
+        LOG_AT(Info, LogSubsystem::PHONE, "Capture interface: " << device->description.name);
+        return &*device;
+    }
+
+    std::string preferredAddress() const {
+        orv::string server = kSomewhere;
+        const auto* accounts = dynamic_cast<SipAccount::SipAccountInterface*>(
+            SipAccount::SipAccountManager::getInterface(mPhone));
+        for (const auto handle : accounts->getAccountHandles()) {
+            const auto* const account = accounts->getAccount(handle);
+            if (account->server().isAnyAddress()) continue;
+            server = account->server().addressText();
+            break;
+        }
+        orv::string address = IpHelpers::getPreferredLocalIpAddress(server);
+        if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
+        const std::string text(address);
+        return text.substr(0, text.find('%'));  // the interface behind a link-local address
+    }
+
+    PhoneInterface* const mPhone;
+    const PhoneRef mPhoneRef{mPhone};
+    resip::DeadlineTimer mProgressTimer;
+    std::unique_ptr<Capture> mCapture;
+    bool mIsStopping = false;
+    std::deque<std::function<void()>> mLater;  ///< what was asked for while a capture stops
+    orv::string mFileName;
+    orv::string mInterfaceName;
+};
+
+}  // namespace
+
+PcapManager* PcapManager::getInterface(Phone* phone) {
+    if (!Capture::isPossible()) {
+        LOG_AT(Err, LogSubsystem::PHONE, "Could not load libpcap.so.0.8");
+        return nullptr;
+    }
+    return PhoneInterface::getOrCreateModule<PcapManagerInterface>(phone, "PcapManagerInterface");
+}
+
+}  // namespace Orvane::Pcap
