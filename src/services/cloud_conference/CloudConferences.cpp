@@ -121,11 +121,13 @@ void CloudConferences::disconnect() {
 }
 
 ConferenceBridgeManager* CloudConferences::bridge() {
-    if (!mBridge) {
-        mModule.phone().fireError("ConferenceConnectorManager",
-                                  "the conference service is not connected");
-    }
+    if (!mBridge) reportNoService();
     return mBridge;
+}
+
+void CloudConferences::reportNoService() {
+    mModule.phone().fireError("ConferenceConnectorManager",
+                              "the conference service is not connected");
 }
 
 // ---- Conferences
@@ -154,6 +156,7 @@ void CloudConferences::createNewConference(const CloudConferenceSettings& settin
     CloudConferenceSettings wanted = settings;
     if (wanted.conferenceId.empty()) wanted.conferenceId = randomConferenceId();
     unsigned int handle = bridge->createConference(settingsFor(wanted));
+    if (handle == 0) return reportNoService();
     // The service may have told of it before, by a number of its own.
     const auto known =
         std::ranges::find(mConferences, wanted.conferenceId, &ConferenceState::conferenceId);
@@ -370,11 +373,10 @@ int CloudConferences::onWebParticipantCreated(unsigned int bridgeConference,
     return onConferenceEnded(bridgeConference, {});
 }
 
-void CloudConferences::sendOffer(ConferenceState& conference,
+bool CloudConferences::sendOffer(ConferenceState& conference,
                                  const PeerConnection::SessionDescription& offer) {
-    if (auto* const bridge = this->bridge()) {
-        bridge->sendPeerConnectionOffer(conference.webParticipant, offer, this);
-    }
+    return conference.webParticipant != kNone && mBridge &&
+           mBridge->sendPeerConnectionOffer(conference.webParticipant, offer, this) == 0;
 }
 
 int CloudConferences::onPeerConnectionAnswer(unsigned int bridgeConference,

@@ -76,8 +76,9 @@ public:
     ConferenceBridge::ConferenceBridgeManager* bridge();
     /// Makes the user one of the participants, unless he is.
     void join(ConferenceState& conference, const CloudConferenceSessionSettings& settings);
-    /// The answer comes to the session of that participant which has waited longest.
-    void sendOffer(ConferenceState& conference, const PeerConnection::SessionDescription& offer);
+    /// The answer comes to the session of that participant which waits for one. False while nobody
+    /// is logged in: `restart` will follow.
+    bool sendOffer(ConferenceState& conference, const PeerConnection::SessionDescription& offer);
     enum class Device { Camera, Screen };
     /// Another session that sends its pictures.
     ConferenceSession* otherUser(Device device, const ConferenceSession& besides) const;
@@ -91,6 +92,7 @@ private:
     std::vector<ConferenceSession*> sessionsOf(const ConferenceState& conference) const;
     void updateInfo(ConferenceState& conference, const ConferenceBridge::ConferenceInfo& info);
     void askForList();
+    void reportNoService();
     /// Behind his last session.
     void leave(ConferenceState& conference);
 

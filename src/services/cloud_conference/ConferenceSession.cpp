@@ -245,9 +245,8 @@ int ConferenceSession::onCreateOfferResult(PeerConnectionHandle, const CreateOff
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "session " << mHandle << " offers\n"
                       << resip::redactedSdp(offer.sdpString.view()));
-    mIsAwaitingAnswer = true;
-    mConferences.sendOffer(mConference, offer);
-    reportMedia(SessionMediaStatus_OfferSent);
+    mIsAwaitingAnswer = mConferences.sendOffer(mConference, offer);
+    if (mIsAwaitingAnswer) reportMedia(SessionMediaStatus_OfferSent);
     return 0;
 }
 

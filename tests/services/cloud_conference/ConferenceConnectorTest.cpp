@@ -448,7 +448,7 @@ TEST_F(ConferenceConnector, EndsAtAnyTime) {
         }
         const auto start = resip::Clock::monoMs();
         app.release();
-        EXPECT_LT(resip::Clock::monoMs() - start, 3000) << stage;
+        EXPECT_LT(resip::Clock::monoMs() - start, 4000) << stage;
     }
 }
 

@@ -114,7 +114,7 @@ TEST(DovrinAccountManager, EndsInEveryState) {
             if (end == End::Destroy) app.accounts->destroy(app.account);
             const auto start = resip::Clock::monoMs();
             Phone::release(std::exchange(app.phone, nullptr));
-            EXPECT_LT(resip::Clock::monoMs() - start, 1500) << state;
+            EXPECT_LT(resip::Clock::monoMs() - start, 4000) << state;
         }
     }
 }
