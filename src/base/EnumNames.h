@@ -12,10 +12,10 @@ namespace Orvane {
 template <typename E>
 struct Enumerator {
     E value;
-    std::string_view name;  ///< "Orvane::SipAccount::IpVersion_V4"
+    std::string_view name;  ///< "Orvane::SipAccount::IpVersion_V4", with a zero byte behind it
 
     /// "IpVersion_V4"
-    std::string_view shortName() const { return name.substr(name.rfind(':') + 1); }
+    constexpr std::string_view shortName() const { return name.substr(name.rfind(':') + 1); }
 };
 
 /// The values of an enumeration from -1 to 2200, in order, with the names that the compiler knows.
@@ -68,17 +68,18 @@ class EnumNames {
         Size size;
         forEach([&](int, std::string_view name) {
             ++size.names;
-            size.characters += name.size();
+            size.characters += name.size() + 1;
         });
         return size;
     }
     static constexpr Size kSize = size();
 
     static constexpr auto kCharacters = [] {
-        std::array<char, kSize.characters + 1> characters{};
+        std::array<char, kSize.characters> characters{};  // a zero byte behind each name
         std::size_t at = 0;
         forEach([&](int, std::string_view name) {
             for (const char c : name) characters[at++] = c;
+            ++at;
         });
         return characters;
     }();
@@ -89,17 +90,17 @@ public:
         std::size_t index = 0, at = 0;
         forEach([&](int value, std::string_view name) {
             all[index++] = {static_cast<E>(value), {kCharacters.data() + at, name.size()}};
-            at += name.size();
+            at += name.size() + 1;
         });
         return all;
     }();
 
-    /// "" for a value without one.
-    static constexpr std::string_view nameOf(E value) {
+    /// "IpVersion_V4". Null for a value without a name.
+    static constexpr const char* nameOf(E value) {
         for (const auto& known : kAll) {
-            if (known.value == value) return known.name;
+            if (known.value == value) return known.shortName().data();
         }
-        return {};
+        return nullptr;
     }
 };
 

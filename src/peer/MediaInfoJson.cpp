@@ -1,56 +1,23 @@
 #include "MediaInfoJson.h"
 
+#include "base/EnumNames.h"
 #include "base/json/WriteMember.h"
 
 namespace Orvane {
 namespace PeerConnection {
 namespace {
 
-constexpr std::pair<MediaCryptoSuite, const char*> kSuites[] = {
-    {MediaCryptoSuite_AES_CM_128_HMAC_SHA1_32, "MediaCryptoSuite_AES_CM_128_HMAC_SHA1_32"},
-    {MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80, "MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80"},
-    {MediaCryptoSuite_AES_CM_256_HMAC_SHA1_32, "MediaCryptoSuite_AES_CM_256_HMAC_SHA1_32"},
-    {MediaCryptoSuite_AES_CM_256_HMAC_SHA1_80, "MediaCryptoSuite_AES_CM_256_HMAC_SHA1_80"},
-    {MediaCryptoSuite_AES_CM_192_HMAC_SHA1_32, "MediaCryptoSuite_AES_CM_192_HMAC_SHA1_32"},
-    {MediaCryptoSuite_AES_CM_192_HMAC_SHA1_80, "MediaCryptoSuite_AES_CM_192_HMAC_SHA1_80"},
-    {MediaCryptoSuite_AEAD_AES_128_GCM, "MediaCryptoSuite_AEAD_AES_128_GCM"},
-    {MediaCryptoSuite_AEAD_AES_256_GCM, "MediaCryptoSuite_AEAD_AES_256_GCM"},
-};
-constexpr std::pair<MediaEncryptionMode, const char*> kEncryptionModes[] = {
-    {MediaEncryptionMode_Unencrypted, "MediaEncryptionMode_Unencrypted"},
-    {MediaEncryptionMode_SRTP_SDES_Encrypted, "MediaEncryptionMode_SRTP_SDES_Encrypted"},
-    {MediaEncryptionMode_SRTP_DTLS_Encrypted, "MediaEncryptionMode_SRTP_DTLS_Encrypted"},
-};
-constexpr std::pair<MediaType, const char*> kTypes[] = {{MediaType_Audio, "MediaType_Audio"},
-                                                        {MediaType_Video, "MediaType_Video"}};
-constexpr std::pair<MediaDirection, const char*> kDirections[] = {
-    {MediaDirection_None, "MediaDirection_None"},
-    {MediaDirection_SendRecv, "MediaDirection_SendRecv"},
-    {MediaDirection_SendOnly, "MediaDirection_SendOnly"},
-    {MediaDirection_RecvOnly, "MediaDirection_RecvOnly"},
-    {MediaDirection_Inactive, "MediaDirection_Inactive"},
-};
-
-/// Null for a value that has none.
-template <typename Enum, std::size_t size>
-const char* nameOf(const std::pair<Enum, const char*> (&names)[size], Enum value) {
-    for (const auto& [known, name] : names) {
-        if (known == value) return name;
-    }
-    return nullptr;
-}
-
 /// "Audio" of "MediaType_Audio".
-template <typename Enum, std::size_t size>
-const char* shortNameOf(const std::pair<Enum, const char*> (&names)[size], Enum value) {
-    const char* const name = nameOf(names, value);
+template <typename Enum>
+const char* shortNameOf(Enum value) {
+    const char* const name = EnumNames<Enum>::nameOf(value);
     return name ? std::strchr(name, '_') + 1 : "Invalid Value";
 }
 
 /// A value without a name is a text that holds {"":value}.
-template <typename Enum, std::size_t size>
-std::string textOf(const std::pair<Enum, const char*> (&names)[size], Enum value) {
-    const char* const name = nameOf(names, value);
+template <typename Enum>
+std::string textOf(Enum value) {
+    const char* const name = EnumNames<Enum>::nameOf(value);
     return name ? name : "{\"\":" + std::to_string(value) + '}';
 }
 
@@ -60,7 +27,7 @@ void write(Json::CommandWriter& json, const MediaEncryptionOptions& options) {
     json.Key("mediaCryptoSuites");
     json.StartArray();
     for (const MediaCryptoSuite suite : options.mediaCryptoSuites) {
-        if (const char* const name = nameOf(kSuites, suite)) {
+        if (const char* const name = EnumNames<MediaCryptoSuite>::nameOf(suite)) {
             json.String(name);
         } else {
             json.StartObject();
@@ -69,17 +36,19 @@ void write(Json::CommandWriter& json, const MediaEncryptionOptions& options) {
         }
     }
     json.EndArray();
-    Json::WriteMember(json, "mediaEncryptionMode",
-                      textOf(kEncryptionModes, options.mediaEncryptionMode));
+    Json::WriteMember(json, "mediaEncryptionMode", textOf(options.mediaEncryptionMode));
     Json::WriteMember(json, "secureMediaRequired", options.secureMediaRequired);
     json.EndObject();
 }
 
-}  // namespace
-
-RECORD(MediaCodec) {
-    FIELDS(codecFrequency, codecPayloadName);
+void write(Json::CommandWriter& json, const MediaCodec& codec) {
+    json.StartObject();
+    Json::WriteMember(json, "codecFrequency", codec.codecFrequency);
+    Json::WriteMember(json, "codecPayloadName", codec.codecPayloadName);
+    json.EndObject();
 }
+
+}  // namespace
 
 std::string mediaInfoJson(const orv::vector<PeerConnectionMediaInfo>& media) {
     std::string text;
@@ -89,14 +58,17 @@ std::string mediaInfoJson(const orv::vector<PeerConnectionMediaInfo>& media) {
     json.StartArray();
     for (const PeerConnectionMediaInfo& info : media) {
         json.StartObject();
-        Json::WriteMember(json, "codecs", info.codecs);
+        json.Key("codecs");
+        json.StartArray();
+        for (const MediaCodec& codec : info.codecs) write(json, codec);
+        json.EndArray();
         Json::WriteMember(json, "label", info.label);
-        Json::WriteMember(json, "mediaDirection", textOf(kDirections, info.mediaDirection));
+        Json::WriteMember(json, "mediaDirection", textOf(info.mediaDirection));
         json.Key("mediaEncryptionOptions");
         write(json, info.mediaEncryptionOptions);
         Json::WriteMember(json, "mediaStream", info.mediaStream);
         Json::WriteMember(json, "mediaStreamId", info.mediaStreamId);
-        Json::WriteMember(json, "mediaType", textOf(kTypes, info.mediaType));
+        Json::WriteMember(json, "mediaType", textOf(info.mediaType));
         json.EndObject();
     }
     json.EndArray();
@@ -105,10 +77,10 @@ std::string mediaInfoJson(const orv::vector<PeerConnectionMediaInfo>& media) {
 }
 
 const char* shortName(MediaType type) {
-    return shortNameOf(kTypes, type);
+    return shortNameOf(type);
 }
 const char* shortName(MediaDirection direction) {
-    return shortNameOf(kDirections, direction);
+    return shortNameOf(direction);
 }
 
 }  // namespace PeerConnection

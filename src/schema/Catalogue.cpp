@@ -180,8 +180,7 @@ private:
     template <typename T>
     std::string defaultTextOf(const std::string& record, const T& value) const {
         if constexpr (std::is_enum_v<T>) {
-            return wordingOf(record, scopeOf(nameOf<T>()) +
-                                         simpleName(std::string(EnumNames<T>::nameOf(value))));
+            return wordingOf(record, scopeOf(nameOf<T>()) + EnumNames<T>::nameOf(value));
         } else if constexpr (std::is_same_v<T, bool>) {
             return value ? "true" : "false";
         } else if constexpr (std::is_arithmetic_v<T>) {
