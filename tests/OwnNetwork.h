@@ -1,8 +1,11 @@
 #pragma once
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
+#include <string>
 
 namespace resip {
 
@@ -10,7 +13,14 @@ namespace resip {
 /// own with an address that they take.
 inline constexpr const char* kOwnAddress = "10.9.9.1";
 inline bool enterOwnNetwork() {
-    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+    const std::string user = std::to_string(::getuid()), group = std::to_string(::getgid());
+    if (::unshare(CLONE_NEWNET) != 0) {
+        if (::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+        // As its root, or else the programs that it starts may do nothing there.
+        std::ofstream("/proc/self/setgroups") << "deny";
+        std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
+        std::ofstream("/proc/self/gid_map") << "0 " << group << " 1";
+    }
     return std::system("ip link set lo up && ip address add 10.9.9.1/32 dev lo") == 0;
 }
 

@@ -140,13 +140,19 @@ private:
     /// The one that the application wants, or else the one on the way to the server.
     const Device* choose(const std::vector<Device>& devices) const {
         const std::string address = mInterfaceName.empty() ? preferredAddress() : std::string();
-        const auto device = std::ranges::find_if(devices, [&](const Device& each) {
-            if (!mInterfaceName.empty()) return each.description.name == mInterfaceName;
-            return std::ranges::find(each.addresses, address) != each.addresses.end();
-        });
-        if (device == devices.end()) return nullptr;
-        LOG_AT(Info, LogSubsystem::PHONE, "Capture interface: " << device->description.name);
-        return &*device;
+        for (const Device& device : devices) {
+            LOG_AT(Debug, LogSubsystem::PHONE,
+                   "Found capture interface: " << device.description.name << " "
+                                               << device.description.ipAddress
+                                               << (device.isLoopback ? " loopback" : ""));
+            const bool isWanted = mInterfaceName.empty()
+                                      ? std::ranges::count(device.addresses, address) != 0
+                                      : device.description.name == mInterfaceName;
+            if (!isWanted) continue;
+            LOG_AT(Info, LogSubsystem::PHONE, "Capture interface: " << device.description.name);
+            return &device;
+        }
+        return nullptr;
     }
 
     std::string preferredAddress() const {
