@@ -195,6 +195,37 @@ TEST_F(JsonProxyTest, EventsReachTheirHandlerWhateverElseComes) {
               R"({"functionObject":{"functionName":"enable","thing":512},"moduleId":"ThingApi"})");
 }
 
+TEST(JsonApiClient, EndsSoonInEveryState) {
+    MockService server;
+    const int silentPort = resip::freePort();
+    const int silent = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in address{
+        AF_INET, htons(static_cast<std::uint16_t>(silentPort)), {htonl(INADDR_LOOPBACK)}, {}};
+    ::bind(silent, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    ::listen(silent, 5);
+    struct Case {
+        const char* state;
+        std::string url;
+        const char* heard;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"just asked", server.url(), ""},
+             {"no answer to the upgrade", "ws://127.0.0.1:" + std::to_string(silentPort),
+              "connecting "},
+             {"waits to try again", "ws://127.0.0.1:1", "failed "},
+             {"a setting that cannot work", "nonsense", "disconnected "},
+             {"open", server.url(), "connected "},
+         }) {
+        RemotePhone remote;
+        remote.client->connect(c.url.c_str());
+        EXPECT_TRUE(remote.hears(c.heard)) << c.state;
+        const auto begin = resip::Clock::monoMs();
+        remote.release();
+        EXPECT_LT(resip::Clock::monoMs() - begin, 2500u) << c.state;
+    }
+    ::close(silent);
+}
+
 TEST(JsonApiClient, HandlesAreUnique) {
     RemotePhone remote;
     std::set<unsigned> handles;
