@@ -13,7 +13,7 @@ pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
 pkg_check_modules(PULSE REQUIRED IMPORTED_TARGET libpulse)
 set_property(TARGET PkgConfig::PULSE PROPERTY INTERFACE_COMPILE_OPTIONS "")  # -D_REENTRANT
 pkg_check_modules(SRTP REQUIRED IMPORTED_TARGET libsrtp2)
-pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)
+pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)  # for SOCI, which says nothing of itself
 pkg_check_modules(OPUS REQUIRED IMPORTED_TARGET opus)
 pkg_check_modules(SPANDSP REQUIRED IMPORTED_TARGET spandsp)
 pkg_check_modules(SPEEXDSP REQUIRED IMPORTED_TARGET speexdsp)
@@ -22,6 +22,9 @@ pkg_check_modules(OPENH264 REQUIRED IMPORTED_TARGET openh264)
 pkg_check_modules(LDAP REQUIRED IMPORTED_TARGET ldap)
 pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm xcb-randr xcb-composite xcb-xfixes
                   xcb-shape)
+
+add_library(soci INTERFACE)
+target_link_libraries(soci INTERFACE soci_sqlite3 soci_core PkgConfig::SQLITE)
 
 add_library(boost INTERFACE)
 target_link_libraries(boost INTERFACE Boost::boost)

@@ -391,7 +391,10 @@ bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
 void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresence& presence) {
     const bool isNicknameChange = presence.has(RoomPresence::NicknameChanged);
     const bool isGone = presence.occupant.presence == XmppRoster::PresenceType_Unavailable;
-    if (info.stage == Stage::Joining && !isGone) info.stage = Stage::Inside;
+    if (info.stage == Stage::Joining) {
+        if (isGone) return;  // that was the visit before
+        info.stage = Stage::Inside;
+    }
     info.nickname = presence.occupant.nickname;
     if (presence.has(RoomPresence::RoomCreated)) configureNewRoom(info);
     if (update(info.me, presence.occupant)) {

@@ -1,0 +1,501 @@
+#include "MessageStoreImpl.h"
+
+#include <openssl/evp.h>
+#include <soci/soci.h>
+#include <soci/sqlite3/soci-sqlite3.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <nlohmann/json.hpp>
+#include <set>
+
+#include "base/LocalFile.h"
+#include "base/LogSubsystem.h"
+
+namespace Orvane::MessageStore {
+namespace {
+
+using soci::into;
+using soci::use;
+
+constexpr std::uint32_t kCommitMs = 500;
+constexpr const char* kCompanions[] = {"-shm", "-wal", "-journal"};
+
+constexpr const char* kTables[] = {
+    "CREATE TABLE IF NOT EXISTS Magic ( version INTEGER, roomID TEXT ); ",
+    "CREATE TABLE IF NOT EXISTS Messages (    ID TEXT NOT NULL PRIMARY KEY,    "
+    "timestampMillis BIGINT,    senderID TEXT NOT NULL,    senderAlias TEXT NOT NULL,    "
+    "recipientID TEXT NOT NULL,    recipientAlias TEXT NOT NULL,    plainText TEXT,    "
+    "HTMLText TEXT,    isEdited BOOLEAN NOT NULL DEFAULT 0,    "
+    "isDeleted BOOLEAN NOT NULL DEFAULT 0,    isDelivered BOOLEAN NOT NULL DEFAULT 0,    "
+    "isRead BOOLEAN NOT NULL DEFAULT 0,    reactions TEXT,    stanzaID TEXT);"};
+
+/// Those that older files lack, in the order of the table.
+constexpr std::pair<const char*, const char*> kNewerColumns[] = {
+    {"isEdited", "BOOLEAN NOT NULL DEFAULT 0"},
+    {"isDeleted", "BOOLEAN NOT NULL DEFAULT 0"},
+    {"isDelivered", "BOOLEAN NOT NULL DEFAULT 0"},
+    {"isRead", "BOOLEAN NOT NULL DEFAULT 0"},
+    {"reactions", "TEXT"},
+    {"stanzaID", "TEXT"}};
+
+constexpr const char* kIndexes[] = {
+    "CREATE INDEX IF NOT EXISTS MessagesByTime ON Messages (timestampMillis);",
+    "CREATE INDEX IF NOT EXISTS MessagesByStanza ON Messages (stanzaID);"};
+
+constexpr const char* kSelect =
+    "SELECT ID, timestampMillis, senderID, senderAlias, recipientID, recipientAlias, plainText, "
+    "HTMLText, isEdited, isDeleted, isDelivered, isRead, reactions, stanzaID FROM Messages";
+
+/// Whether a row is of this author. Addresses decide where both are known.
+constexpr const char* kIsAuthor =
+    "(CASE WHEN senderID <> '' AND :address <> '' THEN senderID = :address "
+    "ELSE senderAlias = :nickname END)";
+
+std::string text(const orv::string& value) {
+    return std::string(value.view());
+}
+
+std::string sha256(std::string_view bytes) {
+    std::array<unsigned char, 32> digest{};
+    EVP_Digest(bytes.data(), bytes.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
+    std::string result;
+    for (const unsigned char byte : digest) {
+        constexpr const char* kDigits = "0123456789abcdef";
+        result += kDigits[byte >> 4];
+        result += kDigits[byte & 15];
+    }
+    return result;
+}
+
+/// How many rows it has changed.
+template <typename... Uses>
+long long change(soci::session& session, const std::string& sql, const Uses&... uses) {
+    soci::statement statement((session.prepare << sql, ..., uses));
+    statement.execute(true);
+    return statement.get_affected_rows();
+}
+
+// ---- Reactions: {"alice":["👍"]} in the file, {"👍":["alice"]} for the application
+
+nlohmann::json readReactions(const std::string& stored) {
+    auto reactions = nlohmann::json::parse(stored, nullptr, false);
+    return reactions.is_object() ? reactions : nlohmann::json::object();
+}
+
+std::string write(const nlohmann::json& value) {
+    return value.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
+}
+
+orv::vector<orv::string> byReaction(const std::string& stored) {
+    std::map<std::string, std::set<std::string>> participants;
+    const nlohmann::json all = readReactions(stored);
+    for (const auto& [participant, reactions] : all.items()) {
+        for (const auto& reaction : reactions) {
+            if (reaction.is_string()) participants[reaction].insert(participant);
+        }
+    }
+    orv::vector<orv::string> result;
+    for (const auto& [reaction, who] : participants) {
+        result.push_back(write(nlohmann::json{{reaction, who}}));
+    }
+    return result;
+}
+
+MessageInfo read(const soci::row& row) {
+    MessageInfo message;
+    message.ID = row.get<std::string>(0);
+    message.timestampMillis = static_cast<std::uint64_t>(row.get<long long>(1, 0));
+    message.senderID = row.get<std::string>(2);
+    message.senderAlias = row.get<std::string>(3);
+    message.recipientID = row.get<std::string>(4);
+    message.recipientAlias = row.get<std::string>(5);
+    message.plainText = row.get<std::string>(6, "");
+    message.HTMLText = row.get<std::string>(7, "");
+    message.isEdited = row.get<int>(8) != 0;
+    message.isDeleted = row.get<int>(9) != 0;
+    message.isDelivered = row.get<int>(10) != 0;
+    message.isRead = row.get<int>(11) != 0;
+    const auto reactions = row.get<std::string>(12, "");
+    if (!reactions.empty()) message.reactions = byReaction(reactions);
+    message.stanzaID = row.get<std::string>(13, "");
+    return message;
+}
+
+}  // namespace
+
+/// The statement that stores a message, and the values that it is bound to.
+struct MessageStoreImpl::Insertion {
+    explicit Insertion(soci::session& session)
+        : statement((
+              session.prepare
+                  << "INSERT INTO Messages (ID, timestampMillis, senderID, senderAlias, "
+                     "recipientID, recipientAlias, plainText, HTMLText, isEdited, isDeleted, "
+                     "isDelivered, isRead, reactions, stanzaID) VALUES (:ID, :time, :address, "
+                     ":nickname, :recipientID, :recipientAlias, :plainText, :HTMLText, 0, 0, 0, "
+                     "0, '', :stanzaID) ON CONFLICT(ID) DO UPDATE SET plainText = :plainText, "
+                     "HTMLText = :HTMLText WHERE " +
+                         std::string(kIsAuthor),
+              use(ID, "ID"), use(time, "time"), use(address, "address"), use(nickname, "nickname"),
+              use(recipientID, "recipientID"), use(recipientAlias, "recipientAlias"),
+              use(plainText, "plainText"), use(HTMLText, "HTMLText"), use(stanzaID, "stanzaID"))) {}
+
+    std::string ID, address, nickname, recipientID, recipientAlias, plainText, HTMLText, stanzaID;
+    long long time = 0;
+    soci::statement statement;
+};
+
+MessageStoreImpl::MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder)
+    : mFolder(std::move(folder)), mCommitTimer(reactor) {}
+
+MessageStoreImpl::~MessageStoreImpl() {
+    close();
+}
+
+// ---- Errors
+
+template <typename Work>
+bool MessageStoreImpl::attempt(const char* what, Work work) {
+    if (!mSession) return false;
+    try {
+        return work(*mSession);
+    } catch (const soci::soci_error& error) {
+        const auto* const own = dynamic_cast<const soci::sqlite3_soci_error*>(&error);
+        mIsDamaged = own && (own->result() == SQLITE_CORRUPT || own->result() == SQLITE_NOTADB);
+        LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
+               "Having a " << (own ? "sqlite3_" : "") << "soci_error " << what << " "
+                           << error.get_error_message());  // `what` would show what people wrote
+        return false;
+    }
+}
+
+/// Takes part in the transaction that is open, or begins one.
+template <typename Work>
+bool MessageStoreImpl::write(const char* what, Work work) {
+    return attempt(what, [&](soci::session& session) {
+        if (!mIsInTransaction) session << "BEGIN IMMEDIATE";
+        mIsInTransaction = true;
+        mCommitTimer.expires_from_now(kCommitMs);
+        mCommitTimer.async_wait(this, 1, nullptr);
+        return work(session);
+    });
+}
+
+void MessageStoreImpl::commitPending() {
+    mCommitTimer.cancel();
+    if (!std::exchange(mIsInTransaction, false)) return;
+    const bool isDone = attempt("committing", [](soci::session& session) {
+        session << "COMMIT";
+        return true;
+    });
+    // A full disk has ended the transaction already, a busy one has not.
+    if (!isDone)
+        attempt("taking back", [](soci::session& session) {
+            session << "ROLLBACK";
+            return true;
+        });
+}
+
+// ---- The file
+
+std::string MessageStoreImpl::fileNameForRoom(const std::string& room) {
+    return sha256(std::string("XMPPMUC\0", 8) + room) + ".CAC";
+}
+
+bool MessageStoreImpl::isFolderUsable() const {
+    std::error_code none;
+    return std::filesystem::is_directory(mFolder, none) &&
+           ::access(mFolder.c_str(), R_OK | W_OK | X_OK) == 0;
+}
+
+void MessageStoreImpl::applyPragmas() {
+    std::string synchronous, journal;
+    *mSession << "PRAGMA synchronous = 1";
+    *mSession << "PRAGMA synchronous", into(synchronous);
+    *mSession << "PRAGMA journal_mode = WAL", into(journal);
+    if (journal != "wal") {
+        LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
+               "Could not set journal_mode = WAL. Fell back to " << journal);
+    }
+    if (synchronous != "1") {
+        LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
+               "Could not set synchronous = 1. Fell back to " << synchronous);
+    }
+}
+
+void MessageStoreImpl::createSchema() {
+    for (const char* table : kTables) *mSession << table;
+    std::set<std::string> columns;
+    const soci::rowset<soci::row> rows = mSession->prepare << "PRAGMA table_info(Messages)";
+    for (const soci::row& row : rows) columns.insert(row.get<std::string>("name"));
+    for (const auto& [name, type] : kNewerColumns) {
+        if (columns.contains(name)) continue;
+        *mSession << "ALTER TABLE Messages ADD COLUMN " + std::string(name) + " " + type;
+    }
+    for (const char* index : kIndexes) *mSession << index;
+}
+
+std::string MessageStoreImpl::readRoom() {
+    std::string room;
+    *mSession << "SELECT roomID FROM Magic LIMIT 1;", into(room);
+    return room;
+}
+
+bool MessageStoreImpl::open(const std::string& fileName) {
+    const std::filesystem::path path = localPath(mFolder.string(), fileName);
+    if (mSession || !isFolderUsable() || !isRegularFile(path)) return false;
+    return connectTo(path, [&](soci::session& session) {
+        mRoom = readRoom();  // first of all: the file may be somebody else's
+        if (mRoom.empty()) return false;
+        applyPragmas();
+        soci::transaction transaction(session);
+        createSchema();
+        transaction.commit();
+        return true;
+    });
+}
+
+bool MessageStoreImpl::create(const std::string& room) {
+    if (mSession || room.empty() || !isFolderUsable()) return false;
+    mRoom = room;
+    return begin() || (mIsDamaged && beginAnew());
+}
+
+bool MessageStoreImpl::begin() {
+    return connectTo(localPath(mFolder.string(), fileNameForRoom(mRoom)),
+                     [&](soci::session& session) {
+                         applyPragmas();
+                         soci::transaction transaction(session);
+                         createSchema();
+                         if (readRoom().empty()) {
+                             session << "INSERT INTO Magic VALUES( 1, :roomID );", use(mRoom);
+                         }
+                         transaction.commit();
+                         return true;
+                     });
+}
+
+template <typename Work>
+bool MessageStoreImpl::connectTo(const std::filesystem::path& path, Work work) {
+    mPath = path;
+    mSession = std::make_unique<soci::session>();
+    const bool isOpen = attempt("opening", [&](soci::session& session) {
+        session.open(soci::sqlite3, path.string());
+        session << "PRAGMA busy_timeout = 5000";  // another phone may use the folder, too
+        return work(session);
+    });
+    if (!isOpen) close();
+    return isOpen;
+}
+
+void MessageStoreImpl::close() {
+    commitPending();
+    mInsertion.reset();
+    mSession.reset();
+}
+
+/// Renames a damaged file, so that nothing is lost, and takes a new one.
+bool MessageStoreImpl::beginAnew() {
+    close();
+    mIsDamaged = false;
+    std::error_code none;
+    int number = 1;
+    const auto aside = [&] { return mPath.string() + ".damaged" + std::to_string(number); };
+    while (std::filesystem::exists(aside(), none)) ++number;
+    LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
+           "The history of " << mRoom << " is damaged and begins anew. Before: " << aside());
+    for (const char* companion : kCompanions) {
+        std::filesystem::rename(mPath.string() + companion, aside() + companion, none);
+    }
+    std::filesystem::rename(mPath, aside(), none);
+    return begin();
+}
+
+bool MessageStoreImpl::flushAndDelete() {
+    if (!mSession) return false;
+    close();
+    std::error_code none;
+    for (const char* companion : kCompanions) {
+        std::filesystem::remove(mPath.string() + companion, none);
+    }
+    return std::filesystem::remove(mPath, none);
+}
+
+// ---- Messages
+
+bool MessageStoreImpl::insert(const std::string& ID, const MessageInfo& message) {
+    if (ID.empty()) return false;
+    if (!mInsertion) mInsertion = std::make_unique<Insertion>(*mSession);
+    Insertion& insertion = *mInsertion;
+    insertion.ID = ID;
+    insertion.time = static_cast<long long>(message.timestampMillis);
+    insertion.address = message.senderID.view();
+    insertion.nickname = message.senderAlias.view();
+    insertion.recipientID = message.recipientID.view();
+    insertion.recipientAlias = message.recipientAlias.view();
+    insertion.plainText = message.plainText.view();
+    insertion.HTMLText = message.HTMLText.view();
+    insertion.stanzaID = message.stanzaID.view();
+    insertion.statement.execute(true);
+    return insertion.statement.get_affected_rows() > 0;
+}
+
+/// False when the corrected message is somebody else's.
+bool MessageStoreImpl::correct(const MessageInfo& message, const std::string& replaces) {
+    // Rooms report short ids with the sender's address behind them; he corrects them without.
+    const bool isShort = replaces.size() < 20;
+    const std::string longer = replaces + "@" + mRoom + "/" + text(message.senderAlias);
+    const std::string address = text(message.senderID), nickname = text(message.senderAlias);
+    const std::string plainText = text(message.plainText), HTMLText = text(message.HTMLText);
+    for (const std::string& ID : {longer, replaces}) {
+        const auto changed =
+            change(*mSession,
+                   "UPDATE Messages SET plainText = :plainText, HTMLText = :HTMLText, isEdited = 1 "
+                   "WHERE ID = :ID AND " +
+                       std::string(kIsAuthor),
+                   use(plainText, "plainText"), use(HTMLText, "HTMLText"), use(ID, "ID"),
+                   use(address, "address"), use(nickname, "nickname"));
+        if (changed) return true;
+    }
+    const std::string& ID = isShort ? longer : replaces;
+    return insert(ID, message) &&
+           change(*mSession, "UPDATE Messages SET isEdited = 1 WHERE ID = :ID", use(ID, "ID")) > 0;
+}
+
+bool MessageStoreImpl::storeMessage(const MessageInfo& message, const std::string& replaces) {
+    const auto store = [&](soci::session&) {
+        if (!replaces.empty() && correct(message, replaces)) return true;
+        // Senders choose their ids, if any. The room's are its own; the last resort is the message.
+        if (insert(text(message.ID), message) || insert(text(message.stanzaID), message)) {
+            return true;
+        }
+        const std::string separator(1, '\0');
+        return insert(sha256(text(message.senderID) + separator + text(message.senderAlias) +
+                             separator + std::to_string(message.timestampMillis) + separator +
+                             text(message.plainText) + separator + text(message.HTMLText)),
+                      message);
+    };
+    if (write("storing a message", store)) return true;
+    return mIsDamaged && beginAnew() && write("storing a message", store);
+}
+
+bool MessageStoreImpl::markDeleted(const std::string& stanzaID, const Author& by) {
+    if (stanzaID.empty()) return false;
+    const std::string address = text(by.address), nickname = text(by.nickname);
+    return write("marking a message deleted", [&](soci::session& session) {
+        if (nickname.empty()) {
+            change(session, "UPDATE Messages SET isDeleted = 1 WHERE stanzaID = :stanzaID;",
+                   use(stanzaID));
+        } else {
+            change(session,
+                   "UPDATE Messages SET isDeleted = 1 WHERE stanzaID = :stanzaID AND " +
+                       std::string(kIsAuthor),
+                   use(stanzaID, "stanzaID"), use(address, "address"), use(nickname, "nickname"));
+        }
+        return true;
+    });
+}
+
+bool MessageStoreImpl::markDelivered(const std::string& ID) {
+    return write("marking a message delivered", [&](soci::session& session) {
+        session << "UPDATE Messages SET isDelivered = 1 WHERE ID = :ID;", use(ID);
+        return true;
+    });
+}
+
+bool MessageStoreImpl::markRead(const std::string& ID) {
+    return write("marking a message read", [&](soci::session& session) {
+        session << "UPDATE Messages SET isRead = 1 WHERE ID = :ID;", use(ID);
+        return true;
+    });
+}
+
+bool MessageStoreImpl::updateReactions(const std::string& participant, const std::string& stanzaID,
+                                       const orv::vector<orv::string>& reactions) {
+    if (stanzaID.empty()) return false;
+    return write("updating reactions", [&](soci::session& session) {
+        std::string stored;
+        soci::indicator isThere = soci::i_ok;
+        session << "SELECT reactions FROM Messages WHERE stanzaID = :stanzaID;",
+            into(stored, isThere), use(stanzaID);
+        if (!session.got_data()) return true;
+        nlohmann::json next = readReactions(isThere == soci::i_null ? "" : stored);
+        next.erase(participant);
+        for (const orv::string& reaction : reactions) next[participant].push_back(text(reaction));
+        stored = MessageStore::write(next);
+        session << "UPDATE Messages SET reactions = :reactions WHERE stanzaID = :stanzaID;",
+            use(stored), use(stanzaID);
+        return true;
+    });
+}
+
+bool MessageStoreImpl::deleteMessagesBefore(std::uint64_t untilMillis) {
+    const auto until = static_cast<long long>(untilMillis);
+    return write("deleting messages", [&](soci::session& session) {
+        session << "DELETE FROM Messages WHERE timestampMillis < :untilMillis;", use(until);
+        return true;
+    });
+}
+
+bool MessageStoreImpl::deleteAllMessages() {
+    return write("deleting messages", [](soci::session& session) {
+        session << "DELETE FROM Messages;";
+        return true;
+    });
+}
+
+// ---- Queries
+
+/// Adds what `condition` finds, with `value` in the place of its parameter.
+template <typename Value>
+bool MessageStoreImpl::query(const std::string& condition, const Value& value, int limit,
+                             std::vector<MessageInfo>& found) {
+    commitPending();
+    return attempt("reading messages", [&](soci::session& session) {
+        const std::string end = limit > 0 ? " LIMIT " + std::to_string(limit) + ";" : ";";
+        const soci::rowset<soci::row> rows =
+            (session.prepare << kSelect + condition + end, use(value));
+        for (const soci::row& row : rows) found.push_back(read(row));
+        return true;
+    });
+}
+
+bool MessageStoreImpl::queryForward(std::uint64_t sinceMillis, orv::vector<MessageInfo>& messages,
+                                    int limit) {
+    std::vector<MessageInfo> found;
+    const bool isDone =
+        query(" WHERE timestampMillis >= :sinceMillis ORDER BY timestampMillis, ROWID",
+              static_cast<long long>(sinceMillis), limit, found);
+    for (MessageInfo& message : found) messages.push_back(std::move(message));
+    return isDone;
+}
+
+bool MessageStoreImpl::queryBackward(std::uint64_t untilMillis, orv::vector<MessageInfo>& messages,
+                                     int limit) {
+    std::vector<MessageInfo> found;
+    const bool isDone =
+        query(" WHERE timestampMillis < :untilMillis ORDER BY timestampMillis DESC, ROWID DESC",
+              static_cast<long long>(untilMillis), limit, found);
+    std::reverse(found.begin(), found.end());
+    for (MessageInfo& message : found) messages.push_back(std::move(message));
+    return isDone;
+}
+
+bool MessageStoreImpl::queryMessageInfo(const std::string& ID, MessageInfo& message) {
+    std::vector<MessageInfo> found;
+    if (!query(" WHERE ID = :ID", ID, 1, found) || found.empty()) return false;
+    message = std::move(found.front());
+    return true;
+}
+
+bool MessageStoreImpl::queryLastMessageInfo(MessageInfo& message) {
+    orv::vector<MessageInfo> found;
+    if (!queryBackward(std::numeric_limits<std::int64_t>::max(), found, 1)) return false;
+    if (found.empty()) return false;
+    message = found[0];
+    return true;
+}
+
+}  // namespace Orvane::MessageStore

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "MessageStoreImpl.h"
+#include "xmpp/talk/XmppMultiUserChatHandlerInternal.h"
+
+namespace Orvane::MessageStore {
+
+class MessageStoreManagerInterface;
+
+/// The histories of all rooms, fed by what rooms tell of their past. On the store's own thread.
+class MessageStoreManagerXmppMultiUserImpl final {
+public:
+    /// Has something done to the module, on the phone's worker.
+    using Tell = std::function<void(std::function<void(MessageStoreManagerInterface&)>)>;
+
+    MessageStoreManagerXmppMultiUserImpl(resip::Reactor* reactor, const Settings& settings,
+                                         Tell tell);
+
+    /// Opens the histories in the folder.
+    void start();
+    /// Null when there is none, or nothing in it yet.
+    MessageStoreImpl* find(unsigned int hMessageStore) const;
+    /// With its file.
+    bool destroy(unsigned int hMessageStore);
+
+    // ---- What happens in a room. `muc` is the handle of the user's visit.
+
+    void onNewRoomHandle(unsigned int muc, const XmppMultiUserChat::NewRoomEvent& event);
+    void onMultiUserChatRoomStateChanged(
+        unsigned int muc, const XmppMultiUserChat::MultiUserChatRoomStateChangedEvent& event);
+    void onMultiUserChatNewMessage(unsigned int muc,
+                                   const XmppMultiUserChat::MultiUserChatNewMessageEvent& event);
+    void onMultiUserChatNewReaction(unsigned int muc,
+                                    const XmppMultiUserChat::MultiUserChatNewReactionEvent& event);
+    void onMultiUserChatNewMessageRetraction(
+        unsigned int muc, const XmppMultiUserChat::MultiUserChatNewMessageRetractionEvent& event);
+    void onMessageDelivered(unsigned int muc,
+                            const XmppMultiUserChat::MessageDeliveredEvent& event);
+    void onMessageRead(unsigned int muc, const XmppMultiUserChat::MessageReadEvent& event);
+    void onMultiUserChatSubjectChanged(
+        unsigned int muc, const XmppMultiUserChat::MultiUserChatSubjectChangedEvent& event);
+    void onLocalUserLeft(unsigned int muc, const XmppMultiUserChat::LocalUserLeftEvent& event);
+
+private:
+    struct Room {
+        explicit Room(std::string id) : id(std::move(id)) {}
+
+        const std::string id;  ///< its address
+        const unsigned int handle = newHandle();
+        std::unique_ptr<MessageStoreImpl> store;
+
+        // The replay that is under way
+        int expected = 0;  ///< messages, as far as the room tells
+        int stored = 0;
+        std::uint64_t beginMillis = 0;
+        bool isLoaded = false;
+    };
+    struct Visit {
+        unsigned int account;
+        std::string room;
+    };
+
+    static unsigned int newHandle();
+    std::shared_ptr<Room> add(const std::string& id);
+    /// Null for a room that is not kept.
+    std::shared_ptr<Room> roomOf(unsigned int muc) const;
+    MessageStoreImpl* storeOf(unsigned int muc) const;
+    void tellCreated(const Room& room);
+
+    resip::Reactor* const mReactor;
+    const Settings mSettings;
+    const Tell mTell;
+    std::map<unsigned int, std::shared_ptr<Room>> mRooms;          ///< by hMessageStore
+    std::map<std::string, std::shared_ptr<Room>> mRoomsByAddress;  ///< those that are kept up
+    std::map<unsigned int, Visit> mVisits;
+};
+
+}  // namespace Orvane::MessageStore

@@ -1,0 +1,138 @@
+#include <orvane/MessageStoreManager.h>
+#include <orvane/Result.h>
+#include <orvane/XmppMultiUserChatManager.h>
+
+#include "xmpp/TestXmppPhone.h"
+
+namespace Orvane::MessageStore {
+namespace {
+
+using namespace XmppMultiUserChat;
+using MessageStoreManagerTest = WithProsody;
+
+/// Somebody in the kitchen, who may keep its history.
+class Visitor : public TestXmppPhone, public XmppMultiUserChatHandler, public MessageStoreHandler {
+public:
+    Visitor(const char* user, int port) : TestXmppPhone(user, port) {
+        create();
+        rooms->setHandler(account, this);
+        store->setHandler(this);
+    }
+    ~Visitor() override {
+        store->setHandler(nullptr);
+        release();
+    }
+    void keepIn(const std::string& folder) {
+        Settings settings;
+        settings.cacheDir = folder;
+        store->applySettings(settings);
+    }
+    bool visit() {
+        room = rooms->create(account, "kitchen");
+        rooms->join(room, {true, true}, settings.username, "", "", {});
+        return until([this] { return isReady; });
+    }
+    /// The message with this text as the room repeats it.
+    MultiUserChatNewMessageEvent say(const char* text, const orv::string& replaces = "") {
+        if (replaces.empty()) {
+            rooms->sendMessage(room, text, "");
+        } else {
+            rooms->replaceMessage(room, replaces, text, "");
+        }
+        EXPECT_TRUE(until([&] { return last.plain == orv::string(text); }));
+        return last;
+    }
+    bool untilStored(const std::function<bool()>& done) {
+        return until([&] {
+            store->process(MessageStoreManager::kBlockingModeNonBlocking);
+            return done();
+        });
+    }
+    HistoryEvent history() {
+        answer.reset();
+        store->queryCachedHistory(kept, 0);
+        EXPECT_TRUE(untilStored([this] { return answer.has_value(); }));
+        return answer.value_or(HistoryEvent());
+    }
+
+    XmppMultiUserChatManager* rooms = XmppMultiUserChatManager::getInterface(phone);
+    MessageStoreManager* store = MessageStoreManager::getInterface(phone);
+    XmppMultiUserChatHandle room = 0;
+    bool isReady = false;
+    MultiUserChatNewMessageEvent last;
+    unsigned int kept = 0;
+    int loaded = 0;
+    std::optional<HistoryEvent> answer;
+    std::optional<int> destroyed;
+
+private:
+    void onMultiUserChatReady(unsigned, const MultiUserChatReadyEvent&) override { isReady = true; }
+    void onMultiUserChatNewMessage(unsigned, const MultiUserChatNewMessageEvent& event) override {
+        last = event;
+    }
+    int onCreate(unsigned, const KreateEvent& event) override {
+        EXPECT_EQ(event.roomID.view(), "kitchen@rooms.example.test");
+        kept = event.hMessageStore;
+        return 0;
+    }
+    int onHistoryLoaded(unsigned, const HistoryLoadedEvent&) override { return ++loaded; }
+    int onQueryHistory(unsigned, const HistoryEvent& event) override {
+        answer = event;
+        return 0;
+    }
+    int onDestroy(unsigned, const DestroyEvent& event) override {
+        destroyed = event.result;
+        return 0;
+    }
+};
+
+TEST_F(MessageStoreManagerTest, KeepsWhatARoomTells) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\nmodules_enabled = { \"muc_mam\" }\n";
+    Xmpp::Prosody server(options);
+    const Xmpp::TestFolder folder;
+    Visitor bob("bob", server.port);
+    ASSERT_TRUE(bob.enable() && bob.visit());
+    EXPECT_EQ(bob.history().result, kFailed);  // nobody has said where to keep any
+    const auto typo = bob.say("Who coks?");
+    const auto secret = bob.say("I do not");
+    bob.say("Who cooks?", typo.messageId);
+    bob.rooms->sendReaction(bob.room, typo.stanzaId, {"+1"});
+    bob.rooms->sendMessageRetraction(bob.room, secret.stanzaId);
+    bob.say("Bye");
+    const auto check = [&](Visitor& reader) {
+        const HistoryEvent history = reader.history();
+        EXPECT_EQ(history.result, 0);
+        ASSERT_EQ(history.messages.size(), 3u);
+        EXPECT_EQ(history.messages[0].plainText.view(), "Who cooks?");
+        EXPECT_TRUE(history.messages[0].isEdited);
+        ASSERT_EQ(history.messages[0].reactions.size(), 1u);
+        EXPECT_EQ(history.messages[0].reactions[0].view(), "{\"+1\":[\"bob\"]}");
+        EXPECT_EQ(history.messages[1].senderAlias.view(), "bob");
+        EXPECT_TRUE(history.messages[1].isDeleted);
+    };
+    {
+        Visitor alice("alice", server.port);
+        alice.keepIn(folder.path());
+        ASSERT_TRUE(alice.enable());
+        for (int visit = 1; visit <= 2; ++visit) {
+            ASSERT_TRUE(alice.visit());
+            ASSERT_TRUE(alice.untilStored([&] { return alice.loaded == visit; }));
+            check(alice);
+            alice.rooms->leave(alice.room, "");
+        }
+    }  // what is not committed yet is so when the phone has gone
+
+    Visitor offline("alice", 1);
+    offline.keepIn(folder.path());
+    ASSERT_TRUE(offline.untilStored([&] { return offline.kept; }));
+    check(offline);
+    offline.store->destroy(offline.kept);
+    ASSERT_TRUE(offline.untilStored([&] { return offline.destroyed.has_value(); }));
+    EXPECT_EQ(offline.destroyed, 0);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    EXPECT_EQ(offline.history().result, kFailed);
+}
+
+}  // namespace
+}  // namespace Orvane::MessageStore

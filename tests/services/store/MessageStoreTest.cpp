@@ -1,0 +1,178 @@
+#include <soci/soci.h>
+#include <soci/sqlite3/soci-sqlite3.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "base/LocalFile.h"
+#include "services/store/MessageStoreImpl.h"
+#include "xmpp/Prosody.h"
+
+namespace Orvane::MessageStore {
+namespace {
+
+constexpr const char* kRoom = "kitchen@rooms.example.test";
+
+MessageInfo message(const char* ID, const char* address, const char* nickname, const char* text,
+                    std::uint64_t time = 1) {
+    MessageInfo result;
+    result.ID = ID;
+    result.senderID = address;
+    result.senderAlias = nickname;
+    result.recipientID = kRoom;
+    result.plainText = text;
+    result.timestampMillis = time;
+    result.stanzaID = std::string("s-") + text;
+    return result;
+}
+
+/// The store's thread is the test's own: a reactor that never starts.
+struct MessageStoreTest : testing::Test {
+    std::unique_ptr<MessageStoreImpl> open() {
+        auto store = std::make_unique<MessageStoreImpl>(&reactor, folder.path());
+        return store->create(kRoom) ? std::move(store) : nullptr;
+    }
+    std::string path() const {
+        return folder.path() + "/" + MessageStoreImpl::fileNameForRoom(kRoom);
+    }
+    static std::string texts(MessageStoreImpl& store) {
+        orv::vector<MessageInfo> messages;
+        EXPECT_TRUE(store.queryForward(0, messages, 0));
+        std::string result;
+        for (const MessageInfo& one : messages) {
+            result += std::string(one.plainText) + (one.isEdited ? "*" : "") +
+                      (one.isDeleted ? "-" : "") + " ";
+        }
+        return result;
+    }
+
+    Xmpp::TestFolder folder;
+    resip::Reactor reactor{"test"};
+};
+
+TEST_F(MessageStoreTest, OnlyAuthorsChangeWhatTheyWrote) {
+    const auto store = open();
+    ASSERT_TRUE(store);
+    const char* const kLong = "0123456789abcdef0123";
+    store->storeMessage(message(kLong, "bob@x", "Bob", "one"), "");
+    store->storeMessage(message("1@kitchen@rooms.example.test/Carol", "", "Carol", "two", 2), "");
+
+    // Eve takes Bob's id, and corrects him and Carol. She has said something, nothing else.
+    store->storeMessage(message(kLong, "eve@x", "Bob", "three", 3), "");
+    store->storeMessage(message("e1", "eve@x", "Bob", "four", 4), kLong);
+    store->storeMessage(message("e2", "eve@x", "Eve", "five", 5), "1");
+    EXPECT_FALSE(store->markDeleted("", {"eve@x", "Eve"}));
+    store->markDeleted("s-one", {"eve@x", "Bob"});
+    EXPECT_EQ(texts(*store), "one two three four five* ");
+
+    store->storeMessage(message("b1", "bob@x", "Robert", "ONE", 6), kLong);
+    store->storeMessage(message("c1", "", "Carol", "TWO", 7), "1");
+    store->markDeleted("s-three", {"eve@x", "Eve"});
+    store->markDeleted("s-two", {"", ""});  // the room itself
+    EXPECT_EQ(texts(*store), "ONE* TWO*- three- four five* ");
+
+    // Those without an id are told apart, and found again in the next replay.
+    for (int i = 0; i < 2; ++i) {
+        for (const char* text : {"six", "seven"}) {
+            MessageInfo anonymous = message("", "", "Dave", text, 8);
+            anonymous.stanzaID = "";
+            EXPECT_TRUE(store->storeMessage(anonymous, ""));
+        }
+    }
+    EXPECT_EQ(texts(*store), "ONE* TWO*- three- four five* six seven ");
+}
+
+TEST_F(MessageStoreTest, ReadsWhatWasWritten) {
+    const auto store = open();
+    ASSERT_TRUE(store);
+    for (const char* text : {"1", "2", "3", "4"}) {
+        const std::uint64_t time = 5'000'000'000 + std::uint64_t(text[0] - '0') / 2;
+        EXPECT_TRUE(store->storeMessage(message(text, "bob@x", "Bob", text, time), ""));
+    }
+    orv::vector<MessageInfo> latest;
+    EXPECT_TRUE(store->queryBackward(5'000'000'002, latest, 2));
+    ASSERT_EQ(latest.size(), 2u);
+    EXPECT_EQ(latest[0].ID.view(), "2");
+    EXPECT_EQ(latest[1].ID.view(), "3");  // as old as the other, and stored later
+    EXPECT_EQ(latest[1].timestampMillis, 5'000'000'001u);
+
+    store->updateReactions("alice", "s-4", {"\xF0\x9F\x91\x8D", "\xFF"});
+    store->updateReactions("bob", "s-4", {"\xF0\x9F\x91\x8D"});
+    store->updateReactions("carol", "", {"no"});
+    store->markDelivered("4");
+    store->markRead("4");
+    MessageInfo last;
+    ASSERT_TRUE(store->queryLastMessageInfo(last));
+    EXPECT_TRUE(last.isDelivered && last.isRead);
+    ASSERT_EQ(last.reactions.size(), 2u);
+    EXPECT_EQ(last.reactions[0].view(), "{\"\xEF\xBF\xBD\":[\"alice\"]}");
+    EXPECT_EQ(last.reactions[1].view(), "{\"\xF0\x9F\x91\x8D\":[\"alice\",\"bob\"]}");
+    store->updateReactions("alice", "s-4", {});
+    ASSERT_TRUE(store->queryMessageInfo("4", last));
+    EXPECT_EQ(last.reactions.size(), 1u);
+    EXPECT_FALSE(store->queryMessageInfo("5", last));
+
+    EXPECT_TRUE(store->deleteMessagesBefore(5'000'000'001));
+    EXPECT_EQ(texts(*store), "2 3 4 ");
+    EXPECT_TRUE(store->flushAndDelete());
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    EXPECT_FALSE(store->storeMessage(last, ""));
+}
+
+TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
+    {
+        soci::session old(soci::sqlite3, path());
+        old << "CREATE TABLE Magic ( version INTEGER, roomID TEXT )";
+        old << "CREATE TABLE Messages ( ID TEXT NOT NULL PRIMARY KEY, timestampMillis BIGINT, "
+               "senderID TEXT NOT NULL, senderAlias TEXT NOT NULL, recipientID TEXT NOT NULL, "
+               "recipientAlias TEXT NOT NULL, plainText TEXT, HTMLText TEXT)";
+        old << "INSERT INTO Magic VALUES(1, '" + std::string(kRoom) + "')";
+        old << "INSERT INTO Messages VALUES('1', 1, '', 'Bob', '', '', 'old', NULL)";
+        soci::session other(soci::sqlite3, folder.path() + "/photos.CAC");
+        other << "CREATE TABLE Messages ( a )";
+    }
+    MessageStoreImpl store(&reactor, folder.path());
+    ASSERT_TRUE(store.open(MessageStoreImpl::fileNameForRoom(kRoom)));
+    EXPECT_EQ(store.getRoomID(), kRoom);
+    EXPECT_TRUE(store.storeMessage(message("2", "", "Bob", "new", 2), ""));
+    EXPECT_EQ(texts(store), "old new ");
+
+    MessageStoreImpl other(&reactor, folder.path());
+    EXPECT_FALSE(other.open("photos.CAC"));
+    int tables = 0;
+    soci::session(soci::sqlite3, folder.path() + "/photos.CAC")
+        << "SELECT count(*) FROM sqlite_master",
+        soci::into(tables);
+    EXPECT_EQ(tables, 1);
+}
+
+TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
+    folder.write(MessageStoreImpl::fileNameForRoom(kRoom), std::string(10'000, 'x'));
+    EXPECT_FALSE(
+        MessageStoreImpl(&reactor, folder.path()).open(MessageStoreImpl::fileNameForRoom(kRoom)));
+    const auto store = open();
+    ASSERT_TRUE(store);
+    EXPECT_EQ(fileSize(path() + ".damaged1"), 10'000u);
+    EXPECT_TRUE(store->storeMessage(message("1", "", "Bob", "kept"), ""));
+    EXPECT_EQ(texts(*store), "kept ");
+
+    // No file may grow beyond this any more.
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit none{};
+    ::getrlimit(RLIMIT_FSIZE, &none);
+    const rlimit little{200'000, none.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &little);
+    const std::string page(4096, 'x');
+    for (int i = 0; i < 100; ++i) {
+        store->storeMessage(message(std::to_string(i + 2).c_str(), "", "Bob", page.c_str(), 2), "");
+    }
+    orv::vector<MessageInfo> messages;
+    EXPECT_TRUE(store->queryForward(0, messages, 0));
+    EXPECT_EQ(messages.size(), 1u);
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_TRUE(store->storeMessage(message("2", "", "Bob", "again", 2), ""));
+    EXPECT_EQ(texts(*store), "kept again ");
+}
+
+}  // namespace
+}  // namespace Orvane::MessageStore
