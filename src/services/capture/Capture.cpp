@@ -128,8 +128,8 @@ std::string Capture::open(const Device& device, const orv::string& fileName) {
     const int status = pcap.activate(mHandle);
     if (status < 0) {
         const std::string detail = pcap.geterr(mHandle);
-        return "Unable to open the adapter. " +
-               (detail.empty() ? pcap.statustostr(status) : detail);
+        return std::string("Unable to open the adapter. ") + pcap.statustostr(status) +
+               (detail.empty() ? "" : " (" + detail + ")");
     }
 
     if (device.hasBroadcast) {

@@ -313,12 +313,14 @@ TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
     app.connect();
     EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
 
-    // The phone ends at once, whatever a directory is waiting for.
+    // Neither the handler nor the phone has to wait for what a directory is waiting for.
     app.settings.chaseReferrals = true;
     app.connect();
     app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 0, 0, false);
     ::usleep(300'000);
     const auto start = resip::Clock::monoMs();
+    app.directory->setHandler(app.client, nullptr);
+    EXPECT_LT(resip::Clock::monoMs() - start, 500u);
     app.release();
     EXPECT_LT(resip::Clock::monoMs() - start, 2000u);
 }
