@@ -10,6 +10,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <iostream>
 #include <map>
@@ -88,6 +89,8 @@ inline bool isLater(std::chrono::steady_clock::time_point start, int seconds) {
 
 /// A line from the terminal, if there is one by now. False at the end of input.
 inline bool readLine(std::string& line) {
+    // Nothing may wait in a buffer, where poll does not see it.
+    static const int unbuffered [[maybe_unused]] = std::setvbuf(stdin, nullptr, _IONBF, 0);
     pollfd input{STDIN_FILENO, POLLIN, 0};
     line.clear();
     return ::poll(&input, 1, 0) <= 0 || std::getline(std::cin, line);

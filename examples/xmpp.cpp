@@ -1,16 +1,18 @@
 // People write to each other over XMPP, alone and in rooms.
 //
-//     xmpp --user alice --domain example.org [--password P] [--server HOST:PORT]
+//     xmpp --user alice --domain example.org [--password P] [--server HOST:PORT] [--folder DIR]
 //         logs in and tells who is there. Then type
 //             bob hello          to write to bob
 //             /join kitchen      to enter a room of the server, which is made if need be
 //             kitchen hello      to write to all who are in it
+//             /history kitchen   to read what was said there before; with a folder that keeps it
 //     xmpp --demo HOST:PORT
 //         alice and bob of example.test, whose password is "secret", meet at this server: watch
 //         them. `./dev demo` starts one for them
 //
 // The password can also come from the environment, as XMPP_PASSWORD.
 
+#include <orvane/MessageStoreManager.h>
 #include <orvane/NetworkChangeManager.h>
 #include <orvane/Phone.h>
 #include <orvane/XmppAccountManager.h>
@@ -18,6 +20,7 @@
 #include <orvane/XmppMultiUserChatManager.h>
 #include <orvane/XmppRosterManager.h>
 
+#include <cstdint>
 #include <iostream>
 #include <map>
 #include <string>
@@ -42,15 +45,20 @@ class Person final : public PhoneHandler,
                      public XmppAccountHandler,
                      public XmppRosterHandler,
                      public XmppChatHandler,
-                     public XmppMultiUserChatHandler {
+                     public XmppMultiUserChatHandler,
+                     public MessageStore::MessageStoreHandler {
 public:
-    explicit Person(const XmppAccountSettings& settings)
+    /// What rooms tell of their past is kept in the folder, if there is one.
+    explicit Person(const XmppAccountSettings& settings, const std::string& folder = "")
         : mName(settings.username), mDomain(settings.domain) {
         mPhone->initialize(this, true);
         mAccounts = XmppAccountManager::getInterface(mPhone);
         mContacts = XmppRosterManager::getInterface(mPhone);
         mChats = XmppChatManager::getInterface(mPhone);
         mRooms = XmppMultiUserChatManager::getInterface(mPhone);
+        mStore = MessageStore::MessageStoreManager::getInterface(mPhone);
+        mStore->setHandler(this);
+        if (!folder.empty()) mStore->applySettings({0, folder, false});
         mAccount = mAccounts->create(settings);
         mAccounts->setHandler(mAccount, this);
         mContacts->setHandler(mAccount, this);
@@ -64,7 +72,10 @@ public:
     }
     ~Person() { Phone::release(mPhone); }
 
-    void process(int ms) { mPhone->process(ms); }
+    void process(int ms) {
+        mPhone->process(ms);
+        mStore->process(MessageStore::MessageStoreManager::kBlockingModeNonBlocking);
+    }
     bool isReady() const { return mIsReady; }
     bool sees(const std::string& name) const { return mOnline.contains(name); }
     bool isIn(const std::string& room) const { return mRoomsByName.contains(room); }
@@ -92,6 +103,14 @@ public:
     void join(const std::string& room) {
         const XmppMultiUserChatHandle handle = mRooms->create(mAccount, orv::string(room));
         mRooms->join(handle, RoomConfig{true, true}, mName, "", "message:10", {});
+    }
+    void showHistory(const std::string& room) {
+        const auto history = mHistories.find(room);
+        if (history == mHistories.end()) {
+            say("knows nothing of the " + room);
+        } else {
+            mStore->queryCachedHistoryBackward(history->second, INT64_MAX, 20);
+        }
     }
 
 private:
@@ -221,16 +240,33 @@ private:
         std::erase_if(mRoomsByName, [&](const auto& entry) { return entry.second == room; });
     }
 
+    // ---- What was said before
+
+    int onCreate(unsigned int, const MessageStore::KreateEvent& event) override {
+        mHistories[nameOf(event.roomID)] = event.hMessageStore;
+        return 0;
+    }
+    int onQueryHistory(unsigned int, const MessageStore::HistoryEvent& event) override {
+        for (const MessageStore::MessageInfo& message : event.messages) {
+            say(std::string(message.senderAlias) + " said " +
+                (message.isDeleted ? "what he took back"
+                                   : "\"" + std::string(message.plainText) + "\""));
+        }
+        return 0;
+    }
+
     const std::string mName, mDomain;
     Phone* const mPhone = Phone::create();
     XmppAccountManager* mAccounts;
     XmppRosterManager* mContacts;
     XmppChatManager* mChats;
     XmppMultiUserChatManager* mRooms;
+    MessageStore::MessageStoreManager* mStore;
     XmppAccountHandle mAccount;
     XmppRosterHandle mRoster;
     std::map<std::string, XmppChatHandle> mChatsByName;  ///< by address
     std::map<std::string, XmppMultiUserChatHandle> mRoomsByName;
+    std::map<std::string, unsigned int> mHistories;  ///< by the room's name
     std::set<std::string> mOnline;
     orv::string mLastSent;
     std::string mLastRead;
@@ -279,8 +315,8 @@ int showConversation(const std::string& server) {
     return talked ? 0 : 1;
 }
 
-int chat(const XmppAccountSettings& settings) {
-    Person person(settings);
+int chat(const XmppAccountSettings& settings, const std::string& folder) {
+    Person person(settings, folder);
     while (!person.isReady() && !person.hasProblem() && !interrupted) person.process(50);
     if (!person.isReady()) return 1;
     std::string line;
@@ -289,6 +325,8 @@ int chat(const XmppAccountSettings& settings) {
         const std::string first = line.substr(0, space);
         if (space != line.npos && first == "/join") {
             person.join(line.substr(space + 1));
+        } else if (space != line.npos && first == "/history") {
+            person.showHistory(line.substr(space + 1));
         } else if (space != line.npos) {
             person.write(first, line.substr(space + 1));
         }
@@ -304,7 +342,8 @@ int main(int argc, char** argv) {
     for (int i = 1; i + 1 < argc; i += 2) options[argv[i]] = argv[i + 1];
     if (argc == 3 && options.contains("--demo")) return showConversation(options["--demo"]);
     if (argc % 2 == 0 || !options.contains("--user") || !options.contains("--domain")) {
-        std::cerr << "usage: xmpp --user U --domain D [--password P] [--server HOST:PORT]\n"
+        std::cerr << "usage: xmpp --user U --domain D [--password P] [--server HOST:PORT] "
+                     "[--folder DIR]\n"
                      "       xmpp --demo HOST:PORT\n";
         return 2;
     }
@@ -316,5 +355,5 @@ int main(int argc, char** argv) {
     if (options.contains("--password")) settings.password = options["--password"];
     if (options.contains("--server")) setServer(settings, options["--server"]);
     endOnInterrupt();
-    return chat(settings);
+    return chat(settings, options["--folder"]);
 }
