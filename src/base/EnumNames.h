@@ -29,7 +29,7 @@ class EnumNames {
 
     template <E... values>
     static consteval std::string_view listed() {
-        return __PRETTY_FUNCTION__;
+        return {__PRETTY_FUNCTION__, sizeof __PRETTY_FUNCTION__ - 1};  // counting takes long
     }
     template <int... offsets>
     static consteval std::string_view listAll(std::integer_sequence<int, offsets...>) {
