@@ -1,6 +1,7 @@
 // Calls without sound between two phones, beside the same messages between two bare SIP stacks.
 
 #include <benchmark/benchmark.h>
+#include <orvane/AnalyticsManager.h>
 #include <orvane/MediaManager.h>
 #include <orvane/Phone.h>
 #include <orvane/SipAccountManager.h>
@@ -204,10 +205,10 @@ private:
 };
 
 /// While some other calls are up.
-void betweenPhones(benchmark::State& state) {
-    const auto others = static_cast<int>(state.range(0));
+void makeCalls(benchmark::State& state, int others, bool isReported) {
     const int bobsPort = resip::freePort();
     Person alice(resip::freePort()), bob(bobsPort);
+    if (isReported) Analytics::AnalyticsManager::getInterface(alice.phone)->open({}, {}, 0);
     const std::string target = "sip:a@127.0.0.1:" + std::to_string(bobsPort);
     const auto until = [&](const auto& done) {
         while (!done()) {
@@ -222,16 +223,23 @@ void betweenPhones(benchmark::State& state) {
     }
     alice.hangsUp = true;
     int made = 0;
-    const auto makeCalls = [&] {
+    const auto makeAll = [&] {
         for (int i = 0; i < kCalls; ++i) {
             alice.call(target);
             ++made;
             until([&] { return alice.ended == made && bob.ended == made; });
         }
     };
-    makeCalls();  // meanwhile the phones make the keys of their certificates, once
-    for (auto _ : state) makeCalls();
+    makeAll();  // meanwhile the phones make the keys of their certificates, once
+    for (auto _ : state) makeAll();
     state.SetItemsProcessed(kCalls);
+}
+void betweenPhones(benchmark::State& state) {
+    makeCalls(state, static_cast<int>(state.range(0)), false);
+}
+/// The caller's phone writes a report of its use.
+void reported(benchmark::State& state) {
+    makeCalls(state, static_cast<int>(state.range(0)), true);
 }
 BENCHMARK(betweenPhones)
     ->Arg(10)
@@ -240,6 +248,8 @@ BENCHMARK(betweenPhones)
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
+BENCHMARK(reported)->Arg(10)->Iterations(1)->MeasureProcessCPUTime()->UseRealTime()->Unit(
+    benchmark::kMillisecond);
 
 /// From `start` until the INVITE is on the wire.
 void invitationOfAPhone(benchmark::State& state) {

@@ -206,9 +206,9 @@ UsageReport AnalyticsManagerImpl::compose(const Report& report, NetworkTransport
         const bool isGone = account == mAccounts.end() || account->second.isGone;
         if (!isGone || hasActivity(report, name)) content.activity.accounts.push_back(activity);
     }
-    for (const auto& [name, call] : report.calls) {
+    for (const auto& [key, call] : report.calls) {
         content.activity.calls.push_back(call->item);
-        content.activity.calls.back().accountid = name;
+        content.activity.calls.back().accountid = call->begin.account;
     }
     return content;
 }
@@ -317,6 +317,23 @@ void AnalyticsManagerImpl::endCall(CallActivity::Handle handle, const CallEnd& e
         CallPtr& told = content.calls[call->begin.account];
         if (!told || !told->isConnected) told = call;
     }
+}
+
+void AnalyticsManagerImpl::noteTalk(const std::string& service, unsigned int session, bool isOver,
+                                    const std::string& devices, std::int64_t time) {
+    if (!mAccounts.contains(service)) return;
+    CallPtr& talk = mTalks[session];
+    if (!talk) {
+        talk = std::make_shared<Call>();
+        talk->begin.account = service;
+        talk->item.callStart = time;
+        for (auto& [report, content] : mReports) {
+            content.calls[service + "/" + std::to_string(session)] = talk;
+        }
+    }
+    talk->item.usbDevice = devices;
+    talk->isEnded = isOver;
+    if (isOver) mTalks.erase(session);
 }
 
 }  // namespace Analytics

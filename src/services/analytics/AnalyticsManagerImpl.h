@@ -69,6 +69,9 @@ public:
     void connectCall(CallActivity::Handle call, const std::string& remoteAddress,
                      const std::string& devices, NetworkTransport network, std::int64_t time);
     void endCall(CallActivity::Handle call, const CallEnd& end);
+    /// People talk by push-to-talk, or have stopped. Only of a service that is configured.
+    void noteTalk(const std::string& service, unsigned int session, bool isOver,
+                  const std::string& devices, std::int64_t time);
 
 private:
     struct Account {
@@ -81,7 +84,8 @@ private:
 
         UsageReport content;  ///< without accounts and calls
         std::map<std::string, AccountActivityItem> accounts;
-        std::map<std::string, CallPtr> calls;  ///< the last answered one of each account
+        /// The last answered one of each account; by service and session what is push-to-talk.
+        std::map<std::string, CallPtr> calls;
         std::string url;
         orv::string authUserName, authPassword;
         HTTPClient client;
@@ -100,6 +104,7 @@ private:
     std::map<AnalyticsHandle, Report> mReports;
     std::map<std::string, Account> mAccounts;
     CallActivity mCalls;
+    std::map<unsigned int, CallPtr> mTalks;  ///< by push-to-talk, that are not over
     std::string mLocalAddress;
 
     std::mutex mUploadMutex;  ///< `abort` against the upload

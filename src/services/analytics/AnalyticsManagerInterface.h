@@ -37,6 +37,8 @@ public:
         return 0;
     }
 
+    PhoneListeners& listeners() { return *mListeners; }
+
     // ---- AnalyticsManager
 
     void setHandler(AnalyticsHandler* handler) override { EventSource::setHandler(0, handler); }

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "AnalyticsManagerInterface.h"
+#include "PushToTalkHandlerInternal.h"
 #include "account/SipAccountHandlerInternal.h"
 #include "account/SipAccountImpl.h"
 #include "account/SipAccountInterface.h"
@@ -236,6 +237,24 @@ std::string shortName(const std::string& device) {
     return name.substr(0, name.find(')'));
 }
 
+/// The microphone and, if it is another device, the speaker.
+std::string devicesInUse(const Media::MediaManagerInterface& media) {
+    webrtc_recon::EngineInterfaces* const engine = media.getMediaStack()->engine();
+    if (!engine) return {};
+    webrtc::VoEHardware& hardware = *engine->hardware;
+    int microphone = 0, speaker = 0;
+    std::string in, out, guid;
+    if (hardware.GetRecordingDeviceIndex(microphone) != 0 ||
+        hardware.GetPlayoutDeviceIndex(speaker) != 0 ||
+        hardware.GetRecordingDeviceName(microphone, in, guid) != 0 ||
+        hardware.GetPlayoutDeviceName(speaker, out, guid) != 0) {
+        return {};
+    }
+    in = shortName(in);
+    out = shortName(out);
+    return in == out ? in : in + ", " + out;
+}
+
 class CallListener final : public EventSyncHandler<SipConversationHandlerInternal>,
                            public Listener {
 public:
@@ -259,11 +278,11 @@ private:
     int onConversationStateChanged(SipConversationHandle call,
                                    const ConversationStateChangedEvent& event) override {
         if (event.conversationState != ConversationState_Connected) return 0;
-        return mReports.post([=, remote = std::string(event.remoteAddress),
-                              devices = devicesInUse(), network = mNetwork.networkTransport(),
-                              time = std::time(nullptr)](Reports& reports) {
-            reports.connectCall(call, remote, devices, network, time);
-        });
+        return mReports.post(
+            [=, remote = std::string(event.remoteAddress), devices = devicesInUse(mCalls.media()),
+             network = mNetwork.networkTransport(), time = std::time(nullptr)](Reports& reports) {
+                reports.connectCall(call, remote, devices, network, time);
+            });
     }
     int onConversationMediaChanged(SipConversationHandle call,
                                    const ConversationMediaChangedEvent& event) override {
@@ -305,27 +324,39 @@ private:
                                  Reports& reports) { reports.endCall(call, end); });
     }
 
-    /// The microphone and, if it is another device, the speaker.
-    std::string devicesInUse() const {
-        webrtc_recon::EngineInterfaces* const engine = mCalls.media().getMediaStack()->engine();
-        if (!engine) return {};
-        webrtc::VoEHardware& hardware = *engine->hardware;
-        int microphone = 0, speaker = 0;
-        std::string in, out, guid;
-        if (hardware.GetRecordingDeviceIndex(microphone) != 0 ||
-            hardware.GetPlayoutDeviceIndex(speaker) != 0 ||
-            hardware.GetRecordingDeviceName(microphone, in, guid) != 0 ||
-            hardware.GetPlayoutDeviceName(speaker, out, guid) != 0) {
-            return {};
-        }
-        in = shortName(in);
-        out = shortName(out);
-        return in == out ? in : in + ", " + out;
-    }
-
     AnalyticsManagerInterface& mReports;
     SipAVConversationManagerInterface& mCalls;
     NetworkChangeManager& mNetwork;
+};
+
+class TalkListener final : public PushToTalk::PushToTalkHandlerInternal, public Listener {
+public:
+    TalkListener(AnalyticsManagerInterface& reports, PhoneInterface* phone)
+        : mReports(reports),
+          mMedia(static_cast<Media::MediaManagerInterface&>(
+              *Media::MediaManager::getInterface(phone))) {}
+
+private:
+    using ServiceStatus = PushToTalk::PttServiceStatusChangedEvent;
+    using SessionState = PushToTalk::PttSessionStateChangedEvent;
+
+    static std::string nameOf(unsigned service) { return "PTT." + std::to_string(service); }
+    int onPttServiceStatusChanged(unsigned service, const ServiceStatus& event) override {
+        if (event.status != ServiceStatus::kReady) return 0;
+        return mReports.post(
+            [name = nameOf(service)](Reports& reports) { reports.setAccountEnabled(name, true); });
+    }
+    int onPttSessionStateChanged(unsigned session, const SessionState& event) override {
+        const bool isOver =
+            event.state == SessionState::Idle && event.remoteState == SessionState::Idle;
+        return mReports.post([=, name = nameOf(event.service), devices = devicesInUse(mMedia),
+                              time = std::time(nullptr)](Reports& reports) {
+            reports.noteTalk(name, session, isOver, devices, time);
+        });
+    }
+
+    AnalyticsManagerInterface& mReports;
+    Media::MediaManagerInterface& mMedia;
 };
 
 // ---- XMPP
@@ -438,6 +469,9 @@ PhoneListeners::PhoneListeners(AnalyticsManagerInterface& reports, PhoneInterfac
     mListeners.push_back(std::make_unique<CallListener>(reports, phone));
     mListeners.push_back(std::make_unique<XmppAccountListener>(reports, phone));
     mListeners.push_back(std::make_unique<XmppMessageListener>(reports, phone));
+    auto pushToTalk = std::make_unique<TalkListener>(reports, phone);
+    mPushToTalk = pushToTalk.get();
+    mListeners.push_back(std::move(pushToTalk));
 }
 
 PhoneListeners::~PhoneListeners() = default;

@@ -7,6 +7,10 @@ namespace Orvane {
 
 class PhoneInterface;
 
+namespace PushToTalk {
+class PushToTalkHandlerInternal;
+}
+
 namespace Analytics {
 
 class AnalyticsManagerInterface;
@@ -18,12 +22,16 @@ public:
     PhoneListeners(AnalyticsManagerInterface& reports, PhoneInterface* phone);
     ~PhoneListeners();
 
+    /// For a push-to-talk module, which no phone has by itself.
+    PushToTalk::PushToTalkHandlerInternal& pushToTalk() const { return *mPushToTalk; }
+
     struct Listener {
         virtual ~Listener() = default;
     };
 
 private:
     std::vector<std::unique_ptr<Listener>> mListeners;
+    PushToTalk::PushToTalkHandlerInternal* mPushToTalk;  ///< one of them
 };
 
 }  // namespace Analytics

@@ -6,6 +6,9 @@
 #include "base/Xml.h"
 #include "call/CallingPerson.h"
 #include "services/MockService.h"
+#include "services/analytics/AnalyticsManagerInterface.h"
+#include "services/analytics/PhoneListeners.h"
+#include "services/analytics/PushToTalkHandlerInternal.h"
 #include "sip/Kamailio.h"
 #include "xmpp/TestXmppPhone.h"
 
@@ -310,6 +313,30 @@ TEST_F(XmppAnalytics, MessagesAndRefusedLoginsAreCounted) {
     };
     EXPECT_EQ(countsOf(alice), "1 - 1");
     EXPECT_EQ(countsOf(bob), "- 1 0");
+}
+
+TEST_F(AnalyticsManagerTest, EachTalkOfAPushToTalkServiceIsACall) {
+    Using<Person> alice("alice");
+    Reporter reporter(alice->phone);
+    reporter.open(server);
+    auto& module = dynamic_cast<AnalyticsManagerInterface&>(*reporter.manager);
+    module.post([](AnalyticsManagerImpl& reports) { reports.configureAccount("PTT.5", {}); });
+    PushToTalk::PushToTalkHandlerInternal& talks = module.listeners().pushToTalk();
+    talks.onPttServiceStatusChanged(5, {PushToTalk::PttServiceStatusChangedEvent::kReady});
+    for (const unsigned service : {5, 6}) {  // nobody knows the other
+        talks.onPttSessionStateChanged(service * 10, {service, 1});
+        talks.onPttSessionStateChanged(service * 10, {service, 0});
+        talks.onPttSessionStateChanged(service * 10 + 1, {service, 1});
+    }
+    const Received both = reporter.send(server);
+    const XmlElement first = both.call("PTT.5");
+    EXPECT_NE(Received::value(first, "callStart"), "-") << both.text;
+    EXPECT_EQ(first.next("call").attribute("accountid"), "PTT.5") << both.text;
+    EXPECT_FALSE(first.next("call").next("call")) << both.text;
+    EXPECT_EQ(Received::value(both.item("settings_data", "account", "PTT.5"), "enabled"), "true");
+    const Received one = reporter.send(server);  // goes on
+    EXPECT_TRUE(one.call("PTT.5"));
+    EXPECT_FALSE(one.call("PTT.5").next("call")) << one.text;
 }
 
 TEST_F(AnalyticsManagerTest, ASilentServerHoldsUpNobody) {
