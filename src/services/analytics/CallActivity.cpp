@@ -8,6 +8,8 @@ namespace {
 
 using namespace SipConversation;
 
+constexpr std::size_t kMany = 1000;
+
 bool isOnHold(const Call& call) {
     return call.media.localHold || call.media.remoteHold;
 }
@@ -33,6 +35,8 @@ std::string nameOf(NetworkTransport network) {
 }  // namespace
 
 Call& CallActivity::at(Handle call) {
+    // A peer may ask for transfers without end, and none of those calls begins.
+    if (mCalls.size() >= kMany && !mCalls.contains(call)) forgetAnnounced();
     CallPtr& entry = mCalls[call];
     if (!entry) entry = std::make_shared<Call>();
     return *entry;

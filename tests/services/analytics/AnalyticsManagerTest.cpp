@@ -339,6 +339,23 @@ TEST_F(AnalyticsManagerTest, EachTalkOfAPushToTalkServiceIsACall) {
     EXPECT_FALSE(one.call("PTT.5").next("call")) << one.text;
 }
 
+TEST_F(AnalyticsManagerTest, AReportThatGoesNowhereIsToldOf) {
+    Using<Person> alice("alice");
+    Reporter reporter(alice->phone);
+    AnalyticsSettings settings;
+    for (const auto& [url, outcome] :
+         {std::pair(std::string(), "answered 404"),
+          {"http://127.0.0.1:" + std::to_string(resip::freePort()), "failed"}}) {
+        settings.serverUrl = url;
+        reporter.handle = reporter.manager->open(settings, {}, 0);
+        reporter.log.clear();
+        reporter.manager->sendReport(reporter.handle);
+        while (reporter.log.empty()) reporter.manager->process(100);
+        EXPECT_EQ(reporter.log, outcome);
+        reporter.manager->close(reporter.handle);
+    }
+}
+
 TEST_F(AnalyticsManagerTest, ASilentServerHoldsUpNobody) {
     Using<Person> alice("alice");
     Reporter reporter(alice->phone);
