@@ -103,7 +103,13 @@ void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& a
 void XmppMultiUserChatManagerImpl::endAll() {
     while (!mRooms.empty()) leave(mRooms.begin()->first, "");
     mService = {};
-    for (const auto& [id, pending] : std::exchange(mPending, {})) {
+    while (!mPending.empty()) {
+        const auto [id, pending] = *mPending.begin();
+        if (pending.isWithServer) {
+            confirm(id);
+            continue;
+        }
+        mPending.erase(id);
         fire(pending.room, "XmppMultiUserChatHandler::onSendMessageFailure",
              &XmppMultiUserChatHandler::onSendMessageFailure,
              SendMessageFailureEvent{pending.event.message});

@@ -152,6 +152,7 @@ private:
     void sendContent(Info& info, const SendMessageSuccessEvent& event, const std::string& body,
                      std::vector<Xmpp::Element> content);
     void fail(const Info& info, XmppMultiUserChatMessageHandle message);
+    void confirm(const std::string& id);
     void sendState(Info& info, const std::string& state);
     void addHistory(const Info& info);
 
@@ -182,6 +183,7 @@ private:
     struct Pending {
         XmppMultiUserChatHandle room;
         SendMessageSuccessEvent event;
+        bool isWithServer = false;
     };
 
     std::map<XmppMultiUserChatHandle, std::unique_ptr<Info>> mRooms;

@@ -19,6 +19,7 @@ using Xmpp::Element;
 
 constexpr unsigned short kInactivity = 10;
 constexpr std::size_t kShortId = 20;
+constexpr int kRoomPatienceMs = 5'000;
 
 std::string newMessageId() {
     return resip::Random::cryptoHex(16).c_str();
@@ -130,11 +131,7 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
             &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandReceived,
             info.handle, event);
     }
-    if (const auto pending = mPending.find(id); pending != mPending.end()) {
-        fire(pending->second.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
-             &XmppMultiUserChatHandler::onSendMessageSuccess, pending->second.event);
-        mPending.erase(pending);
-    }
+    confirm(id);
     takeReceipts(info, message, from, origin);
 
     const std::string& plain = message.child("body").text();
@@ -248,14 +245,25 @@ void XmppMultiUserChatManagerImpl::sendContent(Info& info, const SendMessageSucc
 }
 
 void XmppMultiUserChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
-    for (auto next = mPending.begin(); next != mPending.end();) {
-        const auto pending = next++;
-        if (account.stream()->isWaiting(pending->first)) continue;
-        const Pending sent = pending->second;
-        mPending.erase(pending);
-        fire(sent.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
-             &XmppMultiUserChatHandler::onSendMessageSuccess, sent.event);
+    for (auto& [id, pending] : mPending) {
+        if (pending.isWithServer || account.stream()->isWaiting(id)) continue;
+        // The room may still refuse it, or else repeats it; some do so under another id.
+        pending.isWithServer = true;
+        const auto settle = [weak = weak_from_this(), id = id] {
+            if (const auto self = weak.lock()) self->confirm(id);
+        };
+        mReactor->postMS(resip::makeStaticReadCallback(settle), kRoomPatienceMs);
     }
+}
+
+/// Nothing happens to what has been confirmed already, or refused.
+void XmppMultiUserChatManagerImpl::confirm(const std::string& id) {
+    const auto pending = mPending.find(id);
+    if (pending == mPending.end()) return;
+    const Pending sent = pending->second;
+    mPending.erase(pending);
+    fire(sent.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
+         &XmppMultiUserChatHandler::onSendMessageSuccess, sent.event);
 }
 
 void XmppMultiUserChatManagerImpl::sendMessage(Info& info, XmppMultiUserChatMessageHandle message,

@@ -41,7 +41,7 @@ public:
     }
     void join(const char* nickname, const char* history = "",
               const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd = {}) {
-        room = rooms->create(account, "kitchen");
+        room = rooms->create(account, orv::string(name));
         rooms->join(room, {false, true}, nickname, "", history, historyToAdd);
     }
 
@@ -49,7 +49,9 @@ public:
     XmppIMCommand::XmppIMCommandManager* commands =
         XmppIMCommand::XmppIMCommandManager::getInterface(phone);
     XmppMultiUserChatHandle room = 0;
+    std::string name = "kitchen";  ///< of the room to join
     std::vector<std::string> heard;
+    std::map<std::string, int> roles;  ///< of the others
     XmppAccount::XmppDataForm form;
     MultiUserChatNewMessageEvent message;
     std::vector<RoomBookmark> bookmarks;
@@ -69,11 +71,16 @@ private:
     }
     void onParticipantAdded(unsigned, const ParticipantAddedEvent& e) override {
         note(e.nickname, " comes as ", e.state.affiliation);
+        roles[std::string(e.nickname)] = e.state.role;
+    }
+    void onParticipantUpdated(unsigned, const ParticipantUpdatedEvent& e) override {
+        roles[std::string(e.nickname)] = e.state.role;
     }
     void onParticipantRemoved(unsigned, const ParticipantRemovedEvent& e) override {
         note(e.nickname, " goes");
     }
     void onParticipantSelfUpdated(unsigned, const ParticipantSelfUpdatedEvent& e) override {
+        note("role ", e.state.role);
         if (e.state.isBanned) note("banned: ", e.reason);
         if (e.state.isKicked) note("kicked: ", e.reason);
     }
@@ -136,18 +143,40 @@ private:
     }
 };
 
+void configure(RoomPhone& owner, bool isModerated) {
+    ASSERT_TRUE(owner.hears("form"));
+    for (auto& field : owner.form.fields) {
+        const std::string_view name = field.name.view();
+        if (name == "muc#roomconfig_persistentroom") field.values = {"1"};
+        if (name == "muc#roomconfig_publicroom") field.values = {"1"};
+        if (name == "muc#roomconfig_moderatedroom") field.values = {isModerated ? "1" : "0"};
+    }
+    owner.rooms->setConfigurations(owner.room, owner.form);
+}
+
+void talkWithoutVoice(RoomPhone& alice, RoomPhone& bob) {
+    alice.name = bob.name = "hall";
+    alice.join("Alice");
+    configure(alice, true);
+    ASSERT_TRUE(alice.hears("ready: hall, new"));
+    bob.join("Bob");
+    ASSERT_TRUE(bob.hears("ready: hall") && alice.hears("Bob comes as 0"));
+    alice.rooms->changeRole(alice.room, "Bob", XmppMultiUserChatRole_Visitor, "");
+    EXPECT_TRUE(alice.until([&] { return alice.roles["Bob"] == XmppMultiUserChatRole_Visitor; }));
+    const auto refused = bob.rooms->sendMessage(bob.room, "hush", "");
+    EXPECT_TRUE(bob.hears("not sent " + std::to_string(refused)) && bob.hears("error 2"));
+    alice.rooms->changeRole(alice.room, "Bob", XmppMultiUserChatRole_Participant, "");
+    ASSERT_TRUE(bob.hears("role 2"));  // he has been there all the time
+    bob.rooms->sendMessage(bob.room, "hello", "");
+    EXPECT_TRUE(alice.hears("Bob says hello"));
+}
+
 void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     ASSERT_TRUE(alice.enable() && bob.enable());
 
     // A new room waits for its configuration.
     alice.join("Alice", "", {{"carol@example.test", "zero", "", 1'000'000'000, 0}});
-    ASSERT_TRUE(alice.hears("form"));
-    for (auto& field : alice.form.fields) {
-        if (field.name == orv::string("muc#roomconfig_roomname")) field.values = {"Our kitchen"};
-        if (field.name == orv::string("muc#roomconfig_persistentroom")) field.values = {"1"};
-        if (field.name == orv::string("muc#roomconfig_publicroom")) field.values = {"1"};
-    }
-    alice.rooms->setConfigurations(alice.room, alice.form);
+    configure(alice, false);
     ASSERT_TRUE(alice.hears("ready: kitchen, new"));
     EXPECT_TRUE(alice.hears("Alice said zero"));  // and owners are believed
     EXPECT_EQ(alice.message.jid.view(), "carol@example.test");
@@ -239,6 +268,7 @@ TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfProsody) {
     RoomPhone alice("alice", server.port), bob("bob", server.port);
     XmppMultiUserChatStateManager::getInterface(bob.rooms);
     liveInOneRoom(alice, bob);
+    talkWithoutVoice(alice, bob);
 }
 
 TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
@@ -247,6 +277,7 @@ TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
     RoomPhone alice("alice", server.port), bob("bob", server.port);
     XmppMultiUserChatStateManager::getInterface(bob.rooms);
     liveInOneRoom(alice, bob);
+    talkWithoutVoice(alice, bob);
 }
 
 TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
