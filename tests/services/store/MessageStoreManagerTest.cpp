@@ -134,5 +134,26 @@ TEST_F(MessageStoreManagerTest, KeepsWhatARoomTells) {
     EXPECT_EQ(offline.history().result, kFailed);
 }
 
+TEST_F(MessageStoreManagerTest, EndsWhateverIsUnderWay) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    const Xmpp::TestFolder folder;
+    Visitor bob("bob", server.port);
+    ASSERT_TRUE(bob.enable() && bob.visit());
+    for (int i = 0; i < 20; ++i) bob.say(std::to_string(i).c_str());
+    for (int turns = 0; turns < 12; ++turns) {
+        Visitor alice("alice", server.port);
+        alice.keepIn(folder.path());
+        ASSERT_TRUE(alice.enable());
+        alice.room = alice.rooms->create(alice.account, "kitchen");
+        alice.rooms->join(alice.room, {true, true}, "Alice", "", "", {});
+        alice.rooms->getRoomList(alice.account);
+        for (int i = 0; i < turns; ++i) alice.phone->process(2);
+        alice.store->queryCachedHistory(1, 0);
+        alice.rooms->sendMessage(alice.room, "I must go", "");
+    }
+}
+
 }  // namespace
 }  // namespace Orvane::MessageStore
