@@ -15,6 +15,15 @@ namespace XmppMultiUserChat {
 ///     const auto room = rooms->create(account, "kitchen@rooms.example.org");
 ///     rooms->join(room, RoomConfig{true, true}, "Alice", "", "", {});
 ///
+/// onMultiUserChatReady says that one may talk. A new room without `isInstant` first wants its
+/// configuration: answer onMultiUserChatConfigurationRequested with `setConfigurations`. All rooms
+/// end with the connection, unless it is resumed.
+///
+/// `historyRequester` says how much the room tells of its past: "message:20", "char:1000",
+/// "seconds:3600" or "since:1700000000" (seconds since 1970); "": what the room thinks fit. What is
+/// in `historyToAdd` is told to the room, as said by others before; it is believed of owners and
+/// admins.
+///
 /// Any thread may call. Calls return at once and are carried out in their order on the phone's own
 /// thread; one with a handle that does not exist is reported to the phone's error handler.
 class ORVANE_API XmppMultiUserChatManager {
@@ -47,11 +56,12 @@ public:
                             const orv::string& alternate, const orv::string& password) = 0;
     virtual int getRoomInfo(XmppMultiUserChatHandle muc) = 0;
     virtual int getRoomsInfo(const orv::vector<XmppMultiUserChatHandle>& handles) = 0;
-    /// Follows an invitation.
+    /// Follows an invitation: its handle is that of onMultiUserChatInvitationReceived.
     virtual int accept(XmppMultiUserChatHandle muc, const orv::string& nickname,
                        const orv::string& historyRequester,
                        const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd) = 0;
     virtual int decline(XmppMultiUserChatHandle muc, const orv::string& reason) = 0;
+    /// A handle is good for one visit: to join with it once more leaves the room.
     virtual int join(XmppMultiUserChatHandle muc, const orv::string& room,
                      const orv::string& nickname, const orv::string& password,
                      const orv::string& historyRequester,
@@ -61,7 +71,7 @@ public:
                      const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd) = 0;
     virtual int leave(XmppMultiUserChatHandle muc, const orv::string& reason) = 0;
 
-    // ---- Talk. These return the message's handle.
+    // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it.
 
     virtual XmppMultiUserChatMessageHandle sendMessage(XmppMultiUserChatHandle muc,
                                                        const orv::string& plain,
