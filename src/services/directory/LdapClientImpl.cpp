@@ -60,6 +60,7 @@ void LdapClientImpl::connect() {
     enter(LdapState_Connected);
     mHasPaging = mConnection->offersPages(connectionTimeout());
     mConnection->followReferrals(mSettings.chaseReferrals, connectionTimeout());
+    leaveIfClosed();
 }
 
 std::string LdapClientImpl::tryToConnect() {

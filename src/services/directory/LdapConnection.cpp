@@ -194,6 +194,8 @@ bool LdapConnection::offersPages(int seconds) {
     LdapDataMap controls;
     controls.note = "supportedControl";
     const Message message = ask(root, namesOf(controls), 0, nullptr);
+    // Without an answer there is nothing to look at, and libldap ends the program that tries to.
+    if (!message.content) return false;
     LDAPMessage* const entry = ldap_first_entry(mLdap, message.content.get());
     if (!entry) return false;
     BerValue** const values = ldap_get_values_len(mLdap, entry, controls.note.c_str());
@@ -258,6 +260,8 @@ LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
         code = LDAP_TIMEOUT;
     }
     LOG_AT(Info, LogSubsystem::LDAP, "search result: " << code);
+    // libldap has lost count of its requests then, and with another one it would end the program.
+    if (code == LDAP_DECODING_ERROR) mIsClosed = true;
     return {code, std::unique_ptr<LDAPMessage, FreeMessage>(content)};
 }
 
@@ -267,6 +271,7 @@ LdapAnswer LdapConnection::read(const Message& message, const LdapSearch& wish,
     const bool isAccepted = message.code == LDAP_OPERATIONS_ERROR && wish.acceptOperationsError;
     answer.result = resultOf(isAccepted ? LDAP_SUCCESS : message.code);
     answer.text = textOf(message.code);
+    if (!message.content && answer.hasEntries()) answer.result = LdapAnswer::Result::Failed;
     if (answer.hasEntries()) answer.entries = readEntries(message.content.get(), attributes);
     return answer;
 }
@@ -319,9 +324,10 @@ bool LdapConnection::readPage(ldapmsg* message, LdapAnswer& answer) {
     }
     const std::unique_ptr<LDAPControl*, FreeControls> owned(controls);
     LDAPControl* const page = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
+    // libldap ends the program that asks it to read a control without a value.
+    if (!page || !page->ldctl_value.bv_val) return false;
     BerValue cookie{};
-    if (!page ||
-        ldap_parse_pageresponse_control(mLdap, page, &answer.totalCount, &cookie) != LDAP_SUCCESS) {
+    if (ldap_parse_pageresponse_control(mLdap, page, &answer.totalCount, &cookie) != LDAP_SUCCESS) {
         return false;
     }
     const std::unique_ptr<char, FreeMemory> ownedCookie(cookie.bv_val);

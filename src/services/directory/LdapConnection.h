@@ -93,7 +93,7 @@ private:
     ldap* mLdap = nullptr;
     int mSocket = -1;  ///< the one that libldap has and closes
     int mDuplicate = -1;
-    bool mIsClosed = false;
+    bool mIsClosed = false;  ///< or of no more use
 };
 
 }  // namespace OpenLdap

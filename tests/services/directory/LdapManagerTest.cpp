@@ -270,29 +270,94 @@ TEST_F(Directory, OutlivesItsServer) {
     EXPECT_THAT(app.connect(), ElementsAre("state 0", HasSubstr("error 1 Can't contact")));
 }
 
-/// A port that takes connections and says nothing.
-class Silence {
+/// A server that answers each request with the next of these, and then says nothing more.
+class Stranger {
 public:
-    Silence() {
+    explicit Stranger(std::vector<std::string> answers = {}) : mAnswers(std::move(answers)) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_port = htons(static_cast<std::uint16_t>(port));
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         ::bind(mSocket, reinterpret_cast<sockaddr*>(&address), sizeof address);
         ::listen(mSocket, 10);
+        mThread = std::thread([this] {
+            for (int peer = 0; (peer = ::accept(mSocket, nullptr, nullptr)) >= 0; ::close(peer)) {
+                char request[4096];
+                for (std::size_t i = 0; ::recv(peer, request, sizeof request, 0) > 0; ++i) {
+                    if (i >= mAnswers.size()) continue;
+                    ::send(peer, mAnswers[i].data(), mAnswers[i].size(), MSG_NOSIGNAL);
+                }
+            }
+        });
     }
-    ~Silence() { ::close(mSocket); }
-    /// Somebody has come.
-    void await() const { ::close(::accept(mSocket, nullptr, nullptr)); }
+    ~Stranger() {
+        ::shutdown(mSocket, SHUT_RDWR);
+        mThread.join();
+        ::close(mSocket);
+    }
 
     const int port = resip::freePort();
 
 private:
+    const std::vector<std::string> mAnswers;
     const int mSocket = ::socket(AF_INET, SOCK_STREAM, 0);
+    std::thread mThread;
 };
 
+/// An element of BER, shorter than 128 bytes.
+std::string ber(int tag, const std::string& content) {
+    return std::string{static_cast<char>(tag), static_cast<char>(content.size())} + content;
+}
+/// A message of LDAP (RFC 4511, 4.2).
+std::string message(int number, const std::string& operation) {
+    return ber(0x30, ber(0x02, std::string(1, static_cast<char>(number))) + operation);
+}
+std::string success(int number, int operation, const std::string& controls = "") {
+    const std::string result = ber(0x0a, std::string(1, '\0')) + ber(0x04, "") + ber(0x04, "");
+    return message(number, ber(operation, result) + controls);
+}
+
+TEST(Strangers, EndNoProgram) {
+    constexpr int kBound = 0x61, kEntry = 0x64, kDone = 0x65;
+    const std::string pages = ber(0x04, "1.2.840.113556.1.4.319");
+    const std::string attribute = ber(0x30, ber(0x04, "supportedControl") + ber(0x31, pages));
+    const std::string withoutValue = ber(0xa0, ber(0x30, pages));
+    const std::string offersPages =
+        message(2, ber(kEntry, ber(0x04, "") + ber(0x30, attribute))) + success(2, kDone);
+    const std::string broken = message(3, ber(kEntry, ber(0x04, "x") + "\x30\x60\x30\x7f\x04"));
+    struct Case {
+        std::vector<std::string>
+            answers;  ///< to the login, to the question about pages, to a search
+        const char* last;
+    };
+    for (const Case& c : {
+             Case{{"HTTP/1.1 400 Bad Request\r\n\r\n"}, "error 2 Not Connected"},
+             Case{{success(1, kBound)}, "error 2 Timed out"},
+             Case{{success(1, kBound), success(2, kDone), success(3, kDone)}, "error 3 No Results"},
+             Case{{success(1, kBound), success(2, kDone), broken + success(3, kDone)},
+                  "error 0 Success"},
+             Case{{success(1, kBound), success(2, kDone), std::string("\x30\x84\x7f\xff\xff\xff")},
+                  "error 2 Timed out"},
+             Case{{success(1, kBound), message(2, ber(kEntry, ber(0x04, "") + ber(0x30, ""))) +
+                                           message(2, "\x65\x2c\x07\x0a\x01")},
+                  "error 2 Not Connected"},
+             Case{{success(1, kBound), offersPages, success(3, kDone)},
+                  "error 2 The server does not say where the next page begins"},
+             Case{{success(1, kBound), offersPages, success(3, kDone, withoutValue)},
+                  "error 2 The server does not say where the next page begins"},
+         }) {
+        const Stranger server(c.answers);
+        Application app(server.port);
+        app.settings.connectionTimeout = 1;
+        app.connect();
+        app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
+        const auto news = app.news();
+        EXPECT_THAT(news, Contains(c.last));
+    }
+}
+
 TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
-    const Silence silence;
+    const Stranger silence;
     for (const auto encryption :
          {LdapEncryption_None, LdapEncryption_TLS, LdapEncryption_StartTLS}) {
         Application app(silence.port, encryption);
