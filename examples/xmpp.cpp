@@ -1,8 +1,9 @@
-// People write to each other over XMPP, alone and in rooms.
+// People write to each other over XMPP, alone and in rooms, and send each other files.
 //
 //     xmpp --user alice --domain example.org [--password P] [--server HOST:PORT] [--folder DIR]
 //         logs in and tells who is there. Then type
 //             bob hello          to write to bob
+//             /send bob a.jpg    to send him a file; what contacts send comes to the folder
 //             /join kitchen      to enter a room of the server, which is made if need be
 //             kitchen hello      to write to all who are in it
 //             /history kitchen   to read what was said there before; with a folder that keeps it
@@ -17,10 +18,13 @@
 #include <orvane/Phone.h>
 #include <orvane/XmppAccountManager.h>
 #include <orvane/XmppChatManager.h>
+#include <orvane/XmppFileTransferManager.h>
 #include <orvane/XmppMultiUserChatManager.h>
 #include <orvane/XmppRosterManager.h>
 
 #include <cstdint>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <map>
 #include <string>
@@ -30,6 +34,7 @@
 using namespace Orvane;
 using namespace Orvane::XmppAccount;
 using namespace Orvane::XmppChat;
+using namespace Orvane::XmppFileTransfer;
 using namespace Orvane::XmppMultiUserChat;
 using namespace Orvane::XmppRoster;
 
@@ -46,16 +51,20 @@ class Person final : public PhoneHandler,
                      public XmppRosterHandler,
                      public XmppChatHandler,
                      public XmppMultiUserChatHandler,
+                     public XmppFileTransferHandler,
                      public MessageStore::MessageStoreHandler {
 public:
-    /// What rooms tell of their past is kept in the folder, if there is one.
+    /// What rooms tell of their past is kept in the folder, if there is one, and so are files.
     explicit Person(const XmppAccountSettings& settings, const std::string& folder = "")
-        : mName(settings.username), mDomain(settings.domain) {
+        : mName(settings.username),
+          mDomain(settings.domain),
+          mFolder(folder.empty() ? "." : folder) {
         mPhone->initialize(this, true);
         mAccounts = XmppAccountManager::getInterface(mPhone);
         mContacts = XmppRosterManager::getInterface(mPhone);
         mChats = XmppChatManager::getInterface(mPhone);
         mRooms = XmppMultiUserChatManager::getInterface(mPhone);
+        mFiles = XmppFileTransferManager::getInterface(mPhone);
         mStore = MessageStore::MessageStoreManager::getInterface(mPhone);
         mStore->setHandler(this);
         if (!folder.empty()) mStore->applySettings({0, folder, false});
@@ -64,6 +73,7 @@ public:
         mContacts->setHandler(mAccount, this);
         mChats->setHandler(mAccount, this);
         mRooms->setHandler(mAccount, this);
+        mFiles->setHandler(mAccount, this);
         mRoster = mContacts->createRoster(mAccount);
         mAccounts->enable(mAccount);
         if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
@@ -80,6 +90,7 @@ public:
     bool sees(const std::string& name) const { return mOnline.contains(name); }
     bool isIn(const std::string& room) const { return mRoomsByName.contains(room); }
     bool hasRead(const std::string& text) const { return mLastRead == text; }
+    bool hasReceivedFile() const { return mHasReceivedFile; }
     bool isDelivered() const { return mIsDelivered; }
     bool hasProblem() const { return mHasProblem; }
 
@@ -99,6 +110,16 @@ public:
     /// Puts another text in the place of the last one.
     void correct(const std::string& name, const std::string& text) {
         mChats->replaceMessage(chatWith(name), mLastSent, text, "", "");
+    }
+    void send(const std::string& name, const std::filesystem::path& file) {
+        XmppFileTransferItemDetail item;
+        item.handle = mFiles->createFileTransferItem(mAccount);
+        item.localfilePath = file.parent_path().string();
+        item.localfileName = file.filename().string();
+        const XmppFileTransferHandle transfer = mFiles->createFileTransfer(mAccount);
+        mFiles->addParticipant(transfer, addressOf(name));
+        mFiles->configureFileTransferItems(transfer, {item});
+        mFiles->start(transfer);
     }
     void join(const std::string& room) {
         const XmppMultiUserChatHandle handle = mRooms->create(mAccount, orv::string(room));
@@ -157,7 +178,10 @@ private:
     // ---- Contacts
 
     int onRosterUpdate(XmppRosterHandle, const XmppRosterUpdateEvent& event) override {
-        for (const RosterItem& contact : event.added) say("knows " + std::string(contact.address));
+        for (const RosterItem& contact : event.added) {
+            mContactNames.insert(nameOf(contact.address));
+            say("knows " + std::string(contact.address));
+        }
         return 0;
     }
     int onSubscriptionRequest(XmppRosterHandle,
@@ -212,6 +236,31 @@ private:
         return fail(event.errorText);
     }
 
+    // ---- Files
+
+    int onNewFileTransfer(const XmppFileTransferHandle& transfer,
+                          const NewFileTransferEvent& event) override {
+        if (event.fileTransferType == FileTransferType_Outgoing) return 0;
+        const std::string name = nameOf(event.remoteAddress);
+        if (!mContactNames.contains(name)) return mFiles->reject(transfer, "I do not know you");
+        auto items = event.fileItems;
+        for (XmppFileTransferItemDetail& item : items) {
+            say("gets " + std::string(item.localfileName) + " from " + name);
+            item.localfilePath = mFolder;
+            item.acceptedState = FileTransferItemStatus_Accepted;
+        }
+        mFiles->configureFileTransferItems(transfer, items);
+        return mFiles->accept(transfer);
+    }
+    int onFileTransferItemEnded(const XmppFileTransferHandle&,
+                                const FileTransferItemEndedEvent& event) override {
+        mHasReceivedFile = event.endReason == FileTransferItemEndReason_Complete;
+        return say(mHasReceivedFile ? "the file is there" : "the file did not get through");
+    }
+    int onError(const XmppFileTransferHandle&, const XmppFileTransfer::ErrorEvent& event) override {
+        return fail(event.errorText);
+    }
+
     // ---- Rooms
 
     void onMultiUserChatReady(XmppMultiUserChatHandle room,
@@ -255,23 +304,25 @@ private:
         return 0;
     }
 
-    const std::string mName, mDomain;
+    const std::string mName, mDomain, mFolder;
     Phone* const mPhone = Phone::create();
     XmppAccountManager* mAccounts;
     XmppRosterManager* mContacts;
     XmppChatManager* mChats;
     XmppMultiUserChatManager* mRooms;
+    XmppFileTransferManager* mFiles;
     MessageStore::MessageStoreManager* mStore;
     XmppAccountHandle mAccount;
     XmppRosterHandle mRoster;
     std::map<std::string, XmppChatHandle> mChatsByName;  ///< by address
     std::map<std::string, XmppMultiUserChatHandle> mRoomsByName;
     std::map<std::string, unsigned int> mHistories;  ///< by the room's name
-    std::set<std::string> mOnline;
+    std::set<std::string> mContactNames, mOnline;
     orv::string mLastSent;
     std::string mLastRead;
     bool mIsReady = false;
     bool mIsDelivered = false;
+    bool mHasReceivedFile = false;
     bool mHasProblem = false;
 };
 
@@ -291,7 +342,11 @@ int showConversation(const std::string& server) {
     settings.username = "alice";
     Person alice(settings);
     settings.username = "bob";
-    Person bob(settings);
+    const std::filesystem::path folder =
+        std::filesystem::temp_directory_path() / ("orvane-" + std::to_string(::getpid()));
+    std::filesystem::create_directories(folder / "bob");
+    std::ofstream(folder / "recipe.txt") << "Peel the potatoes.\n";
+    Person bob(settings, folder / "bob");
 
     const auto start = std::chrono::steady_clock::now();
     const auto until = [&](const auto& done) {
@@ -310,7 +365,9 @@ int showConversation(const std::string& server) {
         (alice.correct("bob", "Hello Bob!"), until([&] { return bob.hasRead("Hello Bob!"); })) &&
         (alice.join("kitchen"), until([&] { return alice.isIn("kitchen"); })) &&
         (bob.join("kitchen"), until([&] { return bob.isIn("kitchen"); })) &&
-        (bob.write("kitchen", "Who cooks?"), until([&] { return alice.hasRead("Who cooks?"); }));
+        (bob.write("kitchen", "Who cooks?"), until([&] { return alice.hasRead("Who cooks?"); })) &&
+        (alice.send("bob", folder / "recipe.txt"), until([&] { return bob.hasReceivedFile(); }));
+    std::filesystem::remove_all(folder);
     if (!talked) std::cerr << "they did not get through to each other\n";
     return talked ? 0 : 1;
 }
@@ -327,6 +384,9 @@ int chat(const XmppAccountSettings& settings, const std::string& folder) {
             person.join(line.substr(space + 1));
         } else if (space != line.npos && first == "/history") {
             person.showHistory(line.substr(space + 1));
+        } else if (const auto file = line.find(' ', space + 1);
+                   first == "/send" && file != line.npos) {
+            person.send(line.substr(space + 1, file - space - 1), line.substr(file + 1));
         } else if (space != line.npos) {
             person.write(first, line.substr(space + 1));
         }

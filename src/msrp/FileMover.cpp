@@ -1,102 +1,40 @@
 #include "FileMover.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <cerrno>
 #include <cstring>
 #include <utility>
 
 #include "base/LogSubsystem.h"
-#include "base/Random.h"
+#include "base/PartFile.h"
+#include "base/SourceFile.h"
 
 namespace Orvane::Msrp {
 namespace {
 
 class FileSource final : public Source {
 public:
-    FileSource(int fd, std::uint64_t size) : mFd(fd), mSize(size) {}
-    ~FileSource() override { ::close(mFd); }
-    std::uint64_t size() const override { return mSize; }
+    explicit FileSource(std::unique_ptr<SourceFile> file) : mFile(std::move(file)) {}
+    std::uint64_t size() const override { return mFile->size(); }
     std::size_t read(std::uint64_t offset, std::span<char> room) override {
-        std::size_t done = 0;
-        while (done < room.size()) {
-            const ssize_t count = ::pread(mFd, room.data() + done, room.size() - done,
-                                          static_cast<off_t>(offset + done));
-            if (count < 0 && errno == EINTR) continue;
-            if (count <= 0) break;
-            done += static_cast<std::size_t>(count);
-        }
-        return done;
-    }
-
-    /// Null for what is no file of that size.
-    static std::unique_ptr<FileSource> open(const std::filesystem::path& path, std::uint64_t size) {
-        const int fd = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-        if (fd < 0) return nullptr;
-        auto source = std::make_unique<FileSource>(fd, size);
-        struct stat status {};
-        const bool isThat = ::fstat(fd, &status) == 0 && S_ISREG(status.st_mode) &&
-                            static_cast<std::uint64_t>(status.st_size) == size;
-        return isThat ? std::move(source) : nullptr;
+        return mFile->read(offset, room);
     }
 
 private:
-    const int mFd;
-    const std::uint64_t mSize;
+    const std::unique_ptr<SourceFile> mFile;
 };
 
-/// Writes beside the file, and takes its place when all is there.
 class FileSink final : public Sink {
 public:
-    FileSink(std::filesystem::path path, std::optional<std::uint64_t> size)
-        : mPath(std::move(path)),
-          mPart(mPath.parent_path() / (".orvane-" + makeMessageId() + ".part")),
-          mSize(size),
-          mFd(::open(mPart.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666)) {}
-    ~FileSink() override {
-        if (mFd >= 0) ::close(mFd);
-        if (!mIsStored && mFd != kNone) ::unlink(mPart.c_str());
-    }
-
-    /// Whether there is room for it.
-    bool isReady() const {
-        if (mFd < 0) return false;
-        if (!mSize || *mSize == 0) return true;
-        // A file system that cannot reserve finds out on the way.
-        return ::fallocate(mFd, 0, 0, static_cast<off_t>(*mSize)) == 0 || errno == EOPNOTSUPP;
-    }
-
+    FileSink(const std::filesystem::path& path, std::optional<std::uint64_t> size)
+        : mFile(path, size) {}
+    bool isReady() const { return mFile.isReady(); }
     bool write(std::uint64_t offset, std::span<const char> bytes) override {
-        if (mSize && offset + bytes.size() > *mSize) return false;
-        while (!bytes.empty()) {
-            const ssize_t count =
-                ::pwrite(mFd, bytes.data(), bytes.size(), static_cast<off_t>(offset));
-            if (count < 0 && errno == EINTR) continue;
-            if (count <= 0) return false;
-            offset += static_cast<std::uint64_t>(count);
-            bytes = bytes.subspan(static_cast<std::size_t>(count));
-            mEnd = std::max(mEnd, offset);
-        }
-        return true;
+        return mFile.write(offset, bytes);
     }
-    bool finish() override {
-        if (mSize && mEnd != *mSize) return false;
-        mIsStored = ::close(std::exchange(mFd, kClosed)) == 0 &&
-                    ::rename(mPart.c_str(), mPath.c_str()) == 0;
-        return mIsStored;
-    }
+    bool finish() override { return mFile.finish(); }
 
 private:
-    static constexpr int kNone = -1;  ///< it could not be made
-    static constexpr int kClosed = -2;
-
-    const std::filesystem::path mPath, mPart;
-    const std::optional<std::uint64_t> mSize;
-    std::uint64_t mEnd = 0;
-    int mFd;
-    bool mIsStored = false;
+    PartFile mFile;
 };
 
 }  // namespace
@@ -138,13 +76,14 @@ public:
     }
     void send(const std::filesystem::path& path, std::uint64_t size) {
         mSize = size;
-        auto source = FileSource::open(path, size);
-        if (!source) {
+        auto file = SourceFile::open(path, size);
+        if (!file) {
             LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER, "cannot send " << path.string());
             return end(Outcome::Refused);
         }
         mMessage = makeMessageId();
-        mSession->send(mMessage, "application/octet-stream", std::move(source));
+        mSession->send(mMessage, "application/octet-stream",
+                       std::make_unique<FileSource>(std::move(file)));
     }
     void connect(const std::vector<Uri>& remotePath,
                  const std::optional<resip::GenericIPAddress>& connectTo) {

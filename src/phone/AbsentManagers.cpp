@@ -41,8 +41,6 @@
 #include <orvane/XcapResourceListManager.h>
 #include <orvane/XmppAccountStateManager.h>
 #include <orvane/XmppAgentManager.h>
-#include <orvane/XmppFileTransferManager.h>
-#include <orvane/XmppFileTransferStateManager.h>
 #include <orvane/XmppPushManager.h>
 #include <orvane/XmppRosterStateManager.h>
 
@@ -80,16 +78,6 @@ XmppAgent::XmppAgentManager* XmppAgent::XmppAgentManager::getInterface(Phone*) {
 const orv::string& XmppAgent::XmppAgentManager::getServiceId() {
     static const orv::string id = "xmppagent";
     return id;
-}
-
-XmppFileTransfer::XmppFileTransferManager* XmppFileTransfer::XmppFileTransferManager::getInterface(
-    Phone*) {
-    return nullptr;
-}
-
-XmppFileTransfer::XmppFileTransferStateManager*
-XmppFileTransfer::XmppFileTransferStateManager::getInterface(XmppFileTransferManager*) {
-    return nullptr;
 }
 
 }  // namespace Orvane

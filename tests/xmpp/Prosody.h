@@ -87,6 +87,8 @@ authentication = "internal_plain"
 c2s_require_encryption = true
 log = { debug = ")" + folder + R"(/log" }
 )" + options.global + R"(
+https_ssl = { key = ")" + folder + R"(/key.pem"; certificate = ")" +
+                                                              folder + R"(/certificate.pem" }
 VirtualHost "example.test"
 ssl = { key = ")" + folder + R"(/key.pem"; certificate = ")" + folder +
                                                               R"(/certificate.pem" }

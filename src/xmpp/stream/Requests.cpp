@@ -4,21 +4,16 @@
 #include "base/Clock.h"
 
 namespace Orvane::Xmpp {
-namespace {
 
-constexpr std::uint64_t kPatienceMs = 60'000;
-
-}  // namespace
-
-void Requests::add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent) {
+void Requests::add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
+                   std::chrono::minutes patience) {
     const std::string& id = iq.attribute("id");
     mWaiting[id] = {std::move(to), std::move(onAnswer)};
-    if (isSent) {
-        mDeadlines.push_back({resip::Clock::monoMs() + kPatienceMs, id});
-    } else {
-        mDeadlines.push_front({0, id});
-    }
-    if (!isSent || mDeadlines.size() == 1) arm();
+    if (isSent && patience == patience.zero()) return;
+    const std::chrono::milliseconds wait = patience;
+    const std::uint64_t due =
+        isSent ? resip::Clock::monoMs() + static_cast<std::uint64_t>(wait.count()) : 0;
+    if (mDeadlines.emplace(due, id) == mDeadlines.begin()) arm();
 }
 
 void Requests::failAll() {
@@ -38,20 +33,20 @@ void Requests::fail(const std::string& id) {
 
 void Requests::arm() {
     // Most are answered, and their deadlines need no timer.
-    while (!mDeadlines.empty() && !mWaiting.contains(mDeadlines.front().id)) mDeadlines.pop_front();
+    while (!mDeadlines.empty() && !mWaiting.contains(mDeadlines.begin()->second)) {
+        mDeadlines.erase(mDeadlines.begin());
+    }
     if (mDeadlines.empty()) return mTimer.cancel();
     const auto now = resip::Clock::monoMs();
-    const auto due = mDeadlines.front().time;
+    const auto due = mDeadlines.begin()->first;
     mTimer.expires_from_now(due > now ? static_cast<std::uint32_t>(due - now) : 0);
     mTimer.async_wait(this, 0, nullptr);
 }
 
 void Requests::onTimer(unsigned short, void*) {
     const auto now = resip::Clock::monoMs();
-    while (!mDeadlines.empty() && mDeadlines.front().time <= now) {
-        const std::string id = std::move(mDeadlines.front().id);
-        mDeadlines.pop_front();
-        fail(id);
+    while (!mDeadlines.empty() && mDeadlines.begin()->first <= now) {
+        fail(mDeadlines.extract(mDeadlines.begin()).mapped());
     }
     arm();
 }

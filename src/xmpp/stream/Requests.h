@@ -1,7 +1,8 @@
 #pragma once
 
-#include <deque>
+#include <chrono>
 #include <functional>
+#include <map>
 #include <string>
 #include <unordered_map>
 
@@ -11,7 +12,7 @@
 
 namespace Orvane::Xmpp {
 
-/// The requests of one stream that wait for an answer, each for a minute.
+/// The requests of one stream that wait for an answer.
 class Requests final : private resip::DeadlineTimerHandler {
 public:
     using OnAnswer = std::function<void(const Element&)>;
@@ -19,8 +20,9 @@ public:
     explicit Requests(resip::Reactor* worker) : mTimer(worker) {}
 
     /// `to` is who has to answer. One that cannot be sent is answered with an error in a later
-    /// turn.
-    void add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent);
+    /// turn. A `patience` of 0 has no end.
+    void add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
+             std::chrono::minutes patience);
     /// False when nobody asked, or asked somebody else. `isFrom` compares whom the answer comes
     /// from with who was asked.
     template <typename IsFrom>
@@ -40,17 +42,13 @@ private:
         Jid to;
         OnAnswer onAnswer;
     };
-    struct Deadline {
-        std::uint64_t time;
-        std::string id;
-    };
 
     void fail(const std::string& id);
     void arm();
     void onTimer(unsigned short, void*) override;
 
     std::unordered_map<std::string, Request> mWaiting;
-    std::deque<Deadline> mDeadlines;  ///< the next one first
+    std::multimap<std::uint64_t, std::string> mDeadlines;  ///< by time; ids, also of the answered
     resip::DeadlineTimer mTimer;
 };
 

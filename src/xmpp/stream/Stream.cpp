@@ -72,9 +72,11 @@ Element answerTo(const Element& request, const std::string& type) {
     return answer.set("to", request.attribute("from"));
 }
 
-Element errorTo(const Element& request, const std::string& condition, const std::string& type) {
+Element errorTo(const Element& request, const std::string& condition, const std::string& type,
+                const std::string& text) {
     Element error("error");
     error.set("type", type).add(Element(condition, kStanzaErrors));
+    if (!text.empty()) error.add(Element("text", kStanzaErrors).setText(text));
     return answerTo(request, "error").add(std::move(error));
 }
 
@@ -175,10 +177,10 @@ public:
         if (mSent.size() % kMany == 0) requestAcknowledgement();
     }
 
-    void ask(Element iq, Requests::OnAnswer onAnswer) {
+    void ask(Element iq, Requests::OnAnswer onAnswer, std::chrono::minutes patience) {
         if (iq.attribute("id").empty()) iq.set("id", newId());
         const bool isSent = mState == State::Ready || mIsManaged;
-        mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent);
+        mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent, patience);
         if (isSent) send(iq);
     }
 
@@ -739,8 +741,9 @@ bool Stream::isWaiting(const std::string& id) const {
 void Stream::requestAcknowledgement() {
     mImpl->requestAcknowledgement();
 }
-void Stream::ask(Element iq, std::function<void(const Element&)> onAnswer) {
-    mImpl->ask(std::move(iq), std::move(onAnswer));
+void Stream::ask(Element iq, std::function<void(const Element&)> onAnswer,
+                 std::chrono::minutes patience) {
+    mImpl->ask(std::move(iq), std::move(onAnswer), patience);
 }
 Subscription Stream::serve(std::string name, std::string ns, Taker taker) {
     return mImpl->serve(std::move(name), std::move(ns), std::move(taker));

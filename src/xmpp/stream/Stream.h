@@ -2,6 +2,7 @@
 
 #include <orvane/IpVersion.h>
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -81,8 +82,10 @@ public:
     void requestAcknowledgement();
 
     /// `onAnswer` hears once: the answer of whoever was asked, or an error of our own when none
-    /// came within a minute or the stream ended. An id is given to the request when it has none.
-    void ask(Element iq, std::function<void(const Element& answer)> onAnswer);
+    /// came in time or the stream ended. An id is given to the request when it has none.
+    /// A `patience` of 0 is for what a person has to decide: it has no end.
+    void ask(Element iq, std::function<void(const Element& answer)> onAnswer,
+             std::chrono::minutes patience = std::chrono::minutes(1));
 
     /// True: taken, nobody else is asked.
     using Taker = std::function<bool(const Element&)>;
@@ -144,9 +147,10 @@ private:
 
 /// An answer to `request` of this type ("result" or "error"), without payload.
 Element answerTo(const Element& request, const std::string& type = "result");
-/// A refusal: `condition` as in RFC 6120, 8.3.3; `type` is "cancel", "modify", "auth" or "wait".
+/// A refusal: `condition` as in RFC 6120, 8.3.3; `type` is "cancel", "modify", "auth" or "wait";
+/// `text` is for people.
 Element errorTo(const Element& request, const std::string& condition,
-                const std::string& type = "cancel");
+                const std::string& type = "cancel", const std::string& text = {});
 /// The condition of an error; "" for what is none.
 std::string errorCondition(const Element& answer);
 /// The number under which applications know a condition.

@@ -335,10 +335,10 @@ void XmppConnectionTcpClient::flush() {
     }
     mUnsent.erase(0, sent);
     if (!mUnsent.empty()) return;
-    if (mHandler) {
-        mHandler->onSent();
-    } else {
+    if (mIsFinishing) {
         ::shutdown(mSocket, SHUT_WR);
+    } else {
+        mHandler->onSent();
     }
 }
 
@@ -349,6 +349,7 @@ void XmppConnectionTcpClient::close() {
     mServers.clear();
     mAddresses.clear();
     mUnsent.clear();
+    mIsFinishing = false;
     if (mSocket < 0) return;
     if (mReader) {
         mReader->stop();
@@ -359,11 +360,16 @@ void XmppConnectionTcpClient::close() {
     resip::closeSocket(std::exchange(mSocket, -1));
 }
 
-void XmppConnectionTcpClient::retire() {
-    mHandler = nullptr;
+void XmppConnectionTcpClient::finish() {
     if (!mReader) return close();
+    mIsFinishing = true;
     // Closed at once, with something unread, the system would drop what we have sent.
     if (mUnsent.empty()) ::shutdown(mSocket, SHUT_WR);
+}
+
+void XmppConnectionTcpClient::retire() {
+    mHandler = nullptr;
+    finish();
 }
 
 void XmppConnectionTcpClient::end(StreamEnd::Reason reason) {

@@ -55,6 +55,9 @@ public:
     /// Whether nothing waits to be sent.
     bool isWritable() const { return mUnsent.empty(); }
     void close();
+    /// No more will be sent. The other side learns it behind all that waits, and closes; that is
+    /// what the handler hears of next.
+    void finish();
     /// Its handler hears no more, but what waits is still sent, until the other side closes or this
     /// is deleted.
     void retire();
@@ -112,6 +115,7 @@ private:
     resip::GenericIPAddress mAddress;
     std::shared_ptr<Reader> mReader;  ///< once connected
     std::string mUnsent;
+    bool mIsFinishing = false;
 };
 
 }  // namespace Orvane::Xmpp

@@ -1,0 +1,257 @@
+#include "FileStream.h"
+
+#include <optional>
+
+#include "FilesThread.h"
+#include "base/LogSubsystem.h"
+#include "base/PartFile.h"
+#include "base/SourceFile.h"
+
+namespace Orvane::XmppFileTransfer {
+namespace {
+
+/// Through a socket. More at once makes it no faster.
+constexpr std::size_t kChunk = 1 << 17;
+constexpr std::size_t kBlock = 4096;
+/// For a peer who has everything, and does not close.
+constexpr std::uint32_t kFarewellMs = 10'000;
+
+}  // namespace
+
+/// All of it on the files' thread.
+class FileStream::Work final : public std::enable_shared_from_this<Work>,
+                               private SOCKS5Bytestream::Handler,
+                               private resip::DeadlineTimerHandler {
+public:
+    Work(FilesThread& thread, resip::Reactor& worker, std::weak_ptr<FileStream::Handler*> handler,
+         std::filesystem::path path, std::uint64_t size, bool isIncoming)
+        : mThread(thread),
+          mWorker(worker),
+          mHandler(std::move(handler)),
+          mPath(std::move(path)),
+          mSize(size),
+          mIsIncoming(isIncoming),
+          mFarewell(&thread.reactor()) {}
+
+    void close() {
+        mThread.forget(mDestination);
+        mIsOver = true;
+        mFarewell.cancel();
+        if (mStream) mStream->close();
+        mSink.reset();
+    }
+
+    void expect(const std::string& destination) {
+        mDestination = destination;
+        mThread.expect(destination, [weak = weak_from_this()](auto stream) {
+            if (const auto self = weak.lock()) self->use(std::move(stream));
+        });
+    }
+    void connect(const std::vector<StreamHost>& hosts, const std::string& destination) {
+        use(std::make_unique<SOCKS5Bytestream>(&mThread.reactor()));
+        mIsOurs = true;
+        mStream->connect(hosts, destination);
+    }
+    void start() {
+        mIsStarted = true;
+        if (!mStream || !mStream->isOpen()) return end(FileTransferItemEndReason_BadConnection);
+        sendNext();
+    }
+
+    void readBlock() {
+        if (mIsOver) return;
+        report();
+        if (mDone == mSize) return end(FileTransferItemEndReason_Complete);
+        const auto bytes = read(kBlock);
+        if (bytes) tell(&FileStream::Handler::onBlock, *bytes);
+    }
+    void storeBlock(const std::string& bytes) {
+        if (mIsOver || !store(bytes)) return;
+        tell(&FileStream::Handler::onBlockStored);
+        finishIfComplete();
+    }
+    void keep() {
+        if (mSink) mSink->keep();
+    }
+
+private:
+    template <typename... Args>
+    void tell(void (FileStream::Handler::*what)(Args...), std::decay_t<Args>... args) {
+        mWorker.post(resip::makeStaticReadCallback([=, handler = mHandler] {
+            if (const auto alive = handler.lock()) ((*alive)->*what)(args...);
+        }));
+    }
+    void end(FileTransferItemEndReason reason) {
+        if (!std::exchange(mIsOver, true)) tell(&FileStream::Handler::onEnded, reason);
+    }
+    void report() {
+        const bool isFirst = mIsIncoming && !std::exchange(mHasBegun, true);
+        const int percent =
+            mSize
+                ? static_cast<int>(100.0 * static_cast<double>(mDone) / static_cast<double>(mSize))
+                : 0;
+        if (percent != std::exchange(mPercent, percent) || isFirst) {
+            tell(&FileStream::Handler::onProgress, percent);
+        }
+    }
+
+    // ---- Sending
+
+    std::optional<std::string> read(std::size_t atMost) {
+        if (!mSource) mSource = SourceFile::open(mPath, mSize);
+        std::string bytes(static_cast<std::size_t>(std::min<std::uint64_t>(atMost, mSize - mDone)),
+                          '\0');
+        if (mSource && mSource->read(mDone, bytes) == bytes.size()) {
+            mDone += bytes.size();
+            return bytes;
+        }
+        LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
+               "failed to read, or it has another size by now: " << mPath.string());
+        end(FileTransferItemEndReason_BadFile);
+        return std::nullopt;
+    }
+    void sendNext() {
+        if (mIsOver) return;
+        report();
+        if (mDone < mSize) {
+            if (const auto bytes = read(kChunk)) mStream->send(*bytes);
+            return;
+        }
+        // It counts when the peer has it: he closes then.
+        mStream->finish();
+        mFarewell.expires_from_now(kFarewellMs);
+        mFarewell.async_wait(this, 0, nullptr);
+    }
+    void onTimer(unsigned short, void*) override { end(FileTransferItemEndReason_Complete); }
+
+    // ---- Receiving
+
+    bool store(std::string_view bytes) {
+        if (!mSink) {
+            mSink.emplace(mPath, mSize ? std::optional(mSize) : std::nullopt);
+            if (!mSink->isReady()) return failToWrite();
+        }
+        if (mSize && bytes.size() > mSize - mDone) {
+            LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
+                   "more comes than was offered: " << mPath.string());
+            end(FileTransferItemEndReason_BadConnection);
+            return false;
+        }
+        if (!mSink->write(mDone, bytes)) return failToWrite();
+        mDone += bytes.size();
+        report();
+        return true;
+    }
+    bool failToWrite() {
+        LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, "failed to write: " << mPath.string());
+        end(FileTransferItemEndReason_BadFile);
+        return false;
+    }
+    void finishIfComplete() {
+        if (mSize == 0 || mDone != mSize) return;
+        if (!mSink->finish()) return void(failToWrite());
+        mSink.reset();
+        end(FileTransferItemEndReason_Complete);
+    }
+
+    // ---- The socket
+
+    void use(std::unique_ptr<SOCKS5Bytestream> stream) {
+        if (mStream) {
+            mStream->close();
+            // It may be what brought us here.
+            mThread.reactor().post(resip::makeStaticReadCallback(
+                [old = std::shared_ptr<SOCKS5Bytestream>(std::move(mStream))] {}));
+        }
+        mStream = std::move(stream);
+        mStream->setHandler(this);
+        mIsOpen = false;
+    }
+    void onBytestreamOpen() override {
+        mIsOpen = true;
+        if (mIsOurs) tell(&FileStream::Handler::onConnected, mStream->host().jid);
+    }
+    void onBytestreamData(std::string_view bytes) override {
+        if (mIsIncoming && !mIsOver && store(bytes)) finishIfComplete();
+        if (mIsOver) mStream->close();
+    }
+    void onBytestreamSent() override {
+        if (mIsStarted) sendNext();
+    }
+    void onBytestreamClosed(bool isOrderly) override {
+        if (!mIsOpen) return tell(&FileStream::Handler::onConnected, "");
+        if (mIsIncoming) {
+            return end(isOrderly ? FileTransferItemEndReason_RemoteCancelled
+                                 : FileTransferItemEndReason_BadConnection);
+        }
+        if (!mIsStarted) return;  // the peer tries another of our addresses
+        end(isOrderly && mDone == mSize ? FileTransferItemEndReason_Complete
+                                        : FileTransferItemEndReason_BadConnection);
+    }
+
+    FilesThread& mThread;
+    resip::Reactor& mWorker;
+    const std::weak_ptr<FileStream::Handler*> mHandler;
+    const std::filesystem::path mPath;
+    const std::uint64_t mSize;
+    const bool mIsIncoming;
+    std::uint64_t mDone = 0;
+    int mPercent = 0;
+    bool mHasBegun = false;
+    bool mIsOver = false;
+
+    std::unique_ptr<SourceFile> mSource;
+    std::optional<PartFile> mSink;
+
+    std::string mDestination;  ///< that peers may ask for
+    std::unique_ptr<SOCKS5Bytestream> mStream;
+    bool mIsOurs = false;  ///< we have connected, and not the peer
+    bool mIsOpen = false;
+    bool mIsStarted = false;  ///< to send
+    resip::DeadlineTimer mFarewell;
+};
+
+FileStream::FileStream(FilesThread& thread, resip::Reactor& worker, Handler& handler,
+                       Direction direction, std::filesystem::path path, std::uint64_t size)
+    : mThread(thread),
+      mHandler(std::make_shared<Handler*>(&handler)),
+      mWork(std::make_shared<Work>(thread, worker, mHandler, std::move(path), size,
+                                   direction == Direction::In)) {}
+
+FileStream::~FileStream() {
+    // The last to hold it must be the thread itself.
+    mThread.reactor().post(
+        resip::makeStaticReadCallback([work = std::move(mWork)] { work->close(); }));
+}
+
+template <typename Do>
+void FileStream::post(Do what) {
+    mThread.reactor().post(
+        resip::makeStaticReadCallback([work = mWork, what = std::move(what)] { what(*work); }));
+}
+
+void FileStream::expect(const std::string& destination) {
+    post([=](Work& work) { work.expect(destination); });
+}
+
+void FileStream::connect(const std::vector<StreamHost>& hosts, const std::string& destination) {
+    post([=](Work& work) { work.connect(hosts, destination); });
+}
+
+void FileStream::start() {
+    post([](Work& work) { work.start(); });
+}
+
+void FileStream::readBlock() {
+    post([](Work& work) { work.readBlock(); });
+}
+
+void FileStream::storeBlock(std::string bytes) {
+    post([bytes = std::move(bytes)](Work& work) { work.storeBlock(bytes); });
+}
+
+void FileStream::keep() {
+    post([](Work& work) { work.keep(); });
+}
+
+}  // namespace Orvane::XmppFileTransfer

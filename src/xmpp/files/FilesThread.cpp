@@ -1,0 +1,88 @@
+#include "FilesThread.h"
+
+#include <algorithm>
+
+#include "base/LogSubsystem.h"
+#include "base/Socket.h"
+
+namespace Orvane::XmppFileTransfer {
+namespace {
+
+constexpr int kFirstPort = 6666;
+constexpr int kPorts = 10;
+constexpr std::size_t kMostGuests = 50;
+
+}  // namespace
+
+FilesThread::FilesThread() : mReactor(new resip::Reactor("Orvane_XmppFiles")) {
+    mReactor->addRef();
+    mReactor->start();
+}
+
+FilesThread::~FilesThread() {
+    mReactor->execute(resip::makeStaticReadCallback([this] { close(); }));
+    mReactor->release();
+}
+
+std::shared_ptr<void> FilesThread::listen() {
+    if (const auto listening = mListening.lock()) return listening;
+    post([this] { open(); });
+    const std::shared_ptr<void> listening(this, [](void* self) {
+        auto* const thread = static_cast<FilesThread*>(self);
+        thread->post([thread] { thread->close(); });
+    });
+    mListening = listening;
+    return listening;
+}
+
+void FilesThread::open() {
+    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
+           "listening port: " << kFirstPort << " range: " << kPorts);
+    mServer = std::make_unique<Xmpp::XmppConnectionTcpServer>(
+        mReactor, [this](int socket) { receive(socket); });
+    for (int port = kFirstPort; port < kFirstPort + kPorts; ++port) {
+        if (!mServer->listen(port)) continue;
+        mPort = port;
+        LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
+               "successfully established connection on listening port: " << port);
+        return;
+    }
+    mServer.reset();
+}
+
+void FilesThread::close() {
+    mPort = 0;
+    mServer.reset();
+    mGuests.clear();
+}
+
+// ---- Who connects
+
+void FilesThread::expect(const std::string& destination, Guest guest) {
+    mExpected[destination] = std::move(guest);
+}
+
+void FilesThread::receive(int socket) {
+    std::erase_if(mGuests, [](const auto& guest) { return guest->isClosed(); });
+    if (mGuests.size() >= kMostGuests) {
+        resip::closeSocket(socket);
+        return;
+    }
+    auto& guest = *mGuests.emplace_back(std::make_unique<SOCKS5Bytestream>(mReactor));
+    guest.accept(socket, [this, &guest](const std::string& destination) {
+        return admit(guest, destination);
+    });
+}
+
+bool FilesThread::admit(const SOCKS5Bytestream& guest, const std::string& destination) {
+    const auto expected = mExpected.find(destination);
+    const auto place = std::find_if(mGuests.begin(), mGuests.end(),
+                                    [&](const auto& one) { return one.get() == &guest; });
+    if (expected == mExpected.end() || place == mGuests.end()) return false;
+    auto stream = std::move(*place);
+    mGuests.erase(place);
+    expected->second(std::move(stream));
+    return true;
+}
+
+}  // namespace Orvane::XmppFileTransfer

@@ -1,0 +1,72 @@
+#include "XmppFilePassage.h"
+
+#include <openssl/sha.h>
+
+#include "XmppFileTransferManagerImpl.h"
+
+namespace Orvane::XmppFileTransfer {
+namespace {
+
+unsigned int nextId() {  // of the worker
+    static std::atomic<unsigned int> next{1};
+    return next++;
+}
+
+}  // namespace
+
+XmppFilePassage::XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, std::string sid,
+                                 Xmpp::Jid peer)
+    : mEngine(engine), mId(nextId()), mPlace(place), mSid(std::move(sid)), mPeer(std::move(peer)) {}
+
+void XmppFilePassage::end(FileTransferItemEndReason reason) {
+    if (isOver()) return;
+    mLife.reset();
+    if (mEngine.stream()) takeLeave(reason);
+    const bool isFailure = reason == FileTransferItemEndReason_BadFile ||
+                           reason == FileTransferItemEndReason_BadConnection;
+    if (mFile && isFailure) mFile->keep();
+    mFile.reset();
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+           "finished with " << reason << ", tried stream types: " << mTriedTypes << " [" << mSid
+                            << "]");
+    mEngine.onPassageEnded(*this, reason);
+}
+
+void XmppFilePassage::ask(Xmpp::Element iq, std::function<void(const Xmpp::Element&)> onAnswer,
+                          std::chrono::minutes patience) {
+    stream().ask(
+        std::move(iq),
+        [life = std::weak_ptr(mLife), onAnswer = std::move(onAnswer)](const Xmpp::Element& answer) {
+            if (!life.expired()) onAnswer(answer);
+        },
+        patience);
+}
+
+Xmpp::Stream& XmppFilePassage::stream() const {
+    return *mEngine.stream();
+}
+
+Xmpp::Element XmppFilePassage::request(Xmpp::Element payload) const {
+    Xmpp::Element iq("iq");
+    iq.set("type", "set").set("to", mPeer.text()).add(std::move(payload));
+    return iq;
+}
+
+std::string XmppFilePassage::destination(const Xmpp::Jid& sender, const Xmpp::Jid& receiver) const {
+    const std::string text = mSid + sender.text() + receiver.text();
+    unsigned char digest[SHA_DIGEST_LENGTH];
+    SHA1(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest);
+    return resip::Data(reinterpret_cast<const char*>(digest), sizeof digest).hex().toString();
+}
+
+void XmppFilePassage::openFile(FileStream::Direction direction, const std::filesystem::path& path,
+                               std::uint64_t size) {
+    FileStream::Handler& self = *this;
+    mFile.emplace(mEngine.filesThread(), mEngine.worker(), self, direction, path, size);
+}
+
+void XmppFilePassage::onProgress(int percent) {
+    if (percent > 0) mEngine.onProgress(mPlace, percent);
+}
+
+}  // namespace Orvane::XmppFileTransfer

@@ -1,0 +1,253 @@
+#include <orvane/HTTPClient.h>
+#include <orvane/XmppFileTransferStateManager.h>
+
+#include "xmpp/TestXmppPhone.h"
+
+namespace Orvane {
+namespace {
+
+using namespace XmppFileTransfer;
+using XmppFileTransferTest = WithProsody;
+
+std::string contentOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string someBytes(std::size_t size) {
+    std::string bytes(size, '\0');
+    for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * 7 + i / 251);
+    return bytes;
+}
+
+/// Sends files out of a folder of its own, and accepts into it whatever it is offered.
+class FilePhone : public TestXmppPhone, public XmppFileTransferHandler {
+public:
+    FilePhone(const char* user, int port) : TestXmppPhone(user, port) {
+        settings.resource = "phone";
+        address += "/phone";
+    }
+    ~FilePhone() override { release(); }
+
+    bool logIn() {
+        create();
+        files->setHandler(account, this);
+        return enable() && untilLater([this] { return service.has_value(); });
+    }
+
+    /// Offers the file of this name in our folder.
+    unsigned send(const std::string& to, const std::string& name,
+                  int streamTypes = FileTransferStreamType_All,
+                  const std::string& remoteName = {}) {
+        const auto transfer = files->createFileTransfer(account);
+        XmppFileTransferItemDetail item;
+        item.handle = files->createFileTransferItem(account);
+        item.localfilePath = folder.path();
+        item.localfileName = name;
+        item.remotefileName = remoteName;
+        item.transferType = "holiday";
+        item.streamTypes = streamTypes;
+        files->addParticipant(transfer, to);
+        files->configureFileTransferItems(transfer, {item});
+        files->configureFileTransferItems(transfer, {item});  // offered once all the same
+        files->start(transfer);
+        return transfer;
+    }
+    /// Also runs the callbacks of the other phone.
+    bool with(FilePhone& other, const std::function<bool()>& done) {
+        return untilLater([&] {
+            other.phone->process(-1);
+            XmppAccount::XmppAccountInterface::of(other.phone)->interruptProcess();
+            return done();
+        });
+    }
+    bool hasEnded() const { return !ended.empty() && endedTransfers == 1; }
+
+    XmppFileTransferManager* files = XmppFileTransferManager::getInterface(phone);
+    Xmpp::TestFolder folder;
+    std::optional<ServiceAvailabilityEvent> service;
+    std::vector<NewFileTransferEvent> transfers;
+    std::vector<FileTransferItemEndedEvent> ended;
+    std::vector<std::string> fileErrors;
+    int endedTransfers = 0;
+    int percent = 0;
+    bool accepts = true;
+    std::function<void(unsigned transfer, unsigned item)> onFirstProgress;
+
+private:
+    using TestXmppPhone::onError;
+    void onServiceAvailability(XmppAccount::XmppAccountHandle,
+                               const ServiceAvailabilityEvent& event) override {
+        service = event;
+    }
+    int onNewFileTransfer(const XmppFileTransferHandle& transfer,
+                          const NewFileTransferEvent& event) override {
+        transfers.push_back(event);
+        if (event.fileTransferType == FileTransferType_Outgoing || !accepts) return 0;
+        auto items = event.fileItems;
+        for (auto& item : items) {
+            item.localfilePath = folder.path();
+            item.acceptedState = FileTransferItemStatus_Accepted;
+        }
+        files->configureFileTransferItems(transfer, items);
+        return files->accept(transfer);
+    }
+    int onFileTransferEnded(const XmppFileTransferHandle&, const FileTransferEndedEvent&) override {
+        return ++endedTransfers;
+    }
+    int onFileTransferItemProgress(const XmppFileTransferHandle& transfer,
+                                   const FileTransferItemProgressEvent& event) override {
+        if (percent == 0 && onFirstProgress) onFirstProgress(transfer, event.item);
+        EXPECT_GT(event.percent, percent);
+        return percent = event.percent;
+    }
+    int onFileTransferItemEnded(const XmppFileTransferHandle&,
+                                const FileTransferItemEndedEvent& event) override {
+        ended.push_back(event);
+        return 0;
+    }
+    int onError(const XmppFileTransferHandle&, const XmppFileTransfer::ErrorEvent& event) override {
+        fileErrors.push_back(event.errorText.c_str());
+        return 0;
+    }
+};
+
+/// A server with whatever files can go through.
+Xmpp::Prosody::Options withFiles(int httpsPort = 0) {
+    Xmpp::Prosody::Options options;
+    const std::string proxy = std::to_string(resip::freePort());
+    options.global = "proxy65_ports = { " + proxy + " }\nproxy65_interfaces = { \"127.0.0.1\" }\n";
+    options.end = "Component \"proxy.example.test\" \"proxy65\"\nproxy65_address = \"127.0.0.1\"\n";
+    if (httpsPort) {
+        const std::string port = std::to_string(httpsPort);
+        options.global +=
+            "http_default_host = \"share.example.test\"\nhttp_ports = {}\nhttps_ports = { " + port +
+            " }\nhttps_interfaces = { \"127.0.0.1\" }\nhttp_external_url = "
+            "\"https://127.0.0.1:" +
+            port + "/\"\n";
+        options.end +=
+            "Component \"share.example.test\" \"http_file_share\"\n"
+            "http_file_share_size_limit = 1000000\n";
+    }
+    return options;
+}
+
+TEST_F(XmppFileTransferTest, EveryWayBringsTheFileWhole) {
+    Xmpp::Prosody server(withFiles());
+    constexpr int kBoth = FileTransferStreamType_Socks5 | FileTransferStreamType_InBand;
+    struct Way {
+        const char* name;
+        bool isDirect, hasProxy;
+        int offered, tried;
+    };
+    for (const Way& way :
+         {Way{"directly", true, false, 1, 1}, Way{"by proxy", false, true, 255, 1},
+          Way{"in band at last", false, false, 255, kBoth}, Way{"in band", true, true, 2, 2}}) {
+        SCOPED_TRACE(way.name);
+        FilePhone alice("alice", server.port), bob("bob", server.port);
+        alice.settings.enableLocalSocks5Proxy = way.isDirect;
+        alice.settings.enableRemoteStreamHostDiscovery = way.hasProxy;
+        ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+        const std::string photo = someBytes(100'001);
+        alice.folder.write("photo.jpg", photo);
+        bob.folder.write("photo.jpg", "an older one");
+        alice.send(bob.address, "photo.jpg", way.offered);
+        ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }))
+            << server.log();
+        for (FilePhone* phone : {&alice, &bob}) {
+            EXPECT_EQ(phone->ended[0].endReason, FileTransferItemEndReason_Complete);
+            EXPECT_EQ(phone->ended[0].streamType, way.tried);
+            EXPECT_EQ(phone->percent, 100);
+        }
+        EXPECT_EQ(contentOf(bob.folder.path() + "/photo.jpg"), photo);
+        ASSERT_EQ(bob.transfers.size(), 1u);
+        EXPECT_EQ(bob.transfers[0].fileItems[0].transferType.view(), "holiday");
+        EXPECT_EQ(bob.transfers[0].remoteAddress.view(), alice.address);
+    }
+}
+
+TEST_F(XmppFileTransferTest, WhatIsOfferedCannotHurt) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    auto* const states = XmppFileTransferStateManager::getInterface(bob.files);
+    bob.accepts = false;
+    constexpr std::uint64_t kHuge = 5'000'000'000;
+    std::filesystem::resize_file(alice.folder.write("huge", "x"), kHuge);
+    unsigned transfer = 0;
+
+    alice.send(bob.address, "huge", FileTransferStreamType_All, "../../.profile");
+    ASSERT_TRUE(alice.with(bob, [&] { return !bob.transfers.empty(); })) << server.log();
+    const auto& item = bob.transfers[0].fileItems[0];
+    EXPECT_EQ(item.fileSizeBytes, kHuge);
+    EXPECT_EQ(item.localfileName.view(), ".profile");
+    EXPECT_EQ(item.remotefileName.view(), ".profile");
+    XmppFileTransferState state;
+    for (transfer = 1; states->getState(transfer, state) != 0; ++transfer)
+        ASSERT_LT(transfer, 100u);
+    EXPECT_EQ(state.fileItems[0].fileSizeBytes, kHuge);
+
+    bob.files->reject(transfer, "no room");
+    ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
+    EXPECT_EQ(alice.ended[0].endReason, FileTransferItemEndReason_RemoteCancelled);
+    EXPECT_EQ(alice.fileErrors, std::vector<std::string>{"no room"});
+    states->getState(transfer, state);
+    EXPECT_EQ(state.fileTransferState, FileTransferState_Ended);
+
+    alice.send(bob.address, "huge", FileTransferStreamType_All, "a/..");
+    ASSERT_TRUE(alice.with(bob, [&] { return alice.ended.size() == 2; }));
+    EXPECT_EQ(alice.ended[1].endReason, FileTransferItemEndReason_BadConnection);
+    EXPECT_EQ(bob.transfers.size(), 1u);
+}
+
+TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    alice.folder.write("film", someBytes(1'000'000));
+    bob.folder.write("film", "an older one");
+    bob.onFirstProgress = [&](unsigned transfer, unsigned item) {
+        bob.files->cancelItem(transfer, item);
+    };
+    alice.send(bob.address, "film", FileTransferStreamType_InBand);
+    ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
+    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Cancelled);
+    EXPECT_NE(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+    const auto isAlone = [&] {
+        return std::distance(std::filesystem::directory_iterator(bob.folder.path()), {}) == 1;
+    };
+    EXPECT_TRUE(bob.until(isAlone));
+    EXPECT_EQ(contentOf(bob.folder.path() + "/film"), "an older one");
+}
+
+TEST_F(XmppFileTransferTest, UploadsAreThereForOthers) {
+    Xmpp::Prosody server(withFiles(resip::freePort()));
+    FilePhone alice("alice", server.port);
+    ASSERT_TRUE(alice.logIn()) << server.log();
+    ASSERT_TRUE(alice.service->serviceAvailable) << server.log();
+    EXPECT_EQ(alice.service->maxFileSize, 1'000'000);
+    const std::string to(alice.service->service.view());
+    const std::string text = someBytes(300'000);
+    alice.folder.write("my file.txt", text);
+    alice.folder.write("film", std::string(1'000'001, 'x'));
+
+    alice.send(to, "my file.txt");
+    ASSERT_TRUE(alice.until([&] { return alice.ended.size() == 1; })) << server.log();
+    ASSERT_EQ(alice.ended[0].endReason, FileTransferItemEndReason_Complete) << server.log();
+    EXPECT_EQ(alice.percent, 100);
+    HTTPClient web;
+    HTTPClient::RequestConfig request;
+    request.verb = HTTPClient::EHTTPVerbGET;
+    HTTPClient::ResponseResult answer;
+    web.HTTPSendMessage(alice.ended[0].endReasonText.c_str(), request, answer);
+    EXPECT_EQ(answer.messageBody.view(), text);
+    EXPECT_NE(alice.ended[0].endReasonText.view().find("/my%20file.txt"), std::string::npos);
+
+    alice.send(to, "film");
+    ASSERT_TRUE(alice.until([&] { return alice.ended.size() == 2; }));
+    EXPECT_EQ(alice.ended[1].endReason, FileTransferItemEndReason_FileTooLarge);
+    EXPECT_EQ(alice.ended[1].endReasonText.view(), "");
+}
+
+}  // namespace
+}  // namespace Orvane
