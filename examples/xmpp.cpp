@@ -67,7 +67,11 @@ public:
         mFiles = XmppFileTransferManager::getInterface(mPhone);
         mStore = MessageStore::MessageStoreManager::getInterface(mPhone);
         mStore->setHandler(this);
-        if (!folder.empty()) mStore->applySettings({0, folder, false});
+        if (!folder.empty()) {
+            // Apart from the files that others send, or they could write history.
+            std::filesystem::create_directories(folder + "/rooms");
+            mStore->applySettings({0, folder + "/rooms", false});
+        }
         mAccount = mAccounts->create(settings);
         mAccounts->setHandler(mAccount, this);
         mContacts->setHandler(mAccount, this);
