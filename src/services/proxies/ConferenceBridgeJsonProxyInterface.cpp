@@ -1,7 +1,5 @@
 #include "ConferenceBridgeJsonProxyInterface.h"
 
-#include "base/Random.h"
-
 namespace Orvane::ConferenceBridge {
 namespace {
 
@@ -25,20 +23,10 @@ Asker* take(std::multimap<Key, Asker*>& askers, const Key& key) {
     return asker;
 }
 
-/// Handles of several phones that use one bridge shall not be alike.
-unsigned int randomBase() {
-    unsigned int base;
-    do {
-        base = resip::Random::getCryptoRandom() & 0xFFFF0000;
-    } while (!base);
-    return base;
-}
-
 }  // namespace
 
 ConferenceBridgeJsonProxyInterface::ConferenceBridgeJsonProxyInterface(PhoneInterface* phone)
-    : JsonProxy(phone, "ConferenceBridgeJsonApi", {.handle = "conference"}),
-      mHandleBase(randomBase()) {
+    : JsonProxy(phone, "ConferenceBridgeJsonApi", {.handle = "conference"}) {
     EVENT(onConferenceEnded);
     on("onConferenceDetails", [this](const rapidjson::Value& function) { onDetails(function); });
     on("onConferenceList", [this](const rapidjson::Value& function) { onList(function); });
@@ -49,19 +37,12 @@ ConferenceBridgeJsonProxyInterface::ConferenceBridgeJsonProxyInterface(PhoneInte
        [this](const rapidjson::Value& function) { onCreated(function); });
 }
 
-unsigned int ConferenceBridgeJsonProxyInterface::newHandle(std::atomic<unsigned int>& next) {
-    for (;;) {
-        const unsigned int handle = mHandleBase + next++;
-        if (handle != 0 && handle != 0xFFFFFFFF) return handle;
-    }
-}
-
 // ---- Requests. Whoever asks is known before his question goes out; without a connection nothing
 // comes until the next one, which begins without askers.
 
 unsigned int ConferenceBridgeJsonProxyInterface::createConference(
     const ConferenceSettings& conferenceSettings, ConferenceBridgeHandler* handler) {
-    const unsigned int conference = newHandle(mNextConference);
+    const unsigned int conference = mConferenceHandles.next();
     if (handler) post([=, this] { setHandler(conference, handler); });
     return REQUEST(conference, conferenceSettings) == 0 ? conference : 0;
 }
@@ -99,7 +80,7 @@ int ConferenceBridgeJsonProxyInterface::queryParticipantList(unsigned int confer
 unsigned int ConferenceBridgeJsonProxyInterface::createWebParticipant(
     unsigned int conference, const WebParticipantIdentity& identityInfo, bool addToFloor,
     CreateWebParticipantHandler* handler) {
-    const unsigned int participant = newHandle(mNextParticipant);
+    const unsigned int participant = mParticipantHandles.next();
     if (handler) post([=, this] { mJoining.push_back({participant, conference, handler}); });
     return REQUEST(participant, conference, identityInfo, addToFloor) == 0 ? participant : 0;
 }

@@ -2,11 +2,11 @@
 
 #include <orvane/ConferenceBridgeManagerJsonProxy.h>
 
-#include <atomic>
 #include <deque>
 #include <list>
 
 #include "ConferenceBridgeJsonRecords.h"
+#include "HandleSeries.h"
 #include "services/remote/JsonProxy.h"
 
 namespace Orvane::ConferenceBridge {
@@ -101,11 +101,8 @@ private:
     void onParticipants(const rapidjson::Value& function);
     void onAnswer(const rapidjson::Value& function);
     void onCreated(const rapidjson::Value& function);
-    unsigned int newHandle(std::atomic<unsigned int>& next);
 
-    const unsigned int mHandleBase;
-    std::atomic<unsigned int> mNextConference{1};
-    std::atomic<unsigned int> mNextParticipant{1};
+    JsonApi::HandleSeries mConferenceHandles, mParticipantHandles;
 
     Askers<std::string, ConferenceDetailsHandler> mDetails;  ///< by token, or by decimal handle
     std::deque<ConferenceListHandler*> mLists;

@@ -16,6 +16,10 @@ void JsonProxyModule::Release() {
     delete this;
 }
 
+unsigned int JsonProxyModule::newHandle() const {
+    return mClient->generateHandle();
+}
+
 void JsonProxyModule::processIncoming(const rapidjson::Value& function) {
     const rapidjson::Value* const name = Json::findMember(function, "functionName");
     if (!name || !name->IsString()) return;

@@ -60,6 +60,8 @@ protected:
 
     PhoneInterface* phone() const { return mPhone; }
     JsonApiClientInterface& client() const { return *mClient; }
+    /// See JsonApiClient::generateHandle.
+    unsigned int newHandle() const;
 
     /// `read` gets every message with this name.
     void on(const char* name, Reader read) { mReaders[name] = std::move(read); }

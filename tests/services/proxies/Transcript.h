@@ -65,20 +65,22 @@ public:
     /// call(accounts, &SipAccountManagerJsonProxy::enable), with made-up arguments.
     template <typename Proxy, typename Result, typename Class, typename... Args>
     Result call(Proxy* proxy, Result (Class::*operation)(Args...)) {
-        std::tuple<std::decay_t<Args>...> arguments{};
-        MakeUp makeUp;
-        const Result result = std::apply(
-            [&](auto&... argument) {
-                (makeUp(argument), ...);
-                return (proxy->*operation)(argument...);
-            },
-            arguments);
-        MockService::Json message = server.await("message")["message"];
-        MockService::Json& function = message["functionObject"];
-        const std::string name = function["functionName"];
-        function.erase("functionName");
-        write(std::string(message["moduleId"]) + " " + name, function.dump());
+        const Result result = invoke(proxy, operation);
+        write(server.await("message")["message"]);
         return result;
+    }
+    /// The same for an operation that returns a new handle, and sends these functions with it.
+    template <typename Proxy, typename Result, typename Class, typename... Args>
+    void make(std::initializer_list<const char*> functions, Proxy* proxy,
+              Result (Class::*operation)(Args...)) {
+        const Result handle = invoke(proxy, operation);
+        for (const char* function : functions) {
+            MockService::Json message = server.next(function);
+            for (auto& member : message["functionObject"]) {
+                if (member == handle) member = "new";
+            }
+            write(std::move(message));
+        }
     }
     /// The server answers `name` from now on with `function`.
     void answer(const char* name, MockService::Json function) {
@@ -132,6 +134,23 @@ public:
     RemotePhone remote;
 
 private:
+    template <typename Proxy, typename Result, typename Class, typename... Args>
+    static Result invoke(Proxy* proxy, Result (Class::*operation)(Args...)) {
+        std::tuple<std::decay_t<Args>...> arguments{};
+        MakeUp makeUp;
+        return std::apply(
+            [&](auto&... argument) {
+                (makeUp(argument), ...);
+                return (proxy->*operation)(argument...);
+            },
+            arguments);
+    }
+    void write(MockService::Json message) {
+        MockService::Json& function = message["functionObject"];
+        const std::string name = function["functionName"];
+        function.erase("functionName");
+        write(std::string(message["moduleId"]) + " " + name, function.dump());
+    }
     template <typename Event>
     static std::string textOf(const Event& event) {
         std::string text;
