@@ -88,7 +88,7 @@ class User final : public CloudConnectorHandler {
 public:
     User(CloudApp& app, Cloud& cloud, const std::string& name,
          std::initializer_list<ServiceDescription> services)
-        : mClouds(*app.clouds), connector(mClouds.createCloudConnector()) {
+        : mApp(app), mClouds(*app.clouds), connector(mClouds.createCloudConnector()) {
         mClouds.setHandler(connector, this);
         cloud.offer(name, services);
         settings.username = name.c_str();
@@ -99,6 +99,10 @@ public:
         for (const ServiceDescription& service : services) {
             mClouds.requestService(connector, service);
         }
+    }
+
+    ~User() override {
+        if (mApp.phone) mClouds.setHandler(connector, nullptr);
     }
 
     /// Waits until it has heard `text`, and forgets all up to there.
@@ -147,6 +151,7 @@ private:
         return 0;
     }
 
+    CloudApp& mApp;
     CloudConnectorManager& mClouds;
 
 public:
