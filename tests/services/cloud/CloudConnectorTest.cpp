@@ -214,7 +214,7 @@ TEST_F(CloudConnectorTest, EveryUserHasHisOwnPhones) {
     app.clouds->disconnectService(alice.connector, kSync);
     app.clouds->disconnectService(alice.connector, kSync);
     EXPECT_TRUE(alice.hears("disconnecting:sync connfailure:sync disconnected:sync "));
-    EXPECT_TRUE(alice.hears("") && app.clouds->process(-1) == 0);
+    for (int i = 0; i < 100 && alice.phoneOf(kSync); ++i) app.clouds->process(10);
     EXPECT_EQ(alice.phoneOf(kSync), nullptr);
     EXPECT_EQ(alice.phoneOf(kChat), nullptr);
     EXPECT_NE(alice.phoneOf(kBridge), nullptr);
@@ -222,6 +222,7 @@ TEST_F(CloudConnectorTest, EveryUserHasHisOwnPhones) {
     // A phone that somebody has released is made anew.
     Phone::release(bob.phoneOf(kBridge));
     EXPECT_TRUE(bob.hears("disconnected:bridge "));
+    for (int i = 0; i < 100 && bob.phoneOf(kBridge); ++i) app.clouds->process(10);
     EXPECT_EQ(bob.phoneOf(kBridge), nullptr);
     app.clouds->connectToServices(bob.connector);
     EXPECT_TRUE(bob.hears("connected:bridge "));

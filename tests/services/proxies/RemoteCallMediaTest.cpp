@@ -101,6 +101,10 @@ TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
     // The end of the call is the end of its connection.
     says("onConversationEnded", {});
     EXPECT_TRUE(eventually([&] { return connections().empty(); }));
+    EXPECT_TRUE(eventually([&] {
+        const std::lock_guard lock(listener.mutex);
+        return listener.finals == 1;
+    }));
 }
 
 }  // namespace
