@@ -15,13 +15,17 @@ inline constexpr unsigned kOfItsKind = 1 << 9;
 ///
 ///     [visit = AllWith{visit, kRequired}] { FIELDS(name, domain); }();
 template <typename Visit>
-struct AllWith {
+class AllWith {
+public:
+    AllWith(Visit& visit, unsigned traits) : mVisit(visit), mTraits(traits) {}
     template <typename Member>
     void operator()(const char* name, Member member) const {
-        visit(name, member, traits);
+        mVisit(name, member, mTraits);
     }
-    Visit& visit;
-    const unsigned traits;
+
+private:
+    Visit& mVisit;
+    const unsigned mTraits;
 };
 
 /// Reads a record as the service writes it: enumerations as words, a flag that `true` alone sets.

@@ -43,7 +43,7 @@ public:
         return REQUEST(sessionHandle, settings);
     }
     int setHandler(const SessionHandle& sessionHandle, RemoteSyncHandler* handler) override {
-        Source::setHandler(sessionHandle, handler);
+        JsonProxy::setHandler(sessionHandle, handler);
         return REQUEST(sessionHandle);
     }
     int connect(const SessionHandle& sessionHandle) override { return REQUEST(sessionHandle); }
