@@ -107,6 +107,15 @@ ssl = { key = ")" + folder + R"(/key.pem"; certificate = ")" + folder +
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
+    /// Whether somebody has logged in with this address, within ten seconds.
+    bool awaitLogin(const std::string& address) const {
+        for (int i = 0; i < 1000; ++i) {
+            if (log().find("Resource bound: " + address) != std::string::npos) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+
     /// Who issued the certificate. The same for all servers of a test program.
     static const resip::TestAuthority& authority() {
         static const resip::TestAuthority authority(10);

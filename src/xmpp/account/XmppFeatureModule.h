@@ -25,7 +25,15 @@ public:
     }
 
     int setHandler(XmppAccountHandle account, Handler* handler) override {
-        return mHandlers.set(account, handler, [=, this] { return admit(account); });
+        const auto replace = [=, this] {
+            return mHandlers.set(account, handler, [=, this] { return admit(account); });
+        };
+        if (!handler) return replace();
+        // Two parts of an application that both want to hear are a mistake that shows late.
+        const auto isSecond = std::make_shared<bool>();
+        post([=, this] { *isSecond = hasOtherHandler(account, handler); });
+        replace();
+        return post([=, this] { *isSecond ? warnOfSecond(account) : void(); });
     }
     /// All XMPP events wait in one queue, whose hook is that of the accounts.
     void setCallbackHook(void (*)(void*), void*) override {}
@@ -109,6 +117,18 @@ protected:
     }
 
 private:
+    bool hasOtherHandler(XmppAccountHandle account, Handler* handler) const {
+        const auto former = mHandlers.all().find(account);
+        return former != mHandlers.all().end() && former->second != handler;
+    }
+    void warnOfSecond(XmppAccountHandle account) {
+        const auto engine = mEngines.find(account);
+        if (engine == mEngines.end()) return;
+        engine->second->onSecondHandler(
+            mNames.manager +
+            "::setHandler() has been called multiple time with the same account handle: " +
+            std::to_string(account));
+    }
     bool admit(XmppAccountHandle account) {
         if (mEngines.contains(account)) return true;
         const auto served = mAccounts.getImpl(account);
@@ -142,6 +162,8 @@ public:
 
     /// 0 until the application has asked for one.
     unsigned int handle() const { return mHandle; }
+    /// Features that report it hide this.
+    void onSecondHandler(const std::string& /*text*/) {}
     /// The module has taken it in: hears of the account from now on.
     void follow() { mAccount.registerAccountObserver(this); }
 

@@ -10,6 +10,11 @@ namespace Orvane::XmppRoster {
 namespace {
 
 constexpr const char* kRoster = "jabber:iq:roster";
+constexpr const char* kCapabilities = "http://jabber.org/protocol/caps";
+constexpr int kHighestPriority = 127;
+
+/// The clients whose presence counts for more call themselves so (XEP-0115). There are none yet.
+constexpr std::string_view kRichPresenceNode = "";
 
 ResourceItem read(const std::string& resource, const Xmpp::Element& presence) {
     ResourceItem item;
@@ -22,6 +27,13 @@ ResourceItem read(const std::string& resource, const Xmpp::Element& presence) {
     item.userActivityGeneralType = activity.general;
     item.userActivitySpecificType = activity.specific;
     item.userActivityText = activity.text;
+    const std::string& node = presence.child("c", kCapabilities).attribute("node");
+    item.isCiscoRichPresence =
+        !node.empty() && node == kRichPresenceNode && item.priority == kHighestPriority;
+    if (item.isCiscoRichPresence && item.presenceType == PresenceType_Away &&
+        item.presenceStatusText.empty()) {
+        item.presenceStatusText = "Away";
+    }
     return item;
 }
 

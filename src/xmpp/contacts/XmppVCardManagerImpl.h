@@ -24,6 +24,7 @@ public:
     /// Nobody hears of what is under way.
     void cancelVCardOperations();
     void fireError(const std::string& text);
+    void onSecondHandler(const std::string& text) { fireError(text); }
 
 private:
     enum Operation : int { Fetch = 0, Store = 1 };

@@ -13,6 +13,7 @@ namespace {
 /// Through a socket. More at once makes it no faster.
 constexpr std::size_t kChunk = 1 << 17;
 constexpr std::size_t kBlock = 4096;
+constexpr std::size_t kMostGuests = 16;
 /// For a peer who has everything, and does not close.
 constexpr std::uint32_t kFarewellMs = 10'000;
 
@@ -38,13 +39,16 @@ public:
         mIsOver = true;
         mFarewell.cancel();
         if (mStream) mStream->close();
+        mGuests.clear();
         mSink.reset();
     }
 
     void expect(const std::string& destination) {
         mDestination = destination;
         mThread.expect(destination, [weak = weak_from_this()](auto stream) {
-            if (const auto self = weak.lock()) self->use(std::move(stream));
+            const auto self = weak.lock();
+            if (self && self->mGuests.size() < kMostGuests)
+                self->mGuests.push_back(std::move(stream));
         });
     }
     void connect(const std::vector<StreamHost>& hosts, const std::string& destination) {
@@ -54,6 +58,11 @@ public:
     }
     void start() {
         mIsStarted = true;
+        // Peers try our addresses one by one, or all at once; they stay with the first that works.
+        for (auto& guest : mGuests) {
+            if (!mStream && guest->isOpen()) use(std::move(guest));
+        }
+        mGuests.clear();
         if (!mStream || !mStream->isOpen()) return end(FileTransferItemEndReason_BadConnection);
         sendNext();
     }
@@ -165,7 +174,7 @@ private:
         }
         mStream = std::move(stream);
         mStream->setHandler(this);
-        mIsOpen = false;
+        mIsOpen = mStream->isOpen();
     }
     void onBytestreamOpen() override {
         mIsOpen = true;
@@ -184,7 +193,7 @@ private:
             return end(isOrderly ? FileTransferItemEndReason_RemoteCancelled
                                  : FileTransferItemEndReason_BadConnection);
         }
-        if (!mIsStarted) return;  // the peer tries another of our addresses
+        if (!mIsStarted) return;  // `start` will find out
         end(isOrderly && mDone == mSize ? FileTransferItemEndReason_Complete
                                         : FileTransferItemEndReason_BadConnection);
     }
@@ -203,7 +212,8 @@ private:
     std::unique_ptr<SourceFile> mSource;
     std::optional<PartFile> mSink;
 
-    std::string mDestination;  ///< that peers may ask for
+    std::string mDestination;                                ///< that peers may ask for
+    std::vector<std::unique_ptr<SOCKS5Bytestream>> mGuests;  ///< who have asked for it
     std::unique_ptr<SOCKS5Bytestream> mStream;
     bool mIsOurs = false;  ///< we have connected, and not the peer
     bool mIsOpen = false;

@@ -31,8 +31,8 @@ public:
 
     // ---- On the thread itself
 
-    /// Hears of whoever connects to us for this destination: of a peer who tries several of our
-    /// addresses the last time counts.
+    /// Hears of whoever connects to us for this destination; a peer may try several of our
+    /// addresses.
     using Guest = std::function<void(std::unique_ptr<SOCKS5Bytestream>)>;
     void expect(const std::string& destination, Guest guest);
     void forget(const std::string& destination) { mExpected.erase(destination); }

@@ -3,9 +3,12 @@
 #include <openssl/sha.h>
 
 #include "XmppFileTransferManagerImpl.h"
+#include "xmpp/stream/DiscoInfo.h"
 
 namespace Orvane::XmppFileTransfer {
 namespace {
+
+constexpr std::uint32_t kPulseMs = 30'000;
 
 unsigned int nextId() {  // of the worker
     static std::atomic<unsigned int> next{1};
@@ -16,11 +19,34 @@ unsigned int nextId() {  // of the worker
 
 XmppFilePassage::XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, std::string sid,
                                  Xmpp::Jid peer)
-    : mEngine(engine), mId(nextId()), mPlace(place), mSid(std::move(sid)), mPeer(std::move(peer)) {}
+    : mEngine(engine),
+      mId(nextId()),
+      mPlace(place),
+      mSid(std::move(sid)),
+      mPeer(std::move(peer)),
+      mPulse(&engine.worker()) {}
+
+void XmppFilePassage::watchPeer() {
+    mPulse.expires_from_now(kPulseMs);
+    mPulse.async_wait(this, Pulse, nullptr);
+}
+
+void XmppFilePassage::onTimer(unsigned short, void*) {
+    if (isOver() || !mEngine.stream()) return;
+    Xmpp::Element iq("iq");
+    iq.set("type", "get").set("to", mPeer.text()).add(Xmpp::Element("query", Xmpp::kDiscoInfo));
+    ask(std::move(iq), [this](const Xmpp::Element& answer) {
+        // No answer in time may be a line that comes back.
+        const std::string condition = errorCondition(answer);
+        const bool isThere = condition.empty() || condition == "remote-server-timeout";
+        isThere ? watchPeer() : end(FileTransferItemEndReason_BadConnection);
+    });
+}
 
 void XmppFilePassage::end(FileTransferItemEndReason reason) {
     if (isOver()) return;
     mLife.reset();
+    mPulse.cancel();
     if (mEngine.stream()) takeLeave(reason);
     const bool isFailure = reason == FileTransferItemEndReason_BadFile ||
                            reason == FileTransferItemEndReason_BadConnection;

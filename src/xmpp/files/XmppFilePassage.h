@@ -13,7 +13,7 @@ class XmppFileTransferManagerImpl;
 
 /// One file between us and one resource of a peer, from the offer to its end: what the two ends
 /// have in common. It belongs to the account's engine, which lets go of it when it is over.
-class XmppFilePassage : protected FileStream::Handler {
+class XmppFilePassage : protected FileStream::Handler, protected resip::DeadlineTimerHandler {
 public:
     /// What the application knows it by.
     struct Place {
@@ -40,6 +40,8 @@ protected:
                     Xmpp::Jid peer);
     ~XmppFilePassage() = default;
 
+    /// From now on this ends when the peer has gone. Of strangers nobody else tells us.
+    void watchPeer();
     /// Nothing more is to come: the last word to the peer.
     virtual void takeLeave(FileTransferItemEndReason reason) = 0;
 
@@ -54,6 +56,9 @@ protected:
     void openFile(FileStream::Direction direction, const std::filesystem::path& path,
                   std::uint64_t size);
 
+    enum Timer : unsigned short { Pulse, Deadline };
+    // resip::DeadlineTimerHandler
+    void onTimer(unsigned short id, void*) override;
     // FileStream::Handler
     void onProgress(int percent) override;
     void onEnded(FileTransferItemEndReason reason) override { end(reason); }
@@ -68,6 +73,7 @@ private:
     const Place mPlace;
     const std::string mSid;
     const Xmpp::Jid mPeer;
+    resip::DeadlineTimer mPulse;
 };
 
 }  // namespace Orvane::XmppFileTransfer

@@ -42,6 +42,7 @@ void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes
                                                              : FileTransferStreamType_InBand;
     mTriedTypes |= first;
     mState = State::Accepted;
+    watchPeer();
     openFile(FileStream::Direction::In, path, mOffer.size);
     stream().send(answerTo(mUnanswered.front()).add(FileOffer::agree(first)));
     mUnanswered.clear();
@@ -76,10 +77,11 @@ void XmppFileReceiver::takeLeave(FileTransferItemEndReason reason) {
 
 void XmppFileReceiver::arm(std::chrono::seconds time) {
     mTimer.expires_from_now(static_cast<std::uint32_t>(std::chrono::milliseconds(time).count()));
-    mTimer.async_wait(this, 0, nullptr);
+    mTimer.async_wait(this, Deadline, nullptr);
 }
 
-void XmppFileReceiver::onTimer(unsigned short, void*) {
+void XmppFileReceiver::onTimer(unsigned short id, void* data) {
+    if (id == Pulse) return XmppFilePassage::onTimer(id, data);
     LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
            "XMPP FT (receiver): cancel due to "
                << (mState == State::FallingBack ? "fallback" : "connect") << " timeout [" << sid()

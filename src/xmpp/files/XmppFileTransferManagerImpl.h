@@ -56,6 +56,7 @@ public:
     void cancelItem(const FileTransfer& transfer, XmppFileTransferItemHandle item);
     void end(const FileTransfer& transfer);
     void fireError(XmppFileTransferHandle transfer, const std::string& text);
+    void onSecondHandler(const std::string& text) { fireError(0, text); }
 
     // ---- For the files under way
 

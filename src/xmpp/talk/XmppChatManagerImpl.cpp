@@ -171,12 +171,27 @@ void XmppChatManagerImpl::discover(XmppChatInfo& chat) {
         asked->discoveryTimer.cancel();
         ChatDiscoEvent event;
         event.jid = peer.text();
-        event.supportsCorrection =
-            Xmpp::DiscoInfo::read(answer).has(Xmpp::XMLNS_MESSAGE_CORRECTION);
+        const auto info = Xmpp::DiscoInfo::read(answer);
+        event.supportsCorrection = info.has(Xmpp::XMLNS_MESSAGE_CORRECTION);
+        self->warnOfMissing(info, event.jid);
         self->fire(handle, "XmppChatHandler::onChatDiscoCompleted",
                    &XmppChatHandler::onChatDiscoCompleted, event);
     };
     mAccount.stream()->ask(std::move(iq), onAnswer);
+}
+
+void XmppChatManagerImpl::warnOfMissing(const Xmpp::DiscoInfo& info, const orv::string& peer) {
+    const XmppAccount::XmppAccountSettings& settings = mAccount.settings();
+    const bool isLegacy = settings.legacyChatXepSupport;
+    const auto check = [&](bool isEnabled, const char* name, const char* feature) {
+        if (!isEnabled || info.has(feature)) return;
+        LOG_AT(
+            Warning, LogSubsystem::XMPP_CHAT,
+            name << " is enabled, but remote " << peer << " doesn't support feature " << feature);
+    };
+    check(isLegacy, "LegacyReceipts", Xmpp::XMLNS_CHAT_MARKERS);
+    check(!isLegacy && settings.enableChatReadReceipts, "ReadReceipts", Xmpp::XMLNS_CHAT_MARKERS);
+    check(!isLegacy && settings.enableChatDeliveryReceipts, "DeliveryReceipts", Xmpp::kReceipts);
 }
 
 // ---- What comes
@@ -299,11 +314,15 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
 }
 
 void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) {
-    const bool isPlain =
-        std::all_of(message.children().begin(), message.children().end(), [](const Element& child) {
-            return child.is("body") || child.is("subject") || child.is("thread");
-        });
-    if (isPlain) chat.peerKnowsStates = false;
+    const auto& children = message.children();
+    const bool isPlain = std::all_of(children.begin(), children.end(), [](const Element& child) {
+        return child.is("body") || child.is("subject") || child.is("thread");
+    });
+    const bool hasState = std::any_of(children.begin(), children.end(), [](const Element& child) {
+        return child.ns() == kChatStates;
+    });
+    // Some only tell when they type.
+    if (isPlain || hasState) chat.peerKnowsStates = hasState;
     if (!chat.peerKnowsStates || !message.child("body").text().empty()) return;
     if (message.child("composing", kChatStates)) {
         processIsComposingDocument(

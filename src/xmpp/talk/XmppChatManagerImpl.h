@@ -68,6 +68,7 @@ private:
     bool isValid(const XmppChatInfo& chat);
     void fireError(XmppChatHandle chat, const std::string& text);
     void discover(XmppChatInfo& chat);
+    void warnOfMissing(const Xmpp::DiscoInfo& info, const orv::string& peer);
 
     bool takeMessage(const Xmpp::Element& message);
     XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);

@@ -30,11 +30,15 @@ public:
     unsigned int roster = 0, card = 0;
     std::vector<VCardFetchedEvent> fetched;
     std::vector<VCardOperationResultEvent> results;
+    std::vector<std::string> cardErrors;
     bool hasAccepted = false;
 
 private:
     using TestXmppPhone::onError;
-    int onError(XmppVCardHandle, const XmppVCard::ErrorEvent&) override { return 0; }
+    int onError(XmppVCardHandle, const XmppVCard::ErrorEvent& event) override {
+        cardErrors.emplace_back(event.errorText.view());
+        return 0;
+    }
     int onError(XmppRoster::XmppRosterHandle, const XmppRoster::ErrorEvent&) override { return 0; }
     int onVCardFetched(XmppVCardHandle, const VCardFetchedEvent& event) override {
         fetched.push_back(event);
@@ -74,6 +78,11 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
 
     auto* const states = XmppVCardStateManager::getInterface(bob.cards);
     ASSERT_TRUE(alice.enable() && bob.enable()) << server.log();
+    // Whoever takes the place of another handler is told of the mistake.
+    XmppVCardHandler other;
+    alice.cards->setHandler(alice.account, &other);
+    alice.cards->setHandler(alice.account, &alice);
+    EXPECT_TRUE(alice.until([&] { return !alice.cardErrors.empty(); }));
     bob.contacts->subscribePresence(bob.roster, alice.address, "", {}, "");
     ASSERT_TRUE(bob.until([&] {
         alice.phone->process(-1);

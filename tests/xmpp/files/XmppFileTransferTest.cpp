@@ -98,7 +98,7 @@ private:
     int onFileTransferItemProgress(const XmppFileTransferHandle& transfer,
                                    const FileTransferItemProgressEvent& event) override {
         if (percent == 0 && onFirstProgress) onFirstProgress(transfer, event.item);
-        EXPECT_GT(event.percent, percent);
+        EXPECT_GT(event.percent, percent % 100);
         return percent = event.percent;
     }
     int onFileTransferItemEnded(const XmppFileTransferHandle&,
@@ -166,6 +166,31 @@ TEST_F(XmppFileTransferTest, EveryWayBringsTheFileWhole) {
     }
 }
 
+TEST_F(XmppFileTransferTest, AnotherMakeGetsAFileAndSendsItBack) {
+    if (std::system("/usr/bin/python3 -c 'import slixmpp' 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs python3-slixmpp";
+    }
+    for (const auto& [way, type] : {std::pair("ibb", FileTransferStreamType_InBand),
+                                    std::pair("s5b", FileTransferStreamType_Socks5)}) {
+        SCOPED_TRACE(way);
+        Xmpp::Prosody server(withFiles());
+        FilePhone alice("alice", server.port);
+        ASSERT_TRUE(alice.logIn()) << server.log();
+        const resip::Program peer(
+            {"/usr/bin/python3", XMPP_PEER, std::to_string(server.port), way});
+        ASSERT_TRUE(server.awaitLogin("bob@example.test/peer")) << server.log();
+        const std::string photo = someBytes(50'001);
+        alice.folder.write("photo", photo);
+        alice.send("bob@example.test/peer", "photo");
+        ASSERT_TRUE(alice.untilLater([&] { return alice.ended.size() == 2; })) << server.log();
+        for (const auto& event : alice.ended) {
+            EXPECT_EQ(event.endReason, FileTransferItemEndReason_Complete);
+            EXPECT_EQ(event.streamType, type);
+        }
+        EXPECT_EQ(contentOf(alice.folder.path() + "/back of photo"), photo);
+    }
+}
+
 TEST_F(XmppFileTransferTest, WhatIsOfferedCannotHurt) {
     Xmpp::Prosody server;
     FilePhone alice("alice", server.port), bob("bob", server.port);
@@ -218,6 +243,31 @@ TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
     };
     EXPECT_TRUE(bob.until(isAlone));
     EXPECT_EQ(contentOf(bob.folder.path() + "/film"), "an older one");
+}
+
+TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
+    Xmpp::Prosody server(withFiles(resip::freePort()));
+    enum { Offered, Accepted, Under, Uploading, Last };
+    for (int when = Offered; when < Last; ++when) {
+        SCOPED_TRACE(when);
+        auto alice = std::make_unique<FilePhone>("alice", server.port);
+        FilePhone bob("bob", server.port);
+        ASSERT_TRUE(alice->logIn() && bob.logIn()) << server.log();
+        std::filesystem::resize_file(alice->folder.write("film", "x"), 1'000'000);
+        if (when == Uploading) {
+            alice->send(alice->service->service.c_str(), "film");
+            alice.reset();
+            continue;
+        }
+        bob.accepts = when != Offered;
+        alice->send(bob.address, "film", FileTransferStreamType_InBand);
+        ASSERT_TRUE(alice->with(
+            bob, [&] { return when == Under ? bob.percent > 0 : !bob.transfers.empty(); }));
+        alice.reset();
+        if (when == Offered) continue;  // and bob leaves with it
+        ASSERT_TRUE(bob.untilLater([&] { return bob.hasEnded(); }));
+        EXPECT_NE(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
+    }
 }
 
 TEST_F(XmppFileTransferTest, UploadsAreThereForOthers) {

@@ -1,3 +1,4 @@
+#include <orvane/RemoteSyncXmppHelper.h>
 #include <orvane/XmppChatManager.h>
 #include <orvane/XmppIMCommandManager.h>
 
@@ -29,6 +30,9 @@ public:
     std::vector<XmppIMCommand::ChatIMCommandReceivedEvent> commanded;
     std::vector<NewMessageEvent> messages;
     std::vector<NewReactionEvent> reactions;
+    std::vector<NewMessageRetractionEvent> retractions;
+    std::vector<ChatDiscoEvent> discovered;
+    std::string lastSentId;
     std::vector<unsigned int> sent, delivered;
     std::vector<std::string> read;
     std::vector<int> typing;
@@ -50,6 +54,18 @@ private:
     }
     int onNewReaction(XmppChatHandle, const NewReactionEvent& event) override {
         reactions.push_back(event);
+        return 0;
+    }
+    int onNewMessageRetraction(XmppChatHandle, const NewMessageRetractionEvent& event) override {
+        retractions.push_back(event);
+        return 0;
+    }
+    int onChatDiscoCompleted(XmppChatHandle, const ChatDiscoEvent& event) override {
+        discovered.push_back(event);
+        return 0;
+    }
+    int onNewOutboundMessage(XmppChatHandle, const NewMessageEvent& event) override {
+        lastSentId = event.messageId.c_str();
         return 0;
     }
     int onSendMessageSuccess(XmppChatHandle, const SendMessageSuccessEvent& event) override {
@@ -127,6 +143,78 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         EXPECT_TRUE(bob.until([&] { return !bob.ended.empty(); }));
         EXPECT_EQ(bob.ended[0], ChatEndReason_UserTerminatedRemotely);
     }
+}
+
+TEST_F(XmppChatTest, AnotherMakeUnderstandsUsAndWeIt) {
+    if (std::system("/usr/bin/python3 -c 'import slixmpp' 2>/dev/null") != 0) {
+        GTEST_SKIP() << "needs python3-slixmpp";
+    }
+    Xmpp::Prosody server;
+    const std::string peer = "bob@example.test/peer";
+    const resip::Program program({"/usr/bin/python3", XMPP_PEER, std::to_string(server.port)});
+    ASSERT_TRUE(server.awaitLogin(peer)) << server.log();
+    ChatPhone alice("alice", server.port, false);
+    auto* const sync = RemoteSync::RemoteSyncXmppHelper::getInterface(alice.phone);
+    ASSERT_TRUE(alice.enable()) << server.log();
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, peer);
+    alice.chats->start(chat);
+    ASSERT_TRUE(alice.until([&] { return !alice.discovered.empty(); })) << server.log();
+    EXPECT_EQ(alice.discovered[0].jid.view(), peer);
+    EXPECT_TRUE(alice.discovered[0].supportsCorrection);
+
+    const auto hear = [&]() -> std::string {
+        const std::size_t before = alice.messages.size();
+        return alice.until([&] { return alice.messages.size() > before; })
+                   ? alice.messages.back().messageContent.c_str()
+                   : "nothing";
+    };
+    const unsigned hello = alice.chats->sendMessage(chat, "Hi", "H<b>i</b>", "");
+    const std::string got = hear();
+    EXPECT_EQ(got.substr(0, 8), "got Hi, ");
+    EXPECT_NE(got.find("H<b>i</b>"), got.npos) << got;
+    EXPECT_EQ(alice.delivered, std::vector{hello});
+    const std::string first = alice.lastSentId;
+    alice.chats->replaceMessage(chat, first, "Hello", "", "");
+    EXPECT_EQ(hear(), "corrected " + first + ": Hello");
+    alice.chats->sendReaction(chat, "x1", {"\U0001F44D"});
+    EXPECT_EQ(hear(), "reacted to x1: \U0001F44D");
+    alice.chats->sendMessageRetraction(chat, first);
+    EXPECT_EQ(hear(), "retracted " + first);
+    alice.chats->reject(chat);
+    EXPECT_EQ(hear(), "refused");
+
+    const auto let = [&](const char* what, const auto& list) {
+        alice.chats->sendMessage(chat, what, "", "");
+        return alice.until([&] { return !list.empty(); });
+    };
+    ASSERT_TRUE(let("do reaction", alice.reactions));
+    EXPECT_EQ(alice.reactions[0].target.view(), alice.lastSentId);
+    ASSERT_TRUE(let("do reading", alice.read));
+    EXPECT_EQ(alice.read[0], alice.lastSentId);
+    alice.typing.clear();
+    EXPECT_TRUE(let("do typing", alice.typing));
+    alice.messages.clear();
+    alice.chats->sendMessage(chat, "do correction", "", "");
+    ASSERT_TRUE(alice.until([&] { return alice.messages.size() == 2; }));
+    EXPECT_NE(alice.messages[0].htmlText.view().find("He<b>lo</b>"), std::string_view::npos);
+    EXPECT_EQ(alice.messages[1].replaces.view(), "first");
+    ASSERT_TRUE(let("do retraction", alice.retractions));
+    EXPECT_EQ(alice.retractions[0].target.view(), "second");
+
+    // How a sync server names all that.
+    const unsigned theirs = alice.messages[0].message;
+    EXPECT_EQ(sync->getRemoteSyncFromAddress(chat, hello).view(), "alice@example.test");
+    EXPECT_EQ(sync->getRemoteSyncToAddress(chat, hello).view(), "bob@example.test");
+    EXPECT_EQ(sync->getRemoteSyncFromAddress(chat, theirs).view(), "bob@example.test");
+    EXPECT_EQ(sync->getRemoteSyncConversationID(chat).view(),
+              "xmpp:alice@example.test:bob@example.test");
+    EXPECT_EQ(sync->getAccountHandleFromRemoteSyncID("xmpp:alice@example.test"), alice.account);
+    orv::string text, html;
+    sync->getRemoteSyncDecodedContent(sync->getRemoteSyncEncodedContent("1 < 2", "<b>2</b>"), text,
+                                      html);
+    EXPECT_EQ(text.view(), "1 < 2");
+    EXPECT_EQ(html.view(), "<b>2</b>");
 }
 
 }  // namespace
