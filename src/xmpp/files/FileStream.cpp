@@ -137,10 +137,10 @@ private:
 
     bool store(std::string_view bytes) {
         if (!mSink) {
-            mSink.emplace(mPath, mSize ? std::optional(mSize) : std::nullopt);
+            mSink.emplace(mPath, mSize);
             if (!mSink->isReady()) return failToWrite();
         }
-        if (mSize && bytes.size() > mSize - mDone) {
+        if (bytes.size() > mSize - mDone) {
             LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
                    "more comes than was offered: " << mPath.string());
             end(FileTransferItemEndReason_BadConnection);
@@ -157,7 +157,7 @@ private:
         return false;
     }
     void finishIfComplete() {
-        if (mSize == 0 || mDone != mSize) return;
+        if (mDone != mSize) return;
         if (!mSink->finish()) return void(failToWrite());
         mSink.reset();
         end(FileTransferItemEndReason_Complete);
@@ -190,6 +190,8 @@ private:
     void onBytestreamClosed(bool isOrderly) override {
         if (!mIsOpen) return tell(&FileStream::Handler::onConnected, "");
         if (mIsIncoming) {
+            // Of an empty file there is nothing else to hear.
+            if (mSize == 0 && !mIsOver && store("")) return finishIfComplete();
             return end(isOrderly ? FileTransferItemEndReason_RemoteCancelled
                                  : FileTransferItemEndReason_BadConnection);
         }

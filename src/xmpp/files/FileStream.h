@@ -37,7 +37,6 @@ public:
 
     enum class Direction { In, Out };
     /// What the peer sends has that path when it is complete, in place of a file that was there.
-    /// Of a file that comes, a `size` of 0 is not known.
     FileStream(FilesThread& thread, resip::Reactor& worker, Handler& handler, Direction direction,
                std::filesystem::path path, std::uint64_t size);
     ~FileStream();

@@ -51,6 +51,7 @@ FileTransferItemEndReason HttpFileUpload::perform() {
     if (!file) return FileTransferItemEndReason_BadFile;
     std::uint64_t sent = 0;
     std::size_t answered = 0;
+    bool isShort = false;  ///< by now
     try {
         CurlPPHelper helper;
         curlpp::Easy request;
@@ -62,7 +63,8 @@ FileTransferItemEndReason HttpFileUpload::perform() {
         request.setOpt(ReadFunction([&](char* room, std::size_t size, std::size_t count) {
             const std::size_t read = file->read(sent, {room, size * count});
             sent += read;
-            return read;
+            isShort = read == 0 && sent < mRequest.size;
+            return isShort ? std::size_t{CURL_READFUNC_ABORT} : read;
         }));
         request.setOpt(InfileSizeLarge(static_cast<curl_off_t>(mRequest.size)));
         request.setOpt(WriteFunction([&](const char*, std::size_t size, std::size_t count) {
@@ -92,10 +94,9 @@ FileTransferItemEndReason HttpFileUpload::perform() {
     } catch (const curlpp::LibcurlRuntimeError& error) {
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
                "An upload failed: " << error.whatCode() << " " << error.what());
-        if (error.whatCode() == CURLE_ABORTED_BY_CALLBACK)
+        if (isShort) return FileTransferItemEndReason_BadFile;
+        if (error.whatCode() == CURLE_ABORTED_BY_CALLBACK) {
             return FileTransferItemEndReason_Cancelled;
-        if (sent < mRequest.size && error.whatCode() == CURLE_PARTIAL_FILE) {
-            return FileTransferItemEndReason_BadFile;  // it is shorter by now
         }
     } catch (const std::exception& error) {
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "An upload failed: " << error.what());

@@ -173,6 +173,8 @@ void XmppFileReceiver::onBlockStored() {
 
 void XmppFileReceiver::takeClose(const Element& request) {
     stream().send(answerTo(request));
+    // Of an empty file there is nothing else to hear.
+    if (mBlockSize && mOffer.size == 0) return mFile->storeBlock("");
     end(FileTransferItemEndReason_RemoteCancelled);
 }
 

@@ -14,6 +14,7 @@ public:
     XmppFileReceiver(XmppFileTransferManagerImpl& engine, Place place, Xmpp::Element request,
                      FileOffer offer);
 
+    bool isAnswered() const { return mState != State::Offered; }
     /// Both do nothing once it has been answered. `streamTypes` are the ways that will do.
     void accept(const std::filesystem::path& path, int streamTypes);
     void reject(const std::string& reason);

@@ -18,6 +18,7 @@ using Xmpp::Jid;
 
 /// Files that are offered within this time of one another belong together.
 constexpr std::uint32_t kTogetherMs = 2000;
+constexpr std::size_t kMostTogether = 100;
 /// Anybody can offer something.
 constexpr std::size_t kMostOffers = 1000;
 constexpr std::size_t kMostEnded = 1000;
@@ -358,10 +359,11 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     const bool isKnown = std::any_of(mReceivers.begin(), mReceivers.end(), [&](const auto& entry) {
         return entry.second->sid() == offer.sid && entry.second->peer() == from;
     });
-    if (offer.sid.empty() || !isName || !from || isKnown || mReceivers.size() >= kMostOffers) {
+    const bool isGood = !offer.sid.empty() && isName && from && !isKnown;
+    if (!isGood || !makeRoom()) {
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "Refused what " << from << " offers");
-        stream()->send(mReceivers.size() >= kMostOffers ? errorTo(iq, "resource-constraint", "wait")
-                                                        : errorTo(iq, "bad-request", "modify"));
+        stream()->send(isGood ? errorTo(iq, "resource-constraint", "wait")
+                              : errorTo(iq, "bad-request", "modify"));
         return true;
     }
     const XmppFileTransferItemHandle handle = XmppFileTransferManagerInterface::nextItemHandle();
@@ -385,9 +387,20 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     return true;
 }
 
+/// False when there are too many offers, and all of them under way.
+bool XmppFileTransferManagerImpl::makeRoom() {
+    if (mReceivers.size() < kMostOffers) return true;
+    const auto oldest = std::find_if(mReceivers.begin(), mReceivers.end(),
+                                     [](const auto& entry) { return !entry.second->isAnswered(); });
+    if (oldest == mReceivers.end()) return false;
+    std::shared_ptr(oldest->second)->end(FileTransferItemEndReason_Cancelled);
+    return true;
+}
+
 FileTransfer& XmppFileTransferManagerImpl::transferFrom(const Jid& peer) {
     for (const auto& [transfer, timer] : mAnnouncements) {
-        if (mTransfers[transfer].remote == peer) return mTransfers[transfer];
+        FileTransfer& open = mTransfers[transfer];
+        if (open.remote == peer && open.items.size() < kMostTogether) return open;
     }
     const XmppFileTransferHandle handle = XmppFileTransferManagerInterface::nextHandle();
     create(handle);

@@ -102,6 +102,7 @@ private:
                   const std::vector<XmppFileTransferItemHandle>& items);
 
     bool takeOffer(const Xmpp::Element& iq);
+    bool makeRoom();
     FileTransfer& transferFrom(const Xmpp::Jid& peer);
     void announceSoon(XmppFileTransferHandle transfer);
     /// Hands a request about a stream to the file that it is for.

@@ -225,6 +225,31 @@ TEST_F(XmppFileTransferTest, WhatIsOfferedCannotHurt) {
     EXPECT_EQ(bob.transfers.size(), 1u);
 }
 
+TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    bob.accepts = false;
+    std::string flood;
+    for (int i = 0; i < 1100; ++i) {
+        const std::string id = std::to_string(i);
+        flood += "<iq type='set' id='f" + id + "' to='" + bob.address +
+                 "'><si xmlns='http://jabber.org/protocol/si' id='" + id +
+                 "' profile='http://jabber.org/protocol/si/profile/file-transfer'><file "
+                 "xmlns='http://jabber.org/protocol/si/profile/file-transfer' name='" +
+                 id + "' size='1'/></si></iq>";
+    }
+    alice.accounts->send(alice.account, flood);
+    ASSERT_TRUE(alice.with(bob, [&] { return bob.transfers.size() == 11; })) << server.log();
+    EXPECT_EQ(bob.transfers[0].fileItems.size(), 100u);
+    EXPECT_EQ(bob.ended.size(), 100u);  // the oldest
+    alice.folder.write("photo", "x");
+    bob.accepts = true;
+    alice.send(bob.address, "photo");
+    ASSERT_TRUE(alice.with(bob, [&] { return !alice.ended.empty(); }));
+    EXPECT_EQ(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+}
+
 TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
     Xmpp::Prosody server;
     FilePhone alice("alice", server.port), bob("bob", server.port);

@@ -1,0 +1,92 @@
+#include "xmpp/files/FilesThread.h"
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/Clock.h"
+#include "base/Tuple.h"
+
+namespace Orvane::XmppFileTransfer {
+namespace {
+
+using namespace std::string_literals;
+
+/// Somebody who connects to our port.
+class Guest {
+public:
+    explicit Guest(int port) {
+        const resip::Tuple address("127.0.0.1", port);
+        ::connect(mSocket, &address.getSockaddr(), address.length());
+        const timeval patience{10, 0};
+        ::setsockopt(mSocket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    }
+    ~Guest() { ::close(mSocket); }
+    void say(const std::string& bytes) {
+        ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    }
+    /// Until we close the connection, or have said as much.
+    std::string hear(std::size_t length = 1000) {
+        std::string heard(length, '\0');
+        const ssize_t size = ::recv(mSocket, heard.data(), length, MSG_WAITALL);
+        return size < 0 ? "nothing" : heard.substr(0, static_cast<std::size_t>(size));
+    }
+
+private:
+    const int mSocket = ::socket(AF_INET, SOCK_STREAM, 0);
+};
+
+std::string request(const std::string& destination) {
+    return "\x05\x01\0\x03"s + static_cast<char>(destination.size()) + destination + "\0\0"s;
+}
+
+TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
+    FilesThread thread;
+    const auto listening = thread.listen();
+    thread.reactor().flush();
+    ASSERT_NE(thread.port(), 0);
+    const std::string offered(40, 'a');
+    std::unique_ptr<SOCKS5Bytestream> stream;
+    thread.reactor().execute(resip::makeStaticReadCallback(
+        [&] { thread.expect(offered, [&](auto guest) { stream = std::move(guest); }); }));
+
+    const std::string noLogin = "\x05\0"s, refused = "\x05\x02"s;
+    const struct {
+        std::string says, hears;
+    } strangers[] = {
+        {"GET / HTTP/1.0\r\n\r\n", ""},
+        {"\x05\x01\x02"s, "\x05\xFF"s},  // wants to log in
+        {"\x05\x01\0"s + request(std::string(40, 'b')), noLogin + refused + "\0\x03\0\0\0"s},
+        {"\x05\x01\0\x05\x02\0\x03\x01x\0\0"s, noLogin + refused + "\0\x03\0\0\0"s},  // to listen
+        {"\x05\x01\0\x05\x01\0\x09xxxxxx"s, ""},  // an address of no kind
+    };
+    for (const auto& stranger : strangers) {
+        Guest guest(thread.port());
+        guest.say(stranger.says);
+        EXPECT_EQ(guest.hear(), stranger.hears) << stranger.says;
+    }
+    EXPECT_EQ(stream, nullptr);
+
+    // One who says nothing is cut off; one who speaks slowly is heard.
+    Guest silent(thread.port()), slow(thread.port());
+    for (const char c : "\x05\x02\x01\0"s + request(offered)) {
+        slow.say({c});
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(slow.hear(2), noLogin);
+    EXPECT_EQ(slow.hear(47), "\x05\0\0\x03\x28"s + offered + "\0\0"s);
+    resip::Clock::skip(10'000);
+    thread.reactor().interrupt();
+    EXPECT_EQ(silent.hear(), "");
+    thread.reactor().execute(resip::makeStaticReadCallback([&] {
+        ASSERT_NE(stream, nullptr);
+        EXPECT_TRUE(stream->isOpen());
+        stream.reset();
+    }));
+}
+
+}  // namespace
+}  // namespace Orvane::XmppFileTransfer
