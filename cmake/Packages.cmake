@@ -25,6 +25,9 @@ pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm xcb-randr xcb-composi
 
 add_library(soci INTERFACE)
 target_link_libraries(soci INTERFACE soci_sqlite3 soci_core PkgConfig::SQLITE)
+if(ORVANE_SANITIZE STREQUAL "address")
+    target_compile_options(soci INTERFACE -fno-sanitize=vptr)  # it hides the types of its objects
+endif()
 
 add_library(boost INTERFACE)
 target_link_libraries(boost INTERFACE Boost::boost)
