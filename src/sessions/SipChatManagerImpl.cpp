@@ -48,9 +48,9 @@ void SipChatManagerImpl::onNewChat(SipChatInfo& chat, ChatType type) {
 }
 
 void SipChatManagerImpl::onEnded(SipChatInfo& chat, ChatEndReason reason) {
-    if (mModule) mModule->forget(chat.handle);
     tell(chat, "SipChatHandler::onChatEnded", &SipChatHandler::onChatEnded,
          ChatEndedEvent{chat.handle, reason});
+    if (mModule) mModule->forgetOnceTold(chat.handle);
 }
 
 // ---- Messages

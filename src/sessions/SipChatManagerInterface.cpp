@@ -36,7 +36,7 @@ void SipChatManagerInterface::refuse(SipChatHandle chat, const char* operation) 
 template <typename Work>
 int SipChatManagerInterface::postTo(SipChatHandle chat, const char* operation, Work work) {
     return post([=, this] {
-        if (!withChat(chat, work)) refuse(chat, operation);
+        if (!withChat(chat, work) && !accountOf(chat)) refuse(chat, operation);
     });
 }
 
@@ -67,6 +67,15 @@ void SipChatManagerInterface::know(SipChatHandle chat, SipAccountHandle account)
 void SipChatManagerInterface::forget(SipChatHandle chat) {
     const std::lock_guard lock(mMutex);
     mAccounts.erase(chat);
+}
+
+void SipChatManagerInterface::forgetOnceTold(SipChatHandle chat) {
+    callbackFifo()->post(resip::makeStaticReadCallback(
+        [this, chat, worker = sdkReactor(), life = std::weak_ptr(mLife)] {
+            worker->post(resip::makeStaticReadCallback([=, this] {
+                if (!life.expired()) forget(chat);
+            }));
+        }));
 }
 
 std::optional<SipAccount::SipAccountHandle> SipChatManagerInterface::accountOf(SipChatHandle chat) {

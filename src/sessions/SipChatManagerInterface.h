@@ -47,9 +47,10 @@ public:
     // ---- For the engines, on the worker.
 
     Msrp::Stack& msrp() { return mMsrp; }
-    /// A chat can be written to from now on, or no more. Any thread.
+    /// There is this chat from now on.
     void know(SipChatHandle chat, SipAccountHandle account);
-    void forget(SipChatHandle chat);
+    /// Until the application has heard of the chat's end, it may do with it what it likes.
+    void forgetOnceTold(SipChatHandle chat);
 
     // ---- SipChatManager
 
@@ -85,6 +86,7 @@ private:
     template <typename Work>
     orv::string send(SipChatHandle chat, const char* operation, Work work);
     std::optional<SipAccountHandle> accountOf(SipChatHandle chat);
+    void forget(SipChatHandle chat);
 
     static inline std::atomic<SipChatHandle> sNextHandle{1};
 
@@ -92,6 +94,7 @@ private:
     std::mutex mMutex;
     /// Under mMutex: whoever writes to a chat learns at once whether there is one.
     std::map<SipChatHandle, SipAccountHandle> mAccounts;
+    const std::shared_ptr<bool> mLife = std::make_shared<bool>();  ///< for what comes late
 };
 
 }  // namespace SipChat

@@ -137,10 +137,16 @@ void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
 void SipFileTransferInfo::readChange(const resip::SdpContents& offer) {
     const auto media = offer.session().media();
     for (auto& [item, file] : files) {
-        const auto line =
-            std::find_if(media.begin(), media.end(), [&, &file = file](const auto& one) {
-                return one.port != 0 && one.getFirstValue("file-transfer-id") == file.transferId;
-            });
+        const auto goesOn = [&file = file](const resip::SdpMedium& line) {
+            return line.port != 0 && line.exists("file-selector") &&
+                   line.getFirstValue("file-transfer-id") == file.transferId;
+        };
+        // Without an id its place alone tells which file is meant: lines never move.
+        const bool isThere = file.line < media.size() && goesOn(media[file.line]);
+        const auto line = isThere ? media.begin() + static_cast<std::ptrdiff_t>(file.line)
+                          : file.transferId.empty()
+                              ? media.end()
+                              : std::find_if(media.begin(), media.end(), goesOn);
         file.line = static_cast<std::size_t>(line - media.begin());
         if (line == media.end()) cancel(file);
     }

@@ -10,10 +10,11 @@ namespace {
 using namespace CPM;
 
 /// Writes down what a chat tells, in short words.
-struct Person final : TestPhone, SipChatHandler {
+struct Person final : TestPhone, SipChatHandler, PhoneErrorHandler {
     explicit Person(const char* user) : TestPhone(user) {
         chats = SipChatManager::getInterface(phone);
         chats->setHandler(account, this);
+        phone->setErrorHandler(this);
         enable();
     }
     bool until(const std::string& what, Person& other, int ms = 5000) {
@@ -26,6 +27,7 @@ struct Person final : TestPhone, SipChatHandler {
     }
     int onNewChat(SipChatHandle newChat, const NewChatEvent& event) override {
         chat = newChat;
+        if (event.chatType == ChatType_Incoming) onCalled();
         if (event.chatType == ChatType_Incoming && answers) chats->accept(chat);
         return note(event.chatType == ChatType_Incoming ? "called" : "accepted");
     }
@@ -56,12 +58,18 @@ struct Person final : TestPhone, SipChatHandler {
     int onError(SipChatHandle, const SipChat::ErrorEvent& event) override {
         return note("error:" + std::string(event.errorText));
     }
+    int onError(const orv::string&, const PhoneErrorEvent& event) override {
+        problems += std::string(event.errorText);
+        return 0;
+    }
 
     SipChatManager* chats;
     SipChatHandle chat = 0;
     NewMessageEvent last;
     std::string log;
+    std::string problems;  ///< what the phone says of wrong calls
     bool answers = true;
+    std::function<void()> onCalled = [] {};
 };
 
 struct SipChatTest : OnNetwork {
@@ -126,8 +134,19 @@ TEST_F(SipChatTest, EveryChatEndsOnceAndSaysWhy) {
     alice->chats->end(alice->chat);
     EXPECT_TRUE(alice->until("ended1110", *bob));
 
-    alice->log.clear();
+    // Bob accepts what has been cancelled, and does not know yet.
+    bob->log.clear();
+    bob->onCalled = [&] {
+        alice->chats->end(alice->chat);
+        alice->TestPhone::until([] { return false; }, 200);
+    };
     bob->answers = true;
+    invite(*alice, *bob);
+    EXPECT_TRUE(bob->until("ended1120", *alice)) << bob->log;
+    EXPECT_EQ(bob->problems, "");
+    bob->onCalled = [] {};
+
+    alice->log.clear();
     invite(*alice, *bob);
     ASSERT_TRUE(alice->until("accepted", *bob));
     const auto open = std::string(alice->chats->sendMessage(

@@ -84,6 +84,7 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
                               file("unknown", R"(type:image/png name:"..\..")", "a=sendrecv") +
                               file("wish", "size:5", "a=recvonly") +
                               file("part", "size:5", "a=file-range:2-5") + file("odd", "size:x") +
+                              message + "a=file-selector:name:\"nameless\" size:5\r\n" +
                               "m=message 9 TCP/TLS/MSRP *\r\na=file-selector:size:5\r\n";
     const resip::Tuple alice("127.0.0.1", person->port, resip::TransportType::UDP);
     const auto offerTo = [&](const std::string& offer) {
@@ -111,8 +112,8 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
         }
         return taken;
     };
-    EXPECT_EQ(takenIn(answer), "- - up unknown - - - - ");
-    ASSERT_EQ(person->files.size(), 2u);
+    EXPECT_EQ(takenIn(answer), "- - up unknown - - -  - ");
+    ASSERT_EQ(person->files.size(), 3u);
     EXPECT_EQ(person->files[0].localFileName, "a size:7");
     EXPECT_EQ(person->files[0].remoteFileName, "../../a size:7");
     EXPECT_EQ(person->files[0].fileSizeBytes, 5u);
@@ -136,7 +137,7 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     send(resip::INVITE, 2, offer + file("late", "name:\"late\" size:5"));
     const auto changed = next(*person);
     ASSERT_EQ(resip::status(changed), 200);
-    EXPECT_EQ(takenIn(changed), "- - up unknown - - - - - ");
+    EXPECT_EQ(takenIn(changed), "- - up unknown - - -  - - ");
     send(resip::ACK, 2);
     send(resip::BYE, 3);
     EXPECT_EQ(resip::status(next(*person)), 200);
