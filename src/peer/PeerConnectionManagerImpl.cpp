@@ -177,28 +177,32 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
            (isLocal ? "setLocalDescription(" : "setRemoteDescription(")
                << mHandle << ")\n"
                << resip::redactedSdp(text));
+    const char* const what = isLocal ? "setLocalDescription failed" : "setRemoteDescription failed";
     SessionDescription& kept = isLocal ? mLocal : mRemote;
     const SessionDescription before =
         std::exchange(kept, {text, static_cast<unsigned int>(text.size()), description.sdpType});
     int result = kFailed;
+    std::string why;
     try {
         const resip::SdpContents sdp{resip::Data(text)};
         const auto type = toSession(description.sdpType);
         result = isLocal ? mSession->setLocalDescription(sdp, type)
                          : mSession->setRemoteDescription(sdp, type);
+        why = mSession->refusal();
     } catch (const std::exception& error) {
-        LOG_AT(Warning, LogSubsystem::PEERCONNECTION, "a malformed description: " << error.what());
+        why = std::string("It is malformed: ") + error.what();
+        LOG_AT(Warning, LogSubsystem::PEERCONNECTION, "pc: " << mHandle << ": " << why);
     }
-    const char* const why = isLocal ? "setLocalDescription failed" : "setRemoteDescription failed";
     if (result != 0) kept = before;
     if (!webhook.empty()) {
         CompletionQueue* const queue = CompletionQueue::getInterface(&mPhone);
         if (!queue) return;
-        if (result != 0) return queue->completeWebhookError(webhook, {result, why});
+        if (result != 0) return queue->completeWebhookError(webhook, {result, what});
         return queue->completeWebhook(webhook, 0, "", mediaInfoJson(mediaInUse()));
     }
     if (result == 0) return;
-    fail(isLocal ? ErrorEvent::Reason_LocalDescription : ErrorEvent::Reason_RemoteDescription, why);
+    fail(isLocal ? ErrorEvent::Reason_LocalDescription : ErrorEvent::Reason_RemoteDescription,
+         std::string(what) + ". " + why);
 }
 
 void PeerConnectionManagerImpl::change(Receivers change, const SessionDescription& receivers) try {

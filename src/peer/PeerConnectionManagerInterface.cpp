@@ -99,8 +99,12 @@ int PeerConnectionManagerInterface::postTo(PeerConnectionHandle connection, Work
 template <typename Work>
 int PeerConnectionManagerInterface::postTo(PeerConnectionHandle connection,
                                            ErrorEvent::Reason reason, Work work) {
-    return postTo(connection, std::move(work),
-                  [=, this] { fireError(connection, reason, kUnknown); });
+    return postTo(connection, std::move(work), [=, this] {
+        fireError(connection, reason, kUnknown);
+        if (mHandlers.contains(connection)) return;
+        mPhone->fireError("PeerConnectionManager",
+                          std::string(kUnknown) + ": " + std::to_string(connection));
+    });
 }
 
 // ---- Connections
@@ -156,7 +160,8 @@ PeerConnectionSnapshot PeerConnectionManagerInterface::snapshot(
 
 int PeerConnectionManagerInterface::setDefaultSettings(PeerConnectionHandle connection,
                                                        const PeerConnectionSettings& settings) {
-    return postTo(connection, [=](auto& self) { self.setSettings(settings); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [=](auto& self) { self.setSettings(settings); });
 }
 
 int PeerConnectionManagerInterface::preResolveNatTraversalServer(const orv::string& host,
@@ -227,7 +232,8 @@ MediaStreamHandle PeerConnectionManagerInterface::createMediaStream() {
 int PeerConnectionManagerInterface::configureMedia(PeerConnectionHandle connection,
                                                    MediaStreamHandle mediaStream,
                                                    const PeerConnectionMediaInfo& info) {
-    return postTo(connection, [=](auto& self) { self.configureMedia(mediaStream, info); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [=](auto& self) { self.configureMedia(mediaStream, info); });
 }
 
 int PeerConnectionManagerInterface::startWebVideoServer(PeerConnectionHandle connection,
@@ -265,7 +271,7 @@ int PeerConnectionManagerInterface::setCloseAudioDeviceDelay(int msecs) {
 
 int PeerConnectionManagerInterface::addAdditionalDestination(PeerConnectionHandle connection,
                                                              const SessionDescription& receiver) {
-    return postTo(connection, [=](auto& self) {
+    return postTo(connection, ErrorEvent::Reason_Media, [=](auto& self) {
         self.change(&AVOfferAnswerSession::addAdditionalDestination, receiver);
     });
 }
@@ -277,22 +283,24 @@ int PeerConnectionManagerInterface::removeAdditionalDestination(
 }
 int PeerConnectionManagerInterface::pauseTxMedia(PeerConnectionHandle connection,
                                                  const SessionDescription& receiver) {
-    return postTo(connection,
+    return postTo(connection, ErrorEvent::Reason_Media,
                   [=](auto& self) { self.change(&AVOfferAnswerSession::pauseTxMedia, receiver); });
 }
 
 int PeerConnectionManagerInterface::pauseAudioReceive(PeerConnectionHandle connection) {
-    return postTo(connection, [](auto& self) { self.pauseAudioReceive(true); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [](auto& self) { self.pauseAudioReceive(true); });
 }
 int PeerConnectionManagerInterface::resumeAudioReceive(PeerConnectionHandle connection) {
-    return postTo(connection, [](auto& self) { self.pauseAudioReceive(false); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [](auto& self) { self.pauseAudioReceive(false); });
 }
 
 // ---- Watching
 
 int PeerConnectionManagerInterface::startIncomingMediaInactivityMonitor(
     PeerConnectionHandle connection) {
-    return postTo(connection, [](auto& self) { self.monitor().start(); });
+    return postTo(connection, ErrorEvent::Reason_Media, [](auto& self) { self.monitor().start(); });
 }
 int PeerConnectionManagerInterface::stopIncomingMediaInactivityMonitor(
     PeerConnectionHandle connection) {
@@ -309,17 +317,20 @@ int PeerConnectionManagerInterface::setMediaInactivityTimeoutMsecs(PeerConnectio
 }
 
 int PeerConnectionManagerInterface::startLoggingMediaStatistics(PeerConnectionHandle connection) {
-    return postTo(connection, [](auto& self) { self.statistics().start(); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [](auto& self) { self.statistics().start(); });
 }
 int PeerConnectionManagerInterface::stopLoggingMediaStatistics(PeerConnectionHandle connection) {
     return postTo(connection, [](auto& self) { self.statistics().stop(); });
 }
 int PeerConnectionManagerInterface::logMediaStatistics(PeerConnectionHandle connection) {
-    return postTo(connection, [](auto& self) { self.statistics().write(); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [](auto& self) { self.statistics().write(); });
 }
 int PeerConnectionManagerInterface::setLoggingMediaStatisticsFrequencyMsecs(
     PeerConnectionHandle connection, int msecs) {
-    return postTo(connection, [=](auto& self) { self.statistics().setPeriod(msecs); });
+    return postTo(connection, ErrorEvent::Reason_Media,
+                  [=](auto& self) { self.statistics().setPeriod(msecs); });
 }
 
 // ---- Audio for the application
@@ -328,7 +339,7 @@ unsigned int PeerConnectionManagerInterface::addAudioCallback(PeerConnectionHand
                                                               const AudioCallbackConfig& config) {
     if (refuse(config)) return 0;
     const unsigned int callbackId = ++sAudioCallbacks;
-    postTo(connection, [=, this](auto& self) {
+    postTo(connection, ErrorEvent::Reason_Media, [=, this](auto& self) {
         if (!mDelivery) mDelivery = std::make_unique<AudioDelivery>();
         self.audio().add(callbackId, config, *mDelivery);
     });

@@ -207,6 +207,8 @@ TEST(PeerConnection, TellsOnceWhatCannotBe) {
     alice.heard.clear();
     alice.peers->createOffer(nobody);
     hearsOnly(alice, "error:1 ");
+    alice.peers->configureMedia(nobody, alice.peers->createMediaStream(), alice.audio);
+    hearsOnly(alice, "error:0 ");
     const auto sound = alice.peers->playSound(nobody, "tone:5", false);
     hearsOnly(alice, "failure:" + std::to_string(sound) + ":peer connection handle not found ");
 }

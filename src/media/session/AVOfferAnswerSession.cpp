@@ -333,8 +333,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
 
 int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType type) {
     if (!mProposal || !mProposal->isReady || mProposal->type != type) {
-        LOG_AT(Warning, kSessionLog, "a local description that was not created");
-        return -1;
+        return refuse("It is not the one that was created last");
     }
     const bool offered = type == SdpType::Offer;
     if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
@@ -354,10 +353,11 @@ int AVOfferAnswerSession::setRemoteDescription(const SdpContents& sdp, SdpType t
         try {
             SdpBodyConverter::convert(sdp);
         } catch (const resip::ParseException& e) {
-            LOG_AT(Warning, kSessionLog, "a malformed offer: " << e);
-            return -1;
+            return refuse(std::string("It is malformed: ") + e.what());
         }
-    } else if (!mLocal || adjust(*mLocal, &sdp, mLines, true) != 0) {
+    } else if (!mLocal) {
+        return refuse("Nothing has been offered");
+    } else if (adjust(*mLocal, &sdp, mLines, true) != 0) {
         return -1;
     }
     mRemote = sdp;
@@ -387,8 +387,7 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
         plan = planStream(ours, ours.mediaLines[i], theirs, answer, terms, *mCodecs);
         applySettings(*plan);
         if (!plan->protectionMissing) continue;
-        LOG_AT(Err, kSessionLog, "the peer does not protect the medium " << medium->handle);
-        return -1;
+        return refuse("The peer does not protect the medium " + medium->handle.toString());
     }
     for (const auto& [medium, plan] : plans) {
         if (plan) {
@@ -401,7 +400,12 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     }
     return 0;
 } catch (const resip::ParseException& e) {
-    LOG_AT(Warning, kSessionLog, "a malformed description: " << e);
+    return refuse(std::string("It is malformed: ") + e.what());
+}
+
+int AVOfferAnswerSession::refuse(const std::string& why) {
+    LOG_AT(Warning, kSessionLog, "a description is refused. " << why);
+    mRefusal = why;
     return -1;
 }
 

@@ -72,6 +72,8 @@ public:
     /// These give -1 also when a medium must be protected, and the peer does not do it.
     int setLocalDescription(const resip::SdpContents& sdp, SdpType type);
     int setRemoteDescription(const resip::SdpContents& sdp, SdpType type);
+    /// Why the latest description that was refused could not be set, as a sentence.
+    const std::string& refusal() const { return mRefusal; }
 
     /// Those of media that are in use, by their handles.
     RtpStreams streams() const;
@@ -138,6 +140,7 @@ private:
     /// Brings the streams in line with both descriptions; `remote` may be null.
     int adjust(const resip::SdpContents& local, const resip::SdpContents* remote,
                const Lines& lines, bool offered);
+    int refuse(const std::string& why);
     void applySettings(StreamPlan& plan) const;
     template <typename Action>
     int forEachReceiver(const resip::SdpContents& receiver, Action action);
@@ -159,6 +162,7 @@ private:
     std::optional<Proposal> mProposal;
     std::optional<resip::Data> mFingerprint;  ///< none: our key has not been asked for
     bool mAudioReceivePaused = false;
+    std::string mRefusal;
 };
 
 }  // namespace recon
