@@ -6,7 +6,7 @@
 #include <random>
 #include <thread>
 
-#include "media/TestPicture.h"
+#include "media/TestCamera.h"
 #include "media/Viewer.h"
 #include "media/engine/EngineClock.h"
 #include "media/engine/Transport.h"
@@ -211,6 +211,39 @@ TEST(VideoEngine, ShowsEachPictureThroughEachCodec) {
             viewer.wait([](const auto& picture) { return picture.number() == 209; });
         EXPECT_EQ(upright.width, 360);
         EXPECT_EQ(upright.height, 640);
+    }
+}
+
+TEST(VideoEngine, ShowsWhatACameraSeesUntilItIsPulledOut) {
+    struct Observer final : ViECaptureObserver {
+        void CapturedFrameRate(int, unsigned char) override {}
+        void NoPictureAlarm(int, bool raised) override { isAlarmed = raised; }
+        std::atomic<bool> isAlarmed{false};
+    };
+    for (const auto format :
+         {Orvane::CameraFormat::I420, Orvane::CameraFormat::NV12, Orvane::CameraFormat::YUYV}) {
+        SCOPED_TRACE(static_cast<int>(format));
+        Viewer viewer;
+        Observer observer;
+        const auto engine = VideoEngine::Create(std::make_shared<TestCamera>(format, 20));
+        auto* const capture = ViECapture::GetInterface(engine.get());
+        auto* const render = ViERender::GetInterface(engine.get());
+        std::string name, id;
+        int camera = -1;
+        ASSERT_EQ(capture->NumberOfCaptureDevices(), 1);
+        ASSERT_EQ(capture->GetCaptureDevice(0, name, id), 0);
+        ASSERT_EQ(capture->AllocateCaptureDevice(id, camera), 0);
+        capture->RegisterObserver(camera, observer);
+        render->AddRenderer(camera, viewer.surface(), SurfaceType::Control, 0, 0, 0, 1, 1);
+        render->StartRender(camera);
+        ASSERT_EQ(capture->StartCapture(camera, {}), 0);
+        const auto last = viewer.wait([](const auto& picture) { return picture.number() == 19; });
+        EXPECT_EQ(last.bars(), "red green blue");
+        EXPECT_EQ(last.bars(0, 1, .95), "red green blue");
+        for (int i = 0; i < 200 && !observer.isAlarmed; ++i) std::this_thread::sleep_for(10ms);
+        EXPECT_TRUE(observer.isAlarmed);
+        capture->DeregisterObserver(camera);
+        capture->ReleaseCaptureDevice(camera);
     }
 }
 

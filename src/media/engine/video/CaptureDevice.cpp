@@ -88,24 +88,44 @@ void CaptureDevice::run() {
 
 /// Null for what cannot be read, and while nobody has given a picture back.
 VideoFramePtr CaptureDevice::convert(const Orvane::CameraPicture& picture) {
-    constexpr std::uint32_t kFourccs[] = {libyuv::FOURCC_I420, libyuv::FOURCC_NV12,
-                                          libyuv::FOURCC_YUY2, libyuv::FOURCC_MJPG};
-    const int width = picture.width & ~1;
-    const int height = picture.height & ~1;
-    // Raw formats are read by their size: they have to be as long as that.
-    const std::size_t pixels = std::size_t(picture.width) * std::size_t(picture.height);
-    const bool isJpeg = picture.format == Orvane::CameraFormat::MJPEG;
-    const std::size_t least = isJpeg                                         ? 1
-                              : picture.format == Orvane::CameraFormat::YUYV ? 2 * pixels
-                                                                             : pixels * 3 / 2;
+    using Orvane::CameraFormat;
+    const int width = picture.width & ~1, height = picture.height & ~1;
+    // Rows may be longer than the picture is wide.
+    const bool isYuyv = picture.format == CameraFormat::YUYV;
+    const int row = std::max(picture.stride, (isYuyv ? 2 : 1) * picture.width);
+    const int halfRow = (row + 1) / 2;
+    const std::size_t luma = std::size_t(row) * std::size_t(picture.height);
+    const std::size_t chroma = std::size_t(halfRow) * std::size_t((picture.height + 1) / 2);
+    const std::size_t least = picture.format == CameraFormat::MJPEG ? 1
+                              : isYuyv                              ? luma
+                                                                    : luma + 2 * chroma;
     if (picture.bytes.size() < least) return nullptr;
     const auto out = mPool.take(width, height);
     if (!out) return nullptr;
-    const int failed = libyuv::ConvertToI420(
-        picture.bytes.data(), picture.bytes.size(), out->planes[0].data(), out->strides[0],
-        out->planes[1].data(), out->strides[1], out->planes[2].data(), out->strides[2], 0, 0,
-        picture.width, picture.height, width, height, libyuv::kRotate0,
-        kFourccs[static_cast<std::size_t>(picture.format)]);
+    const std::uint8_t* const in = picture.bytes.data();
+    const auto convert = [&](auto how, auto... from) {
+        return how(from..., out->planes[0].data(), out->strides[0], out->planes[1].data(),
+                   out->strides[1], out->planes[2].data(), out->strides[2], width, height);
+    };
+    int failed = 0;
+    switch (picture.format) {
+        case CameraFormat::I420:
+            failed =
+                convert(libyuv::I420Copy, in, row, in + luma, halfRow, in + luma + chroma, halfRow);
+            break;
+        case CameraFormat::NV12:
+            failed = convert(libyuv::NV12ToI420, in, row, in + luma, row);
+            break;
+        case CameraFormat::YUYV:
+            failed = convert(libyuv::YUY2ToI420, in, row);
+            break;
+        case CameraFormat::MJPEG:
+            failed =
+                libyuv::MJPGToI420(in, picture.bytes.size(), out->planes[0].data(), out->strides[0],
+                                   out->planes[1].data(), out->strides[1], out->planes[2].data(),
+                                   out->strides[2], picture.width, picture.height, width, height);
+            break;
+    }
     return failed != 0 ? nullptr : out;
 }
 

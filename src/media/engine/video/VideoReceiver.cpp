@@ -161,30 +161,65 @@ void VideoReceiver::run() {
             if (!mIsReceiving) break;
             mHasNews = false;
         }
-        while (mAssembler.next(mImage, EngineClock::ms())) decode();
+        while (takeNext()) decode();
     }
+    mAhead.clear();
     mDecoder.reset();
     mDecoderType = VideoCodecType::Unknown;
 }
 
+VideoCodecType VideoReceiver::typeOf(const EncodedImage& image) const {
+    const std::lock_guard lock(mMutex);
+    return mPayloads[image.payloadType].codec.codecType;
+}
+
+/// Whoever gets pictures as they came does not wait for the turn of those before.
+bool VideoReceiver::takeFromWire(EncodedImage& image) {
+    if (!mAssembler.next(image, EngineClock::ms())) return false;
+    mOutput.encoded(image, typeOf(image));
+    return true;
+}
+
+bool VideoReceiver::takeNext() {
+    if (mAhead.empty()) return takeFromWire(mImage);
+    std::swap(mImage, mAhead.front());
+    mAhead.pop_front();
+    return true;
+}
+
 void VideoReceiver::waitForTurn(std::int64_t readyMs) {
+    // As much as comes in the longest wait; the rest stays in the assembler, which has its limits.
+    constexpr std::size_t kMostAhead = 60, kMostBytesAhead = 1'000'000;
+    std::size_t bytesAhead = 0;
+    for (const EncodedImage& image : mAhead) bytesAhead += image.bytes.size();
+    const auto hasRoom = [&] { return mAhead.size() < kMostAhead && bytesAhead < kMostBytesAhead; };
     const std::int64_t dueMs = mPlayout.dueMs(mImage.timestamp, readyMs, mLeastDelayMs);
-    const std::int64_t early = dueMs - EngineClock::ms();
-    if (early <= 0) return;
-    std::unique_lock lock(mMutex);
-    mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return !mIsReceiving; });
+    for (std::int64_t early; (early = dueMs - EngineClock::ms()) > 0;) {
+        for (EncodedImage image; hasRoom() && takeFromWire(image);) {
+            bytesAhead += image.bytes.size();
+            mAhead.push_back(std::exchange(image, {}));
+        }
+        std::unique_lock lock(mMutex);
+        mChanged.wait_for(lock, std::chrono::milliseconds(early),
+                          [&] { return !mIsReceiving || (mHasNews && hasRoom()); });
+        if (!mIsReceiving) return;
+        if (hasRoom()) mHasNews = false;
+    }
+}
+
+void VideoReceiver::waitForKeyFrame() {
+    while (!mAhead.empty() && !mAhead.front().keyFrame) mAhead.pop_front();
+    if (mAhead.empty()) mAssembler.waitForKeyFrame();
 }
 
 void VideoReceiver::decode() {
-    VideoCodecType type = VideoCodecType::Unknown;
     {
         const std::lock_guard lock(mMutex);
         if (!mIsReceiving) return;
-        type = mPayloads[mImage.payloadType].codec.codecType;
     }
+    const VideoCodecType type = typeOf(mImage);
     mPayloadType = mImage.payloadType;
     ++(mImage.keyFrame ? mKeyFrames : mDeltaFrames);
-    mOutput.encoded(mImage, type);
     if (!mDecoder || mDecoderType != type) {
         mDecoder = VideoDecoder::create(type);
         mDecoderType = type;
@@ -197,7 +232,7 @@ void VideoReceiver::decode() {
     const auto result = mDecoder->Decode(mImage, mPool, picture);
     if (result == VideoDecoder::Failed) mDecoder.reset();  // it may have lost itself
     if (result != VideoDecoder::Ok && !mAllowDamaged) {
-        mAssembler.waitForKeyFrame();
+        waitForKeyFrame();
         return;
     }
     if (!picture) return;

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -66,8 +67,12 @@ private:
 
     bool insert(RtpPacket packet);
     void run();
+    VideoCodecType typeOf(const EncodedImage& image) const;
+    bool takeFromWire(EncodedImage& image);
+    bool takeNext();
     void decode();
     void waitForTurn(std::int64_t readyMs);
+    void waitForKeyFrame();
 
     ModuleRtpRtcpImpl& mRtp;
     const Output mOutput;
@@ -86,6 +91,7 @@ private:
 
     // The thread's own.
     EncodedImage mImage;
+    std::deque<EncodedImage> mAhead;  // whole already while the one before waits for its turn
     std::unique_ptr<VideoDecoder> mDecoder;
     VideoCodecType mDecoderType = VideoCodecType::Unknown;
     VideoFramePool mPool{12};
