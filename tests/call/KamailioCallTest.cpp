@@ -4,6 +4,7 @@
 #include "Baresip.h"
 #include "CallingPerson.h"
 #include "Pitch.h"
+#include "Watcher.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane::SipConversation {
@@ -55,7 +56,10 @@ protected:
         return text;
     }
 
-    Baresip baresip;
+    Baresip baresip{"ausine,440", "",
+                    "module vidbridge.so\nmodule vp8.so\nvideo_source vidbridge,y\n"
+                    "video_display vidbridge,y\nvideo_size 640x360\nvideo_fps 30\n"
+                    "video_bitrate 500\n"};
     /// Who offers this port is heard through a bad line.
     const int rtp = resip::freePort() & ~1;
     BadLine line{rtp};
@@ -95,6 +99,37 @@ TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
     baresip.command("hangup");
     ASSERT_TRUE(alice->hears("ended", 2)) << alice->heard;
     EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+}
+
+TEST_F(KamailioCall, PicturesComeGoAndWait) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    Using<Watcher> alice("alice", 1000.0, kamailio.port);
+    const Camera camera(*alice);
+    alice->enable();
+    alice->useVideoCodec("VP8");
+    const auto call = alice->callWithVideo("baresip");
+    ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+    EXPECT_TRUE(alice->sees(20, 8000)) << alice->viewer.count();
+    for (const bool isOn : {false, true}) {
+        const auto media = alice->count("media");
+        alice->calls->setMediaEnabled(call, MediaType_Video, isOn);
+        alice->calls->sendMediaChangeRequest(call);
+        ASSERT_TRUE(alice->hears("media", media + 1)) << alice->heard;
+        EXPECT_EQ(alice->media.localMediaInfo.size(), isOn ? 2u : 1u);
+    }
+    EXPECT_TRUE(alice->sees(20, 8000)) << alice->viewer.count();
+    alice->calls->hold(call);
+    ASSERT_TRUE(alice->hears("holds")) << alice->heard;
+    alice->pass(300);
+    const int seen = alice->viewer.count();
+    alice->pass(500);
+    EXPECT_LE(alice->viewer.count(), seen + 1);
+    const auto media = alice->count("media");
+    alice->calls->unhold(call);
+    ASSERT_TRUE(alice->hears("media", media + 1)) << alice->heard;
+    EXPECT_TRUE(alice->sees(20, 8000)) << alice->viewer.count();
+    alice->calls->end(call);
+    EXPECT_TRUE(alice->hears("ended"));
 }
 
 TEST_F(KamailioCall, ABadLineIsRated) {

@@ -1,106 +1,14 @@
 // Calls with pictures: between two phones, and with a softphone of another make.
 
-#include <orvane/Video.h>
-
-#include <thread>
-
 #include "Baresip.h"
-#include "CallingPerson.h"
-#include "media/TestPicture.h"
-#include "media/Viewer.h"
-#include "media/codecs/CodecFactoryImpl.h"
-#include "media/engine/video/ViECapture.h"
-#include "media/stack/EngineInterfaces.h"
-#include "media/stack/MediaStackImpl.h"
-#include "media/stack/MixerImpl.h"
+#include "Watcher.h"
+#include "media/engine/rtp/RtpPacket.h"
+#include "media/engine/rtp/payload/VideoDepacketizer.h"
+#include "media/engine/video/ViECodec.h"
+#include "sip/Sipp.h"
 
 namespace Orvane::SipConversation {
 namespace {
-
-using webrtc::TestPicture;
-using webrtc::Viewer;
-
-/// A person who looks at the peer.
-class Watcher : public CallingPerson {
-public:
-    using CallingPerson::CallingPerson;
-
-    /// On the phone's worker.
-    template <typename Work>
-    void withMedia(Work work) {
-        auto* const media =
-            dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(phone));
-        media->phone()->getSdkReactor()->execute(
-            resip::makeStaticReadCallback([=] { work(*media->getMediaStack()); }));
-    }
-    /// Offers no other.
-    void useVideoCodec(const std::string& name) {
-        withMedia([=](webrtc_recon::MediaStackImpl& stack) {
-            for (const auto& codec : stack.codecs().videoCodecs()) {
-                codec->enabled = codec->is(name);
-            }
-        });
-    }
-    SipConversationHandle callWithVideo(const std::string& target) {
-        const auto call = calls->createConversation(account);
-        calls->addParticipant(call, target.c_str());
-        calls->setMediaEnabled(call, MediaType_Video, true);
-        calls->setIncomingVideoRenderTarget(call, viewer.surface(),
-                                            Media::VideoSurfaceType_Control);
-        calls->start(call);
-        return call;
-    }
-    void acceptWithVideo() {
-        on["called"] = [this](SipConversationHandle call) {
-            calls->setMediaEnabled(call, MediaType_Video, true);
-            calls->setIncomingVideoRenderTarget(call, viewer.surface(),
-                                                Media::VideoSurfaceType_Detect);
-            calls->accept(call);
-        };
-    }
-    /// Whether the peer's bars are seen, in at least so many pictures from now on.
-    bool sees(int pictures, int ms = 5000) {
-        const int before = viewer.count();
-        return until(
-            [&] {
-                return viewer.count() >= before + pictures &&
-                       viewer.latest().bars() == "red green blue";
-            },
-            ms);
-    }
-
-    Viewer viewer;
-};
-
-/// Shows bars, a new picture each 33 ms. Ends before its phone.
-class Camera {
-public:
-    explicit Camera(Watcher& owner) {
-        owner.withMedia([this](webrtc_recon::MediaStackImpl& stack) {
-            int capture = -1;
-            stack.engine()->video().capture->AllocateExternalCaptureDevice(capture, mInput);
-            stack.mixer().video().setCameraCaptureDevice(capture);
-        });
-        mFilm = std::thread([this] {
-            webrtc::VideoFramePool pool(20);
-            for (int i = 0; !mHasEnded; ++i) {
-                if (const auto picture = TestPicture::make(pool, 640, 360, i)) {
-                    mInput->push(picture);
-                }
-                std::this_thread::sleep_for(std::chrono::milliseconds(33));
-            }
-        });
-    }
-    ~Camera() {
-        mHasEnded = true;
-        mFilm.join();
-    }
-
-private:
-    webrtc::PictureInput* mInput = nullptr;
-    std::atomic<bool> mHasEnded{false};
-    std::thread mFilm;
-};
 
 class VideoCall : public OnNetwork {
 protected:
@@ -234,6 +142,91 @@ TEST_F(VideoCall, BaresipSendsThePictureBack) {
         baresip.command("hangup");
         EXPECT_TRUE(alice->hears("ended"));
     }
+}
+
+/// Where a peer without RTCP gets its pictures.
+class BarePicturePort {
+public:
+    BarePicturePort() {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        (void)::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    }
+    ~BarePicturePort() { ::close(mSocket); }
+
+    /// All that have come.
+    int keyFrames() {
+        std::uint8_t bytes[1500];
+        socklen_t length = sizeof mPeer;
+        for (;;) {
+            const auto size = ::recvfrom(mSocket, bytes, sizeof bytes, MSG_DONTWAIT,
+                                         reinterpret_cast<sockaddr*>(&mPeer), &length);
+            if (size <= 0) return mKeyFrames;
+            const auto packet =
+                webrtc::RtpPacket::parse(std::span(bytes, static_cast<std::size_t>(size)));
+            webrtc::VideoPayload payload;
+            if (packet && mReader->parse(packet->payload, payload) && payload.begins) {
+                mKeyFrames += payload.keyFrame;
+            }
+        }
+    }
+    /// What nobody can show who has not seen the picture before.
+    void sendDifference(int payloadType) {
+        const std::uint8_t packet[] = {0x80, static_cast<std::uint8_t>(0x80 | payloadType),
+                                       0,    ++mNumber,
+                                       0,    0,
+                                       0,    mNumber,
+                                       1,    2,
+                                       3,    4,
+                                       0x10, 0x31,
+                                       0,    0};  // a whole picture, of VP8
+        (void)::sendto(mSocket, packet, sizeof packet, 0, reinterpret_cast<sockaddr*>(&mPeer),
+                       sizeof mPeer);
+    }
+
+    const int port = resip::freePort();
+
+private:
+    const int mSocket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const std::unique_ptr<webrtc::VideoDepacketizer> mReader =
+        webrtc::VideoDepacketizer::create(webrtc::VideoCodecType::VP8);
+    sockaddr_in mPeer{};
+    int mKeyFrames = 0;
+    std::uint8_t mNumber = 0;
+};
+
+TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
+    if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    int type = 0;
+    for (const webrtc::VideoCodec& codec : webrtc::ViECodec::codecs()) {
+        if (codec.codecType == webrtc::VideoCodecType::VP8) type = codec.plType;
+    }
+    BarePicturePort pictures;
+    const std::string answer =
+        "> 200|Content-Type: application/sdp||v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|"
+        "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0|m=video " +
+        std::to_string(pictures.port) + " RTP/AVP " + std::to_string(type) +
+        "|a=rtpmap:" + std::to_string(type) + " VP8/90000";
+    resip::Sipp bob({"< INVITE", answer, "< ACK", "pause 1500",
+                     "> INFO|Content-Type: application/media_control+xml||<media_control>"
+                     "<vc_primitive><to_encoder><picture_fast_update/></to_encoder>"
+                     "</vc_primitive></media_control>",
+                     "< 200", "< INFO", "> 200", "> BYE", "< 200"});
+    Using<Watcher> alice("alice");
+    const Camera camera(*alice);
+    alice->enable();
+    alice->useVideoCodec("VP8");
+    alice->callWithVideo("sip:bob@127.0.0.1:" + std::to_string(bob.port));
+    ASSERT_TRUE(alice->hears("connected")) << alice->heard;
+    alice->pass(1200);
+    const int before = pictures.keyFrames();
+    EXPECT_GT(before, 0);
+    ASSERT_TRUE(alice->until([&] { return pictures.keyFrames() > before; }));
+    EXPECT_TRUE(alice->until([&] { return !bob.isRunning(); }, 8000,
+                             [&] { pictures.sendDifference(type); }));
+    EXPECT_EQ(bob.wait(), 0) << alice->heard;
 }
 
 }  // namespace

@@ -18,6 +18,7 @@ namespace resip {
 ///     "> 183 sdp|RSeq: 5"     answers, with a session description and more headers
 ///     "> 200 INVITE"          answers the INVITE, though other requests came after it
 ///     "> BYE"                 sends a request
+///     "> INFO|Content-Type: text/plain||line|line"       with a body
 ///     "< 180|RSeq"            keeps a number from that header for "[$kept]" in later steps
 ///     "pause 200"             milliseconds
 ///
@@ -64,6 +65,7 @@ private:
         bool answersInvite;
         bool hasSdp;
         std::string headers;
+        std::string body;
         bool isResponse() const { return std::isdigit(name[0]); }
     };
 
@@ -79,6 +81,10 @@ private:
         }
         std::string rest = text.find('|') == text.npos ? "" : text.substr(text.find('|') + 1);
         for (char& c : rest) c = c == '|' ? '\n' : c;
+        if (const auto blank = rest.find("\n\n"); blank != rest.npos) {
+            step.body = rest.substr(blank + 2) + "\n";
+            rest.resize(blank);
+        }
         step.headers = rest.empty() ? "" : rest + "\n";
         return step;
     }
@@ -90,7 +96,7 @@ private:
         return std::string("<send") + (repeats ? " retrans=\"500\"" : "") + "><![CDATA[\n" +
                message + "Contact: <sip:sipp@[local_ip]:[local_port]>\n" + step.headers +
                (step.hasSdp ? "Content-Type: application/sdp\nContent-Length: [len]\n\n" + sdp
-                            : std::string("Content-Length: 0\n\n")) +
+                            : "Content-Length: [len]\n\n" + step.body) +
                "]]></send>\n";
     }
 
