@@ -1,17 +1,21 @@
-// Coding beside ffmpeg with the same libraries' usual settings; and a far end that sends numbered
-// pictures to our engine and to a softphone of another make, which both send back what they see.
+// A screen grabbed beside ffmpeg; coding beside ffmpeg with the same libraries' usual settings; and
+// a far end that sends numbered pictures to our engine and to a softphone of another make, which
+// both send back what they see.
 
 #include <benchmark/benchmark.h>
 
 #include <array>
 #include <cmath>
 #include <fstream>
+#include <future>
 
 #include "Baresip.h"
+#include "Screen.h"
 #include "VideoCall.h"
 #include "Work.h"
 #include "media/TestPicture.h"
 #include "media/Viewer.h"
+#include "media/devices/ScreenShare.h"
 #include "media/engine/video/coding/VideoDecoder.h"
 #include "media/engine/video/coding/VideoEncoder.h"
 #include "sip/CallLog.h"
@@ -162,6 +166,43 @@ BENCHMARK_CAPTURE(codeWithFfmpeg, H264, "-c:v libx264 -preset ultrafast -tune ze
 BENCHMARK_CAPTURE(codeWithOrvane, H264, VideoCodecType::H264)
     ->Iterations(1)
     ->Unit(benchmark::kSecond);
+
+// ---- Screens
+
+constexpr const char* kScreen = "1920x1080";
+constexpr int kGrabbed = 300;
+
+void grabWithFfmpeg(benchmark::State& state) {
+    const Orvane::Screen screen(kScreen);
+    for (auto _ : state) {
+        const std::string work = run(
+            std::string("ffmpeg -benchmark -f x11grab -framerate 1000 -video_size ") + kScreen +
+            " -i $DISPLAY -frames:v " + std::to_string(kGrabbed) + " -pix_fmt yuv420p -f null -");
+        state.counters["ms"] = 1000 * numberBehind(work, "rtime=") / kGrabbed;
+    }
+}
+
+void grabWithOrvane(benchmark::State& state) {
+    struct Counter final : PictureInput {
+        void push(VideoFramePtr) override {
+            if (++count == kGrabbed) isDone.set_value();
+        }
+        int count = 0;
+        std::promise<void> isDone;
+    };
+    const Orvane::Screen screen(kScreen);
+    for (auto _ : state) {
+        Counter counter;
+        const auto begin = Clock::now();
+        const Orvane::Media::ScreenShare share(0, 1000, counter, [] {});
+        counter.isDone.get_future().wait_for(std::chrono::seconds(20));
+        const std::chrono::duration<double, std::milli> passed = Clock::now() - begin;
+        state.counters["ms"] = passed.count() / kGrabbed;
+    }
+}
+
+BENCHMARK(grabWithFfmpeg)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(grabWithOrvane)->Iterations(1)->Unit(benchmark::kSecond);
 
 // ---- Calls
 

@@ -1,7 +1,7 @@
 #include "ScreenShare.h"
 
 #include <libyuv/convert.h>
-#include <libyuv/scale_argb.h>
+#include <libyuv/scale.h>
 
 #include <algorithm>
 #include <cmath>
@@ -18,6 +18,12 @@ constexpr int kMostWidth = 4096, kMostHeight = 3072, kMostPixels = 9'437'184;
 
 int share(int side, int numerator, int denominator) {
     return (side * numerator + denominator - 1) / denominator;
+}
+
+void toI420(const DisplayImage& image, int width, int height, const webrtc::VideoFrame& out) {
+    libyuv::ARGBToI420(image.pixels, image.stride, out.planes[0].data(), out.strides[0],
+                       out.planes[1].data(), out.strides[1], out.planes[2].data(), out.strides[2],
+                       width, height);
 }
 
 }  // namespace
@@ -96,24 +102,28 @@ bool ScreenShare::capture() {
     return true;
 }
 
-/// Null while nobody has given a picture back.
+/// Null while nobody has given a picture back, and where there is nothing to see.
 webrtc::VideoFramePtr ScreenShare::convert(const DisplayImage& image) {
     const auto size = sizeFor(image.width, image.height);
     const auto picture = mPool.take(size.width, size.height);
     if (!picture) return nullptr;
-    const std::uint8_t* pixels = image.pixels;
-    int stride = image.stride;
-    if (size.width != image.width || size.height != image.height) {
-        stride = 4 * size.width;
-        mScaled.resize(static_cast<std::size_t>(stride) * static_cast<std::size_t>(size.height));
-        libyuv::ARGBScale(image.pixels, image.stride, std::max(image.width & ~1, 1),
-                          std::max(image.height & ~1, 1), mScaled.data(), stride, size.width,
-                          size.height, libyuv::kFilterBox);
-        pixels = mScaled.data();
+    if (size.width == image.width && size.height == image.height) {
+        toI420(image, image.width, image.height, *picture);
+        return picture;
     }
-    libyuv::ARGBToI420(pixels, stride, picture->planes[0].data(), picture->strides[0],
-                       picture->planes[1].data(), picture->strides[1], picture->planes[2].data(),
-                       picture->strides[2], size.width, size.height);
+    // Scaled after the conversion, when there is far less of it.
+    const int width = image.width & ~1, height = image.height & ~1;
+    if (width == 0 || height == 0) return nullptr;
+    if (!mGrabbed || mGrabbed->width != width || mGrabbed->height != height) {
+        mGrabbed = webrtc::VideoFramePool(1).take(width, height);
+    }
+    toI420(image, width, height, *mGrabbed);
+    const webrtc::VideoFrame& from = *mGrabbed;
+    libyuv::I420Scale(from.planes[0].data(), from.strides[0], from.planes[1].data(),
+                      from.strides[1], from.planes[2].data(), from.strides[2], width, height,
+                      picture->planes[0].data(), picture->strides[0], picture->planes[1].data(),
+                      picture->strides[1], picture->planes[2].data(), picture->strides[2],
+                      size.width, size.height, libyuv::kFilterBox);
     return picture;
 }
 

@@ -39,7 +39,7 @@ private:
     const std::function<void()> mOnError;
     std::atomic<unsigned> mMaxFramerate;
     webrtc::VideoFramePool mPool{4};
-    std::vector<std::uint8_t> mScaled;  // the thread's
+    std::shared_ptr<webrtc::VideoFrame> mGrabbed;  // the thread's
 
     std::mutex mMutex;
     std::condition_variable mChanged;
