@@ -100,7 +100,7 @@ void SoundLine::goOn(std::span<std::int16_t> out) {
 void SoundLine::conceal(std::size_t samples) {
     samples = std::min(samples, kAhead - std::min(size(), kAhead));
     makeRoom(samples);
-    goOn({&mSound[mEnd], samples});
+    goOn({mSound.data() + mEnd, samples});
     mEnd += samples;
 }
 
@@ -140,8 +140,8 @@ std::size_t SoundLine::shorten(std::size_t most) {
         second = fade(mSound[mNext + i], second, i, period.length);
     }
     // What was played stays right before what comes.
-    std::copy_backward(&mSound[mNext - kBehind + period.length], &mSound[mNext],
-                       &mSound[mNext + period.length]);
+    std::int16_t* const next = mSound.data() + mNext;
+    std::copy_backward(next - kBehind + period.length, next, next + period.length);
     mNext += period.length;
     return period.length;
 }
@@ -155,7 +155,8 @@ std::size_t SoundLine::lengthen() {
     for (std::size_t i = 0; i < period.length; ++i) {
         again[i] = fade(mSound[mNext + i], mSound[mNext + i - period.length], i, period.length);
     }
-    std::copy_backward(&mSound[mNext], &mSound[mEnd], &mSound[mEnd + period.length]);
+    std::int16_t* const sound = mSound.data();  // the line may reach to its very end
+    std::copy_backward(sound + mNext, sound + mEnd, sound + mEnd + period.length);
     std::copy_n(again.begin(), period.length, &mSound[mNext]);
     mEnd += period.length;
     return period.length;
@@ -163,7 +164,7 @@ std::size_t SoundLine::lengthen() {
 
 void SoundLine::play(std::span<std::int16_t> out) {
     const std::size_t count = std::min(out.size(), size());
-    const auto end = std::copy_n(&mSound[mNext], count, out.begin());
+    const auto end = std::copy_n(mSound.data() + mNext, count, out.begin());
     std::fill(end, out.end(), std::int16_t{0});
     mNext += count;
 }
