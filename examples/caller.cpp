@@ -3,6 +3,8 @@
 //     caller
 //         two phones in this process, no server: one whistles, and the other hears it; then they
 //         see each other
+//     caller --window
+//         the same call in two windows, what alice shows and what bob sees, until one is closed
 //     caller --user alice --domain example.org [--password P] [--proxy HOST:PORT]
 //            [--transport udp|tcp|tls] [--port N] [--play FILE.wav] [--record FILE.wav]
 //            [--show camera|screen]
@@ -32,6 +34,7 @@
 #include "CommandLine.h"
 #include "Eye.h"
 #include "Pitch.h"
+#include "Window.h"
 
 using namespace Orvane;
 using namespace Orvane::SipAccount;
@@ -91,9 +94,13 @@ public:
         mVideo->startCapture();
     }
     /// Calls have pictures from now on, and peers are seen there.
-    void watch(void* surface) {
+    void watch(void* surface, Media::VideoSurfaceType type) {
         mHasVideo = true;
-        mVideo->setIncomingVideoRenderTarget(surface, Media::VideoSurfaceType_Control);
+        mVideo->setIncomingVideoRenderTarget(surface, type);
+    }
+    /// What this person shows is seen there.
+    void mirror(void* window) {
+        mVideo->setLocalVideoRenderTarget(window, Media::VideoSurfaceType_Window);
     }
     /// "tone:" or "file:hello.wav", in every call from now on.
     void play(const std::string& sound) {
@@ -305,7 +312,7 @@ int showCall(const std::filesystem::path& folder) {
     if (hertz == 1000) {
         std::cout << "bob heard a tone of 1000 Hz. Listen: " << bob.recorded() << std::endl;
         alice.show("nothing");
-        bob.watch(eye.surface());
+        bob.watch(eye.surface(), Media::VideoSurfaceType_Control);
         alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort));
         if (!until([&] { return eye.pictures() >= 50; })) {
             std::cerr << "bob sees nothing. " << alice.problem() << bob.problem() << std::endl;
@@ -320,6 +327,35 @@ int showCall(const std::filesystem::path& folder) {
                                bob.problem())
               << std::endl;
     return 1;
+}
+
+/// The screen of this machine, from one window to another.
+int showWindows() {
+    const Window own("alice shows", 0, 640, 360), seen("bob sees", 640, 640, 360);
+    if (!own.isThere() || !seen.isThere()) {
+        std::cerr << "no X server: DISPLAY names none\n";
+        return 1;
+    }
+    const int bobPort = freePort();
+    Person alice("alice", localAccount("alice", freePort()), false);
+    Person bob("bob", localAccount("bob", bobPort), false);
+    alice.mirror(own.surface());
+    alice.show("screen");
+    bob.watch(seen.surface(), Media::VideoSurfaceType_Window);
+    bool isCalled = false;
+    while (!interrupted && own.isThere() && seen.isThere()) {
+        alice.process(10);
+        bob.process(10);
+        const std::string problem = alice.problem() + bob.problem();
+        if (!problem.empty()) {
+            std::cerr << problem << "\n";
+            return 1;
+        }
+        if (isCalled || !alice.isReady() || !bob.isReady()) continue;
+        alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort));
+        isCalled = true;
+    }
+    return 0;
 }
 
 int talk(const Options& options, const SipAccountSettings& settings) {
@@ -352,14 +388,16 @@ int talk(const Options& options, const SipAccountSettings& settings) {
 
 int main(int argc, char** argv) {
     if (argc == 1) return showCall(std::filesystem::path(argv[0]).parent_path().parent_path());
+    endOnInterrupt();
+    if (argc == 2 && std::string(argv[1]) == "--window") return showWindows();
     Options options;
     SipAccountSettings settings;
     if (!readOptions(argc, argv, {"to", "play", "record", "show"}, options, settings)) {
-        std::cerr << "usage: caller [--user U --domain D [--password P] [--proxy HOST:PORT] "
-                     "[--transport udp|tcp|tls] [--port N] [--to WHOM] [--play FILE.wav] "
-                     "[--record FILE.wav] [--show camera|screen]]\n";
+        std::cerr
+            << "usage: caller [--window | --user U --domain D [--password P] [--proxy HOST:PORT] "
+               "[--transport udp|tcp|tls] [--port N] [--to WHOM] [--play FILE.wav] "
+               "[--record FILE.wav] [--show camera|screen]]\n";
         return 2;
     }
-    endOnInterrupt();
     return talk(options, settings);
 }
