@@ -4,38 +4,36 @@ namespace webrtc {
 inline namespace engine {
 
 void OutputMixer::add(Channel& channel) {
-    auto channels = mChannels;
-    channels.push_back(&channel);
-    const std::lock_guard lock(mProcessing);
-    mChannels.swap(channels);
+    mChannels.add(&channel);
 }
 
 void OutputMixer::remove(Channel& channel) {
-    const std::lock_guard lock(mProcessing);
-    std::erase(mChannels, &channel);
+    const auto& channels = mChannels.entries();
+    const auto entry = std::find(channels.begin(), channels.end(), &channel);
+    if (entry != channels.end()) {
+        mChannels.remove(static_cast<std::size_t>(entry - channels.begin()));
+    }
     channel.clearOutputLevel();
 }
 
 bool OutputMixer::has(const Channel& channel) const {
-    return std::find(mChannels.begin(), mChannels.end(), &channel) != mChannels.end();
+    const auto& channels = mChannels.entries();
+    return std::find(channels.begin(), channels.end(), &channel) != channels.end();
 }
 
 void OutputMixer::process(MutableBlockView speaker) {
     WideBlock sum{};
-    {
-        const std::lock_guard lock(mProcessing);
-        for (Channel* const channel : mChannels) {
-            Block block;
-            channel->pull(block);
-            mRecorders.received(*channel, block);
-            if (channel->isMixed()) {
-                mConference.received(channel->id(), block);
-                channel->scaleForSpeaker(block);
-                addTo(sum, block);
-            }
-            if (channel->nextOfLocalFile(block)) addTo(sum, block);
+    mChannels.round([&](Channel* channel) {
+        Block block;
+        channel->pull(block);
+        mRecorders.received(*channel, block);
+        if (channel->isMixed()) {
+            mConference.received(channel->id(), block);
+            channel->scaleForSpeaker(block);
+            addTo(sum, block);
         }
-    }
+        if (channel->nextOfLocalFile(block)) addTo(sum, block);
+    });
     mRecorders.endOfReceived();
     Block tone;
     if (mTone.Get10msTone(tone)) addTo(sum, tone);

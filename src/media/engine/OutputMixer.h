@@ -1,11 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
-#include <vector>
 
 #include "Block.h"
 #include "Channel.h"
+#include "ChannelLoop.h"
 #include "Conference.h"
 #include "DtmfInbandExt.h"
 #include "Limiter.h"
@@ -26,7 +25,7 @@ public:
     /// Returns when no block is under way from the channel.
     void remove(Channel& channel);
     bool has(const Channel& channel) const;
-    bool isEmpty() const { return mChannels.empty(); }
+    bool isEmpty() const { return mChannels.entries().empty(); }
 
     // Any thread.
 
@@ -43,8 +42,7 @@ public:
 private:
     Conference& mConference;
     Recorders& mRecorders;
-    std::mutex mProcessing;  // held for a whole block; the owner only swaps the list
-    std::vector<Channel*> mChannels;
+    ChannelLoop<Channel*> mChannels;
     DtmfInbandExt mTone{-1};
     std::atomic<bool> mSpeakerOn{true};
     Limiter mLimiter;

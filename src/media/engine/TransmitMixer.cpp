@@ -4,26 +4,22 @@ namespace webrtc {
 inline namespace engine {
 
 void TransmitMixer::add(Channel& channel) {
-    auto senders = mSenders;
-    senders.push_back({&channel, mPool ? &mPool->add(channel.id(), channel.sendPath()) : nullptr});
-    const std::lock_guard lock(mProcessing);
-    mSenders.swap(senders);
+    mSenders.add({&channel, mPool ? &mPool->add(channel.id(), channel.sendPath()) : nullptr});
 }
 
 void TransmitMixer::remove(Channel& channel) {
-    const auto sender = std::find_if(mSenders.begin(), mSenders.end(),
+    const auto& senders = mSenders.entries();
+    const auto sender = std::find_if(senders.begin(), senders.end(),
                                      [&](const Sender& s) { return s.channel == &channel; });
-    if (sender == mSenders.end()) return;
+    if (sender == senders.end()) return;
     EncoderPool::Queue* const queue = sender->queue;
-    {
-        const std::lock_guard lock(mProcessing);
-        mSenders.erase(sender);
-    }
+    mSenders.remove(static_cast<std::size_t>(sender - senders.begin()));
     if (queue) mPool->remove(channel.id(), *queue);
 }
 
 bool TransmitMixer::has(const Channel& channel) const {
-    return std::any_of(mSenders.begin(), mSenders.end(),
+    const auto& senders = mSenders.entries();
+    return std::any_of(senders.begin(), senders.end(),
                        [&](const Sender& sender) { return sender.channel == &channel; });
 }
 
@@ -38,9 +34,9 @@ void TransmitMixer::process(BlockView heard) {
     mInputLevel.measure(heard);
     mRecorders.microphone(heard);
 
-    const std::lock_guard lock(mProcessing);
     mConference.nextBlock();
-    for (const auto& [channel, queue] : mSenders) {
+    mSenders.round([&](const Sender& sender) {
+        const auto& [channel, queue] = sender;
         Block block;
         std::copy(heard.begin(), heard.end(), block.begin());
         channel->replaceMicrophone(block);
@@ -51,7 +47,7 @@ void TransmitMixer::process(BlockView heard) {
         } else {
             channel->sendPath().encode(block);
         }
-    }
+    });
 }
 
 }  // namespace engine

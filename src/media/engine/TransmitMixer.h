@@ -2,11 +2,10 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
-#include <vector>
 
 #include "Block.h"
 #include "Channel.h"
+#include "ChannelLoop.h"
 #include "Conference.h"
 #include "EncoderPool.h"
 #include "LevelMeter.h"
@@ -28,7 +27,7 @@ public:
     /// Returns when no block is under way to the channel.
     void remove(Channel& channel);
     bool has(const Channel& channel) const;
-    bool isEmpty() const { return mSenders.empty(); }
+    bool isEmpty() const { return mSenders.entries().empty(); }
 
     // Any thread.
     void setMicrophoneOn(bool on) { mMicrophoneOn = on; }
@@ -54,8 +53,7 @@ private:
     Conference& mConference;
     Recorders& mRecorders;
     EncoderPool* const mPool;
-    std::mutex mProcessing;  // held for a whole block; the owner only swaps the list
-    std::vector<Sender> mSenders;
+    ChannelLoop<Sender> mSenders;
     std::atomic<bool> mMicrophoneOn{true};
     std::atomic<float> mSoftwareVolume{1};
     LevelMeter mInputLevel;
