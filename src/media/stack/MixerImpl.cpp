@@ -43,24 +43,19 @@ void MixerImpl::updateConferences() {
     EngineInterfaces* const engine = mStack.engine();
     if (!engine) return;
 
-    std::map<int, std::vector<const RtpStreamImpl*>> byMixId;
-    for (const auto& stream : mAudio) {
-        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream.get());
-        if (audio && audio->isSending() && !audio->isPaused() &&
-            mMembers[audio].contribution != 0 && !mStack.config().audioOutputDisabled) {
-            byMixId[audio->mixId()].push_back(audio);
-        }
+    const auto isMixed = [this](const RtpStreamImpl* audio, const Member& member) {
+        return audio && audio->isSending() && !audio->isPaused() && member.contribution != 0 &&
+               !mStack.config().audioOutputDisabled;
+    };
+    std::map<int, int> counts;  // by mix id
+    for (const auto& [stream, member] : mMembers) {
+        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream);
+        if (isMixed(audio, member)) ++counts[audio->mixId()];
     }
-    std::map<const recon::RtpStream*, int> groups;
-    for (const auto& [mixId, streams] : byMixId) {
-        if (streams.size() < 2) continue;
-        for (const auto* stream : streams) groups[stream] = groupNumber(mixId);
-    }
-
-    for (const auto& stream : mAudio) {
-        Member& member = mMembers[stream.get()];
-        const int group = groups[stream.get()];
-        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream.get());
+    for (auto& [stream, member] : mMembers) {
+        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream);
+        const bool isInGroup = isMixed(audio, member) && counts[audio->mixId()] > 1;
+        const int group = isInGroup ? groupNumber(audio->mixId()) : 0;
         if (!audio || member.group == group) continue;
         engine->conference->AddToConference(audio->channel(), group != 0,
                                             group != 0 ? group : member.group);
