@@ -22,8 +22,10 @@ private:
     const std::function<void()> mWork;
 };
 
-AsioModule::AsioModule(PhoneInterface* phone)
-    : mPhone(phone), mAsio(phone->asioHolder()), mQueue(std::make_shared<Queue>()) {
+AsioModule::AsioModule(PhoneInterface* phone, std::shared_ptr<AsioHolder> asio)
+    : mPhone(phone),
+      mAsio(asio ? std::move(asio) : phone->asioHolder()),
+      mQueue(std::make_shared<Queue>()) {
     phone->addUnpumpedQueue(mQueue);
 }
 
@@ -42,7 +44,14 @@ void AsioModule::PreRelease() {
 void AsioModule::Release() {
     mNetworkEar.reset();
     mQueue->shutDown();
-    post([this] { delete this; });
+    post([this] {
+        // A thread cannot wait for its own end. The phone's is there until the module has gone.
+        const auto phoneAsio = mPhone->asioHolder();
+        if (mAsio != phoneAsio) {
+            boost::asio::post(phoneAsio->ioContext(), [own = mAsio] { own->stop(); });
+        }
+        delete this;
+    });
 }
 
 boost::asio::io_context& AsioModule::ioContext() const {
@@ -74,7 +83,11 @@ void AsioModule::setCallbackHook(void (*function)(void*), void* context) {
 }
 
 void AsioModule::postToProcessThread(void (*function)(void*), void* context) {
-    mQueue->postSilently(resip::makeStaticReadCallback([=] { function(context); }));
+    runInProcess([=] { function(context); });
+}
+
+void AsioModule::runInProcess(std::function<void()> work) {
+    mQueue->postSilently(resip::makeStaticReadCallback(std::move(work)));
 }
 
 void AsioModule::onNetworkChange(std::function<void()> work) {

@@ -29,7 +29,8 @@ public:
     void Release() final;
 
 protected:
-    explicit AsioModule(PhoneInterface* phone);
+    /// `asio`: a thread of the module's own, which has been started, in place of the phone's.
+    explicit AsioModule(PhoneInterface* phone, std::shared_ptr<AsioHolder> asio = nullptr);
     ~AsioModule() override;
 
     /// Ends all objects, on their thread: the phone is about to end.
@@ -50,6 +51,7 @@ protected:
     void interruptProcess() { mQueue->interruptWaiters(); }
     /// Calls `function(context)` inside `process`, after the events so far. No hook is called.
     void postToProcessThread(void (*function)(void*), void* context);
+    void runInProcess(std::function<void()> work);
     /// Calls `function(context)` after every queued event, on the module's thread. Null takes it
     /// away; it is out of use when this returns.
     void setCallbackHook(void (*function)(void*), void* context);
@@ -87,10 +89,14 @@ protected:
     // ---- The module's thread.
 
     /// Calls the handler: one that is an EventSyncHandler at once, others inside `process`.
+    template <typename Handler>
+    static bool isHeardAtOnce(Handler* handler) {
+        return isCallableHandler(handler) && dynamic_cast<EventSyncHandlerBase*>(handler);
+    }
     template <typename Handler, typename Member, typename... Args>
     void fire(Handler* handler, Member member, const Args&... args) {
         if (!isCallableHandler(handler) || mQueue->isShutDown()) return;
-        if (dynamic_cast<EventSyncHandlerBase*>(handler)) {
+        if (isHeardAtOnce(handler)) {
             (handler->*member)(args...);
         } else {
             mQueue->post(

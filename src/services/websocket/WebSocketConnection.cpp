@@ -8,6 +8,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl/stream.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
 #include <boost/beast/websocket.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 #include <deque>
@@ -63,14 +64,20 @@ template <typename Layer>
 class Connection : public WebSocketConnection,
                    public std::enable_shared_from_this<Connection<Layer>> {
 public:
-    Connection(asio::io_context& context, std::weak_ptr<Owner> owner)
-        : mContext(context), mOwner(std::move(owner)), mLimit(context), mPongLimit(context) {}
+    Connection(asio::io_context& context, std::weak_ptr<Owner> owner,
+               std::shared_ptr<std::size_t> waiting = std::make_shared<std::size_t>(0))
+        : mContext(context),
+          mOwner(std::move(owner)),
+          mLimit(context),
+          mAllWaiting(std::move(waiting)),
+          mPongLimit(context) {}
 
     void send(std::string payload, bool isBinary) override {
         if (mState >= State::Closing) return;
         mWaiting += payload.size();
+        *mAllWaiting += payload.size();
         mOut.push_back({std::move(payload), isBinary});
-        if (mWaiting > kMaxWaiting) {
+        if (*mAllWaiting > kMaxWaiting) {
             asio::post(mContext, [self = this->shared_from_this()] {
                 self->finish(1006, "too much waits to be sent");
             });
@@ -101,6 +108,7 @@ public:
         if (isOpen) write();
     }
 
+    const WebSocketUrl& requested() const override { return mRequested; }
     std::string remoteAddress() const override {
         Error error;
         const auto endpoint = mStream ? socket().remote_endpoint(error) : tcp::endpoint();
@@ -155,6 +163,7 @@ protected:
         const auto self = this->shared_from_this();
         mLimit.stop();
         mPongLimit.stop();
+        *mAllWaiting -= std::exchange(mWaiting, 0);
         Error ignored;
         if (mStream) socket().close(ignored);
         if (const auto owner = mOwner.lock()) owner->onClosed(*this, code, reason);
@@ -166,6 +175,7 @@ protected:
     const std::weak_ptr<Owner> mOwner;
     AsioTimer mLimit;  ///< for the step under way
     websocket::stream<Layer, false>* mStream = nullptr;
+    WebSocketUrl mRequested;
 
 private:
     struct Frame {
@@ -223,6 +233,7 @@ private:
     beast::flat_buffer mIn;
     std::deque<Frame> mOut;
     std::size_t mWaiting = 0;  ///< bytes in mOut
+    const std::shared_ptr<std::size_t> mAllWaiting;
     bool mIsWriting = false;
     bool mIsPinging = false;
     bool mAwaitsPong = false;
@@ -361,11 +372,27 @@ private:
     }
     void upgrade(const std::shared_ptr<Guest>& self) {
         limitStep();
-        this->mStream->async_accept([self](const Error& error) {
+        mRequest.body_limit(0);
+        beast::http::async_read(
+            this->mStream->next_layer(), mRead, mRequest, [self](const Error& error, std::size_t) {
+                if (!self->isOpening()) return;
+                error ? self->finish(1006, error.message()) : self->answer(self);
+            });
+    }
+    void answer(const std::shared_ptr<Guest>& self) {
+        const auto& request = mRequest.get();
+        const std::string scheme = std::is_same_v<Layer, Tls> ? "wss://" : "ws://";
+        const auto url = WebSocketUrl::parse(scheme + std::string(request["Host"]) +
+                                             std::string(request.target()));
+        if (url) this->mRequested = *url;
+        this->mStream->async_accept(request, [self](const Error& error) {
             if (!self->isOpening()) return;
             error ? self->finish(1006, error.message()) : self->onUpgraded();
         });
     }
+
+    beast::flat_buffer mRead;
+    beast::http::request_parser<beast::http::empty_body> mRequest;
 };
 
 }  // namespace
@@ -384,13 +411,14 @@ std::shared_ptr<WebSocketConnection> WebSocketConnection::dial(asio::io_context&
 
 std::shared_ptr<WebSocketConnection> WebSocketConnection::accept(
     asio::io_context& context, int socket, std::shared_ptr<asio::ssl::context> tls,
-    std::weak_ptr<Owner> owner) {
+    std::weak_ptr<Owner> owner, std::shared_ptr<std::size_t> waiting) {
     if (tls) {
-        const auto guest = std::make_shared<Guest<Tls>>(context, std::move(owner));
+        const auto guest =
+            std::make_shared<Guest<Tls>>(context, std::move(owner), std::move(waiting));
         guest->serve(socket, *tls);
         return guest;
     }
-    const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner));
+    const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner), std::move(waiting));
     guest->serve(socket);
     return guest;
 }

@@ -63,7 +63,8 @@ public:
     /// may be null.
     static std::shared_ptr<WebSocketConnection> accept(
         boost::asio::io_context& context, int socket,
-        std::shared_ptr<boost::asio::ssl::context> tls, std::weak_ptr<Owner> owner);
+        std::shared_ptr<boost::asio::ssl::context> tls, std::weak_ptr<Owner> owner,
+        std::shared_ptr<std::size_t> waiting);
 
     virtual ~WebSocketConnection() = default;
 
@@ -75,6 +76,8 @@ public:
     virtual void close(std::uint16_t code, const std::string& reason) = 0;
     /// "127.0.0.1:4711"; "" while there is none.
     virtual std::string remoteAddress() const = 0;
+    /// What a guest has asked for.
+    virtual const WebSocketUrl& requested() const = 0;
 };
 
 }  // namespace Orvane::WebSocket

@@ -1,0 +1,58 @@
+#include "ServerTls.h"
+
+#include <openssl/ssl.h>
+
+#include <boost/asio/ssl/context.hpp>
+#include <fstream>
+#include <stdexcept>
+
+#include "net/BoostTlsHelper.h"
+#include "security/Certificate.h"
+
+namespace Orvane::WebSocketServer {
+namespace {
+
+/// What a setting stands for, as complete PEM text.
+resip::Data readPem(const orv::string& setting, const std::string& label) {
+    std::string text(setting);
+    if (text.ends_with(".pem")) {
+        std::ifstream file(text, std::ios::binary);
+        return {std::string(std::istreambuf_iterator<char>(file), {})};
+    }
+    const std::string begin = "-----BEGIN " + label + "-----\n";
+    const std::string end = "-----END " + label + "-----\n";
+    // Somebody who has written a first line of another kind knows what he has.
+    if (!text.starts_with("-----BEGIN ")) text.insert(0, begin);
+    if (!text.ends_with('\n')) text += '\n';
+    if (text.starts_with(begin) && !text.ends_with(end)) text += end;
+    return {text};
+}
+
+}  // namespace
+
+std::shared_ptr<boost::asio::ssl::context> makeServerTls(const WebSocketServerSettings& settings) {
+    const auto identity =
+        resip::TlsIdentity::fromPem(readPem(settings.certificate, "CERTIFICATE"),
+                                    readPem(settings.privateKey, "PRIVATE KEY"), "");
+    if (!identity.certificate) throw std::runtime_error("the certificate cannot be read");
+    if (!identity.key) throw std::runtime_error("the private key cannot be read");
+
+    std::shared_ptr<boost::asio::ssl::context> context;
+    try {
+        context = BoostTlsHelper::createTlsContext(resip::SecurityTypes::TLS_NON_DEPRECATED,
+                                                   std::string(settings.ciphers),
+                                                   resip::SecurityTypes::TlsServer);
+    } catch (const std::exception& error) {
+        throw std::runtime_error(std::string("the ciphers cannot be used: ") + error.what());
+    }
+    SSL_CTX* const tls = context->native_handle();
+    if (SSL_CTX_use_certificate(tls, identity.certificate.get()) != 1 ||
+        SSL_CTX_use_PrivateKey(tls, identity.key.get()) != 1) {
+        resip::logOpenSslErrors();
+        throw std::runtime_error("certificate and private key cannot be used together");
+    }
+    for (const auto& between : identity.chain) SSL_CTX_add1_chain_cert(tls, between.get());
+    return context;
+}
+
+}  // namespace Orvane::WebSocketServer

@@ -1,0 +1,222 @@
+#include "WebSocketServerManagerImpl.h"
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/ip/v6_only.hpp>
+
+#include "ServerTls.h"
+#include "base/LogSubsystem.h"
+#include "services/websocket/AsioTimer.h"
+
+namespace Orvane::WebSocketServer {
+namespace {
+
+using boost::asio::ip::tcp;
+
+constexpr std::uint16_t kDefaultPort = 9003;
+constexpr std::size_t kMaxWaiting = 128'000'000;
+constexpr std::chrono::milliseconds kPause{100};
+
+std::uint16_t portOf(const orv::string& url) {
+    const auto parsed = WebSocket::WebSocketUrl::parse(std::string(url));
+    const int port = parsed ? std::atoi(parsed->port.c_str()) : 0;
+    return port > 0 && port <= 0xFFFF ? static_cast<std::uint16_t>(port) : kDefaultPort;
+}
+
+ConnectionHandle nextHandle() {
+    static std::atomic<ConnectionHandle> last{0};
+    return ++last;
+}
+
+}  // namespace
+
+/// Where guests come in. Its callbacks keep it, and mean nothing once it is closed.
+struct WebSocketServerManagerImpl::Door : std::enable_shared_from_this<Door> {
+    Door(boost::asio::io_context& context, WebSocketServerManagerImpl& server)
+        : acceptor(context), pause(context), server(server) {}
+
+    /// On IPv6 with IPv4 mapped, or on IPv4 alone where there is no other.
+    void open(std::uint16_t port) {
+        boost::system::error_code noV6;
+        acceptor.open(tcp::v6(), noV6);
+        if (!noV6) acceptor.set_option(boost::asio::ip::v6_only(false), noV6);
+        if (noV6) {
+            if (acceptor.is_open()) acceptor.close();
+            acceptor.open(tcp::v4());
+        }
+        acceptor.set_option(tcp::acceptor::reuse_address(true));
+        acceptor.bind({noV6 ? tcp::v4() : tcp::v6(), port});
+        acceptor.listen();
+    }
+    void wait() {
+        acceptor.async_accept([self = shared_from_this()](const auto& error, tcp::socket guest) {
+            if (!self->acceptor.is_open()) return;
+            if (error) {  // perhaps no descriptor is left
+                return self->pause.start(kPause, [self = self.get()] { self->wait(); });
+            }
+            self->server.admit(guest.release());
+            self->wait();
+        });
+    }
+    void close() {
+        boost::system::error_code ignored;
+        acceptor.close(ignored);
+        pause.stop();
+    }
+
+    tcp::acceptor acceptor;
+    AsioTimer pause;
+    WebSocketServerManagerImpl& server;
+};
+
+WebSocketServerManagerImpl::WebSocketServerManagerImpl(boost::asio::io_context& context,
+                                                       ServerOwner& owner)
+    : mContext(context), mOwner(owner) {}
+
+WebSocketServerManagerImpl::~WebSocketServerManagerImpl() {
+    if (mDoor) mDoor->close();
+}
+
+// ---- Beginning and end
+
+void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) {
+    if (mState != State::Stopped) {
+        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "start: the server runs already");
+        return;
+    }
+    if (settings) mSettings = *settings;
+    try {
+        makeServerTls(mSettings);
+        listen();
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "start: " << error.what());
+        mOwner.onError({0, error.what()});
+        return;
+    }
+    mState = State::Running;
+    mOwner.onState({1, "Server started."});
+}
+
+void WebSocketServerManagerImpl::listen() {
+    const std::uint16_t port = portOf(mSettings.serverUrl);
+    const auto door = std::make_shared<Door>(mContext, *this);
+    try {
+        door->open(port);
+    } catch (const std::exception& error) {
+        throw std::runtime_error("cannot listen on port " + std::to_string(port) + ": " +
+                                 error.what());
+    }
+    LOG_AT(Info, LogSubsystem::WEBSOCKET_SERVER, "start: listening on port " << port);
+    mDoor = door;
+    mDoor->wait();
+}
+
+void WebSocketServerManagerImpl::leave() {
+    std::exchange(mDoor, nullptr)->close();
+    for (const auto& [connection, guest] : mGuests) guest.connection->close(1001, "");
+}
+
+void WebSocketServerManagerImpl::stop() {
+    if (mState != State::Running) {
+        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "stop: the server does not run");
+        return;
+    }
+    mState = State::Stopping;
+    leave();
+    finishStopping();
+}
+
+void WebSocketServerManagerImpl::finishStopping() {
+    if (mState != State::Stopping || !mGuests.empty()) return;
+    mState = State::Stopped;
+    mOwner.onState({0, "Server stopped."});
+}
+
+void WebSocketServerManagerImpl::end() {
+    if (mState == State::Running) leave();
+    mGuests.clear();
+    if (std::exchange(mState, State::Stopped) != State::Stopped) {
+        mOwner.onState({0, "Server stopped."});
+    }
+}
+
+// ---- Guests
+
+void WebSocketServerManagerImpl::admit(int socket) {
+    std::shared_ptr<boost::asio::ssl::context> tls;
+    try {
+        tls = makeServerTls(mSettings);
+    } catch (const std::exception& error) {
+        LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "a guest is sent away: " << error.what());
+        ::close(socket);
+        return;
+    }
+    const auto connection =
+        Connection::accept(mContext, socket, tls, weak_from_this(), mWaitingOut);
+    mGuests[connection.get()] = {connection};
+}
+
+void WebSocketServerManagerImpl::onOpen(Connection& connection) {
+    const auto entry = mGuests.find(&connection);
+    if (entry == mGuests.end() || mState != State::Running) return;
+    entry->second.handle = nextHandle();
+    const WebSocket::WebSocketUrl& asked = connection.requested();
+    mOwner.onOpened(
+        {entry->second.handle, asked.host.c_str(), asked.port.c_str(), asked.target.c_str()});
+}
+
+void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string payload) {
+    const auto entry = mGuests.find(&connection);
+    if (entry == mGuests.end() || mState != State::Running) return;
+    const std::size_t size = payload.size();
+    if (*mWaitingIn + size > kMaxWaiting) {
+        LOG_AT(Warning, LogSubsystem::WEBSOCKET_SERVER,
+               "connection " << entry->second.handle
+                             << " is closed: the application does not keep up");
+        return connection.close(1013, "Try again later");
+    }
+    *mWaitingIn += size;
+    const std::shared_ptr<void> isHeard(nullptr,
+                                        [waiting = mWaitingIn, size](void*) { *waiting -= size; });
+    mOwner.onMessage({entry->second.handle, orv::string(payload.data(), size)}, isHeard);
+}
+
+void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t code,
+                                          const std::string& reason) {
+    const auto entry = mGuests.find(&connection);
+    if (entry == mGuests.end()) return;
+    const ConnectionHandle handle = entry->second.handle;
+    mGuests.erase(entry);
+    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+           "connection " << handle << " has closed: " << code << ' ' << reason);
+    if (handle && mState == State::Running) mOwner.onClosed({handle});
+    finishStopping();
+}
+
+WebSocket::WebSocketConnection* WebSocketServerManagerImpl::find(ConnectionHandle handle,
+                                                                 const char* call) {
+    for (const auto& [connection, guest] : mGuests) {
+        if (handle && guest.handle == handle) return guest.connection.get();
+    }
+    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, call << ": there is no connection " << handle);
+    mOwner.onError({handle, "Invalid connection handle."});
+    return nullptr;
+}
+
+void WebSocketServerManagerImpl::send(ConnectionHandle handle, const orv::string& message) {
+    if (Connection* const connection = find(handle, "send")) {
+        connection->send(std::string(message), false);
+    }
+}
+
+void WebSocketServerManagerImpl::close(ConnectionHandle handle, CloseReason reason) {
+    Connection* const connection = find(handle, "close");
+    if (!connection) return;
+    if (reason == CloseReason_UnsupportedData) {
+        connection->close(1003, "Unsupported data");
+    } else {
+        connection->close(1000, "Normal close");
+    }
+}
+
+}  // namespace Orvane::WebSocketServer

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <orvane/WebSocketServerManager.h>
+
+#include <functional>
+#include <map>
+
+#include "services/websocket/WebSocketConnection.h"
+
+namespace Orvane::WebSocketServer {
+
+/// Whoever hears of a server, on its thread.
+class ServerOwner {
+public:
+    virtual void onOpened(const ConnectionOpenedEvent& event) = 0;
+    virtual void onClosed(const ConnectionClosedEvent& event) = 0;
+    /// `isHeard` counts the message as waiting for as long as it lives.
+    virtual void onMessage(const MessageReceivedEvent& event, std::shared_ptr<void> isHeard) = 0;
+    virtual void onState(const ServerStateChangeEvent& event) = 0;
+    virtual void onError(const ErrorEvent& event) = 0;
+
+protected:
+    ~ServerOwner() = default;
+};
+
+/// The server of one handler, and its connections. Lives on the thread of its context.
+class WebSocketServerManagerImpl final
+    : public WebSocket::WebSocketConnection::Owner,
+      public std::enable_shared_from_this<WebSocketServerManagerImpl> {
+public:
+    WebSocketServerManagerImpl(boost::asio::io_context& context, ServerOwner& owner);
+    ~WebSocketServerManagerImpl();
+
+    void start(const WebSocketServerSettings* settings);
+    void stop();
+    /// Stops, and lets the connections say goodbye alone: nobody hears of them any more.
+    void end();
+    void send(ConnectionHandle connection, const orv::string& message);
+    void close(ConnectionHandle connection, CloseReason reason);
+
+private:
+    using Connection = WebSocket::WebSocketConnection;
+    enum class State { Stopped, Running, Stopping };
+    struct Guest {
+        std::shared_ptr<Connection> connection;
+        ConnectionHandle handle = 0;  ///< 0 until it is open
+    };
+    struct Door;
+
+    void onOpen(Connection& connection) override;
+    void onMessage(Connection& connection, std::string payload) override;
+    void onClosed(Connection& connection, std::uint16_t code, const std::string& reason) override;
+
+    void listen();
+    void admit(int socket);
+    void leave();
+    void finishStopping();
+    Connection* find(ConnectionHandle handle, const char* call);
+
+    boost::asio::io_context& mContext;
+    ServerOwner& mOwner;
+    WebSocketServerSettings mSettings;
+    State mState = State::Stopped;
+    std::shared_ptr<Door> mDoor;  ///< while it listens
+    std::map<const Connection*, Guest> mGuests;
+    /// Bytes that wait for the network, and for the application.
+    const std::shared_ptr<std::size_t> mWaitingOut = std::make_shared<std::size_t>(0);
+    const std::shared_ptr<std::atomic<std::size_t>> mWaitingIn =
+        std::make_shared<std::atomic<std::size_t>>(0);
+};
+
+}  // namespace Orvane::WebSocketServer

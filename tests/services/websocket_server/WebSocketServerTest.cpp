@@ -1,0 +1,189 @@
+#include <gtest/gtest.h>
+#include <orvane/Phone.h>
+#include <orvane/WebSocketServerManager.h>
+
+#include <fstream>
+#include <functional>
+
+#include "Program.h"
+#include "TestAuthority.h"
+#include "base/Clock.h"
+
+namespace Orvane::WebSocketServer {
+namespace {
+
+/// An application that answers every text with the same text, and writes down what happens.
+class Echo final : public WebSocketServerHandler {
+public:
+    Echo() {
+        phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+        server = WebSocketServerManager::getInterface(phone);
+        const auto identity = resip::TestAuthority().issue({"DNS:localhost"});
+        settings.certificate = identity.certificate.c_str();
+        settings.privateKey = identity.key.c_str();
+        settings.serverUrl = ("wss://elsewhere:" + std::to_string(port)).c_str();
+        server->setHandler(this);
+    }
+    ~Echo() override { Phone::release(phone); }
+
+    ::testing::AssertionResult hears(const std::string& text, int ms = 10'000) {
+        const auto end = resip::Clock::monoMs() + static_cast<std::uint64_t>(ms);
+        while (heard.find(text) == std::string::npos) {
+            if (resip::Clock::monoMs() > end) {
+                return ::testing::AssertionFailure() << "heard only: " << heard;
+            }
+            server->process(10);
+        }
+        heard.erase(0, heard.find(text) + text.size());
+        return ::testing::AssertionSuccess();
+    }
+    /// A client of another make; `work` is done with the open `line`.
+    resip::Program client(const std::string& work) const {
+        return resip::Program({"/usr/bin/python3", "-c",
+                               "import asyncio, ssl, sys, websockets\n"
+                               "async def main():\n"
+                               " tls = ssl._create_unverified_context()\n"
+                               " async with websockets.connect('wss://localhost:" +
+                                   std::to_string(port) +
+                                   "/way?in', ssl=tls, max_size=None, close_timeout=1) as line:\n  " + work +
+                                   "\nasyncio.run(main())\n"});
+    }
+
+    Phone* const phone = Phone::create();
+    WebSocketServerManager* server;
+    WebSocketServerSettings settings;
+    const int port = resip::freePort();
+    std::string heard;
+    ConnectionHandle latest = 0;
+    bool answers = true;
+
+private:
+    int onConnectionOpened(unsigned int, const ConnectionOpenedEvent& event) override {
+        latest = event.connection;
+        heard += "opened " + std::string(event.host) + " " + std::string(event.resource) + ". ";
+        return 0;
+    }
+    int onConnectionClosed(unsigned int, const ConnectionClosedEvent& event) override {
+        heard += event.connection == latest ? "closed. " : "another closed. ";
+        return 0;
+    }
+    int onMessageReceived(unsigned int, const MessageReceivedEvent& event) override {
+        heard += "got " + std::string(event.message).substr(0, 20) + ". ";
+        return answers ? server->send(event.connection, event.message) : 0;
+    }
+    int onServerStateChange(unsigned int, const ServerStateChangeEvent& event) override {
+        heard += std::string(event.description) + " ";
+        return 0;
+    }
+    int onError(unsigned int, const ErrorEvent& event) override {
+        heard +=
+            "error " + std::to_string(event.connection) + " " + std::string(event.errorText) + " ";
+        return 0;
+    }
+};
+
+TEST(WebSocketServer, ServesWhoeverComes) {
+    Echo app;
+    app.server->start(&app.settings);
+    EXPECT_TRUE(app.hears("Server started. "));
+
+    auto friendly = app.client(
+        "await line.send('hello'); assert await line.recv() == 'hello'; await line.send('x' * "
+        "9000000);"
+        " assert len(await line.recv()) == 9000000");
+    EXPECT_TRUE(
+        app.hears("opened localhost /way?in. got hello. got xxxxxxxxxxxxxxxxxxxx. closed. "));
+    EXPECT_EQ(friendly.wait(), 0);
+    app.server->send(app.latest, "too late");
+    EXPECT_TRUE(app.hears("error " + std::to_string(app.latest) + " Invalid connection handle. "));
+
+    const std::string sayHow = "await line.wait_closed(); sys.exit(line.close_code - 1000)";
+    for (const auto& [reason, code] :
+         {std::pair{CloseReason_UnsupportedData, 3}, {CloseReason_Normal, 0}}) {
+        auto unwanted = app.client(sayHow);
+        EXPECT_TRUE(app.hears("opened"));
+        app.server->close(app.latest, reason);
+        EXPECT_EQ(unwanted.wait(), code);
+        EXPECT_TRUE(app.hears("closed. "));
+    }
+    auto last = app.client(sayHow);
+    EXPECT_TRUE(app.hears("opened"));
+    app.server->stop();
+    EXPECT_EQ(last.wait(), 1);
+    EXPECT_TRUE(app.hears("Server stopped. "));
+    EXPECT_EQ(app.heard.find("closed"), std::string::npos);
+
+    app.server->start(nullptr);
+    EXPECT_TRUE(app.hears("Server started. "));
+    app.server->setHandler(nullptr);
+    EXPECT_EQ(app.heard, "Server stopped. ");
+}
+
+TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
+    Echo app;
+    app.server->start(&app.settings);
+    EXPECT_TRUE(app.hears("Server started. "));
+    // Silence before TLS, and somebody who never reads what he is sent.
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<std::uint16_t>(app.port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const int silent = ::socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(::connect(silent, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    auto deaf = app.client("line.transport.pause_reading(); await asyncio.sleep(60)");
+    EXPECT_TRUE(app.hears("opened"));
+    const ConnectionHandle deafOne = app.latest;
+    const std::string much(20'000'000, 'x');
+    for (int i = 0; i < 8; ++i) app.server->send(deafOne, much.c_str());
+    EXPECT_TRUE(app.hears("closed. "));
+
+    auto friendly = app.client("await line.send('hello'); assert await line.recv() == 'hello'");
+    EXPECT_TRUE(app.hears("got hello. "));
+    EXPECT_EQ(friendly.wait(), 0);
+    char byte;
+    EXPECT_EQ(::recv(silent, &byte, 1, 0), 0) << "after five seconds";
+    ::close(silent);
+
+    // The application does not call `process`: whoever floods it is closed.
+    auto flood = app.client(
+        "await line.send('y' * 30000000)\n  for i in range(9): await line.send('y' * 30000000)");
+    EXPECT_NE(flood.wait(), 0);
+}
+
+TEST(WebSocketServer, SettingsThatCannotWork) {
+    Echo app;
+    WebSocketServerSettings settings = app.settings;
+    settings.certificate = "/nowhere/at/all.pem";
+    app.server->start(&settings);
+    EXPECT_TRUE(app.hears("error 0 the certificate cannot be read "));
+    settings = app.settings;
+    settings.privateKey = "";
+    app.server->start(&settings);
+    EXPECT_TRUE(app.hears("error 0 the private key cannot be read "));
+    settings = app.settings;
+    settings.ciphers = "NONE-SUCH";
+    app.server->start(&settings);
+    EXPECT_TRUE(app.hears("error 0 the ciphers cannot be used"));
+
+    // The certificate without its first and last line, and the key in a file.
+    const std::string keyFile = testing::TempDir() + "server-key.pem";
+    std::ofstream(keyFile) << app.settings.privateKey.c_str();
+    std::string bare(app.settings.certificate);
+    bare.erase(0, bare.find('\n') + 1);
+    bare.erase(bare.find("-----END"));
+    settings = app.settings;
+    settings.certificate = bare.c_str();
+    settings.privateKey = keyFile.c_str();
+    app.server->start(&settings);
+    EXPECT_TRUE(app.hears("Server started. "));
+    EXPECT_EQ(app.client("pass").wait(), 0);
+
+    Echo second;
+    second.settings.serverUrl = settings.serverUrl;
+    second.server->start(&second.settings);
+    EXPECT_TRUE(second.hears("error 0 cannot listen on port "));
+    ::unlink(keyFile.c_str());
+}
+
+}  // namespace
+}  // namespace Orvane::WebSocketServer
