@@ -37,15 +37,15 @@ std::shared_ptr<boost::asio::ssl::context> makeServerTls(const WebSocketServerSe
     if (!identity.certificate) throw std::runtime_error("the certificate cannot be read");
     if (!identity.key) throw std::runtime_error("the private key cannot be read");
 
-    std::shared_ptr<boost::asio::ssl::context> context;
-    try {
-        context = BoostTlsHelper::createTlsContext(resip::SecurityTypes::TLS_NON_DEPRECATED,
-                                                   std::string(settings.ciphers),
-                                                   resip::SecurityTypes::TlsServer);
-    } catch (const std::exception& error) {
-        throw std::runtime_error(std::string("the ciphers cannot be used: ") + error.what());
-    }
+    const auto context = BoostTlsHelper::createTlsContext(resip::SecurityTypes::TLS_NON_DEPRECATED,
+                                                          "", resip::SecurityTypes::TlsServer);
     SSL_CTX* const tls = context->native_handle();
+    const char* const ciphers = settings.ciphers.c_str();
+    // The second takes lists for TLS 1.3 alone.
+    if (SSL_CTX_set_cipher_list(tls, ciphers) != 1 && SSL_CTX_set_ciphersuites(tls, ciphers) != 1) {
+        resip::logOpenSslErrors();
+        throw std::runtime_error("the ciphers cannot be used");
+    }
     if (SSL_CTX_use_certificate(tls, identity.certificate.get()) != 1 ||
         SSL_CTX_use_PrivateKey(tls, identity.key.get()) != 1) {
         resip::logOpenSslErrors();
