@@ -1,5 +1,6 @@
 #include "WebSocketConnection.h"
 
+#include <fcntl.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
 
@@ -139,9 +140,10 @@ protected:
     Tcp& socket() { return beast::get_lowest_layer(*mStream); }
     const Tcp& socket() const { return beast::get_lowest_layer(*mStream); }
 
-    /// What the system does not notice by itself for a quarter of an hour.
+    /// A dead line is noticed, and programs that the application starts do not inherit it.
     void tuneSocket() {
         Error ignored;
+        ::fcntl(socket().native_handle(), F_SETFD, FD_CLOEXEC);
         socket().set_option(tcp::no_delay(true), ignored);
         ::setsockopt(socket().native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadLineMs,
                      sizeof kDeadLineMs);

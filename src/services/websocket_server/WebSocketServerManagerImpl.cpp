@@ -1,5 +1,7 @@
 #include "WebSocketServerManagerImpl.h"
 
+#include <fcntl.h>
+
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/v6_only.hpp>
@@ -44,6 +46,7 @@ struct WebSocketServerManagerImpl::Door : std::enable_shared_from_this<Door> {
             if (acceptor.is_open()) acceptor.close();
             acceptor.open(tcp::v4());
         }
+        ::fcntl(acceptor.native_handle(), F_SETFD, FD_CLOEXEC);
         acceptor.set_option(tcp::acceptor::reuse_address(true));
         acceptor.bind({noV6 ? tcp::v4() : tcp::v6(), port});
         acceptor.listen();
