@@ -39,14 +39,15 @@ public:
     }
     /// A client of another make; `work` is done with the open `line`.
     resip::Program client(const std::string& work) const {
-        return resip::Program({"/usr/bin/python3", "-c",
-                               "import asyncio, ssl, sys, websockets\n"
-                               "async def main():\n"
-                               " tls = ssl._create_unverified_context()\n"
-                               " async with websockets.connect('wss://localhost:" +
-                                   std::to_string(port) +
-                                   "/way?in', ssl=tls, max_size=None, close_timeout=1) as line:\n  " + work +
-                                   "\nasyncio.run(main())\n"});
+        return resip::Program(
+            {"/usr/bin/python3", "-c",
+             "import asyncio, ssl, sys, websockets\n"
+             "async def main():\n"
+             " tls = ssl._create_unverified_context()\n"
+             " async with websockets.connect('wss://localhost:" +
+                 std::to_string(port) +
+                 "/way?in', ssl=tls, max_size=None, close_timeout=1) as line:\n  " + work +
+                 "\nasyncio.run(main())\n"});
     }
 
     Phone* const phone = Phone::create();
@@ -123,15 +124,15 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
     Echo app;
     app.server->start(&app.settings);
     EXPECT_TRUE(app.hears("Server started. "));
-    // Silence before TLS, and somebody who never reads what he is sent.
+    // Somebody who never reads what he is sent, and silence before TLS.
+    auto deaf = app.client("line.transport.pause_reading(); await asyncio.sleep(60)");
+    EXPECT_TRUE(app.hears("opened"));
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(app.port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     const int silent = ::socket(AF_INET, SOCK_STREAM, 0);
     ASSERT_EQ(::connect(silent, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    auto deaf = app.client("line.transport.pause_reading(); await asyncio.sleep(60)");
-    EXPECT_TRUE(app.hears("opened"));
     const ConnectionHandle deafOne = app.latest;
     const std::string much(20'000'000, 'x');
     for (int i = 0; i < 8; ++i) app.server->send(deafOne, much.c_str());
