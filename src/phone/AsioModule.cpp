@@ -22,10 +22,8 @@ private:
     const std::function<void()> mWork;
 };
 
-AsioModule::AsioModule(PhoneInterface* phone, std::shared_ptr<AsioHolder> asio)
-    : mPhone(phone),
-      mAsio(asio ? std::move(asio) : phone->asioHolder()),
-      mQueue(std::make_shared<Queue>()) {
+AsioModule::AsioModule(PhoneInterface* phone, const std::shared_ptr<AsioHolder>& asio)
+    : mPhone(phone), mAsio(asio ? asio : phone->asioHolder()), mQueue(std::make_shared<Queue>()) {
     phone->addUnpumpedQueue(mQueue);
 }
 

@@ -30,7 +30,7 @@ public:
 
 protected:
     /// `asio`: a thread of the module's own, which has been started, in place of the phone's.
-    explicit AsioModule(PhoneInterface* phone, std::shared_ptr<AsioHolder> asio = nullptr);
+    explicit AsioModule(PhoneInterface* phone, const std::shared_ptr<AsioHolder>& asio = nullptr);
     ~AsioModule() override;
 
     /// Ends all objects, on their thread: the phone is about to end.

@@ -7,12 +7,15 @@
 namespace Orvane::Json {
 
 /// The output of a JSON writer that appends to a std::string.
-struct TextOutput {
+class TextOutput {
+public:
     using Ch = char;
-    void Put(char c) { text.push_back(c); }
+    explicit TextOutput(std::string& text) : mText(text) {}
+    void Put(char c) { mText.push_back(c); }
     void Flush() {}
 
-    std::string& text;
+private:
+    std::string& mText;
 };
 
 /// Appends one JSON value to a text that outlives it, without white space: StartObject(), then one
@@ -20,7 +23,7 @@ struct TextOutput {
 class CommandWriter : TextOutput, public rapidjson::Writer<TextOutput> {
 public:
     explicit CommandWriter(std::string& text)
-        : TextOutput{text}, Writer(static_cast<TextOutput&>(*this)) {}
+        : TextOutput(text), Writer(static_cast<TextOutput&>(*this)) {}
 };
 
 }  // namespace Orvane::Json
