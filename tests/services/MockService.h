@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include <gtest/gtest.h>
+
 #include <fstream>
 #include <functional>
 #include <list>
