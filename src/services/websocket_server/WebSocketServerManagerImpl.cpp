@@ -17,6 +17,7 @@ using boost::asio::ip::tcp;
 
 constexpr std::uint16_t kDefaultPort = 9003;
 constexpr std::size_t kMaxWaiting = 128'000'000;
+constexpr std::size_t kPerMessage = 256;  // what an empty one takes on its way
 constexpr std::chrono::milliseconds kPause{100};
 
 std::uint16_t portOf(const orv::string& url) {
@@ -171,7 +172,7 @@ void WebSocketServerManagerImpl::onOpen(Connection& connection) {
 void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string payload) {
     const auto entry = mGuests.find(&connection);
     if (entry == mGuests.end() || mState != State::Running) return;
-    const std::size_t size = payload.size();
+    const std::size_t size = payload.size() + kPerMessage;
     if (*mWaitingIn + size > kMaxWaiting) {
         LOG_AT(Warning, LogSubsystem::WEBSOCKET_SERVER,
                "connection " << entry->second.handle
@@ -181,7 +182,7 @@ void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string p
     *mWaitingIn += size;
     const std::shared_ptr<void> isHeard(nullptr,
                                         [waiting = mWaitingIn, size](void*) { *waiting -= size; });
-    mOwner.onMessage({entry->second.handle, orv::string(payload.data(), size)}, isHeard);
+    mOwner.onMessage({entry->second.handle, orv::string(payload.data(), payload.size())}, isHeard);
 }
 
 void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t code,
