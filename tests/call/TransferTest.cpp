@@ -76,6 +76,7 @@ TEST_F(ThreePeople, AliceAsksCarolFirst) {
     alice->calls->transfer(withCarol, withBob);
     ASSERT_TRUE(until([&] { return alice->count("ended") == 2 && carol->count("connected") == 2; }))
         << said();
+    EXPECT_TRUE(until([&] { return bob->count("connected") == 2; })) << said();
     EXPECT_NE(carol->offered.conversationToReplace, 0u);
     EXPECT_EQ(bob->offered.remoteAddress, carol->uri.c_str());
     EXPECT_EQ(bob->state.remoteAddress, carol->uri.c_str());

@@ -173,6 +173,7 @@ TEST_F(XmppChatTest, AnotherMakeUnderstandsUsAndWeIt) {
     const std::string got = hear();
     EXPECT_EQ(got.substr(0, 8), "got Hi, ");
     EXPECT_NE(got.find("H<b>i</b>"), got.npos) << got;
+    EXPECT_TRUE(alice.until([&] { return !alice.delivered.empty(); }));
     EXPECT_EQ(alice.delivered, std::vector{hello});
     const std::string first = alice.lastSentId;
     alice.chats->replaceMessage(chat, first, "Hello", "", "");
