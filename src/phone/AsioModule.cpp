@@ -94,19 +94,4 @@ void AsioModule::onNetworkChange(std::function<void()> work) {
         ->addSharedSdkObserver(mNetworkEar);
 }
 
-void AsioModule::purgeObject(const void* handler) {
-    mQueue->removeIf([&](const resip::ReadCallbackBase& callback) {
-        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
-        return call && call->isFor(this, handler);
-    });
-}
-
-void AsioModule::awaitObject(const void* handler) {
-    if (isOwnThread()) return;
-    mQueue->awaitCalls([&](const resip::ReadCallbackBase& callback) {
-        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
-        return call && call->isFor(this, handler);
-    });
-}
-
 }  // namespace Orvane

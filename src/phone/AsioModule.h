@@ -116,14 +116,13 @@ private:
 
     template <typename Handler>
     void purge(Handler* handler) {
-        if (isCallableHandler(handler)) purgeObject(dynamic_cast<const void*>(handler));
+        if (isCallableHandler(handler)) mQueue->drop(this, dynamic_cast<const void*>(handler));
     }
     template <typename Handler>
     void await(Handler* handler) {
-        if (isCallableHandler(handler)) awaitObject(dynamic_cast<const void*>(handler));
+        if (!isCallableHandler(handler) || isOwnThread()) return;
+        mQueue->await(this, dynamic_cast<const void*>(handler));
     }
-    void purgeObject(const void* handler);
-    void awaitObject(const void* handler);
 
     PhoneInterface* const mPhone;
     const PhoneRef mPhoneRef{mPhone};

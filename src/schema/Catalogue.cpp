@@ -7,9 +7,9 @@
 #include "account/AccountRecords.h"
 #include "base/EnumNames.h"
 #include "base/TypeName.h"
+#include "call/CallDetailRecords.h"
 #include "media/devices/AudioRecords.h"
 #include "media/devices/RecordingManagerInterface.h"
-#include "services/proxies/SipConversationJsonRecords.h"
 
 namespace Orvane::Schema {
 namespace {

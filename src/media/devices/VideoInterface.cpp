@@ -341,14 +341,10 @@ int VideoInterface::stopScreenshare() {
     });
     if (!isCallableHandler(former)) return 0;
     // The handler is out of use when this returns.
-    const auto isForIt = [this, object = dynamic_cast<const void*>(former)](const auto& callback) {
-        const auto* const call = dynamic_cast<const HandlerCall*>(&callback);
-        return call && call->isFor(this, object);
-    };
-    mMedia->callbackFifo()->removeIf(isForIt);
-    if (!mMedia->phone()->getSdkReactor()->isCurrentThread()) {
-        mMedia->callbackFifo()->awaitCalls(isForIt);
-    }
+    const auto& queue = mMedia->callbackFifo();
+    const void* const object = dynamic_cast<const void*>(former);
+    queue->drop(this, object);
+    if (!mMedia->phone()->getSdkReactor()->isCurrentThread()) queue->await(this, object);
     return 0;
 }
 int VideoInterface::queryScreenshareDeviceList(ScreenshareDeviceListHandler* handler,

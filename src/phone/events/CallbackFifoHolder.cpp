@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "HandlerCall.h"
+
 namespace Orvane {
 
 void CallbackFifoHolder::post(resip::ReadCallbackBase* callback) {
@@ -36,6 +38,21 @@ void CallbackFifoHolder::finish(std::unique_ptr<resip::ReadCallbackBase> callbac
     const std::lock_guard lock(mRunningMutex);
     std::erase_if(mRunning, [&](const Running& one) { return one.callback == callback.get(); });
     mFinished.notify_all();
+}
+
+static auto isCallOf(const void* source, const void* object) {
+    return [=](const resip::ReadCallbackBase& callback) {
+        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+        return call && call->isFor(source, object);
+    };
+}
+
+void CallbackFifoHolder::drop(const void* source, const void* object) {
+    removeIf(isCallOf(source, object));
+}
+
+void CallbackFifoHolder::await(const void* source, const void* object) {
+    awaitCalls(isCallOf(source, object));
 }
 
 bool CallbackFifoHolder::isInCall() {

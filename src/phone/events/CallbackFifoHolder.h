@@ -54,6 +54,10 @@ public:
     /// inside such a call itself, since somebody may wait for it.
     using Matches = std::function<bool(const resip::ReadCallbackBase&)>;
     void awaitCalls(const Matches& matches);
+    /// The same two for the calls that `source` makes to the handler whose complete object is at
+    /// `object`.
+    void drop(const void* source, const void* object);
+    void await(const void* source, const void* object);
     /// Whether this thread is inside one of the calls.
     bool isInCall();
     /// Whether any thread is.

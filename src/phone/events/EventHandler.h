@@ -65,11 +65,7 @@ public:
     /// inside a call to a handler that has been removed, so that it can be deleted.
     void awaitHandler(Handler* handler) {
         if (mSdkReactor->isCurrentThread() || !isCallableHandler(handler)) return;
-        const void* const object = dynamic_cast<const void*>(handler);
-        mCallbackFifo->awaitCalls([&](const resip::ReadCallbackBase& callback) {
-            const auto* call = dynamic_cast<const HandlerCall*>(&callback);
-            return call && call->isFor(this, object);
-        });
+        mCallbackFifo->await(this, dynamic_cast<const void*>(handler));
     }
 
     // ---- Observers. Adding: any thread, takes effect in the order of posted work. Removing: any
@@ -112,11 +108,7 @@ public:
     /// Worker only. Drops the calls still queued for `handler`, unless it is registered somewhere.
     void purgeHandler(Handler* handler) {
         if (!isCallableHandler(handler) || isRegistered(handler)) return;
-        const void* object = dynamic_cast<const void*>(handler);
-        mCallbackFifo->removeIf([&](const resip::ReadCallbackBase& callback) {
-            const auto* call = dynamic_cast<const HandlerCall*>(&callback);
-            return call && call->isFor(this, object);
-        });
+        mCallbackFifo->drop(this, dynamic_cast<const void*>(handler));
     }
 
     // ---- Firing. Worker only. `name` tells the log which member is called.

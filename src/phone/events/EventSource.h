@@ -176,16 +176,8 @@ private:
         const bool isOnWorker = mSdkReactor->isCurrentThread();
         if (!isOnWorker && (former || !next)) process(-1);
         if (!isCallableHandler(former)) return;
-        const auto isFormers = [this, object = dynamic_cast<const void*>(former)](
-                                   const resip::ReadCallbackBase& callback) {
-            const auto* call = dynamic_cast<const HandlerCall*>(&callback);
-            return call && call->isFor(this, object);
-        };
-        if (isOnWorker) {
-            mCallbackFifo->removeIf(isFormers);
-        } else {
-            mCallbackFifo->awaitCalls(isFormers);
-        }
+        const void* const object = dynamic_cast<const void*>(former);
+        isOnWorker ? mCallbackFifo->drop(this, object) : mCallbackFifo->await(this, object);
     }
 
     resip::Reactor* const mSdkReactor;

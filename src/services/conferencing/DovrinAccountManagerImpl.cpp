@@ -90,18 +90,9 @@ void DovrinAccountManagerImpl::onLogin() {
 }
 
 void DovrinAccountManagerImpl::onLoginResponse(const WebSocket::WebSocketMessage& message) {
-    WebSocket::StatusResponse status;
-    if (!status.parse(*message)) {
-        LOG_AT(Err, LogSubsystem::DOVRIN, "StateConnecting: Failed to parse message");
-        return;
-    }
-    if (!status.isGood()) {
-        LOG_AT(Err, LogSubsystem::DOVRIN,
-               "StateConnecting: Couldn't login to the server, server responded with error: "
-                   << status.errorCode);
-        fireError(status.errorCode);
-    }
-    mLine->setCurrentState(status.isGood() ? State::Connected : State::Failed);
+    mLine->decideLogin(message, [this](const WebSocket::StatusResponse& refusal) {
+        fireError(refusal.errorCode);
+    });
 }
 
 void DovrinAccountManagerImpl::onMessage(const WebSocket::WebSocketMessage& message) {

@@ -99,18 +99,9 @@ void NotificationServiceImpl::onLogin() {
 }
 
 void NotificationServiceImpl::onLoginResponse(const WebSocket::WebSocketMessage& message) {
-    WebSocket::StatusResponse status;
-    if (!status.parse(*message)) {
-        LOG_AT(Err, LogSubsystem::PVX, "StateConnecting: Failed to parse message");
-        return;
-    }
-    if (!status.isGood()) {
-        LOG_AT(Err, LogSubsystem::PVX,
-               "StateConnecting: Couldn't login to the server, server responded with error: "
-                   << status.errorCode);
-        fireError(status.errorCode);
-    }
-    mLine->setCurrentState(status.isGood() ? State::Connected : State::Failed);
+    mLine->decideLogin(message, [this](const WebSocket::StatusResponse& refusal) {
+        fireError(refusal.errorCode);
+    });
 }
 
 void NotificationServiceImpl::onMessage(const WebSocket::WebSocketMessage& message) {

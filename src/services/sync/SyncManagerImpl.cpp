@@ -115,15 +115,11 @@ void SyncManagerImpl::onLogin() {
 }
 
 void SyncManagerImpl::onLoginResponse(const WebSocket::WebSocketMessage& message) {
-    WebSocket::StatusResponse status;
-    if (!status.parse(*message)) {
-        LOG_AT(Err, LogSubsystem::REMOTE_SYNC, "StateConnecting: Failed to parse message");
-    } else if (status.isGood()) {
-        mLine->setCurrentState(State::Connected);
-    } else {
-        fireError(status.requestID, status.errorCode, status.stringMembers["errorMessage"]);
-        mLine->setCurrentState(State::Failed);
-    }
+    mLine->decideLogin(message, [this](const WebSocket::StatusResponse& refusal) {
+        const auto text = refusal.stringMembers.find("errorMessage");
+        fireError(refusal.requestID, refusal.errorCode,
+                  text == refusal.stringMembers.end() ? "" : text->second);
+    });
 }
 
 void SyncManagerImpl::onPing() {

@@ -196,7 +196,8 @@ private:
         std::string payload(static_cast<const char*>(mIn.data().data()), mIn.size());
         mIn.consume(mIn.size());
         if (mIn.capacity() > kKeptBuffer) mIn = {};
-        if (const auto owner = mOwner.lock()) owner->onMessage(*this, std::move(payload));
+        const auto owner = mState == State::Open ? mOwner.lock() : nullptr;
+        if (owner) owner->onMessage(*this, std::move(payload));
         if (mState != State::Closed) read();
     }
 

@@ -72,7 +72,8 @@ public:
     virtual void send(std::string payload, bool isBinary) = 0;
     /// No pong within five seconds ends the connection.
     virtual void ping() = 0;
-    /// After what waits to be sent. Five seconds later the socket is closed in any case.
+    /// After what waits to be sent. No message comes from now on, and five seconds later the socket
+    /// is closed in any case.
     virtual void close(std::uint16_t code, const std::string& reason) = 0;
     /// "127.0.0.1:4711"; "" while there is none.
     virtual std::string remoteAddress() const = 0;

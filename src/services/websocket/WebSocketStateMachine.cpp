@@ -314,6 +314,22 @@ void WebSocketStateMachine::sendPing() {
     mLastSent = std::chrono::steady_clock::now();
 }
 
+void WebSocketStateMachine::decideLogin(const WebSocketMessage& answer,
+                                        const std::function<void(const StatusResponse&)>& refused) {
+    StatusResponse status;
+    if (!status.parse(*answer)) {
+        LOG_AT(Err, logSubsystem(), name() << ": what answers the login is none");
+        return;
+    }
+    if (!status.isGood()) {
+        LOG_AT(Err, logSubsystem(),
+               name() << ": Couldn't login to the server, server responded with error: "
+                      << status.errorCode);
+        refused(status);
+    }
+    setCurrentState(status.isGood() ? State::Connected : State::Failed);
+}
+
 // ---- The connection
 
 void WebSocketStateMachine::onOpen(const WebSocketConnection& connection) {

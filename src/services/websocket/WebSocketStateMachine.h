@@ -65,6 +65,11 @@ public:
                      bool omitPayloadInLog = false);
     void sendPing();
 
+    /// For a login that a "STATUS_RESPONSE" answers: goes on to Connected, or calls `refused` with
+    /// what the service says, and goes to Failed.
+    void decideLogin(const WebSocketMessage& answer,
+                     const std::function<void(const StatusResponse&)>& refused);
+
     /// From the next dial on. An empty URL: no change.
     void configure(const WebSocketSettings& settings);
     const WebSocketSettings& settings() const { return mSettings; }

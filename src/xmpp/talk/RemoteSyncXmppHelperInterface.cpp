@@ -62,6 +62,11 @@ int RemoteSyncXmppHelperInterface::onNewOutboundMessage(XmppChatHandle chat,
     return note(chat, event.message, event.threadId, true);
 }
 
+int RemoteSyncXmppHelperInterface::onSendMessageSuccess(
+    XmppChatHandle chat, const XmppChat::SendMessageSuccessEvent& event) {
+    return note(chat, event.message, event.threadId, true);
+}
+
 // ---- Names
 
 orv::string RemoteSyncXmppHelperInterface::addressOf(XmppChatHandle chat,

@@ -50,6 +50,8 @@ private:
     int onNewMessageRetraction(XmppChatHandle chat,
                                const XmppChat::NewMessageRetractionEvent& event) override;
     int onNewOutboundMessage(XmppChatHandle chat, const XmppChat::NewMessageEvent& event) override;
+    int onSendMessageSuccess(XmppChatHandle chat,
+                             const XmppChat::SendMessageSuccessEvent& event) override;
 
     int note(XmppChatHandle chat, XmppChatMessageHandle message, const orv::string& thread,
              bool isOutbound);
