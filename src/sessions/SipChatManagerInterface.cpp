@@ -36,13 +36,13 @@ void SipChatManagerInterface::refuse(SipChatHandle chat, const char* operation) 
 template <typename Work>
 int SipChatManagerInterface::postTo(SipChatHandle chat, const char* operation, Work work) {
     return post([=, this] {
-        if (!withChat(chat, work) && !accountOf(chat)) refuse(chat, operation);
+        if (!withChat(chat, work) && !mKnown->contains(chat)) refuse(chat, operation);
     });
 }
 
 template <typename Work>
 orv::string SipChatManagerInterface::send(SipChatHandle chat, const char* operation, Work work) {
-    const std::optional<SipAccountHandle> account = accountOf(chat);
+    const std::optional<SipAccountHandle> account = mKnown->accountOfOpen(chat);
     if (!account) {
         post([=, this] { refuse(chat, operation); });
         return {};
@@ -59,34 +59,46 @@ orv::string SipChatManagerInterface::send(SipChatHandle chat, const char* operat
     return id;
 }
 
-void SipChatManagerInterface::know(SipChatHandle chat, SipAccountHandle account) {
-    const std::lock_guard lock(mMutex);
-    mAccounts[chat] = account;
-}
-
-void SipChatManagerInterface::forget(SipChatHandle chat) {
-    const std::lock_guard lock(mMutex);
-    mAccounts.erase(chat);
-}
-
 void SipChatManagerInterface::forgetOnceTold(SipChatHandle chat) {
-    callbackFifo()->post(resip::makeStaticReadCallback(
-        [this, chat, worker = sdkReactor(), life = std::weak_ptr(mLife)] {
-            worker->post(resip::makeStaticReadCallback([=, this] {
-                if (!life.expired()) forget(chat);
-            }));
+    callbackFifo()->post(
+        resip::makeStaticReadCallback([chat, known = mKnown, worker = sdkReactor()] {
+            known->close(chat);
+            // Behind what the application has asked for before.
+            worker->post(resip::makeStaticReadCallback([=] { known->remove(chat); }));
         }));
 }
 
-std::optional<SipAccount::SipAccountHandle> SipChatManagerInterface::accountOf(SipChatHandle chat) {
+void SipChatManagerInterface::KnownChats::add(SipChatHandle chat, SipAccountHandle account) {
     const std::lock_guard lock(mMutex);
-    const auto entry = mAccounts.find(chat);
-    return entry == mAccounts.end() ? std::nullopt : std::optional(entry->second);
+    mChats[chat] = {account, true};
+}
+
+void SipChatManagerInterface::KnownChats::close(SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    if (const auto entry = mChats.find(chat); entry != mChats.end()) entry->second.isOpen = false;
+}
+
+void SipChatManagerInterface::KnownChats::remove(SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    mChats.erase(chat);
+}
+
+bool SipChatManagerInterface::KnownChats::contains(SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    return mChats.contains(chat);
+}
+
+std::optional<SipAccountHandle> SipChatManagerInterface::KnownChats::accountOfOpen(
+    SipChatHandle chat) {
+    const std::lock_guard lock(mMutex);
+    const auto entry = mChats.find(chat);
+    return entry == mChats.end() || !entry->second.isOpen ? std::nullopt
+                                                          : std::optional(entry->second.account);
 }
 
 SipChatHandle SipChatManagerInterface::createChat(SipAccountHandle account) {
     const SipChatHandle chat = nextHandle();
-    know(chat, account);
+    mKnown->add(chat, account);
     post([=, this] {
         const std::string number = std::to_string(account);
         const auto* const served = accounts().getAccount(account);
@@ -95,7 +107,7 @@ SipChatHandle SipChatManagerInterface::createChat(SipAccountHandle account) {
             engine->second->create(chat)) {
             return;
         }
-        forget(chat);
+        mKnown->remove(chat);
         if (!served) {
             fireError("Creating chat session with invalid account handle: " + number);
         } else if (!served->isEnabled()) {

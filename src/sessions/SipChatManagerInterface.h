@@ -48,7 +48,7 @@ public:
 
     Msrp::Stack& msrp() { return mMsrp; }
     /// There is this chat from now on.
-    void know(SipChatHandle chat, SipAccountHandle account);
+    void know(SipChatHandle chat, SipAccountHandle account) { mKnown->add(chat, account); }
     /// Until the application has heard of the chat's end, it may do with it what it likes.
     void forgetOnceTold(SipChatHandle chat);
 
@@ -74,6 +74,25 @@ public:
                               int refreshInterval, int idleInterval) override;
 
 private:
+    /// Whoever writes to a chat learns at once whether there is one. Any thread.
+    class KnownChats {
+    public:
+        void add(SipChatHandle chat, SipAccountHandle account);
+        /// The application knows that it has ended: it cannot be written to.
+        void close(SipChatHandle chat);
+        void remove(SipChatHandle chat);
+        bool contains(SipChatHandle chat);
+        std::optional<SipAccountHandle> accountOfOpen(SipChatHandle chat);
+
+    private:
+        struct Chat {
+            SipAccountHandle account;
+            bool isOpen;
+        };
+        std::mutex mMutex;
+        std::map<SipChatHandle, Chat> mChats;
+    };
+
     ~SipChatManagerInterface() override = default;
 
     /// Does `work` with the chat and its engine. False when there is no such chat.
@@ -85,16 +104,11 @@ private:
     /// The same, and gives back the id under which it happens: "" when there is no such chat.
     template <typename Work>
     orv::string send(SipChatHandle chat, const char* operation, Work work);
-    std::optional<SipAccountHandle> accountOf(SipChatHandle chat);
-    void forget(SipChatHandle chat);
 
     static inline std::atomic<SipChatHandle> sNextHandle{1};
 
     Msrp::Stack mMsrp;
-    std::mutex mMutex;
-    /// Under mMutex: whoever writes to a chat learns at once whether there is one.
-    std::map<SipChatHandle, SipAccountHandle> mAccounts;
-    const std::shared_ptr<bool> mLife = std::make_shared<bool>();  ///< for what comes late
+    const std::shared_ptr<KnownChats> mKnown = std::make_shared<KnownChats>();
 };
 
 }  // namespace SipChat
