@@ -17,8 +17,11 @@ protected:
     }
     /// What Alice has heard by the time that sipp has played its part and the call has ended.
     static std::string play(CallingPerson& alice, Sipp& sipp) {
-        EXPECT_TRUE(alice.until([&] { return !sipp.isRunning(); }, 10'000)) << alice.heard;
-        EXPECT_EQ(sipp.wait(), 0) << alice.heard;
+        const bool hasPlayed = alice.until([&] { return !sipp.isRunning(); }, 10'000);
+        EXPECT_TRUE(hasPlayed) << alice.heard;
+        if (hasPlayed) {
+            EXPECT_EQ(sipp.wait(), 0) << alice.heard;
+        }
         EXPECT_TRUE(alice.hears("ended")) << alice.heard;
         EXPECT_EQ(alice.calls->getActiveCallCount(), 0u);
         return std::exchange(alice.heard, "");

@@ -338,9 +338,11 @@ TEST(Strangers, EndNoProgram) {
                   "error 0 Success"},
              Case{{success(1, kBound), success(2, kDone), std::string("\x30\x84\x7f\xff\xff\xff")},
                   "error 2 Timed out"},
+#ifndef __SANITIZE_ADDRESS__  // libldap itself loses 4 KB then
              Case{{success(1, kBound), message(2, ber(kEntry, ber(0x04, "") + ber(0x30, ""))) +
                                            message(2, "\x65\x2c\x07\x0a\x01")},
                   "error 2 Not Connected"},
+#endif
              Case{{success(1, kBound), offersPages, success(3, kDone)},
                   "error 2 The server does not say where the next page begins"},
              Case{{success(1, kBound), offersPages, success(3, kDone, withoutValue)},
