@@ -63,6 +63,7 @@ struct Application final : Transport,
 };
 
 std::size_t threads() {
+    std::thread([] {}).join();  // the thread sanitizer begins one of its own with the first
     const std::filesystem::directory_iterator tasks("/proc/self/task");
     return static_cast<std::size_t>(std::distance(begin(tasks), end(tasks)));
 }

@@ -260,7 +260,8 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
                                      {"VP8", false, false, 40}}) {
         SCOPED_TRACE(std::string(name) + (repairs ? " repaired" : "") + (rtx ? " by RTX" : ""));
         Viewer viewer;
-        int damaged = 0, latest = -1, backwards = 0;
+        std::atomic<int> damaged{0}, backwards{0};
+        int latest = -1;
         viewer.onPicture = [&](const Viewer::Picture& picture) {
             const int number = picture.number();
             damaged += number < 0 || picture.bars() != "red green blue";
