@@ -7,6 +7,8 @@
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipConversationManager.h>
 
+#include <filesystem>
+#include <fstream>
 #include <set>
 
 #include "../tests/Program.h"
@@ -204,6 +206,19 @@ private:
     }
 };
 
+/// What the workers of all phones have done, in milliseconds.
+double workersWork() {
+    double nanoseconds = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::string name;
+        double worked = 0;
+        std::ifstream(thread.path() / "comm") >> name;
+        std::ifstream(thread.path() / "schedstat") >> worked;
+        if (name.starts_with("PhoneInterface")) nanoseconds += worked;
+    }
+    return nanoseconds / 1e6;
+}
+
 /// While some other calls are up.
 void makeCalls(benchmark::State& state, int others, bool isReported) {
     const int bobsPort = resip::freePort();
@@ -231,7 +246,9 @@ void makeCalls(benchmark::State& state, int others, bool isReported) {
         }
     };
     makeAll();  // meanwhile the phones make the keys of their certificates, once
+    const double before = workersWork();
     for (auto _ : state) makeAll();
+    state.counters["workers_ms"] = workersWork() - before;
     state.SetItemsProcessed(kCalls);
 }
 void betweenPhones(benchmark::State& state) {
