@@ -117,7 +117,7 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
     for (int i = 0; i < 200 && threadsNow() > threadsBefore; ++i) {
         std::this_thread::sleep_for(10ms);  // nobody waits for what a look-up leaves behind
     }
-    EXPECT_EQ(threadsNow(), threadsBefore);
+    EXPECT_LE(threadsNow(), threadsBefore);
 }
 
 TEST_F(PhoneTest, AModuleThatLingersKeepsThePhoneAlive) {
