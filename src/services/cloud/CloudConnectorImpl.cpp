@@ -23,6 +23,7 @@ CloudConnectorImpl::CloudConnectorImpl(CloudConnectorInterface& module, CloudCon
 void CloudConnectorImpl::requestService(const ServiceDescription& description) {
     const ServiceDesc service{description.region, description.service};
     mServices.try_emplace(service);
+    mLeft.erase(service);
     if (WebSocket::WebSocketUrl::parse(std::string(description.uri))) {
         mFixed[service] = description.uri;
     }
@@ -41,6 +42,7 @@ void CloudConnectorImpl::disconnectService(const ServiceDescription& description
     }
     const orv::string uri = entry->second;
     mServices.erase(entry);
+    mLeft.insert(service);
     if (mConnections.contains(uri)) return leave(service, uri);
     fire(uri, std::vector{service}, ServiceConnectionStatus_Disconnected,
          "no existing connection to: " + std::string(uri));
@@ -110,6 +112,7 @@ void CloudConnectorImpl::onServers(const OrchestrationRequest::Result& result,
     }
     for (const ServiceDescUrl& server : result.servers) {
         const ServiceDesc service{server.region, server.service};
+        if (mLeft.contains(service)) continue;
         const auto fixed = mFixed.find(service);
         assign(service, fixed == mFixed.end() ? server.uri : fixed->second);
     }

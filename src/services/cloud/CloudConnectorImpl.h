@@ -60,6 +60,7 @@ private:
     CloudLogin mLogin;
 
     std::map<ServiceDesc, orv::string> mServices;    ///< with their servers; "" while there is none
+    std::set<ServiceDesc> mLeft;                     ///< not wanted back until requested again
     std::map<ServiceDesc, orv::string> mFixed;       ///< servers that the application has chosen
     std::map<orv::string, Connection> mConnections;  ///< by server
     Connection mLeaving;                             ///< whose answer to a log-out is awaited

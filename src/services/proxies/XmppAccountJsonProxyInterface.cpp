@@ -1,7 +1,5 @@
 #include "XmppAccountJsonProxyInterface.h"
 
-#include <orvane/RemoteSyncXmppHelper.h>
-
 #include "base/json/ReadSettings.h"
 
 namespace Orvane::XmppAccount {
@@ -27,7 +25,8 @@ void unwrap(XmppAccountSettings& settings) {
 }  // namespace
 
 XmppAccountJsonProxyInterface::XmppAccountJsonProxyInterface(PhoneInterface* phone)
-    : JsonProxy(phone, "XmppAccountJsonApi", {.handle = "account", .record = "args"}) {
+    : JsonProxy(phone, "XmppAccountJsonApi", {.handle = "account", .record = "args"}),
+      mAddresses(*XmppAccountInterface::of(phone)) {
     EVENT(onAccountStatusChanged);
     EVENT(onError);
     EVENT(onEntityTime);
@@ -39,13 +38,17 @@ XmppAccountJsonProxyInterface::XmppAccountJsonProxyInterface(PhoneInterface* pho
 
 void XmppAccountJsonProxyInterface::onState(const rapidjson::Value& function) {
     auto event = recordOf<JsonProxyAccountStateEvent>(function, "args");
-    for (XmppAccountState& state : event.accountState) unwrap(state.settings);
+    for (XmppAccountState& state : event.accountState) {
+        unwrap(state.settings);
+        mAddresses.noteAddress(state.account, state.settings);
+    }
     deliver(mStateHandler, &XmppAccountJsonProxyStateHandler::onAccountState, 0, event);
 }
 
 XmppAccountHandle XmppAccountJsonProxyInterface::create(const XmppAccountSettings& plain) {
     const XmppAccountHandle account = newHandle();
     const XmppAccountSettings settings = wrapped(plain);
+    mAddresses.noteAddress(account, plain);
     return REQUEST_AS(createWithSettings, account, settings) == 0 ? account : 0;
 }
 
@@ -57,7 +60,13 @@ XmppAccountHandle XmppAccountJsonProxyInterface::create() {
 int XmppAccountJsonProxyInterface::configureDefaultAccountSettings(
     XmppAccountHandle account, const XmppAccountSettings& plain) {
     const XmppAccountSettings settings = wrapped(plain);
+    mAddresses.noteAddress(account, plain);
     return REQUEST(account, settings);
+}
+
+int XmppAccountJsonProxyInterface::destroy(XmppAccountHandle account) {
+    mAddresses.forgetAddress(account);
+    return REQUEST(account);
 }
 
 int XmppAccountJsonProxyInterface::setHandler(XmppAccountHandle account,
@@ -92,23 +101,13 @@ int XmppAccountJsonProxyInterface::publishCannedPresence(XmppAccountHandle accou
     return REQUEST(account, cannedPresence);
 }
 
-orv::string XmppAccountJsonProxyInterface::getRemoteSyncAccountAddress(XmppAccountHandle account) {
-    auto* const sync = RemoteSync::RemoteSyncXmppHelper::getInterface(phone());
-    return sync ? sync->getRemoteSyncAccountID(account) : orv::string();
-}
-
-XmppAccountHandle XmppAccountJsonProxyInterface::getAccountHandleFromRemoteSyncAddress(
-    orv::string address) {
-    auto* const sync = RemoteSync::RemoteSyncXmppHelper::getInterface(phone());
-    return sync ? sync->getAccountHandleFromRemoteSyncID(address) : 0;
-}
-
 int XmppAccountJsonProxyInterface::decodeProvisioningResponse(
     const orv::string& document, orv::vector<XmppAccountSettings>& settings) {
     return Json::readSettings(document, "xmppAccount", "xmppAccountSettings", settings);
 }
 
 XmppAccountManagerJsonProxy* XmppAccountManagerJsonProxy::getInterface(Phone* phone) {
+    if (!XmppAccountManager::getInterface(phone)) return nullptr;
     return PhoneInterface::getOrCreateModule<XmppAccountJsonProxyInterface>(
         phone, "XmppAccountManagerJsonProxy");
 }

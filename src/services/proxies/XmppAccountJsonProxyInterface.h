@@ -2,6 +2,7 @@
 
 #include "XmppAccountJsonRecords.h"
 #include "services/remote/JsonProxy.h"
+#include "xmpp/account/XmppAccountInterface.h"
 
 namespace Orvane::XmppAccount {
 
@@ -32,7 +33,7 @@ public:
                               const orv::string& note) override;
     int enable(XmppAccountHandle account) override { return REQUEST(account); }
     int disable(XmppAccountHandle account) override { return REQUEST(account); }
-    int destroy(XmppAccountHandle account) override { return REQUEST(account); }
+    int destroy(XmppAccountHandle account) override;
     int setNetworkRestriction(XmppAccountHandle account, NetworkTransport transport,
                               bool restricted) override {
         return REQUEST(account, transport, restricted);
@@ -69,8 +70,12 @@ public:
 
     // ---- Without the server
 
-    orv::string getRemoteSyncAccountAddress(XmppAccountHandle account) override;
-    XmppAccountHandle getAccountHandleFromRemoteSyncAddress(orv::string address) override;
+    orv::string getRemoteSyncAccountAddress(XmppAccountHandle account) override {
+        return mAddresses.getRemoteSyncAccountAddress(account);
+    }
+    XmppAccountHandle getAccountHandleFromRemoteSyncAddress(orv::string address) override {
+        return mAddresses.getAccountHandleFromRemoteSyncAddress(address);
+    }
     int send(XmppAccountHandle, const orv::string&) override { return NOT_OFFERED(kFailed); }
     int decodeProvisioningResponse(const orv::string& document,
                                    orv::vector<XmppAccountSettings>& settings) override;
@@ -78,6 +83,8 @@ public:
 private:
     void onState(const rapidjson::Value& function);
 
+    /// This phone's own accounts, which keep the addresses of both kinds. They end after this.
+    XmppAccountInterface& mAddresses;
     XmppAccountJsonProxyStateHandler* mStateHandler = nullptr;
 };
 

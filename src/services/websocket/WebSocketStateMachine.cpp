@@ -2,6 +2,10 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <tuple>
 
 #include "WebSocketRecords.h"
 #include "base/Random.h"
@@ -16,7 +20,9 @@ namespace {
 
 constexpr std::chrono::seconds kLoginPatience{30};
 
-std::shared_ptr<resip::BaseSecurity> makeSecurity(const WebSocketSettings& settings) {
+/// Lines with the same settings share one TLS context, which is large. A folder that has changed
+/// since is read anew. The public keys do not count: each line judges its server by its own.
+std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& settings) {
     using resip::XWinSecurity;
     const resip::Data folder(settings.certStorageFileSystemPath.view());
     std::uint16_t sources = XWinSecurity::FromSystem;
@@ -25,10 +31,23 @@ std::shared_ptr<resip::BaseSecurity> makeSecurity(const WebSocketSettings& setti
     } else if (!folder.empty() && settings.certStorageLoadType == CertStorageLoadType_Both) {
         sources = XWinSecurity::FromFolder | XWinSecurity::FromSystem;
     }
+    const bool needsRoots = settings.certMode != CertMode_None;
+    std::error_code ignored;
+    const std::tuple key(settings.tlsVersion, settings.cipherSuite, needsRoots, sources, folder,
+                         std::filesystem::last_write_time(folder.toString(), ignored));
+
+    static std::mutex mutex;  // lines live on several threads
+    static std::map<std::remove_const_t<decltype(key)>, std::weak_ptr<resip::BaseSecurity>> known;
+    const std::lock_guard lock(mutex);
+    if (const auto entry = known.find(key); entry != known.end()) {
+        if (auto security = entry->second.lock()) return security;
+    }
     const auto security = std::make_shared<XWinSecurity>(
         folder, sources, resip::Data(settings.cipherSuite.view()),
         static_cast<resip::SecurityTypes::SSLType>(settings.tlsVersion));
-    if (settings.certMode != CertMode_None) security->preload();
+    if (needsRoots) security->preload();
+    std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
+    known[key] = security;
     return security;
 }
 
@@ -168,7 +187,7 @@ void WebSocketStateMachine::dial() {
     if (!url) return fail("Invalid URL: " + address);
     if (url->isSecure && !mSecurity) {
         try {
-            mSecurity = makeSecurity(mSettings);
+            mSecurity = findSecurity(mSettings);
         } catch (const std::exception& error) {
             return fail(std::string("Error creating TLS connection: ") + error.what());
         }

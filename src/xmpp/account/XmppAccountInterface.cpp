@@ -114,11 +114,7 @@ std::shared_ptr<resip::BaseSecurity> XmppAccountInterface::security(int version,
 
 void XmppAccountInterface::accountConfigured(const XmppAccountImpl& account) {
     const XmppAccountSettings& settings = account.settings();
-    {
-        std::lock_guard lock(mAddressMutex);
-        mAddresses[account.handle()] =
-            "xmpp:" + std::string(settings.username) + "@" + std::string(settings.domain);
-    }
+    noteAddress(account.handle(), settings);
     fireEvent({}, "XmppAccountHandlerInternal::onAccountConfigured",
               &XmppAccountHandlerInternal::onAccountConfigured, account.handle(), account.handle(),
               XmppAccountConfiguredEvent{settings});
@@ -193,8 +189,7 @@ void XmppAccountInterface::destroyImpl(XmppAccountImpl& account) {
     if (account.isEnabled()) return account.fireErrorCode(NotDisconnected);
     account.destroy();
     mAccounts.erase(account.handle());
-    std::lock_guard lock(mAddressMutex);
-    mAddresses.erase(account.handle());
+    forgetAddress(account.handle());
 }
 
 // ---- Networks
@@ -297,6 +292,18 @@ int XmppAccountInterface::send(XmppAccountHandle account, const orv::string& xml
 }
 
 // ---- Addresses
+
+void XmppAccountInterface::noteAddress(XmppAccountHandle account,
+                                       const XmppAccountSettings& settings) {
+    std::lock_guard lock(mAddressMutex);
+    mAddresses[account] =
+        "xmpp:" + std::string(settings.username) + "@" + std::string(settings.domain);
+}
+
+void XmppAccountInterface::forgetAddress(XmppAccountHandle account) {
+    std::lock_guard lock(mAddressMutex);
+    mAddresses.erase(account);
+}
 
 orv::string XmppAccountInterface::getRemoteSyncAccountAddress(XmppAccountHandle account) {
     std::lock_guard lock(mAddressMutex);

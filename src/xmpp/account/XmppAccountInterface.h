@@ -66,6 +66,9 @@ public:
     }
     /// Reports what went wrong with a call, to the phone's error handlers.
     void fireError(const orv::string& text);
+    /// Any thread. For `getRemoteSyncAccountAddress`, also of accounts that live on another phone.
+    void noteAddress(XmppAccountHandle account, const XmppAccountSettings& settings);
+    void forgetAddress(XmppAccountHandle account);
 
     // ---- For accounts
 

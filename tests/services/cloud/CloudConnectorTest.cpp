@@ -219,6 +219,13 @@ TEST_F(CloudConnectorTest, EveryUserHasHisOwnPhones) {
     EXPECT_EQ(alice.phoneOf(kChat), nullptr);
     EXPECT_NE(alice.phoneOf(kBridge), nullptr);
 
+    // It stays away, though the cloud still offers it.
+    cloud.us.forget();
+    alice.heard.clear();
+    app.clouds->connectToServices(alice.connector);
+    EXPECT_TRUE(alice.hears("connected:bridge "));
+    EXPECT_TRUE(cloud.us.isSilent("login", 200));
+
     // A phone that somebody has released is made anew.
     Phone::release(bob.phoneOf(kBridge));
     EXPECT_TRUE(bob.hears("disconnected:bridge "));

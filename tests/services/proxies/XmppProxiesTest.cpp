@@ -156,6 +156,17 @@ TEST(XmppChatJsonProxy, SaysAndHears) {
     send("onValidateChatHandleResult", {{"account", kAccount}, {"chatHandleValid", true}});
     transcript.await(accounts, 12);
     transcript.expect("XmppChat.txt");
+
+    // Sync items name the user of the other phone's account as the sender, not his peer.
+    XmppAccount::XmppAccountSettings settings;
+    settings.username = "alice";
+    settings.domain = "example.test";
+    accounts->configureDefaultAccountSettings(kAccount, settings);
+    send("onNewOutboundMessage", {{"account", kAccount}, {"message", 3}});
+    transcript.await(accounts, 13);
+    EXPECT_EQ(chats->getRemoteSyncFromAddress(9, 3).view(), "alice@example.test");
+    EXPECT_EQ(chats->getRemoteSyncToAddress(9, 3).view(), "bob@example.test");
+    EXPECT_EQ(accounts->getAccountHandleFromRemoteSyncAddress("xmpp:alice@example.test"), kAccount);
     chats->setHandler(kAccount, nullptr);
 }
 
