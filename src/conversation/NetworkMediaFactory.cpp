@@ -4,12 +4,16 @@
 #include "NetworkCallMedia.h"
 #include "UserAgent.h"
 #include "media/stack/MediaStack.h"
+#include "sip/dialog/DialogUsageManager.h"
+#include "sip/transaction/SipStack.h"
 
 namespace recon {
 
 NetworkMediaFactory::NetworkMediaFactory(UserAgent& userAgent)
-    : mUserAgent(userAgent),
-      mFlows(userAgent.getMediaStack()->getMediaTransportsReactorFactory()) {}
+    : mUserAgent(userAgent), mFlows(userAgent.getMediaStack()->getMediaTransportsReactorFactory()) {
+    // The account may have name servers of its own.
+    mFlows.setSipDnsStub(userAgent.getDialogUsageManager()->stack().dnsStub());
+}
 
 std::unique_ptr<CallMedia> NetworkMediaFactory::createCallMedia(CallMedia::Listener& listener) {
     return std::make_unique<NetworkCallMedia>(mUserAgent, *this, listener);

@@ -11,6 +11,7 @@
 #include "media/transport/Coturn.h"
 #include "media/transport/MediaTransportsReactorFactoryInterface.h"
 #include "reactor/Reactor.h"
+#include "sip/Dnsmasq.h"
 
 namespace recon {
 namespace {
@@ -202,16 +203,20 @@ TEST_F(BaresipCall, FindsAPathByIce) {
 }
 
 TEST_F(BaresipCall, TalksThroughARelay) {
-    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
+        GTEST_SKIP() << "needs coturn and dnsmasq";
+    }
+    const resip::Dnsmasq names({"--host-record=relay.test,127.0.0.1"});
     const int port = resip::freePort();
     const resip::Coturn relay(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
     ::usleep(300'000);  // it says nowhere when it listens
     Baresip baresip;
     alice.run([&] {
         CallingPhone& phone = *alice.phone;
+        phone.sip.stack->dnsStub()->reInit(resip::onlyServers({names.address()}), true);
         const auto profile = phone.manager->getDefaultOutgoingConversationProfile();
         profile->natTraversalMode = ConversationProfile::NatTraversalTurnUdp;
-        profile->natTraversalServerHostname = "127.0.0.1";
+        profile->natTraversalServerHostname = "relay.test";
         profile->natTraversalServerPort = static_cast<std::uint16_t>(port);
         profile->natTraversalServerUsername = resip::Coturn::kUser;
         profile->natTraversalServerPassword = resip::Coturn::kPassword;
