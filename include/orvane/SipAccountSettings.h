@@ -120,7 +120,7 @@ struct TunnelConfig {
 
 /// Everything that an account can be told. `username`, `domain` and `password` make an account that
 /// registers; the defaults serve for the rest.
-/// These are kept and have no effect yet: `XCAPRoot`, `localGroup`, `enableRegeventDeregistration`,
+/// These are kept and have no effect yet: `XCAPRoot`, `enableRegeventDeregistration`,
 /// `useMethodParamInReferTo`, `usePrivacyHeaderOnlyForAnonymous`, `addCryptoKeyPadding`.
 struct SipAccountSettings {
     // Who: sip:username@domain.

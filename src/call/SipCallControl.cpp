@@ -158,6 +158,7 @@ void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
         "sip:" + resip::Data(account.username.view()) + "@" + resip::Data(account.domain.view());
     const resip::Data they = mRemote.uri().getAOR(true);
     audio->setReportIdentities(we, they, mIsIncoming ? they : we);
+    audio->setReportGroups(account.localGroup.view(), "");
 }
 
 void SipCall::move() {
