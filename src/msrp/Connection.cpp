@@ -19,6 +19,7 @@ namespace {
 constexpr int kUnsentInKernel = 128 * 1024;    ///< a cancel and an answer are soon on their way
 constexpr int kChunksInARow = 16;              ///< then others on the thread have a turn
 constexpr std::size_t kWorthACall = 8 * 1024;  ///< of the system
+constexpr std::size_t kMostUnread = 4 * 1024 * 1024;  ///< answers to a peer who reads none
 constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
 
 }  // namespace
@@ -221,6 +222,7 @@ void Connection::answer(int status) {
         report.status = 200;
         mUrgent += report.head() + report.endLine('$');
     }
+    if (mUrgent.size() > kMostUnread) return fail();
     if (!mUrgent.empty()) wantToWrite();
 }
 

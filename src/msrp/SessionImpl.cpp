@@ -37,6 +37,7 @@ bool SessionImpl::isPeer(const std::vector<Uri>& fromPath) const {
 void SessionImpl::start(std::vector<Uri> remotePath) {
     mRemotePath = std::move(remotePath);
     if (!mIsReady) mWaitsSinceMs = resip::Clock::monoMs();
+    if (mConnection) mConnection->wantToWrite();  // the peer was faster than his description
 }
 
 void SessionImpl::becomeReady() {
@@ -83,7 +84,7 @@ void SessionImpl::send(const std::string& id, const std::string& contentType,
 }
 
 bool SessionImpl::nextChunk(Chunk& chunk) {
-    if (!mIsReady) return false;
+    if (!mIsReady || mRemotePath.empty()) return false;
     auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(),
                                 [](const Outgoing& one) { return !one.isAllSent; });
     if (message == mOutgoing.end()) return false;

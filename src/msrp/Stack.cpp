@@ -99,7 +99,12 @@ void Stack::forget(SessionImpl& session) {
 void Stack::onReadable() {
     for (;;) {
         const int fd = ::accept4(mListener.fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (fd < 0) return;
+        if (fd < 0) {
+            if (errno == EAGAIN) return;
+            // Without descriptors the peer goes on waiting, and the loop would never rest.
+            mIsResting = true;
+            return mReactor.unwatch(mListener.fd);
+        }
         if (mConnections.size() >= mSessions.size() + kMostStrangers) {
             resip::closeSocket(fd);
             continue;
@@ -116,6 +121,7 @@ void Stack::tick() {
 
 void Stack::onTimer(unsigned short, void*) {
     mTicks = false;
+    if (std::exchange(mIsResting, false) && mListener.fd >= 0) mReactor.watch(mListener.fd, this);
     const std::uint64_t now = resip::Clock::monoMs();
     for (std::size_t i = 0; i < mConnections.size(); ++i) {
         if (mConnections[i]->isOverdue(now)) mConnections[i]->fail();

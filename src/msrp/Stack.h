@@ -57,6 +57,7 @@ private:
     resip::Reactor& mReactor;
     const Limits mLimits;
     Listener mListener;
+    bool mIsResting = false;                        ///< it takes nobody until the next tick
     std::map<std::string, SessionImpl*> mSessions;  ///< by our session id
     /// One that has been closed may still be on the stack above us: the timer takes it out.
     std::vector<std::unique_ptr<Connection>> mConnections;

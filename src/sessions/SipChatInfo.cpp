@@ -12,6 +12,7 @@ namespace SipChat {
 namespace {
 
 constexpr std::size_t kLongestMessage = 10'000'000;
+constexpr std::size_t kMostArriving = 10 * kLongestMessage;  ///< in all messages that are not whole
 
 constexpr const char* kServiceTag = "+g.3gpp.icsi-ref";
 constexpr const char* kChatService = "urn%3Aurn-7%3A3gpp-service.ims.icsi.oma.cpm.session";
@@ -19,20 +20,28 @@ constexpr const char* kWrappedTypes =
     "text/plain text/html text/xml image/jpeg image/png message/imdn+xml "
     "application/im-iscomposing+xml ";
 
-/// Grows as bytes come, whatever was announced.
+/// Grows as bytes come, whatever was announced. `all` counts the bytes of all that are arriving.
 class TextSink final : public Msrp::Sink {
 public:
-    explicit TextSink(std::string& text) : mText(text) {}
+    TextSink(std::string& text, std::size_t& all) : mText(text), mAll(all) {}
+    ~TextSink() override { mAll -= mHeld; }
     bool write(std::uint64_t offset, std::span<const char> bytes) override {
         const std::uint64_t end = offset + bytes.size();
         if (end > kLongestMessage) return false;
-        if (mText.size() < end) mText.resize(end);
+        if (end > mHeld) {
+            // A single byte far behind the others takes as much room as a whole message.
+            if (mAll + (end - mHeld) > kMostArriving) return false;
+            mAll += end - std::exchange(mHeld, end);
+            mText.resize(end);
+        }
         std::copy(bytes.begin(), bytes.end(), mText.begin() + static_cast<std::ptrdiff_t>(offset));
         return true;
     }
 
 private:
     std::string& mText;
+    std::size_t& mAll;
+    std::size_t mHeld = 0;
 };
 
 class TextSource final : public Msrp::Source {
@@ -196,7 +205,7 @@ std::string SipChatInfo::senderOf(const std::string& from) const {
 std::unique_ptr<Msrp::Sink> SipChatInfo::onMessage(const std::string& id, const std::string&,
                                                    std::optional<std::uint64_t> total) {
     if (total && *total > kLongestMessage) return nullptr;
-    return std::make_unique<TextSink>(mArriving[id]);
+    return std::make_unique<TextSink>(mArriving[id], mArrivingBytes);
 }
 
 void SipChatInfo::onReceived(const std::string& id, Msrp::Outcome outcome) {

@@ -65,6 +65,7 @@ private:
     resip::SdpMedium line() const;
 
     SipChatManagerImpl& mEngine;
+    std::size_t mArrivingBytes = 0;  ///< outlives the session, whose sinks count here
     std::unique_ptr<Msrp::Session> mSession;
     std::vector<Msrp::Uri> mRemotePath;
     bool mIsActive = false;                        ///< we make the connection

@@ -206,6 +206,42 @@ TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
     EXPECT_TRUE(until(bob, "sent never:3 lost ", 5000));
 }
 
+TEST_F(MsrpSessionTest, APeerMayBeFasterThanHisDescription) {
+    run([&] {
+        const Uri& to = bob.session->localUri();
+        alices->start(*alice.session, {to}, resip::Tuple("127.0.0.1", to.port));
+    });
+    send(alice, "early", "x");
+    EXPECT_TRUE(until(alice, "sent early:0"));
+    send(bob, "waits", "x");  // where to?
+    std::this_thread::sleep_for(50ms);
+    run([&] { bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt); });
+    EXPECT_TRUE(until(bob, "sent waits:0")) << bob.log;
+}
+
+TEST_F(MsrpSessionTest, WhoReadsNoAnswersIsLeft) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    run([&] {
+        address.sin_port = htons(static_cast<std::uint16_t>(bob.session->localUri().port));
+    });
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    std::string questions;
+    for (int i = 0; i < 1000; ++i) {
+        questions +=
+            "MSRP a SEND\r\nTo-Path: msrp://b:1/x;tcp\r\nFrom-Path: "
+            "msrp://a:2/y;tcp\r\n-------a$\r\n";
+    }
+    int rounds = 0;
+    while (rounds < 1000 && ::send(socket, questions.data(), questions.size(), MSG_NOSIGNAL) > 0) {
+        ++rounds;
+    }
+    EXPECT_LT(rounds, 1000);
+    ::close(socket);
+}
+
 // ---- A relay of another make
 
 /// It takes what is sent to it and passes it on, or refuses everything with a Message-ID.
