@@ -26,7 +26,8 @@ public:
     /// Null for a null manager and when its phone ends.
     static SipFileTransferStateManager* getInterface(SipFileTransferManager* manager);
 
-    /// kFailed, and `state` unchanged, for an unknown transfer. Any thread.
+    /// Of transfers that have ended, the latest 1,000 are known. kFailed, and `state` unchanged,
+    /// for an unknown one. Any thread.
     virtual int getState(SipFileTransferHandle transfer, SipFileTransferState& state) = 0;
 
 protected:

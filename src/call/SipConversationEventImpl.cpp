@@ -1,7 +1,7 @@
-#include "CallHistory.h"
 #include "CallRecords.h"
 #include "SipAVConversationManagerImpl.h"
 #include "base/Clock.h"
+#include "base/History.h"
 #include "phone/events/EventQueueModule.h"
 
 namespace Orvane {
@@ -148,7 +148,7 @@ private:
 
     resip::Reactor* const mReactor;
     SipAVConversationManagerInterface* const mCalls;
-    CallHistory<ConversationSnapshot> mHistory;  ///< of the worker
+    History<ConversationSnapshot> mHistory;  ///< of the worker
 };
 
 }  // namespace

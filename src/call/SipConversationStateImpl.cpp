@@ -1,10 +1,10 @@
+#include <orvane/Result.h>
+
 #include <mutex>
 
-#include "CallHistory.h"
-
-#include <orvane/Result.h>
 #include "CallRecords.h"
 #include "SipAVConversationManagerImpl.h"
+#include "base/History.h"
 
 namespace Orvane {
 namespace SipConversation {
@@ -94,7 +94,7 @@ private:
 
     SipAVConversationManagerInterface* const mCalls;
     std::mutex mMutex;
-    CallHistory<SipConversationState> mHistory;  ///< under mMutex
+    History<SipConversationState> mHistory;  ///< under mMutex
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
-#include <map>
 #include <mutex>
 
 #include "SipFileTransferManagerImpl.h"
+#include "base/History.h"
 
 namespace Orvane {
 namespace SipFileTransfer {
@@ -20,9 +20,9 @@ public:
 
     int getState(SipFileTransferHandle transfer, SipFileTransferState& state) override {
         const std::lock_guard lock(mMutex);
-        const auto found = mStates.find(transfer);
-        if (found == mStates.end()) return kFailed;
-        state = found->second;
+        const SipFileTransferState* const found = mHistory.find(transfer);
+        if (!found) return kFailed;
+        state = *found;
         return 0;
     }
     void Release() override { delete this; }
@@ -31,7 +31,7 @@ private:
     int onNewFileTransfer(const SipFileTransferHandle& transfer,
                           const NewFileTransferEvent& event) override {
         const std::lock_guard lock(mMutex);
-        copyFields(event, mStates[transfer] = {});
+        copyFields(event, mHistory.begin(transfer));
         return 0;
     }
     int onFileTransferConfigured(const SipFileTransferHandle& transfer,
@@ -40,7 +40,10 @@ private:
     }
     int onFileTransferEnded(const SipFileTransferHandle& transfer,
                             const FileTransferEndedEvent& event) override {
-        return update(transfer, [&](auto& state) { copyFields(event, state); });
+        return update(transfer, [&](auto& state) {
+            copyFields(event, state);
+            mHistory.end(transfer);
+        });
     }
     int onFileTransferItemProgress(const SipFileTransferHandle& transfer,
                                    const FileTransferItemProgressEvent& event) override {
@@ -54,14 +57,13 @@ private:
     template <typename Change>
     int update(SipFileTransferHandle transfer, Change change) {
         const std::lock_guard lock(mMutex);
-        const auto found = mStates.find(transfer);
-        if (found != mStates.end()) change(found->second);
+        if (SipFileTransferState* const state = mHistory.find(transfer)) change(*state);
         return 0;
     }
 
     SipFileTransferManagerInterface* const mTransfers;
     std::mutex mMutex;
-    std::map<SipFileTransferHandle, SipFileTransferState> mStates;  ///< under mMutex
+    History<SipFileTransferState> mHistory;  ///< under mMutex
 };
 
 }  // namespace
