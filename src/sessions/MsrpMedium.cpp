@@ -1,6 +1,7 @@
 #include "MsrpMedium.h"
 
 #include "base/Clock.h"
+#include "base/GenericIPAddress.h"
 
 namespace Orvane::Sessions {
 
@@ -11,6 +12,17 @@ std::optional<MsrpMedium> MsrpMedium::read(const resip::SdpMedium& line) {
     if (medium.path.empty() || medium.path.front().isSecure) return std::nullopt;
     medium.isPeerActive = line.getFirstValue("setup").equalsNoCase("active");
     return medium;
+}
+
+Msrp::Uri neighbourOf(const std::vector<Msrp::Uri>& path, const resip::SdpMedium& line) {
+    Msrp::Uri neighbour = path.front();
+    if (path.size() > 1 || line.connections().empty()) return neighbour;  // a relay is what it says
+    const resip::Data& host = line.connections().front().address;
+    const auto address = resip::GenericIPAddress::parse(host);
+    if (!address || address->isAnyAddress()) return neighbour;
+    neighbour.host = host.toString();
+    neighbour.port = line.port;
+    return neighbour;
 }
 
 resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, std::string_view direction,

@@ -17,6 +17,10 @@ struct MsrpMedium {
     static std::optional<MsrpMedium> read(const resip::SdpMedium& line);
 };
 
+/// Whom to connect to when the peer has answered with `path` in `line`. Boxes on the way that stand
+/// for him write themselves into c= and m= alone.
+Msrp::Uri neighbourOf(const std::vector<Msrp::Uri>& path, const resip::SdpMedium& line);
+
 /// Our own line: where we are reached and what we take.
 resip::SdpMedium makeMsrpLine(const Msrp::Uri& local, std::string_view direction,
                               std::string_view acceptTypes, std::string_view wrappedTypes = {});

@@ -114,6 +114,7 @@ void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
         file.transferId = line.getFirstValue("file-transfer-id").toString();
         file.line = i;
         file.remotePath = medium->path;
+        file.neighbour = medium->path.front();
         file.isActive = line.exists("setup") && !medium->isPeerActive;
         files.emplace(file.detail.handle, std::move(file));
     }
@@ -126,6 +127,7 @@ void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
         const auto medium = MsrpMedium::read(media[file.line]);
         if (!medium || !isRegularFile(pathOf(file))) continue;
         file.remotePath = medium->path;
+        file.neighbour = Sessions::neighbourOf(medium->path, media[file.line]);
         if (media[file.line].exists("setup")) file.isActive = !medium->isPeerActive;
         if (file.detail.acceptedState == FileTransferItemState_Pending) {
             file.detail.acceptedState = FileTransferItemState_Accepted;
@@ -185,9 +187,8 @@ void SipFileTransferInfo::connect(bool isActive) {
             mover.connect(item, file.remotePath, std::nullopt);
             continue;
         }
-        const Msrp::Uri& next = file.remotePath.front();
         Sessions::lookUpHost(
-            *account().phone(), next.host, next.port,
+            *account().phone(), file.neighbour.host, file.neighbour.port,
             [=, item = item, path = file.remotePath,
              self = resip::Handle<SipFileTransferInfo>(*this)](const auto& address) {
                 if (!self.isValid() || !self->mEngine.module()) return;

@@ -23,6 +23,7 @@ struct SipFileTransferItemInfo {
     Msrp::Uri localUri;                ///< once its session is open
     std::vector<Msrp::Uri> remotePath;
     bool isActive = false;  ///< we make the connection
+    Msrp::Uri neighbour;    ///< to whom
 };
 
 /// One transfer: its invitation, with a line for each file, and the files that have not ended. The

@@ -143,6 +143,50 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     EXPECT_EQ(resip::status(next(*person)), 200);
 }
 
+TEST_F(StrangerTest, FilesGoWhereTheAnswerLeads) {
+    Using<Person> alice;
+    const auto transfer = alice->transfers->createFileTransfer(alice->account);
+    alice->transfers->addParticipant(transfer, orv::string(address().uri().text()));
+    SipFileTransferItemDetail file;
+    file.handle = alice->transfers->createFileTransferItem(alice->account);
+    file.localFilePath = "/etc";
+    file.localFileName = "passwd";
+    alice->transfers->configureFileTransferItems(transfer, {file});
+    alice->transfers->start(transfer);
+    const auto invite = next(*alice);
+    ASSERT_TRUE(invite);
+    // A box on the way has put its own address into the answer, but for the path.
+    const Msrp::Listener box = Msrp::Listener::open();
+    const resip::SdpContents body{
+        resip::Data("v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+                    "m=message " +
+                    std::to_string(box.port) +
+                    " TCP/MSRP *\r\na=accept-types:*\r\na=path:msrp://192.0.2.1:9/f;tcp\r\n"
+                    "a=file-selector:name:\"passwd\"\r\n")};
+    const auto answer = resip::makeResponse(*invite, 200);
+    answer->header(resip::h_To).setParam("tag", "a");
+    answer->header(resip::h_Contacts).push_back(address());
+    answer->setContents(&body);
+    stranger.stack.sendRaw(invite->getSource(), answer->toWire());
+    int connection = -1;
+    EXPECT_TRUE(alice->until([&] {
+        connection = ::accept(box.fd, nullptr, nullptr);
+        return connection >= 0;
+    }));
+    std::string said(200, '\0');
+    said.resize(
+        static_cast<std::size_t>(std::max(::read(connection, said.data(), 200), ssize_t{0})));
+    EXPECT_NE(said.find("To-Path: msrp://192.0.2.1:9/f;tcp\r\n"), said.npos) << said;
+    ::close(connection);
+    ::close(box.fd);
+    alice->transfers->end(transfer);
+    auto bye = next(*alice);
+    while (bye && bye->method() != resip::BYE) bye = next(*alice);
+    ASSERT_TRUE(bye);
+    stranger.stack.send(resip::makeResponse(*bye, 200), &stranger);
+    next(*alice, 50);
+}
+
 TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
     Using<Person> alice;
     const auto chat = alice->chats->createChat(alice->account);
