@@ -79,9 +79,10 @@ protected:
     /// The first `contentLength` bytes of a text, as far as there are so many.
     static resip::GenericContents bodyOf(const SipEventState& state, std::string_view content) {
         const auto length = static_cast<std::size_t>(std::max(state.contentLength, 0));
-        return resip::GenericContents(
-            resip::Data(content.substr(0, length)),
-            resip::Mime(resip::Data(state.mimeType.view()), resip::Data(state.mimeSubType.view())));
+        const resip::Data bytes(content.substr(0, length));
+        if (state.mimeType.empty()) return resip::GenericContents(bytes);
+        return resip::GenericContents(bytes, resip::Mime(resip::Data(state.mimeType.view()),
+                                                         resip::Data(state.mimeSubType.view())));
     }
     static void addParameters(resip::TokenValue& event, const orv::vector<SipParameterType>& all) {
         for (const auto& [name, value] : all) event.setParam(name.view(), value.view());

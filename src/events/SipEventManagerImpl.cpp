@@ -2,14 +2,18 @@
 
 #include "ResourceList.h"
 #include "account/AppDialogSetFactory.h"
+#include "base/Clock.h"
 #include "base/Helper.h"
 #include "base/Log.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 namespace SipEvent {
 namespace {
 
 constexpr int kMostRetrySeconds = 1800;
+constexpr int kFirstPauseSeconds = 5;
+constexpr std::uint64_t kHastyMs = 10'000;
 
 class SubscriptionDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -193,6 +197,8 @@ void SipEventManagerImpl::start(Subscription& subscription) {
         request->header(resip::h_Supporteds).push_back(resip::TokenValue("X-nt-eow"));
     }
     subscription.started = true;
+    subscription.pause.reset();
+    subscription.begunMs = resip::Clock::monoMs();
     subscription.server = mAccount.server();
     subscription.contact = mAccount.contact().uri().text();
     subscription.dialogs = dialogs->getHandle();
@@ -204,6 +210,7 @@ void SipEventManagerImpl::reset(Subscription& subscription) {
     mOurs.erase(subscription.dialogs);
     if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
     subscription.clientSubscription = {};
+    subscription.pause.reset();
     subscription.started = subscription.isAnswered = subscription.wasActive = false;
     subscription.told = SipSubscriptionState_NotStarted;
 }
@@ -217,6 +224,8 @@ void SipEventManagerImpl::refresh(Subscription& subscription) {
 
 void SipEventManagerImpl::end(Subscription& subscription, resip::SubscriptionEnd reason,
                               int retryAfter) {
+    // The application knows that it has ended.
+    if (subscription.pause) return static_cast<void>(mRecords.erase(subscription.handle));
     if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end();
     if (subscription.serverSubscription.isValid()) {
         subscription.serverSubscription->end(reason, nullptr, retryAfter);
@@ -331,12 +340,32 @@ void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
     Subscription* const ended = of(client);
     if (ended && isToGoOn && mDum) {
         reset(*ended);
-        attempt(handle, [&] { start(*ended); });
+        beginAgain(*ended);
     } else if (ended) {
         mOurs.erase(ended->dialogs);
         mRecords.erase(handle);
     }
     if (message && message->isResponse()) mAccount.handle5xx(*message);
+}
+
+/// At once. Who ends it again and again right after its beginning is left alone for longer each
+/// time.
+void SipEventManagerImpl::beginAgain(Subscription& subscription) {
+    const auto handle = subscription.handle;
+    const bool isHasty = resip::Clock::monoMs() - subscription.begunMs < kHastyMs;
+    subscription.hastyEnds = isHasty ? subscription.hastyEnds + 1 : 0;
+    if (subscription.hastyEnds < 2) return attempt(handle, [&] { start(subscription); });
+    const int doublings = std::min(subscription.hastyEnds - 2, 10);
+    const int seconds = std::min(kFirstPauseSeconds << doublings, kMostRetrySeconds);
+    subscription.pause = std::make_unique<resip::DeadlineTimer>(mAccount.phone()->getSdkReactor());
+    subscription.pause->expires_from_now(static_cast<std::uint32_t>(seconds) * 1000);
+    subscription.pause->async_wait(this, 0, reinterpret_cast<void*>(std::uintptr_t{handle}));
+}
+
+void SipEventManagerImpl::onTimer(unsigned short, void* subscription) {
+    const auto handle =
+        static_cast<SipEventSubscriptionHandle>(reinterpret_cast<std::uintptr_t>(subscription));
+    attempt(handle, [&] { start(*find(handle)); });
 }
 
 // ---- Subscriptions of peers
@@ -415,7 +444,8 @@ void SipEventManagerImpl::notify(Subscription& subscription, const SipEventState
     const auto server = subscription.serverSubscription;
     if (!server.isValid()) return;
     const resip::GenericContents contents = bodyOf(state, body);
-    server->send(server->update(&contents));
+    const bool isNothing = state.mimeType.empty() && contents.bodyData().empty();
+    server->send(server->update(isNothing ? nullptr : &contents));
 }
 
 void SipEventManagerImpl::onNotifyRejected(resip::ServerSubscriptionHandle server,

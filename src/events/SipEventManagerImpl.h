@@ -1,11 +1,13 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "EventEngine.h"
 #include "SipEventManagerInterface.h"
+#include "reactor/DeadlineTimer.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -28,6 +30,9 @@ struct SipEventSubscriptionCreationInfo {
     resip::ClientSubscriptionHandle clientSubscription;
     resip::Tuple server;  ///< where it was begun, and the contact that it was given
     std::string contact;
+    std::uint64_t begunMs = 0;
+    int hastyEnds = 0;                            ///< in a row, each right after its beginning
+    std::unique_ptr<resip::DeadlineTimer> pause;  ///< until it begins again
 
     resip::ServerSubscriptionHandle serverSubscription;  ///< of a peer's
 };
@@ -36,7 +41,8 @@ struct SipEventSubscriptionCreationInfo {
 class SipEventManagerImpl final
     : public EventEngine<SipEventManagerInterface, SipEventSubscriptionCreationInfo>,
       private resip::ClientSubscriptionHandler,
-      private resip::ServerSubscriptionHandler {
+      private resip::ServerSubscriptionHandler,
+      private resip::DeadlineTimerHandler {
 public:
     using Subscription = SipEventSubscriptionCreationInfo;
 
@@ -49,7 +55,7 @@ public:
     /// Lets go of the dialog: `start` begins another.
     void reset(Subscription& subscription);
     static void refresh(Subscription& subscription);
-    static void end(Subscription& subscription, resip::SubscriptionEnd reason, int retryAfter);
+    void end(Subscription& subscription, resip::SubscriptionEnd reason, int retryAfter);
 
     void accept(Subscription& subscription, const SipEventState& state, bool suppressNotify);
     void provisionalAccept(Subscription& subscription, const SipEventState& state);
@@ -93,6 +99,8 @@ private:
     void onReadyToSend(resip::ClientSubscriptionHandle client, resip::SipMessage&) override;
 
     int nextRetryInterval();
+    void beginAgain(Subscription& subscription);
+    void onTimer(unsigned short, void* subscription) override;
     void takeBody(const Subscription& subscription, const resip::SipMessage& notify);
 
     // ---- Those of peers

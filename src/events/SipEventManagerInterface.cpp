@@ -158,8 +158,8 @@ int SipEventManagerInterface::notify(SipEventSubscriptionHandle subscription,
 
 int SipEventManagerInterface::end(SipEventSubscriptionHandle subscription,
                                   SipSubscriptionTerminateReason reason, int retryAfter) {
-    return postFor(subscription, [=](Engine&, Subscription& record) {
-        Engine::end(record, stackReason(reason), retryAfter);
+    return postFor(subscription, [=](Engine& engine, Subscription& record) {
+        engine.end(record, stackReason(reason), retryAfter);
     });
 }
 

@@ -64,7 +64,18 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     bob->events->end(bob->incoming, SipSubscriptionTerminateReason_Deactivated, -1);
     EXPECT_TRUE(alice->hears("ended1220:deactivated ", *bob));
     EXPECT_TRUE(bob->hears("active ended1220 " + std::string(kAsked), *alice));
-    alice->events->end(subscription);  // before any answer
+    // Not so when he goes on like that.
+    bob->events->accept(bob->incoming, {});
+    EXPECT_TRUE(alice->hears("answered active got::3600 ", *bob));
+    bob->events->end(bob->incoming, SipSubscriptionTerminateReason_Deactivated, -1);
+    EXPECT_TRUE(alice->hears("ended1220:deactivated ", *bob));
+    EXPECT_TRUE(bob->hears("active ended1220 ", *alice));
+    EXPECT_FALSE(bob->hears(kAsked, *alice, 500));
+    alice->events->end(subscription);
+
+    const auto unanswered = alice->watch(bob->uri);
+    ASSERT_TRUE(bob->hears(kAsked, *alice));
+    alice->events->end(unanswered);
     bob->events->accept(bob->incoming, stateOf("fine"));
     EXPECT_TRUE(bob->hears("active ended1220 ", *alice));
     alice->heard.clear();
