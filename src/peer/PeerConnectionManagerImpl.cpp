@@ -22,9 +22,14 @@ std::string_view textOf(const SessionDescription& description) {
 }
 
 AVOfferAnswerSession::SdpType toSession(SessionDescriptionType type) {
-    const bool isAnswer =
-        type == SessionDescriptionType_Answer || type == SessionDescriptionType_Pranswer;
-    return isAnswer ? AVOfferAnswerSession::SdpType::Answer : AVOfferAnswerSession::SdpType::Offer;
+    switch (type) {
+        case SessionDescriptionType_Answer:
+            return AVOfferAnswerSession::SdpType::Answer;
+        case SessionDescriptionType_Pranswer:
+            return AVOfferAnswerSession::SdpType::ProvisionalAnswer;
+        default:
+            return AVOfferAnswerSession::SdpType::Offer;
+    }
 }
 
 SignalingState toPublic(AVOfferAnswerSession::SignalingState state) {

@@ -94,9 +94,11 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     }
     alice.peers->addAudioCallback(alice.pc, atAlice.config);
     bob.peers->addAudioCallback(bob.pc, atBob.config);
-    agree(alice, bob);
+    agree(alice, bob, true);
     const auto bothHear = [&] { return atAlice.pitch(1000) > 0.97 && atBob.pitch(440) > 0.97; };
     EXPECT_TRUE(alice.until(bothHear)) << alice.heard << bob.heard;
+    bob.until([] { return false; }, 10);
+    EXPECT_EQ(bob.heard, "remote:0 answer local:1 local:1 ");
 }
 
 TEST(PeerConnection, FindsItsServerBeforehand) {

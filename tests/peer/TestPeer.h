@@ -110,8 +110,8 @@ private:
     }
 };
 
-/// One exchange between two of ours.
-inline void agree(TestPeer& offerer, TestPeer& answerer) {
+/// One exchange between two of ours. The answer can be set provisionally before.
+inline void agree(TestPeer& offerer, TestPeer& answerer, bool isFirstProvisional = false) {
     offerer.heard.clear();
     answerer.heard.clear();
     offerer.peers->createOffer(offerer.pc);
@@ -120,6 +120,12 @@ inline void agree(TestPeer& offerer, TestPeer& answerer) {
     answerer.peers->setRemoteDescription(answerer.pc, offerer.created);
     answerer.peers->createAnswer(answerer.pc);
     ASSERT_TRUE(answerer.hears("answer")) << answerer.heard;
+    if (isFirstProvisional) {
+        SessionDescription answer = answerer.created;
+        answer.sdpType = SessionDescriptionType_Pranswer;
+        answerer.peers->setLocalDescription(answerer.pc, answer);
+        offerer.peers->setRemoteDescription(offerer.pc, answer);
+    }
     answerer.peers->setLocalDescription(answerer.pc, answerer.created);
     offerer.peers->setRemoteDescription(offerer.pc, answerer.created);
     ASSERT_TRUE(offerer.hears("remote:")) << offerer.heard;

@@ -332,16 +332,18 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
 // ---- Setting descriptions
 
 int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType type) {
-    if (!mProposal || !mProposal->isReady || mProposal->type != type) {
+    const bool offered = type == SdpType::Offer;
+    if (!mProposal || !mProposal->isReady || (mProposal->type == SdpType::Offer) != offered) {
         return refuse("It is not the one that was created last");
     }
-    const bool offered = type == SdpType::Offer;
     if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
     mLines = mProposal->lines;
-    mProposal.reset();
     mLocal = sdp;
+    if (type != SdpType::ProvisionalAnswer) mProposal.reset();
     if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveLocalOffer;
-    if (mState == SignalingState::HaveRemoteOffer && !offered) mState = SignalingState::Stable;
+    if (mState == SignalingState::HaveRemoteOffer && type == SdpType::Answer) {
+        mState = SignalingState::Stable;
+    }
     mListener.onMediaStreamReady(true, false);
     reportUsable();
     return 0;
@@ -362,7 +364,9 @@ int AVOfferAnswerSession::setRemoteDescription(const SdpContents& sdp, SdpType t
     }
     mRemote = sdp;
     if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveRemoteOffer;
-    if (mState == SignalingState::HaveLocalOffer && !offered) mState = SignalingState::Stable;
+    if (mState == SignalingState::HaveLocalOffer && type == SdpType::Answer) {
+        mState = SignalingState::Stable;
+    }
     mListener.onMediaStreamReady(false, true);
     reportUsable();
     return 0;

@@ -27,7 +27,7 @@ public:
     using Settings = SessionSettings;
     using MediaOptions = SessionMediaOptions;
     using RtpStreams = std::map<resip::Data, std::shared_ptr<RtpStream>>;
-    enum class SdpType { Offer, Answer };
+    enum class SdpType { Offer, Answer, ProvisionalAnswer };  ///< after the last, another follows
     enum class SignalingState { Stable, HaveLocalOffer, HaveRemoteOffer, Closed };
     enum class StreamFailure {
         NoPath,    ///< no port, no server, or no way to the peer
