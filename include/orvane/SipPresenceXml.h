@@ -13,7 +13,9 @@ namespace SipPresence {
 
 /// Writes a whole document (`Presence`), or the element of one of its records: `Tuple`, `Status`,
 /// `Contact`, `Note`, `Device`, `Person`, `Activities`, `Moods`, `PlaceIs`, `PlaceType`, `Privacy`,
-/// `Relationship`, `ServiceClass`, `Sphere`, `StatusIcon`, `TimeOffset`, `UserInput`. A value that
+/// `Relationship`, `ServiceClass`, `Sphere`, `StatusIcon`, `TimeOffset`, `UserInput`; or what they
+/// hold: `Activity`, `Mood`, `RelationshipValue`, `AudioIsType`, `VideoIsType`, `TextIsType`,
+/// `PrivacyType`, `ServiceClassType`, `SphereType`, and `orv::string` for free words. A value that
 /// no document knows is left out, and the log tells of it.
 class ORVANE_API XmlEncoder {
 public:

@@ -15,7 +15,8 @@ namespace SipPresence {
 // `children()` stands between the attributes and what is inside; a record with `text` has no
 // children.
 
-/// The element of a record, with the prefix that it is written with.
+/// The element of a record, with the prefix that it is written with. "": a value, whose element is
+/// named by a word of its enumeration.
 template <typename Record>
 static constexpr std::string_view kElement;
 template <>
@@ -62,6 +63,8 @@ template <>
 constexpr std::string_view kElement<TimeOffset> = "rpid:time-offset";
 template <>
 constexpr std::string_view kElement<UserInput> = "rpid:user-input";
+template <>
+constexpr std::string_view kElement<orv::string> = "rpid:other";
 
 template <typename Visitor, typename Record>
 using RefOf = typename Visitor::template Ref<Record>;
@@ -77,6 +80,11 @@ template <typename Visitor>
 void describe(Visitor& v, RefOf<Visitor, Note> note) {
     v.attribute("xml:lang", note.lang);
     v.text(note.text);
+}
+
+template <typename Visitor>
+void describe(Visitor& v, RefOf<Visitor, orv::string> text) {
+    v.text(text);
 }
 
 template <typename Visitor>
@@ -265,7 +273,21 @@ void describe(Visitor& v, RefOf<Visitor, Presence> presence) {
     X(Moods)                \
     X(PlaceIs)              \
     X(PlaceType)            \
-    X(Privacy) X(Relationship) X(ServiceClass) X(Sphere) X(StatusIcon) X(TimeOffset) X(UserInput)
+    X(Privacy)              \
+    X(Relationship)         \
+    X(ServiceClass)         \
+    X(Sphere)               \
+    X(StatusIcon)           \
+    X(TimeOffset)           \
+    X(UserInput)            \
+    X(Activity)             \
+    X(Mood)                 \
+    X(RelationshipValue)    \
+    X(AudioIsType)          \
+    X(VideoIsType)          \
+    X(TextIsType)           \
+    X(PrivacyType)          \
+    X(ServiceClassType) X(SphereType) X(orv::string)
 
 }  // namespace SipPresence
 }  // namespace Orvane

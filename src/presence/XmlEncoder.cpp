@@ -49,9 +49,6 @@ public:
 
     void children() { mOut << ">\n"; }
 
-    void child(std::string_view name, const orv::string& text) {
-        mOut << '<' << name << '>' << escapeXml(text.view()) << "</" << name << ">\n";
-    }
     template <typename Record>
     void child(std::string_view name, const Record& record) {
         element(name, record);
@@ -94,14 +91,19 @@ public:
     }
     template <typename T>
     void value(const T& value) {
+        word(value);
+        mOut << '\n';
+    }
+    /// The same without the end of the line.
+    template <typename T>
+    void word(const T& value) {
         if constexpr (std::is_enum_v<T>) {
             const std::string_view name = nameOf(value);
             if (!name.empty()) mOut << "<rpid:" << name << "/>";
-            mOut << '\n';
-        } else if (nameOf(value.value) == "other") {
-            child("rpid:other", value.other);
+        } else if (value.value == EnumMap<decltype(value.value)>::find("other")) {
+            element("rpid:other", value.other);
         } else {
-            this->value(value.value);
+            word(value.value);
         }
     }
 
@@ -150,6 +152,8 @@ void XmlEncoder::encode(const Record& record) {
                        " xmlns:rpid=\"urn:ietf:params:xml:ns:pidf:rpid\"\n");
     } else if constexpr (std::is_same_v<Record, Note>) {
         writer.element(Writer::noteName(record), record);
+    } else if constexpr (kElement<Record>.empty()) {
+        writer.word(record);
     } else {
         writer.element(kElement<Record>, record);
     }

@@ -47,6 +47,14 @@ public:
         return mIsValid;
     }
 
+    /// The element itself is a value.
+    template <typename T>
+    bool readValue(T& value) {
+        mChild = mElement;
+        mChildName = mElement.name();
+        return takeValue(value);
+    }
+
     // ---- The description's words
 
     void attribute(std::string_view name, orv::string& value) {
@@ -215,9 +223,17 @@ _xmlNode* XmlRoot::root() const {
 template <typename Record>
 bool XmlParser::parse(_xmlNode* node, Record& record) const {
     const XmlElement element(node);
-    if (element.name() != withoutPrefix(kElement<Record>)) return false;
     bool isClean = true;
-    return Reader(element, isClean).read(record) && isClean;
+    Reader reader(element, isClean);
+    if constexpr (kElement<Record>.empty()) {
+        return reader.readValue(record) && isClean;
+    } else if (element.name() != withoutPrefix(kElement<Record>) || !reader.read(record)) {
+        return false;
+    } else if constexpr (std::is_same_v<Record, orv::string>) {
+        return !record.empty();
+    } else {
+        return isClean;
+    }
 }
 
 // NOLINTNEXTLINE(bugprone-macro-parentheses): a type

@@ -18,7 +18,7 @@ std::string write(const Record& record) {
 template <typename Record = Presence>
 std::string rewrite(const std::string& text) {
     const XmlRoot document(text);
-    Record record;
+    Record record{};
     const bool isClean = XmlParser().parse(document.root(), record);
     return (isClean ? "" : "skipped ") + write(record);
 }
@@ -144,6 +144,19 @@ TEST(PresenceDocumentTest, LosesNothingButWhatItDoesNotKnow) {
     EXPECT_EQ(XmlRoot("<presence").root(), nullptr);
     Tuple untouched;
     EXPECT_FALSE(XmlParser().parse(XmlRoot("<person/>").root(), untouched));
+}
+
+TEST(PresenceDocumentTest, ReadsAndWritesSingleValues) {
+    const std::string other = "<rpid:other xml:lang=\"en\">Gardening</rpid:other>";
+    const std::string declared = "<rpid:other xmlns:rpid='r' xml:lang='en'>Gardening</rpid:other>";
+    EXPECT_EQ(rewrite<Activity>(declared), other);
+    EXPECT_EQ(rewrite<Mood>("<happy/>"), "<rpid:happy/>");
+    EXPECT_EQ(rewrite<RelationshipValue>("<boss/>"), "skipped <rpid:assistant/>");
+    EXPECT_EQ(rewrite<AudioIsType>("<audio><quiet/></audio>"),
+              "<rpid:audio>\n<rpid:quiet/>\n</rpid:audio>");
+    EXPECT_EQ(rewrite<SphereType>("<work/>"), "<rpid:work/>");
+    EXPECT_EQ(rewrite<orv::string>("<other>a &lt; b</other>"), "<rpid:other>a &lt; b</rpid:other>");
+    EXPECT_EQ(rewrite<orv::string>("<other/>"), "skipped <rpid:other></rpid:other>");
 }
 
 TEST(PresenceDocumentTest, WritesNoValueWithoutAName) {
