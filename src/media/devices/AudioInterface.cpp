@@ -105,15 +105,7 @@ int AudioInterface::post(const char* call, Work work, const Args&... args) {
 // ---- Events
 
 int AudioInterface::setHandler(AudioHandler* handler) {
-    const auto replace = [this, handler] {
-        if (mHandler) removeAppHandler(mHandler);
-        mHandler = handler;
-        if (handler) addAppHandler(handler);
-    };
-    if (handler) return post("setHandler", replace);
-    CallbackFifoHolder::runQueued(mMedia->callbackFifo());
-    phone()->getSdkReactor()->execute(resip::makeStaticReadCallback(replace));
-    return 0;
+    return mHandler.set(handler);
 }
 
 template <typename Member, typename Event>

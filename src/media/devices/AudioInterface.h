@@ -7,8 +7,7 @@
 #include <atomic>
 
 #include "AudioImpl.h"
-#include "MediaManagerInterface.h"
-#include "phone/events/EventHandler.h"
+#include "MediaHandler.h"
 
 namespace Orvane {
 namespace Media {
@@ -129,10 +128,10 @@ private:
     webrtc_recon::MediaStackImpl& stack() const { return *mMedia->getMediaStack(); }
 
     MediaManagerInterface* const mMedia;
+    MediaHandler<AudioHandler> mHandler{*mMedia, *this};
     std::atomic<int> mSoundsPlaying{0};
 
     // Of the worker
-    AudioHandler* mHandler = nullptr;
     std::map<unsigned int, orv::string> mSoundUris;
     AudioImpl mImpl;
 };

@@ -51,18 +51,7 @@ webrtc_recon::EngineInterfaces* RecordingManagerInterface::engine() const {
 }
 
 int RecordingManagerInterface::setHandler(RecorderHandle recorder, RecordingHandler* handler) {
-    const auto replace = [=, this] {
-        if (const auto former = mHandlers.extract(recorder)) {
-            removeAppHandler(former.mapped(), recorder);
-        }
-        if (!handler) return;
-        mHandlers[recorder] = handler;
-        addAppHandler(handler, recorder);
-    };
-    if (handler) return post(replace);
-    process(kBlockingModeNonBlocking);
-    sdkReactor()->execute(resip::makeStaticReadCallback(replace));
-    return 0;
+    return mHandlers.set(recorder, handler);
 }
 
 // ---- Recorders

@@ -9,6 +9,7 @@
 #include "base/RecordLog.h"
 #include "media/engine/VoEFile.h"
 #include "phone/PhoneInterface.h"
+#include "phone/events/AppHandlers.h"
 #include "phone/events/EventSource2.h"
 
 namespace webrtc_recon {
@@ -102,9 +103,9 @@ private:
     PhoneInterface* const mPhone;
     Media::MediaManagerInterface* const mMedia;
     std::atomic<RecorderHandle> mNext{1};
+    AppHandlers<RecordingHandler, RecorderHandle> mHandlers{*this, *this};
 
     // Of the worker
-    std::map<RecorderHandle, RecordingHandler*> mHandlers;
     std::map<RecorderHandle, Recorder> mRecorders;
 };
 

@@ -81,14 +81,8 @@ void VideoInterface::updatePerformanceProfile(DevicePerformanceProfile profile) 
 // ---- Events
 
 int VideoInterface::setHandler(VideoHandler* handler) {
-    const auto replace = [this, handler] {
-        if (mHandler) mHandlers.removeAppHandler(mHandler);
-        mHandler = handler;
-        if (handler) mHandlers.addAppHandler(handler);
-    };
-    if (handler) return post("setHandler", replace);
-    CallbackFifoHolder::runQueued(mMedia->callbackFifo());
-    return execute("setHandler", replace);
+    if (handler && !mIsEnabled) return kFailed;
+    return mHandler.set(handler);
 }
 
 template <typename Member, typename Event>

@@ -5,9 +5,8 @@
 
 #include <atomic>
 
-#include "MediaManagerInterface.h"
+#include "MediaHandler.h"
 #include "VideoImpl.h"
-#include "phone/events/EventHandler.h"
 
 namespace Orvane {
 namespace Media {
@@ -102,7 +101,7 @@ private:
 
     // Of the worker
     EventHandler<VideoHandler, null_handle_t> mHandlers;
-    VideoHandler* mHandler = nullptr;
+    MediaHandler<VideoHandler> mHandler{*mMedia, mHandlers};
     ScreenShareHandler* mShareHandler = nullptr;
     VideoImpl mImpl;
 };
