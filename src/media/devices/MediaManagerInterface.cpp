@@ -130,10 +130,20 @@ void MediaManagerInterface::update(const MediaStackSettings& settings) {
     start();
 }
 
+VideoInterface* MediaManagerInterface::videoModule() const {
+    return dynamic_cast<VideoInterface*>(mPhone->getInterfaceByName("VideoInterface"));
+}
+
 void MediaManagerInterface::onPermissionGranted(int, Permission permission) {
-    if (permission != Permission_RecordAudio || !mStack->engine()) return;
-    LOG_AT(Info, LogSubsystem::MEDIA, "Granted RECORD_AUDIO permission. Restarting audio capture.");
-    mStack->engine()->base->RestartRecording();
+    if (!mStack->engine()) return;
+    if (permission == Permission_RecordAudio) {
+        LOG_AT(Info, LogSubsystem::MEDIA,
+               "Granted RECORD_AUDIO permission. Restarting audio capture.");
+        mStack->engine()->base->RestartRecording();
+    } else if (permission == Permission_Camera) {
+        LOG_AT(Info, LogSubsystem::MEDIA, "Granted CAMERA permission. Querying video devices.");
+        if (auto* const video = videoModule()) video->queryDeviceList();
+    }
 }
 
 // ---- What the application chooses
@@ -161,9 +171,8 @@ int MediaManagerInterface::setMoHEnabled(bool enabled) {
 int MediaManagerInterface::setDevicePerformanceProfile(DevicePerformanceProfile profile) {
     LOG_AT(Info, LogSubsystem::MEDIA, "setDevicePerformanceProfile = " << profile);
     return post([this, profile] {
-        auto* const video =
-            dynamic_cast<VideoInterface*>(mPhone->getInterfaceByName("VideoInterface"));
-        if (video) video->updatePerformanceProfile(profile);
+        mProfile = profile;
+        if (auto* const video = videoModule()) video->updatePerformanceProfile(profile);
         const auto opus = mStack->codecs().getAudioCodecByName("opus", -1);
         if (!opus) return;
         if (profile == DevicePerformanceProfile_Mobile) opus->codec.complexity = 5;

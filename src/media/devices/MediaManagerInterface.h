@@ -18,6 +18,7 @@ namespace Orvane {
 namespace Media {
 
 class MediaStackUser;
+class VideoInterface;
 
 /// The module behind MediaManager: it starts and ends the phone's media stack, and holds the queue
 /// of what the media modules tell the application.
@@ -44,6 +45,7 @@ public:
     void addUser(MediaStackUser* user) { mUsers.push_back(user); }
     void removeUser(MediaStackUser* user) { std::erase(mUsers, user); }
     void sendError(const std::string& text);
+    DevicePerformanceProfile performanceProfile() const { return mProfile; }
 
     // ---- MediaManager
 
@@ -74,6 +76,7 @@ private:
     ~MediaManagerInterface() override;
     template <typename Work>
     int post(Work work);
+    VideoInterface* videoModule() const;  ///< null while nobody uses it
     void start();
     void stop();
     void update(const MediaStackSettings& settings);
@@ -85,6 +88,7 @@ private:
 
     // Of the worker
     MediaStackSettings mSettings;
+    DevicePerformanceProfile mProfile = DevicePerformanceProfile_Desktop;
     std::vector<MediaStackUser*> mUsers;
 };
 

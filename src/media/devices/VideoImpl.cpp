@@ -103,6 +103,8 @@ VideoImpl::VideoImpl(MediaManagerInterface& media, VideoEvents& events)
       mNoPictureTimer(media.phone()->getSdkReactor()) {
     mObserver->self = mObserver;
     mMedia.addUser(this);
+    const auto profile = media.performanceProfile();
+    if (profile != DevicePerformanceProfile_Desktop) setProfile(profile);
 }
 
 VideoImpl::~VideoImpl() {
@@ -123,12 +125,14 @@ webrtc_recon::VideoMixer& VideoImpl::mixer() const {
 
 void VideoImpl::onMediaStackStarted() {
     if (std::exchange(mWantsCapture, false)) startCapture();
+    if (std::exchange(mWantsShare, false)) startShare();
 }
 
 void VideoImpl::onMediaStackStopping() {
+    const bool wasSharing = mShare.isRunning(), wasRunning = mCapture.isRunning();
     stopShare();
-    const bool wasRunning = mCapture.isRunning();
     stopCapture();
+    mWantsShare = wasSharing;
     mWantsCapture = wasRunning;
 }
 
@@ -359,8 +363,8 @@ void VideoImpl::setPreferredResolution(unsigned int codecId, VideoCaptureResolut
 void VideoImpl::setProfile(DevicePerformanceProfile profile) {
     mProfile = profile;
     changeCodecs(0, [&](webrtc_recon::ZmsiVideoCodec& codec) {
-        const auto chosen = mResolutions.find(&codec);
-        if (chosen != mResolutions.end()) apply(codec, chosen->second);
+        apply(codec,
+              mResolutions.try_emplace(&codec, VideoCaptureResolution_Largest).first->second);
     });
     updateFormat();
 }
@@ -433,12 +437,17 @@ void VideoImpl::setShareFramerate(unsigned framesPerSecond) {
 
 void VideoImpl::startShare() {
     stopShare();
-    if (engine()) mShare = openShare();
+    if (!engine()) {
+        mWantsShare = true;
+        return;
+    }
+    mShare = openShare();
     if (!mShare.isRunning()) return mEvents.fireScreenShareError();
     mixer().setScreenShareCaptureDevice(mShare.id);
 }
 
 void VideoImpl::stopShare() {
+    mWantsShare = false;
     if (!mShare.isRunning()) return;
     mixer().setScreenShareCaptureDevice(-1);
     close(mShare);

@@ -121,11 +121,12 @@ private:
     webrtc::CaptureCapability mFormat;  ///< 0 x 0: the camera's usual one
     bool mIsFormatFixed = false;
     bool mHas1080p = true;
-    bool mWantsCapture = false;  ///< before the media have started
+    bool mWantsCapture = false, mWantsShare = false;  ///< as soon as the media start
     void* mLocalSurface = nullptr;
     VideoSurfaceType mLocalSurfaceType = VideoSurfaceType_Detect;
     unsigned mShareSource = 0, mShareFramerate = 30;
     DevicePerformanceProfile mProfile = DevicePerformanceProfile_Desktop;
+    /// The largest, where nothing was chosen.
     std::map<const webrtc_recon::ZmsiVideoCodec*, VideoCaptureResolution> mResolutions;
 
     Capture mCapture, mShare;  ///< while they run

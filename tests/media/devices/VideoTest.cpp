@@ -4,6 +4,7 @@
 #include "Screen.h"
 #include "TestMedia.h"
 #include "media/Viewer.h"
+#include "media/codecs/CodecFactoryImpl.h"
 #include "media/devices/ScreenShare.h"
 #include "platform/Display.h"
 
@@ -140,6 +141,22 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
     person.phone.drive([n = 0]() mutable { return ++n == 40; });
     person.video->stopCapture();
     EXPECT_TRUE(person.hears("state1"));
+}
+
+TEST(Video, FitsPicturesToTheDevice) {
+    TestMedia phone{AudioLayers_Dummy};
+    const auto heightIs = [&](int height) {
+        int found = 0;
+        phone.onWorker([&](webrtc_recon::MediaStackImpl& stack) {
+            found = stack.codecs().getVideoCodecByName("H264")->maxHeight;
+        });
+        EXPECT_EQ(found, height);
+    };
+    phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Mobile);
+    Video::getInterface(phone.media);  // later than that
+    heightIs(480);
+    phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Desktop);
+    heightIs(1080);
 }
 
 TEST(ScreenShare, SendsSizesThatCodersTake) {
