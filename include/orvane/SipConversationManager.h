@@ -169,9 +169,12 @@ public:
 
     virtual int setCallKitMode(SipConversationHandle call) = 0;
     virtual int setTelecomFrameworkMode(SipConversationHandle call) = 0;
+
+    // ---- Also before `start` or `accept`
+
+    /// Where the peer is seen: see Media::VideoSurfaceType. Null changes nothing.
     virtual int setIncomingVideoRenderTarget(SipConversationHandle call, void* surface,
                                              Media::VideoSurfaceType type) = 0;
-
     /// Keeps the sound devices open for the next call after the end of this one.
     virtual int setAudioDeviceCloseDelay(SipConversationHandle call, int milliseconds) = 0;
     /// Where the caller is. Sent with the first message of the call.

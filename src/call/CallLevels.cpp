@@ -29,6 +29,12 @@ void CallLevels::remove(SipCall& call) {
     if (mCalls.empty()) mMonitor->stopCaptureMonitoring();
 }
 
+void CallLevels::handOver(SipCall& call, SipCall& successor) {
+    if (!mCalls.contains(call.handle())) return;
+    add(successor);
+    remove(call);
+}
+
 void CallLevels::follow(SipCall& call) {
     const int channel = call.streams().channel();
     if (mCalls.contains(call.handle()) && channel >= 0) mMonitor->addRenderChannel(channel);

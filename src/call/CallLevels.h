@@ -21,6 +21,8 @@ public:
 
     void add(SipCall& call);
     void remove(SipCall& call);
+    /// Whoever watches the one watches the other from now on.
+    void handOver(SipCall& call, SipCall& successor);
     /// The call has another stream.
     void follow(SipCall& call);
 

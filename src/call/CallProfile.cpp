@@ -69,6 +69,14 @@ StunClient::Server natServer(const CallProfileSources& sources) {
     return parseNatServer(settings.natTraversalServer.view());
 }
 
+/// It is one line of every description.
+resip::Data toSessionName(const orv::string& wanted) {
+    std::string name(wanted.empty() ? " " : wanted.view());
+    std::replace_if(
+        name.begin(), name.end(), [](unsigned char c) { return c < ' '; }, ' ');
+    return name;
+}
+
 void fillAnswerModes(ConversationProfile& profile, const AnswerModeSettings& mode) {
     profile.answerModeAllowed = mode.allowAuto || mode.allowManual;
     profile.privilegedAnswerModeAllowed = profile.answerModeAllowed && mode.allowPrivileged;
@@ -108,7 +116,7 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
     profile.localInterfaceOverride = localAddress(account);
     profile.sessionAddress = sources.overrideSourceIp;
 
-    profile.sessionName = settings.sessionName.empty() ? " " : settings.sessionName.view();
+    profile.sessionName = toSessionName(settings.sessionName);
     profile.includeAttribsForStaticPLs = settings.includeAttribsForStaticPLs;
     profile.rfc2543HoldMode = settings.holdMode == HoldMode_RFC2543;
     profile.offerTelephoneEvent = sources.offersTelephoneEvents;

@@ -149,14 +149,28 @@ private:
 /// Reads the figures of the pictures.
 class VideoReader {
 public:
-    VideoReader(const webrtc_recon::VideoRtpStream& stream, webrtc_recon::EngineInterfaces& engine)
-        : mStream(stream), mEngine(engine.video()), mChannel(stream.channel()) {}
+    VideoReader(const webrtc_recon::VideoRtpStream& stream, webrtc_recon::MediaStackImpl& stack)
+        : mStream(stream),
+          mCodecs(stack.codecs()),
+          mEngine(stack.engine()->video()),
+          mChannel(stream.channel()) {
+        mEngine.codec->GetReceiveStatistics(mChannel, mReceived);
+    }
 
-    VideoStatistics local() const {
+    VideoStatistics local(const CallStatistics::Choice& choice) const {
         VideoStatistics local;
         webrtc::VideoCodec codec;
-        if (mEngine.codec->GetSendCodec(mChannel, codec) == 0) local.encoder = toVideoCodec(codec);
-        if (mEngine.codec->GetRecCodec(mChannel, codec) == 0) local.decoder = toVideoCodec(codec);
+        if (mEngine.codec->GetSendCodec(mChannel, codec) == 0) local.encoder = named(codec);
+        if (mEngine.codec->GetRecCodec(mChannel, codec) == 0) local.decoder = named(codec);
+        // What comes is up to the peer.
+        local.decoder.width = static_cast<unsigned>(mReceived.width);
+        local.decoder.height = static_cast<unsigned>(mReceived.height);
+        if (mReceived.frameRate > 0) {
+            local.decoder.maxFramerate = static_cast<unsigned>(mReceived.frameRate);
+        }
+        mEngine.codec->GetTargetBitrate(mChannel, local.currentTargetBitrate);
+        local.endpoint = toEndpoint(mStream.getLocalTuple());
+        if (!choice.network) return local;
         webrtc::CallStatistics figures;
         mEngine.rtpRtcp->GetRTPStatistics(mChannel, figures);
         local.streamStatistics = toStreamStatistics(figures);
@@ -168,15 +182,14 @@ public:
         local.videoBitrateSent = rates.video;
         local.fecBitrateSent = rates.fec;
         local.nackBitrateSent = rates.nack;
-        local.discardedPackets = received().discardedPackets;
-        mEngine.codec->GetTargetBitrate(mChannel, local.currentTargetBitrate);
-        local.endpoint = toEndpoint(mStream.getLocalTuple());
+        local.discardedPackets = mReceived.discardedPackets;
         return local;
     }
 
-    RemoteVideoStatistics remote() const {
+    RemoteVideoStatistics remote(const CallStatistics::Choice& choice) const {
         RemoteVideoStatistics remote;
         remote.endpoint = toEndpoint(mStream.getRemoteTuple());
+        if (!choice.remote) return remote;
         remote.lastRtcpReceived =
             static_cast<std::uint64_t>(mEngine.rtpRtcp->LastReceived(mChannel));
         webrtc::ReportBlock block;
@@ -187,21 +200,28 @@ public:
         return remote;
     }
 
-    VideoJitterBufferStatistics jitterBuffer() const {
-        const auto figures = received();
-        return {figures.keyFrames, figures.deltaFrames, figures.delayMs, 0};
+    VideoJitterBufferStatistics jitterBuffer(const VideoStatistics& local) const {
+        constexpr std::uint64_t kAll = 16384, kMost = 65535;
+        const unsigned received = local.streamDataCounters.packetsReceived;
+        const std::uint64_t discarded =
+            received ? std::min(local.discardedPackets * kAll / received, kMost) : 0;
+        return {mReceived.keyFrames, mReceived.deltaFrames, mReceived.delayMs,
+                static_cast<unsigned short>(discarded)};
     }
 
 private:
-    webrtc::VideoReceiveStatistics received() const {
-        webrtc::VideoReceiveStatistics figures;
-        mEngine.codec->GetReceiveStatistics(mChannel, figures);
-        return figures;
+    VideoCodec named(const webrtc::VideoCodec& codec) const {
+        VideoCodec result = toVideoCodec(codec);
+        const auto known = mCodecs.getVideoCodecByName(result.plName);
+        if (known) result.displayName = known->facts.displayName;
+        return result;
     }
 
     const webrtc_recon::VideoRtpStream& mStream;
+    const webrtc_recon::CodecFactoryImpl& mCodecs;
     webrtc_recon::VideoInterfaces& mEngine;
     const int mChannel;
+    webrtc::VideoReceiveStatistics mReceived;
 };
 
 }  // namespace
@@ -248,11 +268,12 @@ std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
     ConversationStatisticsUpdatedEvent event;
     if (stream) collect(*stream, stack, choice, event);
     if (!pictures) return event;
-    const VideoReader reader(*pictures, *stack.engine());
-    event.conversationStatistics.videoChannels.push_back(reader.local());
-    event.conversationStatistics.remoteVideoChannels.push_back(reader.remote());
+    const VideoReader reader(*pictures, stack);
+    const VideoStatistics local = reader.local(choice);
+    event.conversationStatistics.videoChannels.push_back(local);
+    event.conversationStatistics.remoteVideoChannels.push_back(reader.remote(choice));
     if (choice.jitter) {
-        event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer());
+        event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer(local));
     }
     return event;
 }

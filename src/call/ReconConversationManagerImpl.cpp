@@ -115,7 +115,7 @@ void ReconConversationManagerImpl::onRegistered(const resip::NameAddr& contact) 
     const bool hasMoved = before != mProfile->localInterfaceOverride || mOwner.ignoresBinding() ||
                           (!formerContact.uri().empty() && formerContact != contact);
     if (!hasMoved) return;
-    if (mOwner.settings().networkChangeHandoverMode == NetworkChangeHandoverMode_Starcode) {
+    if (mOwner.handsOverByCode()) {
         const CallPtr kept = mOwner.keepOneCall();
         if (kept && &kept->bridge() == this) {
             handOver(*kept, SipAVConversationManagerImpl::nextHandle());

@@ -65,6 +65,7 @@ void SipAVConversationManagerImpl::setDefaultSettings(const SipConversationSetti
     if (!mBridge) return;
     mUserAgent->setPortRanges(settings);
     mBridge->updateProfile();
+    findStunServer();
 }
 
 void SipAVConversationManagerImpl::setAnswerMode(const AnswerModeSettings& mode,
@@ -136,6 +137,10 @@ void SipAVConversationManagerImpl::onRegistrationSuccess(
     if (!mBridge) return;
     mOverrideSourceIp = event.overrideSourceIp;
     mBridge->onRegistered(event.localContact);
+    findStunServer();
+}
+
+void SipAVConversationManagerImpl::findStunServer() {
     if (settings().natTraversalServerSource != NatTraversalServerSource_SRV) return;
     mAccount.getStunServerFromSrv([this](const StunClient::Server& server) {
         mStunServer = server;

@@ -28,6 +28,11 @@ public:
     void setAnswerMode(const AnswerModeSettings& mode, NetworkTransport transport);
     /// Those for the present network.
     const SipConversationSettings& settings() const;
+    /// Calls go to another network by a code of the provider. Without a code they move themselves.
+    bool handsOverByCode() const {
+        return settings().networkChangeHandoverMode == NetworkChangeHandoverMode_Starcode &&
+               !settings().networkChangeHandoverStarcode.empty();
+    }
     DtmfPreference& dtmfPreference() noexcept { return mDtmfPreference; }
     /// From the next enable on.
     void setDtlsSrtpEnabled(bool enabled) { mDtlsSrtpEnabled = enabled; }
@@ -77,6 +82,8 @@ private:
     bool canDisable(const std::shared_ptr<SipAccount::SipAccountImplDisabler>& disabler) override;
     void onDumBeingDestroyed() override;
     void onAccountShutdown() override;
+
+    void findStunServer();
 
     NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone
     std::map<NetworkTransport, SipConversationSettings> mSettings{{TransportNone, {}}};

@@ -410,8 +410,7 @@ int SipAVConversationManagerInterface::getActiveCallCount(SipAccountHandle accou
 
 bool SipAVConversationManagerInterface::usesStarcodeHandover(SipAccountHandle account) const {
     const auto engine = engines().find(account);
-    return engine != engines().end() && engine->second->settings().networkChangeHandoverMode ==
-                                            NetworkChangeHandoverMode_Starcode;
+    return engine != engines().end() && engine->second->handsOverByCode();
 }
 
 // ---- Headers of the application's own

@@ -161,15 +161,19 @@ void SipCall::startHandover(SipCall& original, const orv::string& code) {
         mTarget = resip::NameAddr("sip:" + std::string(code) + "@" +
                                   std::string(account.getSettings().domain));
     } catch (const resip::ParseException& error) {
-        return fireError("no call can be handed over: " + error.message().toString());
+        original.fireError("the call cannot be handed over: " + error.message().toString());
+        return mBridge.remove(*this);
     }
     wishes = original.wishes;
+    wishes.forceTarget.clear();
+    mProtection = original.mProtection;
     mRemote = original.mRemote;
     mAnswerMode = original.mAnswerMode;
     mHandedOver = original.shared_from_this();
     NewConversationEvent event = describeOutgoing();
     event.conversationType = ConversationType_OutgoingNetworkChangeHandover;
     event.conversationToReplace = original.handle();
+    mBridge.levels().handOver(original, *this);
     enter(State::Calling, event);
     if (mState == State::Calling) call(LegPurpose::First);
 }
@@ -179,7 +183,7 @@ NewConversationEvent SipCall::describeOutgoing() const {
     event.conversationState = ConversationState_LocalOriginated;
     event.conversationType = ConversationType_Outgoing;
     event.account = mBridge.owner().account().handle();
-    event.localMediaInfo = wishes.media;
+    event.localMediaInfo = wanted().media;
     event.remoteAddress = readableAddress(mRemote);
     event.remoteDisplayName = mRemote.displayName();
     event.answerMode = mAnswerMode;
@@ -195,30 +199,49 @@ void SipCall::call(LegPurpose purpose) {
 
     recon::OutgoingCallOptions options;
     options.anonymous = wishes.isAnonymous;
-    options.forceTarget = wishes.forceTarget;
     // Both enumerations have the same order.
     options.answerMode = static_cast<recon::AnswerMode>(mAnswerMode.mode);
     options.privilegedAnswerMode = mAnswerMode.privileged;
     options.answerModeRequired = mAnswerMode.required;
     const auto self = shared_from_this();
     try {
+        if (!wishes.forceTarget.empty()) {
+            options.forceTarget = resip::Uri(wishes.forceTarget).text();
+        }
         const ForcedCodecs forced(mBridge.mediaStack()->codecs(), wishes.media);
         mBridge.createRemoteParticipant(mCurrent.participant, mCurrent.conversation, *mTarget,
-                                        mediaFor(purpose), options);
+                                        mediaSettings(), options);
     } catch (const std::exception& error) {
         fireError(std::string("the call cannot be made: ") + error.what());
         finish(describeEnd(resip::InviteSessionHandler::Error, nullptr));
     }
 }
 
-recon::CallMediaSettings SipCall::mediaFor(LegPurpose purpose) const {
-    recon::CallMediaSettings settings = toCallMediaSettings(wishes.media, wishes.nack);
-    if (!wishes.bestEffortMediaEncryption) return settings;
-    const bool isSecure = purpose != LegPurpose::Retry;
-    settings.secureAudioMode =
-        isSecure ? recon::SecureMediaMode::Sdes : recon::SecureMediaMode::None;
-    settings.secureAudioRequired = isSecure;
-    return settings;
+SipCallCreationInfo SipCall::wanted() const {
+    SipCallCreationInfo wanted = wishes;
+    for (MediaInfo& medium : wanted.media) {
+        MediaEncryptionOptions& options = medium.mediaEncryptionOptions;
+        const bool isOpen =
+            wishes.bestEffortMediaEncryption || !wishes.configured.contains(medium.mediaType);
+        if (isOpen && mProtection) {
+            options.mediaEncryptionMode = mProtection->mediaEncryptionMode;
+            options.secureMediaRequired = mProtection->secureMediaRequired;
+        } else if (wishes.bestEffortMediaEncryption) {
+            const bool isSecure = mCurrent.purpose != LegPurpose::Retry;
+            options.mediaEncryptionMode = isSecure ? MediaEncryptionMode_SRTP_SDES_Encrypted
+                                                   : MediaEncryptionMode_Unencrypted;
+            options.secureMediaRequired = isSecure;
+        }
+    }
+    return wanted;
+}
+
+recon::CallMediaSettings SipCall::mediaSettings() const {
+    return toCallMediaSettings(wanted().media, wishes.nack);
+}
+
+void SipCall::takeProtection() {
+    if (!mRemoteMedia.empty()) mProtection = mRemoteMedia.front().mediaEncryptionOptions;
 }
 
 bool SipCall::shouldRetryInClear(const SipMessage* message) const {
@@ -308,7 +331,9 @@ void SipCall::onRedirectAnswered(recon::ParticipantHandle participant) {
     enter(mState, describeOutgoing());
 }
 
-void SipCall::completeInvite(SipMessage& invite) const {
+void SipCall::completeInvite(SipMessage& invite) {
+    mCallId = invite.header(resip::h_CallID).value();
+    if (const auto audio = mStreams.audio()) audio->setCallId(mCallId);
     mBridge.owner().adorn(mHandle, invite);
     if (wishes.location) mBridge.owner().addLocation(invite, *wishes.location, wishes.isAnonymous);
 }
@@ -328,6 +353,7 @@ void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& 
     mRemote = mBridge.owner().account().senderOf(invite);
     mRemote.clearParams();
     mPeerName = invite.header(resip::h_From);
+    mCallId = invite.header(resip::h_CallID).value();
     mAnswerMode = event.answerMode;
     mRemoteMedia = event.remoteMediaInfo;
     event.account = mBridge.owner().account().handle();
@@ -344,22 +370,12 @@ void SipCall::ring() {
     enter(State::Ringing, event);
 }
 
-recon::CallMediaSettings SipCall::mediaForAnswer() const {
-    SipCallCreationInfo answer = wishes;
-    // Who has said nothing of encryption takes what the peer has.
-    if (!mRemoteMedia.empty() && (wishes.bestEffortMediaEncryption || !wishes.hasConfiguredMedia)) {
-        for (MediaInfo& medium : answer.media) {
-            medium.mediaEncryptionOptions = mRemoteMedia.front().mediaEncryptionOptions;
-        }
-    }
-    return toCallMediaSettings(answer.media, answer.nack);
-}
-
 void SipCall::accept() {
     const auto self = shared_from_this();
     if (mPeerOffer) {
         mNewRemote = std::exchange(mPeerOffer, std::nullopt)->newRemote;
-        return mBridge.answerParticipant(mCurrent.participant, mediaForAnswer());
+        takeProtection();
+        return mBridge.answerParticipant(mCurrent.participant, mediaSettings());
     }
     if (!isUnanswered()) {
         return fireError("Accept() called without a pending invite or re-invite");
@@ -368,7 +384,8 @@ void SipCall::accept() {
     mLegs.front().conversation = mCurrent.conversation;
     mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
     fireInitiated(ConversationType_Incoming);
-    mBridge.answerParticipant(mCurrent.participant, mediaForAnswer());
+    takeProtection();
+    mBridge.answerParticipant(mCurrent.participant, mediaSettings());
 }
 
 void SipCall::reject(unsigned statusCode) {
@@ -408,8 +425,9 @@ void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage
     mPeerName.setUri(address);
     mRemote = mPeerName;
     wishes.media = asking.wishes.media;
-    wishes.hasConfiguredMedia = asking.wishes.hasConfiguredMedia;
+    wishes.configured = asking.wishes.configured;
     wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;
+    if (!wishes.bestEffortMediaEncryption) mProtection = asking.mProtection;
     mCurrent = {participant, 0, LegPurpose::First};
     addLeg(mCurrent);
 }
@@ -433,7 +451,7 @@ void SipCall::acceptTransferRequest() {
     enter(State::Calling, describeOutgoing());
     if (mState != State::Calling) return;
     const ForcedCodecs forced(mBridge.mediaStack()->codecs(), wishes.media);
-    mBridge.answerParticipant(mCurrent.participant, mediaFor(LegPurpose::First));
+    mBridge.answerParticipant(mCurrent.participant, mediaSettings());
 }
 
 void SipCall::rejectTransferRequest() {

@@ -119,7 +119,7 @@ public:
     void onInfoAnswered(bool isRefused);
 
     /// The first message of the call is about to leave.
-    void completeInvite(SipMessage& invite) const;
+    void completeInvite(SipMessage& invite);
 
 private:
     /// Other media that the peer wants, which the application has to decide about.
@@ -134,13 +134,18 @@ private:
     void fireInitiated(ConversationType type);
 
     std::optional<resip::NameAddr> readTarget(const orv::string& typed) const;
+    /// Nothing, and an error event, when it is malformed.
+    std::optional<resip::SdpContents> readSdp(const SessionDescription& description);
     void addLeg(const Leg& leg);
     Leg* findLeg(recon::ParticipantHandle participant);
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
     void call(LegPurpose purpose);
-    recon::CallMediaSettings mediaFor(LegPurpose purpose) const;
-    recon::CallMediaSettings mediaForAnswer() const;
+    /// The wishes. Where they leave the protection of the media open, it is that of the call.
+    SipCallCreationInfo wanted() const;
+    recon::CallMediaSettings mediaSettings() const;
+    /// From now on the media are protected as the peer wants it.
+    void takeProtection();
     bool shouldRetryInClear(const SipMessage* message) const;
     NewConversationEvent describeOutgoing() const;
     /// Fills in whom the call reaches, as far as this message can be believed.
@@ -165,6 +170,8 @@ private:
     resip::NameAddr mPeerName;               ///< what the peer's messages say who it is
     AnswerModeSettings mAnswerMode;
     orv::vector<MediaInfo> mRemoteMedia;
+    std::optional<MediaEncryptionOptions> mProtection;  ///< once a peer has been answered
+    resip::Data mCallId;
     bool mIsOnHold = false;
     bool mMovesWhenConnected = false;
     bool mEndsOnTransferSuccess = true;

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "CallDetailRecords.h"
 #include "CallEvents.h"
-#include "CallRecords.h"
 #include "DtmfPreference.h"
 #include "MediaConversion.h"
 #include "ReconConversationManagerImpl.h"
@@ -22,14 +22,6 @@
 
 namespace Orvane {
 namespace SipConversation {
-namespace {
-
-resip::SdpContents readSdp(const SessionDescription& description) {
-    return resip::SdpContents(resip::Data(description.sdpString.view()));
-}
-
-}  // namespace
-
 // ---- Media
 
 void SipCall::hold(bool on) {
@@ -41,7 +33,7 @@ void SipCall::hold(bool on) {
 
 void SipCall::sendMediaChangeRequest() {
     const auto self = shared_from_this();
-    mBridge.updateMedia(mCurrent.participant, toCallMediaSettings(wishes.media, wishes.nack), true);
+    mBridge.updateMedia(mCurrent.participant, mediaSettings(), true);
 }
 
 void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message) {
@@ -58,12 +50,13 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
                              const recon::NegotiatedMedium& video, const SipMessage* message) {
     onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
     mVideo.follow(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Video));
+    const SipCallCreationInfo wished = wanted();
     ConversationMediaChangedEvent event;
     bool sends = false;
     for (const auto& [type, medium] :
          {std::pair(MediaType_Audio, &audio), std::pair(MediaType_Video, &video)}) {
         if (medium->local == recon::MediaDirection::None) continue;
-        const MediaInfo* const wish = wishes.find(type);
+        const MediaInfo* const wish = wished.find(type);
         event.localMediaInfo.push_back(toLocalMediaInfo(type, *medium, wish ? *wish : MediaInfo()));
         event.remoteMediaInfo.push_back(toRemoteMediaInfo(type, *medium));
         sends = sends || medium->local == recon::MediaDirection::SendReceive ||
@@ -138,6 +131,8 @@ void SipCall::reportFinalStatistics() {
     const auto figures =
         mStatistics.collect(mStreams, mVideo, *mBridge.mediaStack(), {true, true, true});
     if (!figures) return;
+    LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+           "call " << mHandle << " at its end:" << InLines(figures->conversationStatistics));
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
                          &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,
                          *figures);
@@ -148,6 +143,7 @@ void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
     mBridge.levels().follow(*this);
     const auto audio = mStreams.audio();
     if (!audio) return;
+    audio->setCallId(mCallId);
     audio->setErrorCallback([call = weak_from_this()](int code, const resip::Data& text) {
         const auto self = call.lock();
         if (!self) return;
@@ -166,12 +162,25 @@ void SipCall::move() {
     if (mState == State::Connected) mBridge.moveLeg(mCurrent.participant);
 }
 
+std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {
+    std::optional<resip::SdpContents> sdp(resip::Data(description.sdpString.view()));
+    try {
+        std::as_const(*sdp).session();
+    } catch (const resip::ParseException& error) {
+        fireError("this is no session description: " + error.message().toString());
+        sdp.reset();
+    }
+    return sdp;
+}
+
 void SipCall::provideOffer(const SessionDescription& offer) {
-    mBridge.provideAppSpecifiedOffer(mCurrent.participant, readSdp(offer));
+    const auto sdp = readSdp(offer);
+    if (sdp) mBridge.provideAppSpecifiedOffer(mCurrent.participant, *sdp);
 }
 
 void SipCall::provideAnswer(const SessionDescription& answer) {
-    mBridge.provideAppSpecifiedAnswer(mCurrent.participant, readSdp(answer));
+    const auto sdp = readSdp(answer);
+    if (sdp) mBridge.provideAppSpecifiedAnswer(mCurrent.participant, *sdp);
 }
 
 // ---- Transfers
@@ -213,7 +222,7 @@ void SipCall::sendDigit(unsigned tone, bool playLocally) {
     if (tone >= kCharacters.size()) return fireError("there is no digit " + std::to_string(tone));
     const DtmfWays ways =
         mBridge.owner().dtmfPreference().choose(mStreams.channel() >= 0, mRefusesDigitsByInfo);
-    if (ways.asRtpEvent || ways.asSound) {
+    if (mStreams.channel() >= 0 && (ways.asRtpEvent || ways.asSound)) {
         mStreams.playDigit(static_cast<int>(tone), ways.asRtpEvent, ways.asSound, playLocally);
     } else if (playLocally) {
         mStreams.playDigitHere(static_cast<int>(tone));

@@ -3,6 +3,7 @@
 #include <orvane/SipConversationSettings.h>
 
 #include <optional>
+#include <set>
 
 #include "base/Data.h"
 
@@ -12,7 +13,7 @@ namespace SipConversation {
 /// What an application wants of a call. No step of the call changes it.
 struct SipCallCreationInfo {
     orv::vector<MediaInfo> media{MediaInfo()};  ///< one for each type
-    bool hasConfiguredMedia = false;            ///< these are the application's own
+    std::set<MediaType> configured;             ///< of these it has said all that there is to say
     bool bestEffortMediaEncryption = false;
     bool isAnonymous = false;
     bool writesSdp = false;  ///< the application does, for this call
@@ -26,7 +27,7 @@ struct SipCallCreationInfo {
         } else {
             media.push_back(wanted);
         }
-        hasConfiguredMedia = true;
+        configured.insert(wanted.mediaType);
     }
     /// A medium that is not there yet is protected like the others.
     void enable(MediaType type, bool enabled, MediaDirection off) {

@@ -63,7 +63,7 @@ ConversationManager::~ConversationManager() {
     mDum.addClientSubscriptionHandler("refer", nullptr);
     mDum.addServerSubscriptionHandler("refer", nullptr);
     for (RemoteParticipantDialogSet* call : mCalls) call->abandon();
-    mEnded.clear();
+    while (!mEnded.empty()) buryAll();
     for (const auto& [handle, player] : mPlayers) player->abandon();
 }
 
@@ -246,8 +246,13 @@ void ConversationManager::shutdown() {
 }
 
 void ConversationManager::bury(std::shared_ptr<void> ended) {
-    if (mEnded.empty()) post([this] { mEnded.clear(); });
+    if (mEnded.empty()) post([this] { buryAll(); });
     mEnded.push_back(std::move(ended));
+}
+
+void ConversationManager::buryAll() {
+    // With a call its conversation may end, and joins the next ones.
+    const auto ended = std::exchange(mEnded, {});
 }
 
 void ConversationManager::release(Conversation& conversation) {

@@ -269,6 +269,7 @@ private:
     /// Moves the call at once.
     void followReferral(RemoteParticipant& leg, const SipMessage& refer);
     void bury(std::shared_ptr<void> ended);
+    void buryAll();
 
     UserAgent& mUserAgent;
     resip::DialogUsageManager& mDum;

@@ -277,9 +277,14 @@ void MediaNegotiation::sendAnswer() {
     mState = State::Idle;
     mAgreed = mProposed.terms;
     resip::ServerInviteSession* const call = mLeg.unanswered();
-    mLeg.inviteSession()->provideAnswer(*mLocal);
-    if (call && mWith == With::Ringing) call->provisional(180, true);
-    if (call && mWith == With::Acceptance) call->accept(200);
+    try {
+        mLeg.inviteSession()->provideAnswer(*mLocal);
+        if (call && mWith == With::Ringing) call->provisional(180, true);
+        if (call && mWith == With::Acceptance) call->accept(200);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog, "participant " << mLeg.handle() << " gets no answer: " << e);
+        if (mLeg.unanswered()) call->reject(500);  // nobody waits in vain
+    }
     mLeg.settleSoon();
 }
 

@@ -92,6 +92,7 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
     SipConversationSettings settings;
     settings.answerMode.mode = AnswerMode_Manual;
     settings.prackMode = PrackMode_Supported;
+    settings.sessionName = "two\nlines";
     alice->calls->setDefaultSettings(alice->account, settings);
     alice->enable();
     bob->enable();
@@ -112,6 +113,7 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
         EXPECT_TRUE(has("Geolocation: <cid:") && has("<gml:pos>45.5 -122.0842</gml:pos>"))
             << invite;
         EXPECT_TRUE(has("Answer-Mode: Manual") && has("100rel")) << invite;
+        EXPECT_TRUE(has("s=two lines")) << invite;
         const auto audio = invite.find("m=audio");
         EXPECT_EQ(invite.substr(invite.find("RTP/AVP", audio), 9), "RTP/AVP 8") << invite;
         EXPECT_EQ(has("alice"), !isAnonymous) << invite;
@@ -147,12 +149,18 @@ TEST_F(Calls, TheApplicationHasMediaOfItsOwn) {
     bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
     alice->enable();
     bob->enable();
+    const auto begin = [&] {
+        const auto call = alice->calls->createConversation(alice->account);
+        alice->calls->addParticipant(call, bob->uri.c_str());
+        dynamic_cast<SipConversationManagerInternal*>(alice->calls)
+            ->setExternalSdpHandlingEnabled(call, true);
+        alice->calls->start(call);
+        return call;
+    };
+    alice->calls->end(begin());  // before anybody has written an offer
+    ASSERT_TRUE(alice->hears("ended")) << alice->heard;
     OfferWriter writer(alice->calls);
-    const auto call = alice->calls->createConversation(alice->account);
-    alice->calls->addParticipant(call, bob->uri.c_str());
-    dynamic_cast<SipConversationManagerInternal*>(alice->calls)
-        ->setExternalSdpHandlingEnabled(call, true);
-    alice->calls->start(call);
+    begin();
     ASSERT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
                              [&] { bob->phone->process(-1); }))
         << alice->heard;
@@ -257,8 +265,12 @@ TEST_F(Calls, Encrypted) {
         alice->on["called"] = [&](auto incoming) { alice->calls->accept(incoming); };
         baresip.command("dial", alice->uri);
         ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
-        EXPECT_EQ(alice->media.remoteMediaInfo.front().mediaEncryptionOptions.mediaEncryptionMode,
-                  test.mode);
+        const auto heard = alice->count("media");
+        alice->calls->sendMediaChangeRequest(alice->latest);
+        ASSERT_TRUE(alice->hears("media", heard + 1)) << alice->heard;
+        for (const auto& list : {alice->media.localMediaInfo, alice->media.remoteMediaInfo}) {
+            EXPECT_EQ(list.front().mediaEncryptionOptions.mediaEncryptionMode, test.mode);
+        }
     }
 }
 

@@ -77,8 +77,9 @@ TEST_F(CallManagers, ReadersSeeWhatHandlersHear) {
 
     alice->calls->end(call);
     ASSERT_TRUE(both("ended")) << alice->heard;
-    EXPECT_NE(std::string(alice->ended.callQualityReport).find("VQSessionReport"),
-              std::string::npos);
+    const std::string report(alice->ended.callQualityReport);
+    const std::string callId(alice->state.dialogId.callId);
+    EXPECT_NE(report.find("CallID: " + callId + "\r\n"), report.npos) << report;
     ASSERT_EQ(states->getState(call, state), 0);
     EXPECT_EQ(state.endReason, ConversationEndReason_UserTerminatedLocally);
     EXPECT_EQ(state.statistics.audioChannels.size(), 1u);

@@ -115,15 +115,20 @@ TEST_F(ThreePeople, ConferAndPart) {
 
 TEST_F(ThreePeople, EncryptedIfTheyCan) {
     // Bob refuses what is encrypted, then takes the same call in clear.
+    std::string offers;
     bob->on["called"] = [&](auto call) {
-        const auto& offer = bob->offered.remoteMediaInfo.front().mediaEncryptionOptions;
-        offer.secureMediaRequired ? bob->calls->reject(call, 488) : bob->calls->accept(call);
+        for (const MediaInfo& medium : bob->offered.remoteMediaInfo) {
+            offers += medium.mediaEncryptionOptions.secureMediaRequired ? "secret " : "clear ";
+        }
+        offers.ends_with("secret ") ? bob->calls->reject(call, 488) : bob->calls->accept(call);
     };
     const auto call = alice->calls->createConversation(alice->account);
     alice->calls->addParticipant(call, bob->uri.c_str());
+    alice->calls->setMediaEnabled(call, MediaType_Video, true);
     alice->calls->setBestEffortMediaEncryption(call, true);
     alice->calls->start(call);
     ASSERT_TRUE(talk(*alice, *bob)) << said();
+    EXPECT_EQ(offers, "secret secret clear clear ");
     EXPECT_EQ(alice->count("calls"), 1u) << said();
     EXPECT_EQ(alice->count("ended"), 0u) << said();
     EXPECT_EQ(bob->count("called"), 2u) << said();

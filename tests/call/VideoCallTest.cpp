@@ -36,7 +36,8 @@ TEST_F(VideoCall, ShowsEachTheOther) {
     EXPECT_TRUE(both(*alice, *bob, [&] {
         const auto& channels = alice->statistics.conversationStatistics.videoChannels;
         return !channels.empty() && channels[0].streamDataCounters.packetsReceived > 30 &&
-               channels[0].encoder.width == 640 && channels[0].videoBitrateSent > 10'000;
+               channels[0].encoder.width == 640 && channels[0].decoder.width == 640 &&
+               channels[0].videoBitrateSent > 10'000;
     }));
     alice->calls->end(call);
     EXPECT_TRUE(both(*alice, *bob, [&] { return bob->count("ended") > 0; }));
