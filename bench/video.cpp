@@ -176,25 +176,30 @@ void grabWithFfmpeg(benchmark::State& state) {
     const Orvane::Screen screen(kScreen);
     for (auto _ : state) {
         const std::string work = run(
-            std::string("ffmpeg -benchmark -f x11grab -framerate 1000 -video_size ") + kScreen +
+            std::string("ffmpeg -benchmark -f x11grab -framerate 100000 -video_size ") + kScreen +
             " -i $DISPLAY -frames:v " + std::to_string(kGrabbed) + " -pix_fmt yuv420p -f null -");
         state.counters["ms"] = 1000 * numberBehind(work, "rtime=") / kGrabbed;
     }
 }
 
-void grabWithOrvane(benchmark::State& state) {
+/// Each picture differs from the last in every pixel, or in none.
+void grabWithOrvane(benchmark::State& state, bool isStill) {
     struct Counter final : PictureInput {
         void push(VideoFramePtr) override {
             if (++count == kGrabbed) isDone.set_value();
+            if (!isStill) window.paint(static_cast<std::uint32_t>(count) * 0x10203);
         }
         int count = 0;
         std::promise<void> isDone;
+        bool isStill = true;
+        Orvane::Window window{"film", 0, 0, 1920, 1080, 0};
     };
     const Orvane::Screen screen(kScreen);
     for (auto _ : state) {
         Counter counter;
+        counter.isStill = isStill;
         const auto begin = Clock::now();
-        const Orvane::Media::ScreenShare share(0, 1000, counter, [] {});
+        const Orvane::Media::ScreenShare share(0, 100'000, counter, [] {});
         counter.isDone.get_future().wait_for(std::chrono::seconds(20));
         const std::chrono::duration<double, std::milli> passed = Clock::now() - begin;
         state.counters["ms"] = passed.count() / kGrabbed;
@@ -202,7 +207,8 @@ void grabWithOrvane(benchmark::State& state) {
 }
 
 BENCHMARK(grabWithFfmpeg)->Iterations(1)->Unit(benchmark::kSecond);
-BENCHMARK(grabWithOrvane)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(grabWithOrvane, film, false)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK_CAPTURE(grabWithOrvane, still, true)->Iterations(1)->Unit(benchmark::kSecond);
 
 // ---- Calls
 

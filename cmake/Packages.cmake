@@ -20,8 +20,8 @@ pkg_check_modules(SPEEXDSP REQUIRED IMPORTED_TARGET speexdsp)
 pkg_check_modules(VPX REQUIRED IMPORTED_TARGET vpx)
 pkg_check_modules(OPENH264 REQUIRED IMPORTED_TARGET openh264)
 pkg_check_modules(LDAP REQUIRED IMPORTED_TARGET ldap)
-pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm xcb-randr xcb-composite xcb-xfixes
-                  xcb-shape)
+pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm xcb-randr xcb-composite xcb-damage
+                  xcb-xfixes xcb-shape)
 
 add_library(soci INTERFACE)
 target_link_libraries(soci INTERFACE soci_sqlite3 soci_core PkgConfig::SQLITE)

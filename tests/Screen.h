@@ -70,6 +70,11 @@ public:
                              size);
         sync();
     }
+    void paint(std::uint32_t colour) {
+        xcb_change_window_attributes(mConnection, id, XCB_CW_BACK_PIXEL, &colour);
+        xcb_clear_area(mConnection, 0, id, 0, 0, 0, 0);
+        xcb_flush(mConnection);
+    }
     void* surface() const { return reinterpret_cast<void*>(std::uintptr_t{id}); }
 
 private:

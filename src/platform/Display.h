@@ -25,6 +25,18 @@ struct DisplayImage {
     int stride = 0;
 };
 
+/// Rows of a picture, the last one not among them.
+struct DisplayRows {
+    int top = 0;
+    int bottom = 0;
+
+    bool empty() const { return top >= bottom; }
+};
+
+struct GrabbedImage : DisplayImage {
+    DisplayRows changed;  ///< since the last one from the same grabber
+};
+
 /// Draws into a window of the application. Belongs to one thread.
 class Canvas {
 public:
@@ -49,7 +61,7 @@ public:
     virtual ~Grabber() = default;
 
     /// Valid until the next. Later: the window is not to be seen.
-    virtual Result grab(DisplayImage& image) = 0;
+    virtual Result grab(GrabbedImage& image) = 0;
 };
 
 /// The red frame around what is shared; gone with its object.

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <xcb/composite.h>
+#include <xcb/damage.h>
 #include <xcb/randr.h>
 #include <xcb/shape.h>
 #include <xcb/shm.h>
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
@@ -41,7 +43,7 @@ std::unique_ptr<T, Freed<T>> own(T* pointer) {
 
 class Connection {
 public:
-    Connection() : mConnection(xcb_connect(nullptr, &mScreenNumber)) {
+    Connection() : mConnection(connect(mScreenNumber)) {
         if (!isAlive()) return;
         auto screens = xcb_setup_roots_iterator(xcb_get_setup(mConnection));
         for (int i = 0; i < mScreenNumber && screens.rem > 0; ++i) xcb_screen_next(&screens);
@@ -62,6 +64,13 @@ public:
     }
 
 private:
+    static xcb_connection_t* connect(int& screen) {
+        // The X library writes the name of the user's key file into one buffer for all threads.
+        static std::mutex mutex;
+        const std::lock_guard lock(mutex);
+        return xcb_connect(nullptr, &screen);
+    }
+
     int mScreenNumber = 0;
     xcb_connection_t* const mConnection;
     xcb_screen_t* mScreen = nullptr;
@@ -122,20 +131,23 @@ public:
         return true;
     }
 
-    bool get(xcb_drawable_t drawable, int x, int y) {
+    /// Some rows of a picture that begins at that point.
+    bool get(xcb_drawable_t drawable, int x, int y, const DisplayRows& rows) {
         const auto left = static_cast<std::int16_t>(x);
-        const auto top = static_cast<std::int16_t>(y);
+        const auto top = static_cast<std::int16_t>(y + rows.top);
         const auto width = static_cast<std::uint16_t>(mImage.width);
-        const auto height = static_cast<std::uint16_t>(mImage.height);
+        const auto height = static_cast<std::uint16_t>(rows.bottom - rows.top);
+        const auto offset = static_cast<std::uint32_t>(rows.top * mImage.stride);
         if (mIsShared) {
             return REPLY(xcb_shm_get_image, mConnection, drawable, left, top, width, height, ~0U,
-                         XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, 0) != nullptr;
+                         XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, offset) != nullptr;
         }
         const auto reply = REPLY(xcb_get_image, mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable,
                                  left, top, width, height, ~0U);
         if (!reply) return false;
         const auto length = static_cast<std::size_t>(xcb_get_image_data_length(reply.get()));
-        std::memcpy(mImage.pixels, xcb_get_image_data(reply.get()), std::min(length, mSize));
+        std::memcpy(mImage.pixels + offset, xcb_get_image_data(reply.get()),
+                    std::min(length, mSize - offset));
         return true;
     }
 
@@ -234,6 +246,10 @@ private:
 
 // ---- Screens and windows to share
 
+DisplayRect placeOf(const xcb_randr_monitor_info_t& monitor) {
+    return {monitor.x, monitor.y, monitor.width, monitor.height};
+}
+
 std::vector<Display::Source> screensOf(Connection& connection) {
     std::vector<Display::Source> screens;
     const auto monitors = REPLY(xcb_randr_get_monitors, connection, connection.root(), 1);
@@ -246,7 +262,7 @@ std::vector<Display::Source> screensOf(Connection& connection) {
             title.assign(xcb_get_atom_name_name(name.get()),
                          static_cast<std::size_t>(xcb_get_atom_name_name_length(name.get())));
         }
-        const DisplayRect place{i.data->x, i.data->y, i.data->width, i.data->height};
+        const DisplayRect place = placeOf(*i.data);
         if (place.x == 0 && place.y == 0) title += " (primary)";
         title += " - (" + std::to_string(place.width) + "x" + std::to_string(place.height) + ")";
         screens.push_back({screens.size(), title, place});
@@ -255,9 +271,10 @@ std::vector<Display::Source> screensOf(Connection& connection) {
 }
 
 std::optional<DisplayRect> placeOf(Connection& connection, xcb_window_t window) {
-    const auto geometry = REPLY(xcb_get_geometry, connection, window);
+    const auto asked = xcb_get_geometry(connection, window);
     const auto origin =
         REPLY(xcb_translate_coordinates, connection, window, connection.root(), 0, 0);
+    const auto geometry = own(xcb_get_geometry_reply(connection, asked, nullptr));
     if (!geometry || !origin) return std::nullopt;
     return DisplayRect{origin->dst_x, origin->dst_y, geometry->width, geometry->height};
 }
@@ -272,16 +289,14 @@ Visibility visibilityOf(Connection& connection, xcb_window_t window) {
 }
 
 /// Blends the cursor into the picture of a place. Its pixels are multiplied by their opacity.
-void drawCursor(Connection& connection, const DisplayRect& place, const DisplayImage& image) {
-    const auto cursor = own(xcb_xfixes_get_cursor_image_reply(
-        connection, xcb_xfixes_get_cursor_image(connection), nullptr));
-    if (!cursor) return;
-    const std::uint32_t* pixels = xcb_xfixes_get_cursor_image_cursor_image(cursor.get());
-    const int left = cursor->x - cursor->xhot - place.x;
-    const int top = cursor->y - cursor->yhot - place.y;
-    for (int y = std::max(0, -top); y < cursor->height && top + y < image.height; ++y) {
-        for (int x = std::max(0, -left); x < cursor->width && left + x < image.width; ++x) {
-            const std::uint32_t pixel = pixels[y * cursor->width + x];
+void drawCursor(const xcb_xfixes_get_cursor_image_reply_t& cursor, const DisplayRect& place,
+                const DisplayImage& image) {
+    const std::uint32_t* pixels = xcb_xfixes_get_cursor_image_cursor_image(&cursor);
+    const int left = cursor.x - cursor.xhot - place.x;
+    const int top = cursor.y - cursor.yhot - place.y;
+    for (int y = std::max(0, -top); y < cursor.height && top + y < image.height; ++y) {
+        for (int x = std::max(0, -left); x < cursor.width && left + x < image.width; ++x) {
+            const std::uint32_t pixel = pixels[y * cursor.width + x];
             const std::uint32_t rest = 255 - (pixel >> 24);
             std::uint8_t* const under = image.pixels + (top + y) * image.stride + 4 * (left + x);
             for (int i = 0; i < 3; ++i) {
@@ -292,45 +307,139 @@ void drawCursor(Connection& connection, const DisplayRect& place, const DisplayI
     }
 }
 
+DisplayRows operator|(const DisplayRows& one, const DisplayRows& other) {
+    if (one.empty() || other.empty()) return one.empty() ? other : one;
+    return {std::min(one.top, other.top), std::max(one.bottom, other.bottom)};
+}
+
+/// Reads no more than what has changed since the last picture.
 class XGrabber : public Grabber {
-public:
-    XGrabber() {
+protected:
+    using CursorAsked = xcb_xfixes_get_cursor_image_cookie_t;
+
+    /// `watched` is the window that tells of changes.
+    explicit XGrabber(xcb_window_t watched) {
         if (!mConnection.isAlive()) return;
         REPLY(xcb_xfixes_query_version, mConnection, 4, 0);  // else it refuses all else
         REPLY(xcb_composite_query_version, mConnection, 0, 4);
+        const auto* const damage = xcb_get_extension_data(mConnection, &xcb_damage_id);
+        if (!damage || !damage->present) return;
+        REPLY(xcb_damage_query_version, mConnection, 1, 1);
+        mDrawnEvent = damage->first_event + XCB_DAMAGE_NOTIFY;
+        mDrawn = xcb_generate_id(mConnection);
+        xcb_damage_create(mConnection, mDrawn, watched, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+        mDrawnParts = xcb_generate_id(mConnection);
+        xcb_xfixes_create_region(mConnection, mDrawnParts, 0, nullptr);
     }
 
-protected:
-    Result read(xcb_drawable_t drawable, int x, int y, const DisplayRect& place,
-                DisplayImage& image) {
+    /// The answer comes together with that to the next question.
+    CursorAsked askForCursor() { return xcb_xfixes_get_cursor_image(mConnection); }
+
+    /// `x` and `y` within the drawable; `place` on the root.
+    Result read(xcb_drawable_t drawable, int x, int y, const DisplayRect& place, CursorAsked asked,
+                GrabbedImage& image) {
+        const auto cursor = own(xcb_xfixes_get_cursor_image_reply(mConnection, asked, nullptr));
+        if (place != mPlace) forget();
         if (!mImage || mImage->image().width != place.width ||
             mImage->image().height != place.height) {
             mImage.reset();
             mImage = std::make_unique<SharedImage>(mConnection, place.width, place.height);
         }
-        if (!mImage->image().pixels || !mImage->get(drawable, x, y)) return Result::Later;
-        image = mImage->image();
-        drawCursor(mConnection, place, image);
+        DisplayRows changed = drawnRows(y, place.height);
+        const Cursor next = cursor ? Cursor(*cursor, place) : Cursor();
+        const bool isBelow =
+            std::max(changed.top, mCursor.rows.top) < std::min(changed.bottom, mCursor.rows.bottom);
+        const bool isDrawnAgain = isBelow || next != mCursor;
+        if (isDrawnAgain) changed = changed | mCursor.rows | next.rows;
+        if (!mImage->image().pixels ||
+            (!changed.empty() && !mImage->get(drawable, x, y, changed))) {
+            forget();
+            return Result::Later;
+        }
+        if (isDrawnAgain && cursor) drawCursor(*cursor, place, mImage->image());
+        mPlace = place;
+        mCursor = next;
+        image = {mImage->image(), changed};
         return Result::Ok;
     }
+    /// The next picture is read whole.
+    void forget() { mTrustedUntil = {}; }
 
     Connection mConnection;
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    /// Which one, and where in the picture.
+    struct Cursor {
+        Cursor() = default;
+        Cursor(const xcb_xfixes_get_cursor_image_reply_t& cursor, const DisplayRect& place)
+            : serial(cursor.cursor_serial), x(cursor.x - cursor.xhot - place.x) {
+            const int top = cursor.y - cursor.yhot - place.y;
+            if (x >= place.width || x + cursor.width <= 0) return;
+            rows = {std::max(top, 0), std::min(top + cursor.height, place.height)};
+            if (rows.empty()) rows = {};
+        }
+        bool operator==(const Cursor& other) const {
+            const bool isSeen = !rows.empty(), isOtherSeen = !other.rows.empty();
+            if (!isSeen || !isOtherSeen) return isSeen == isOtherSeen;
+            return serial == other.serial && x == other.x && rows.top == other.rows.top &&
+                   rows.bottom == other.rows.bottom;
+        }
+
+        std::uint32_t serial = 0;
+        int x = 0;
+        DisplayRows rows;  ///< none: it is elsewhere
+    };
+
+    /// What was drawn since this was asked last, of a picture that begins at `y`.
+    DisplayRows drawnRows(int y, int height) {
+        // Some drivers draw without a word, and are seen once a second.
+        constexpr std::chrono::seconds kTrusted{1};
+        bool isDrawn = false;
+        while (const auto event = own(xcb_poll_for_event(mConnection))) {
+            isDrawn |= (event->response_type & 0x7f) == mDrawnEvent;
+        }
+        const DisplayRows all{0, height};
+        const bool isTrusted = mDrawn != 0 && Clock::now() < mTrustedUntil;
+        if (isTrusted && !isDrawn) return {};
+        if (!isTrusted) mTrustedUntil = Clock::now() + kTrusted;
+        if (mDrawn == 0) return all;
+        // What is drawn from now on is told again.
+        xcb_damage_subtract(mConnection, mDrawn, XCB_NONE, mDrawnParts);
+        if (!isTrusted) return all;
+        const auto parts = REPLY(xcb_xfixes_fetch_region, mConnection, mDrawnParts);
+        if (!parts) return all;
+        const int top = parts->extents.y - y;
+        return {std::max(top, 0), std::min(top + parts->extents.height, height)};
+    }
+
     std::unique_ptr<SharedImage> mImage;
+    DisplayRect mPlace;
+    Cursor mCursor;
+    xcb_damage_damage_t mDrawn = 0;  ///< 0: the server does not tell
+    xcb_xfixes_region_t mDrawnParts = 0;
+    int mDrawnEvent = 0;
+    Clock::time_point mTrustedUntil;
 };
 
 class ScreenGrabber final : public XGrabber {
 public:
-    explicit ScreenGrabber(std::uintptr_t screen) : mScreen(screen) {}
+    ScreenGrabber(std::uintptr_t screen, xcb_window_t root) : XGrabber(root), mScreen(screen) {}
 
-    Result grab(DisplayImage& image) override {
+    Result grab(GrabbedImage& image) override {
         if (!mConnection.isAlive()) return Result::Gone;
+        const auto cursor = askForCursor();
         // Its place may have changed.
-        const auto screens = screensOf(mConnection);
-        if (mScreen >= screens.size()) return Result::Gone;
-        const DisplayRect& place = screens[mScreen].place;
-        return read(mConnection.root(), place.x, place.y, place, image);
+        const auto monitors = REPLY(xcb_randr_get_monitors, mConnection, mConnection.root(), 1);
+        if (!monitors) return Result::Gone;
+        auto monitor = xcb_randr_get_monitors_monitors_iterator(monitors.get());
+        for (std::uintptr_t i = 0; i < mScreen && monitor.rem > 0; ++i) {
+            xcb_randr_monitor_info_next(&monitor);
+        }
+        if (monitor.rem == 0) return Result::Gone;
+        const DisplayRect place = placeOf(*monitor.data);
+        return read(mConnection.root(), place.x, place.y, place, cursor, image);
     }
 
 private:
@@ -340,18 +449,22 @@ private:
 /// Sees the whole window, whatever covers it.
 class WindowGrabber final : public XGrabber {
 public:
-    explicit WindowGrabber(xcb_window_t window) : mWindow(window) {
+    explicit WindowGrabber(xcb_window_t window) : XGrabber(window), mWindow(window) {
         if (!mConnection.isAlive()) return;
         xcb_composite_redirect_window(mConnection, window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     }
     ~WindowGrabber() override { freePixmap(); }
 
-    Result grab(DisplayImage& image) override {
+    Result grab(GrabbedImage& image) override {
+        if (!mConnection.isAlive()) return Result::Gone;
+        const auto cursor = askForCursor();
         const Visibility visibility = visibilityOf(mConnection, mWindow);
         const auto place = placeOf(mConnection, mWindow);
         if (visibility == Visibility::Gone || !place) return Result::Gone;
         if (visibility == Visibility::Hidden) {
             freePixmap();
+            forget();
+            xcb_discard_reply(mConnection, cursor.sequence);
             return Result::Later;
         }
         if (mPixmap == 0 || place->width != mPlace.width || place->height != mPlace.height) {
@@ -360,11 +473,13 @@ public:
             if (!mConnection.succeeded(
                     xcb_composite_name_window_pixmap_checked(mConnection, mWindow, mPixmap))) {
                 mPixmap = 0;
+                forget();
+                xcb_discard_reply(mConnection, cursor.sequence);
                 return Result::Later;
             }
         }
         mPlace = *place;
-        return read(mPixmap, 0, 0, mPlace, image);
+        return read(mPixmap, 0, 0, mPlace, cursor, image);
     }
 
 private:
@@ -511,7 +626,7 @@ public:
     }
 
     std::unique_ptr<Grabber> grab(std::uintptr_t source) override {
-        if (isScreen(source)) return std::make_unique<ScreenGrabber>(source);
+        if (isScreen(source)) return std::make_unique<ScreenGrabber>(source, mConnection.root());
         if (!isWindow(source)) return nullptr;
         return std::make_unique<WindowGrabber>(static_cast<xcb_window_t>(source));
     }

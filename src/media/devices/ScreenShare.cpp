@@ -20,10 +20,17 @@ int share(int side, int numerator, int denominator) {
     return (side * numerator + denominator - 1) / denominator;
 }
 
-void toI420(const DisplayImage& image, int width, int height, const webrtc::VideoFrame& out) {
-    libyuv::ARGBToI420(image.pixels, image.stride, out.planes[0].data(), out.strides[0],
-                       out.planes[1].data(), out.strides[1], out.planes[2].data(), out.strides[2],
-                       width, height);
+/// What has changed.
+void toI420(const GrabbedImage& image, const webrtc::VideoFrame& out) {
+    const int top = image.changed.top & ~1;
+    const int bottom = std::min((image.changed.bottom + 1) & ~1, out.height);
+    if (top >= bottom) return;
+    const auto row = [&](std::size_t plane, int y) {
+        return out.planes[plane].data() + y * out.strides[plane];
+    };
+    libyuv::ARGBToI420(image.pixels + top * image.stride, image.stride, row(0, top), out.strides[0],
+                       row(1, top / 2), out.strides[1], row(2, top / 2), out.strides[2], out.width,
+                       bottom - top);
 }
 
 }  // namespace
@@ -85,14 +92,17 @@ bool ScreenShare::capture() {
     if (!grabber) return false;
     const auto border = display->border(mSource);
     auto due = std::chrono::steady_clock::now();
+    webrtc::VideoFramePtr picture;  // sent until something changes
     std::unique_lock lock(mMutex);
     while (!mIsStopping) {
         lock.unlock();
-        DisplayImage image;
+        GrabbedImage image;
         const auto result = grabber->grab(image);
         if (result == Grabber::Result::Gone) return false;
         if (result == Grabber::Result::Ok) {
-            if (const auto picture = convert(image)) mInput.push(picture);
+            if (convert(image)) picture = nullptr;
+            if (!picture) picture = makePicture();
+            if (picture) mInput.push(picture);
         }
         due = std::max(due + std::chrono::microseconds(1'000'000 / mMaxFramerate),
                        std::chrono::steady_clock::now());
@@ -102,28 +112,31 @@ bool ScreenShare::capture() {
     return true;
 }
 
-/// Null while nobody has given a picture back, and where there is nothing to see.
-webrtc::VideoFramePtr ScreenShare::convert(const DisplayImage& image) {
-    const auto size = sizeFor(image.width, image.height);
-    const auto picture = mPool.take(size.width, size.height);
-    if (!picture) return nullptr;
-    if (size.width == image.width && size.height == image.height) {
-        toI420(image, image.width, image.height, *picture);
-        return picture;
-    }
-    // Scaled after the conversion, when there is far less of it.
+/// Keeps what was grabbed as coders want it. False when it is as before.
+bool ScreenShare::convert(GrabbedImage image) {
     const int width = image.width & ~1, height = image.height & ~1;
-    if (width == 0 || height == 0) return nullptr;
     if (!mGrabbed || mGrabbed->width != width || mGrabbed->height != height) {
         mGrabbed = webrtc::VideoFramePool(1).take(width, height);
+        image.changed = {0, height};
     }
-    toI420(image, width, height, *mGrabbed);
+    if (!mGrabbed || image.changed.empty()) return false;
+    toI420(image, *mGrabbed);
+    return true;
+}
+
+/// Scaled after the conversion, when there is far less of it. Null while nobody has given a picture
+/// back, and where there is nothing to see.
+webrtc::VideoFramePtr ScreenShare::makePicture() {
+    if (!mGrabbed) return nullptr;
     const webrtc::VideoFrame& from = *mGrabbed;
+    const auto size = sizeFor(from.width, from.height);
+    const auto picture = mPool.take(size.width, size.height);
+    if (!picture) return nullptr;
     libyuv::I420Scale(from.planes[0].data(), from.strides[0], from.planes[1].data(),
-                      from.strides[1], from.planes[2].data(), from.strides[2], width, height,
-                      picture->planes[0].data(), picture->strides[0], picture->planes[1].data(),
-                      picture->strides[1], picture->planes[2].data(), picture->strides[2],
-                      size.width, size.height, libyuv::kFilterBox);
+                      from.strides[1], from.planes[2].data(), from.strides[2], from.width,
+                      from.height, picture->planes[0].data(), picture->strides[0],
+                      picture->planes[1].data(), picture->strides[1], picture->planes[2].data(),
+                      picture->strides[2], size.width, size.height, libyuv::kFilterBox);
     return picture;
 }
 

@@ -12,7 +12,7 @@
 
 namespace Orvane {
 
-struct DisplayImage;
+struct GrabbedImage;
 
 namespace Media {
 
@@ -32,7 +32,8 @@ public:
 private:
     void run();
     bool capture();
-    webrtc::VideoFramePtr convert(const DisplayImage& image);
+    bool convert(GrabbedImage image);
+    webrtc::VideoFramePtr makePicture();
 
     const unsigned mSource;
     webrtc::PictureInput& mInput;

@@ -328,15 +328,15 @@ int VideoInterface::startScreenshare(ScreenShareHandler* handler) {
     });
 }
 int VideoInterface::stopScreenshare() {
-    ScreenShareHandler* former = nullptr;
+    const void* object = nullptr;
     execute("stopScreenshare", [&, this] {
         mImpl.stopShare();
-        former = std::exchange(mShareHandler, nullptr);
+        const auto* const former = std::exchange(mShareHandler, nullptr);
+        if (isCallableHandler(former)) object = dynamic_cast<const void*>(former);
     });
-    if (!isCallableHandler(former)) return 0;
+    if (!object) return 0;
     // The handler is out of use when this returns.
     const auto& queue = mMedia->callbackFifo();
-    const void* const object = dynamic_cast<const void*>(former);
     queue->drop(this, object);
     if (!mMedia->phone()->getSdkReactor()->isCurrentThread()) queue->await(this, object);
     return 0;

@@ -1,6 +1,9 @@
 #include <orvane/Video.h>
 #include <orvane/VideoExt.h>
 
+#include <cstring>
+#include <random>
+
 #include "Screen.h"
 #include "TestMedia.h"
 #include "media/Viewer.h"
@@ -126,7 +129,7 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
 
     const auto grabber = Display::shared()->grab(own->id);
     const auto colourAt = [&](int x, int y) {
-        DisplayImage image;
+        GrabbedImage image;
         if (grabber->grab(image) != Grabber::Result::Ok || x >= image.width) return 0U;
         const std::uint8_t* const pixel = image.pixels + y * image.stride + 4 * x;
         return pixel[2] * 65536U + pixel[1] * 256U + pixel[0];
@@ -157,6 +160,44 @@ TEST(Video, FitsPicturesToTheDevice) {
     heightIs(480);
     phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Desktop);
     heightIs(1080);
+}
+
+TEST(Display, MissesNoChange) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen("320x240");
+    const Window window("drawn on", 20, 30, 200, 150, 0x0000ff);
+    const auto display = Display::shared();
+    const auto pixelsOf = [](Grabber& grabber) {
+        GrabbedImage image;
+        std::vector<std::uint32_t> pixels;
+        if (grabber.grab(image) != Grabber::Result::Ok) return pixels;
+        pixels.resize(std::size_t(image.stride * image.height / 4));
+        std::memcpy(pixels.data(), image.pixels, 4 * pixels.size());
+        for (auto& pixel : pixels) pixel &= 0xffffff;
+        return pixels;
+    };
+
+    auto* const painter = xcb_connect(nullptr, nullptr);
+    const auto brush = xcb_generate_id(painter);
+    xcb_create_gc(painter, brush, window.id, 0, nullptr);
+    const auto onScreen = display->grab(0), onWindow = display->grab(window.id);
+    std::mt19937 random(1);
+    const auto below = [&](unsigned end) { return static_cast<std::int16_t>(random() % end); };
+    for (int i = 0; i < 60; ++i) {
+        if (random() % 2) {  // the cursor moves, also away from the window
+            xcb_warp_pointer(painter, XCB_NONE, window.id, 0, 0, 0, 0, below(280), below(180));
+        }
+        if (random() % 2) {
+            const std::uint32_t colour = random() & 0xffffff;
+            const xcb_rectangle_t spot{below(200), below(150), 15, 10};
+            xcb_change_gc(painter, brush, XCB_GC_FOREGROUND, &colour);
+            xcb_poly_fill_rectangle(painter, window.id, brush, 1, &spot);
+        }
+        std::free(xcb_get_input_focus_reply(painter, xcb_get_input_focus(painter), nullptr));
+        ASSERT_EQ(pixelsOf(*onScreen), pixelsOf(*display->grab(0))) << i;
+        ASSERT_EQ(pixelsOf(*onWindow), pixelsOf(*display->grab(window.id))) << i;
+    }
+    xcb_disconnect(painter);
 }
 
 TEST(ScreenShare, SendsSizesThatCodersTake) {
