@@ -3,6 +3,7 @@
 #include "DtlsFactory.h"
 #include "SrtpSession.h"
 #include "TransportLog.h"
+#include "base/Clock.h"
 
 namespace flowmanager {
 
@@ -10,8 +11,9 @@ using dtls::DtlsSocket;
 
 namespace {
 
-// Anybody can send a ClientHello.
+// Anybody can send a ClientHello, and each costs a signature.
 constexpr std::size_t kMostOpen = 4;
+constexpr std::uint64_t kBetweenStrangersMs = 100;
 
 }  // namespace
 
@@ -63,8 +65,9 @@ DtlsAssociations::Association& DtlsAssociations::open(const Peer& peer, DtlsSock
            "Creating DTLS " << (role == DtlsSocket::Role::Client ? "Client" : "Server")
                             << " socket, endpoint=" << peer.address);
     if (mOpen.size() >= kMostOpen) {
-        const auto oldest = std::find_if(mOpen.begin(), mOpen.end(),
-                                         [](const auto& one) { return !one->isClient(); });
+        const auto oldest = std::find_if(mOpen.begin(), mOpen.end(), [this](const auto& one) {
+            return !one->isClient() && one->peer != mPath;
+        });
         if (oldest != mOpen.end()) mOpen.erase(oldest);
     }
     return *mOpen.emplace_back(std::make_unique<Association>(*this, peer, role));
@@ -81,6 +84,7 @@ void DtlsAssociations::createClient() {
 }
 
 void DtlsAssociations::setPeer(const Peer& peer) {
+    mPath = peer;
     if (mEstablished) mEstablished->peer = peer;
     if (Association* const one = client()) {
         one->peer = peer;
@@ -98,12 +102,29 @@ DtlsAssociations::Association* DtlsAssociations::find(const Peer& source,
     return mEstablished ? mEstablished.get() : client();
 }
 
+bool DtlsAssociations::hasBegun() const {
+    return mEstablished || std::any_of(mOpen.begin(), mOpen.end(), [this](const auto& one) {
+               return one->isClient() || one->peer == mPath;
+           });
+}
+
+bool DtlsAssociations::isWelcome(const Peer& source) {
+    if (source == mPath) return true;
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (now < mStrangerMs + kBetweenStrangersMs) return false;
+    mStrangerMs = now;
+    return true;
+}
+
 void DtlsAssociations::handleRecord(const Peer& source, std::span<const std::uint8_t> datagram,
                                     bool mayBegin) {
     const bool begins = DtlsSocket::isClientHello(datagram);
     Association* one = find(source, begins);
-    if (!one && begins && mayBegin) one = &open(source, DtlsSocket::Role::Server);
-    if (one) one->socket.handlePacket(datagram);
+    if (!one) {
+        if (!begins || !mayBegin || !isWelcome(source)) return;
+        one = &open(source, DtlsSocket::Role::Server);
+    }
+    one->socket.handlePacket(datagram);
 }
 
 DtlsAssociations::AssociationPtr DtlsAssociations::take(const Association& one) {

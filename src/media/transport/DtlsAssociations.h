@@ -43,10 +43,13 @@ public:
     void createClient();
     /// Where the flow's path leads now: the client begins there, the established one goes along.
     void setPeer(const Peer& peer);
-    /// `mayBegin`: the source may open an association.
+    /// `mayBegin`: the source may open an association. One that is not the peer of `setPeer` may do
+    /// so now and then.
     void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, bool mayBegin);
 
     bool isEmpty() const noexcept { return !mEstablished && mOpen.empty(); }
+    /// Whether we or the peer of `setPeer` have begun, and not just a stranger.
+    bool hasBegun() const;
     bool isEstablished() const noexcept { return mEstablished != nullptr; }
     /// Null: nothing is established.
     std::shared_ptr<SrtpSession> outboundSession() const;
@@ -59,6 +62,7 @@ private:
     Association& open(const Peer& peer, dtls::DtlsSocket::Role role);
     Association* find(const Peer& source, bool isClientHello) const;
     Association* client() const;
+    bool isWelcome(const Peer& source);
     AssociationPtr take(const Association& one);
     void onHandshakeCompleted(Association& one);
     void onEnded(Association& one, DtlsFailure why);
@@ -68,6 +72,8 @@ private:
     const std::shared_ptr<dtls::DtlsFactory> mFactory;
     Owner& mOwner;
     resip::Data mFingerprint;
+    std::optional<Peer> mPath;      ///< where the flow's path leads
+    std::uint64_t mStrangerMs = 0;  ///< when somebody else began last
     AssociationPtr mEstablished;
     std::vector<AssociationPtr> mOpen;  ///< the others, oldest first
 };

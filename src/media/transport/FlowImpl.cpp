@@ -475,6 +475,7 @@ void FlowImpl::forgetDtls() {
     DtlsAssociations::Owner& owner = *this;
     if (!mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
     mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), owner);
+    beginDtls();
 }
 
 void FlowImpl::beginDtls() {
@@ -501,7 +502,7 @@ void FlowImpl::onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why)
 }
 
 bool FlowImpl::mayBeClear() const {
-    return !mStream->isSecure() && (!mDtls || mDtls->isEmpty());
+    return !mStream->isSecure() && (!mDtls || !mDtls->hasBegun());
 }
 
 // ---- What arrives
@@ -525,7 +526,7 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
     const bool mayBegin =
         mStream->settings().mode != MediaStream::Ice || mStream->ice().knows(mComponent, source);
     mDtls->handleRecord({source, viaRelay}, data, mayBegin);
-    if (mStream && !mDtls->isEmpty()) mStream->onDtlsBegun();
+    if (mStream && mDtls->hasBegun()) mStream->onDtlsBegun();
 }
 
 void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> data) {

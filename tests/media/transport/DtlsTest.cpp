@@ -1,4 +1,5 @@
 #include "Introduction.h"
+#include "media/transport/DatagramSocket.h"
 
 namespace flowmanager {
 namespace {
@@ -37,6 +38,62 @@ TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     introduce(a, b, "1");
     EXPECT_TRUE(b.log.waitFor("dtls failed 1"));
     EXPECT_FALSE(b.stream->rtpFlow()->sender()->isReadyToSend());
+}
+
+TEST(Dtls, StrangersDoNotKeepThePeerAway) {
+    const TestReactors reactors(2);
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const resip::Data fingerprint = manager.getMyCertFingerprint();
+    const auto bind = [] {
+        reTurn::asio_error_code error;
+        return DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    };
+
+    // A ClientHello, to be sent again by many.
+    std::array<std::uint8_t, 1500> buffer;
+    std::span<const std::uint8_t> hello;
+    {
+        const auto listener = bind();
+        TestStream caller(manager);
+        secure(caller, fingerprint, true);
+        caller.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, listener->localAddress()));
+        resip::GenericIPAddress source;
+        reTurn::asio_error_code error;
+        for (int i = 0; i < 200 && hello.empty(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            hello = listener->receive(buffer, source, error);
+        }
+        ASSERT_FALSE(hello.empty());
+    }
+
+    TestStream a(manager), b(manager), plain(manager), friendly(manager);
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    introduce(plain, friendly, "1");
+    std::atomic<bool> ends{false};
+    std::thread strangers([&] {
+        std::vector<std::shared_ptr<DatagramSocket>> sockets(50);
+        for (auto& socket : sockets) socket = bind();
+        while (!ends) {
+            for (const auto& socket : sockets) {
+                socket->send(hello, a.rtpAddress().getAddress());
+                socket->send(hello, plain.rtpAddress().getAddress());
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    secure(a, fingerprint, false);
+    secure(b, fingerprint, true);
+    introduce(a, b, "1");
+    EXPECT_TRUE(a.log.waitFor("dtls"));
+    EXPECT_TRUE(b.log.waitFor("dtls"));
+    plain.send("there");
+    friendly.send("back");
+    EXPECT_TRUE(friendly.log.waitFor("rtp there"));
+    EXPECT_TRUE(plain.log.waitFor("rtp back"));
+    ends = true;
+    strangers.join();
 }
 
 TEST(Dtls, StreamsMayEndAtAnyMoment) {
