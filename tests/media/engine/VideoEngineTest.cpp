@@ -3,14 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 #include <random>
 #include <thread>
 
+#include "base/ByteWriter.h"
 #include "media/TestCamera.h"
 #include "media/Viewer.h"
 #include "media/engine/EngineClock.h"
 #include "media/engine/Transport.h"
 #include "media/engine/rtp/RtpPacket.h"
+#include "media/engine/rtp/rtcp/Feedback.h"
 #include "media/engine/video/ViEBase.h"
 #include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViECodec.h"
@@ -287,6 +290,32 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
         EXPECT_GE(viewer.count(), least);
         EXPECT_EQ(toBob.repeated > 0, rtx);
     }
+}
+
+TEST(VideoEngine, RepeatsNoMoreThanItSends) {
+    Phone alice, bob;
+    Wire toBob(*bob.network, 0, {});
+    const int call = alice.call(toBob, codec("VP8"));
+    alice.rtp->SetRtxSendPayloadType(call, kRtxType, codec("VP8").plType);
+    alice.start(call);
+    film(alice, 60);
+
+    unsigned ssrc = 0;
+    alice.rtp->GetLocalSSRC(call, ssrc);
+    Feedback all;
+    all.kind = Feedback::Kind::MissingPackets;
+    all.source = ssrc;
+    all.packets.resize(0x10000);
+    std::iota(all.packets.begin(), all.packets.end(), std::uint16_t{0});
+    std::vector<std::uint8_t> buffer(20'000);
+    resip::ByteWriter out(buffer);
+    all.write(out);
+    for (int i = 0; i < 200; ++i) {
+        alice.network->ReceivedRTCPPacket(call, buffer.data(), out.size());
+        std::this_thread::sleep_for(11ms);
+    }
+    EXPECT_GT(toBob.repeated, 10);
+    EXPECT_LT(toBob.repeated, 5000) << "of twice as many";
 }
 
 TEST(VideoEngine, ShowsEvenMotionWherePacketsComeUnevenly) {

@@ -18,6 +18,7 @@ constexpr int kRtpHeader = 12;
 constexpr std::int64_t kBetweenKeyFramesMs = 300;
 constexpr double kBurst = 2.5;  // times the rate
 constexpr std::size_t kBurstBytes = 6000;
+constexpr int kLeastRepeats = 300'000;  // bit/s
 
 }  // namespace
 
@@ -125,8 +126,16 @@ void VideoSender::reported(int fractionLost, std::int64_t roundTripMs) {
 }
 
 void VideoSender::resend(std::span<const std::uint16_t> numbers) {
+    // A peer may ask for everything, again and again: it gets no more than the pictures take.
+    constexpr std::int64_t kSecond = 1'000'000;
+    const int rate = std::max(mTargetRate.load(), kLeastRepeats);
     for (const std::uint16_t number : numbers) {
-        mAgainBytes.add(static_cast<unsigned>(mRtp.resend(number)), EngineClock::ms());
+        const std::int64_t nowMs = EngineClock::ms();
+        if (mRepeatedUntil > 1000 * nowMs) return;
+        const std::size_t size = mRtp.resend(number);
+        mAgainBytes.add(static_cast<unsigned>(size), nowMs);
+        mRepeatedUntil = std::max(mRepeatedUntil, 1000 * nowMs - kSecond / 2) +
+                         8 * kSecond * static_cast<std::int64_t>(size) / rate;
     }
 }
 

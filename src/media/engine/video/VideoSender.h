@@ -110,6 +110,8 @@ private:
     VideoFramePool mPool{3};
     std::int64_t mKeyFrameMs = 0;
     RateMeter mPictures, mSentBytes, mAgainBytes;
+
+    std::int64_t mRepeatedUntil = 0;  // µs: when the repeats so far have had their time
 };
 
 }  // namespace engine
