@@ -134,10 +134,16 @@ void AccountRegistration::beginWithoutRegistrar() {
     mServerLookup =
         std::make_unique<ServerLookup>(stack.sip().dnsStub(), stack.transports(),
                                        proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
-                                       [this](const resip::Tuple& server) {
+                                       [this](const resip::Tuple& server, bool isSilent) {
+                                           mLacksDns = mLacksDns && isSilent;
+                                           if (isSilent) reportLackOfDns();
                                            if (!server.isAnyAddress()) mServer = server;
                                            mAccount.onRegistered(server, {});
                                        });
+}
+
+void AccountRegistration::reportLackOfDns() {
+    if (!std::exchange(mLacksDns, true)) mAccount.fireError("No active DNS servers");
 }
 
 void AccountRegistration::refresh(unsigned seconds) {
@@ -278,7 +284,7 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
             return nextWait();
         case TransportFailure::NoDnsAnswer:
             // The name servers may be those of a network that we have left.
-            if (!std::exchange(mLacksDns, true)) mAccount.fireError("No active DNS servers");
+            reportLackOfDns();
             stack.resetDns(false);
             return nextIfWanted();
         case TransportFailure::CertificateNameMismatch:

@@ -70,6 +70,7 @@ private:
     void onTimer(unsigned short next, void*) override;
     void enter(AccountRegState next);
     void report(Status::Status status, Status::Reason reason = Status::Reason_None);
+    void reportLackOfDns();
     std::shared_ptr<resip::SipMessage> makeRequest() const;
     void resetBackoff();
     unsigned nextWait();

@@ -13,9 +13,10 @@ namespace SipAccount {
 /// the search.
 class ServerLookup final : private resip::DnsResult::Listener {
 public:
-    using Callback = std::function<void(const resip::Tuple&)>;
+    /// An any-address stands for no server. `isSilent`: no name server says whether there is one.
+    using Callback = std::function<void(const resip::Tuple& server, bool isSilent)>;
 
-    /// `found` is called once, perhaps at once; with an any-address when there is no such server.
+    /// `found` is called once, perhaps at once.
     ServerLookup(std::shared_ptr<resip::DnsStub> dns,
                  const resip::TransportCapabilities& transports, const resip::Uri& uri,
                  Callback found)
@@ -28,7 +29,8 @@ private:
     void onDnsResult() override {
         const auto state = mResult.findNext();
         if (state == resip::DnsResult::State::Pending) return;
-        mFound(state == resip::DnsResult::State::Available ? mResult.next() : resip::Tuple());
+        mFound(state == resip::DnsResult::State::Available ? mResult.next() : resip::Tuple(),
+               state == resip::DnsResult::State::Error);
     }
 
     const Callback mFound;

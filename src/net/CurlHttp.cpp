@@ -87,6 +87,10 @@ std::string pinsOf(const std::vector<std::string>& keys) {
     return pins;
 }
 
+bool isOneLine(const std::string& text) {
+    return text.find_first_of("\r\n") == text.npos;
+}
+
 std::string_view trimmed(std::string_view text) {
     constexpr std::string_view kBlanks = " \t\r\n";
     text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -350,6 +354,12 @@ void CurlHttp::Session::chooseCertificateChecks() {
 }
 
 CURLcode CurlHttp::Session::perform(const Headers& headers) {
+    // libcurl sends them as they are: what somebody typed could bring headers of its own.
+    const auto isHeader = [](const auto& header) {
+        return isOneLine(header.first) && isOneLine(header.second);
+    };
+    if (!std::ranges::all_of(headers, isHeader)) return CURLE_BAD_FUNCTION_ARGUMENT;
+
     curl_slist* lines = nullptr;
     for (const auto& [name, value] : headers) {
         // With ":" and no value, libcurl would send nothing.

@@ -183,6 +183,11 @@ TEST(Registration, WaitsForNameServers) {
     account.onWorker([&] { account->enable(); });
     EXPECT_EQ(account.awaitStatus(Status::Status_WaitingToRegister).signalingStatusCode, 503u);
     EXPECT_EQ(account.errors(), std::vector<std::string>{"No active DNS servers"});
+    TestAccount withoutRegistrar;
+    settings.useRegistrar = false;
+    withoutRegistrar.apply(settings);
+    withoutRegistrar.onWorker([&] { withoutRegistrar->enable(); });
+    EXPECT_EQ(withoutRegistrar.awaitErrors(), account.errors());
     const resip::Program dns({"dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null",
                               "--pid-file=", "--user=", "--no-resolv", "--no-hosts",
                               "--host-record=registrar.test,127.0.0.1"});

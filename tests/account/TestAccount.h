@@ -107,6 +107,10 @@ public:
         std::lock_guard lock(mMutex);
         return mErrors;
     }
+    std::vector<std::string> awaitErrors() {
+        await([this] { return !mErrors.empty(); });
+        return errors();
+    }
 
     // ---- SipAccountOwner
     SipAccountEventSource& events() override { return *mEvents; }

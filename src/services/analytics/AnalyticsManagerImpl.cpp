@@ -16,6 +16,7 @@ namespace {
 /// The way to it is the way to the Internet. Nothing is sent there.
 constexpr const char* kSomewhere = "198.51.100.1";
 constexpr std::uint32_t kStallSeconds = 10;
+constexpr std::uint32_t kLongestAnswer = 1 << 20;
 constexpr int kAccepted = 200;
 constexpr int kNowhere = 404;
 
@@ -161,6 +162,7 @@ HTTPClient::ResponseResult AnalyticsManagerImpl::upload(Report& report, const st
     // A server that wants a login first need not read all of it twice.
     request.customHeaders = {{"Expect", "100-continue"}};
     request.dynamicTimeoutSeconds = kStallSeconds;
+    request.maxResponseSize = kLongestAnswer;
 
     const auto setUpload = [this](HTTPClient* client) {
         const std::lock_guard lock(mUploadMutex);
