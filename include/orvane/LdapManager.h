@@ -20,8 +20,9 @@ namespace OpenLdap {
 ///                       false);
 ///     while (directory->process(0) == 0) {}
 ///
-/// Any thread. Calls return at once and are carried out one after the other, for all clients of a
-/// phone, so that nobody has to wait for an event before the next call.
+/// Any thread. Calls return at once. Those of one client are carried out one after the other, so
+/// that nobody has to wait for an event before the next call; no client waits for the server of
+/// another.
 class ORVANE_API LdapManager {
 public:
     static constexpr int kBlockingModeInfinite = 0;

@@ -1,8 +1,6 @@
 #include "DirectoryCall.h"
 
-#include <fcntl.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 namespace Orvane::OpenLdap {
 namespace {
@@ -23,18 +21,10 @@ void DirectoryCall::begin(int seconds) {
     mTimer.async_wait(this, 0, reinterpret_cast<void*>(mNumber));
 }
 
-void DirectoryCall::addSocket(int socket) {
+void DirectoryCall::setSocket(int socket) {
     std::lock_guard lock(mMutex);
-    const int duplicate = ::fcntl(socket, F_DUPFD_CLOEXEC, 0);
-    mSockets.push_back({socket, duplicate});
-    if (mEnd != End::Itself) ::shutdown(duplicate, SHUT_RDWR);
-}
-
-void DirectoryCall::removeSocket(int socket) {
-    std::lock_guard lock(mMutex);
-    std::erase_if(mSockets, [&](const Socket& known) {
-        return known.original == socket && ::close(known.duplicate) == 0;
-    });
+    mSocket = socket;
+    if (mEnd != End::Itself) ::shutdown(socket, SHUT_RDWR);
 }
 
 void DirectoryCall::setCancel(std::function<void()> cancel) {
@@ -47,8 +37,7 @@ DirectoryCall::End DirectoryCall::end() {
     mTimer.cancel();
     std::lock_guard lock(mMutex);
     ++mNumber;  // the timer may be on its way
-    for (const Socket& socket : mSockets) ::close(socket.duplicate);
-    mSockets.clear();
+    mSocket = -1;
     mCancel = nullptr;
     return mEnd == End::PhoneEnds ? mEnd : std::exchange(mEnd, End::Itself);
 }
@@ -67,7 +56,7 @@ void DirectoryCall::onTimer(unsigned short, void* call) {
 
 void DirectoryCall::cut(End reason) {
     mEnd = reason;
-    for (const Socket& socket : mSockets) ::shutdown(socket.duplicate, SHUT_RDWR);
+    ::shutdown(mSocket, SHUT_RDWR);
     if (mCancel) mCancel();
 }
 

@@ -2,14 +2,13 @@
 
 #include <functional>
 #include <mutex>
-#include <vector>
 
 #include "reactor/DeadlineTimer.h"
 
 namespace Orvane::OpenLdap {
 
-/// What the directory thread is doing, for those who have to end it. libldap cannot be asked to
-/// stop: it returns when the sockets that it waits for are cut.
+/// What the thread of a directory is doing, for those who have to end it. libldap cannot be asked
+/// to stop: it returns when the socket that it waits for is cut.
 class DirectoryCall final : public resip::DeadlineTimerHandler {
 public:
     enum class End { Itself, TooLate, PhoneEnds };
@@ -21,9 +20,8 @@ public:
 
     /// A call begins that may take so many seconds; 0: without limit.
     void begin(int seconds);
-    /// The sockets that it waits for. Duplicates are cut, so that no other descriptor is ever hit.
-    void addSocket(int socket);
-    void removeSocket(int socket);
+    /// What it waits for: open until the call ends.
+    void setSocket(int socket);
     /// What else ends it. On any thread, and at once when the call has been cut already.
     void setCancel(std::function<void()> cancel);
     /// How it ended.
@@ -35,11 +33,6 @@ public:
     void cutForGood();
 
 private:
-    struct Socket {
-        int original;
-        int duplicate;
-    };
-
     void onTimer(unsigned short, void* call) override;
     void cut(End reason);
 
@@ -48,7 +41,7 @@ private:
     std::mutex mMutex;  ///< the directory thread against the worker
     std::uintptr_t mNumber = 0;
     End mEnd = End::Itself;
-    std::vector<Socket> mSockets;
+    int mSocket = -1;
     std::function<void()> mCancel;
 };
 

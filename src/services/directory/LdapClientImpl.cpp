@@ -9,6 +9,7 @@ namespace {
 
 constexpr int kDefaultTimeout = 30;
 constexpr int kDefaultPageSize = 500;
+constexpr std::size_t kMostReferrals = 20;
 
 /// Leaves no more than the application wants; 0: all. Whether it has that many: then it does not
 /// matter what else there would have been.
@@ -22,8 +23,9 @@ bool keep(LdapAnswer& answer, int most) {
 
 }  // namespace
 
-LdapClientImpl::LdapClientImpl(LdapClientHandle handle, LdapManagerInterface& module)
-    : mHandle(handle), mModule(module) {}
+LdapClientImpl::LdapClientImpl(LdapClientHandle handle, LdapManagerInterface& module,
+                               DirectoryCall& call)
+    : mHandle(handle), mModule(module), mCall(call) {}
 
 LdapClientImpl::~LdapClientImpl() = default;
 
@@ -44,13 +46,13 @@ void LdapClientImpl::setDataMap(const LdapDataMap& attributes) {
 void LdapClientImpl::connect() {
     disconnect();
     LOG_AT(Info, LogSubsystem::LDAP, "Connect ");
-    DirectoryCall& call = mModule.call();
-    call.begin(connectionTimeout());
-    std::string problem = tryToConnect();
-    const auto end = call.end();
-    if (end == DirectoryCall::End::TooLate) {
-        problem =
-            "The server did not answer within " + std::to_string(connectionTimeout()) + " seconds";
+    std::string problem = "Failed to initialize LDAP connection";
+    if (const auto server = LdapServer::parse(mSettings.serverUrl.view(), mSettings.encryption)) {
+        mConnection = std::make_unique<LdapConnection>(*mModule.phone()->asioHolder(), mCall);
+        problem = reach(*mConnection, *server, connectionTimeout(), [this] {
+            enter(LdapState_Connecting);
+            return mConnection->logIn(mSettings.userName, mSettings.password);
+        });
     }
     if (!problem.empty()) {
         mConnection.reset();
@@ -59,18 +61,18 @@ void LdapClientImpl::connect() {
     }
     enter(LdapState_Connected);
     mHasPaging = mConnection->offersPages(connectionTimeout());
-    mConnection->followReferrals(mSettings.chaseReferrals, connectionTimeout());
+    mChasesReferrals = mSettings.chaseReferrals;
     leaveIfClosed();
 }
 
-std::string LdapClientImpl::tryToConnect() {
-    const auto server = LdapServer::parse(mSettings.serverUrl.view(), mSettings.encryption);
-    if (!server) return "Failed to initialize LDAP connection";
-    mConnection = std::make_unique<LdapConnection>(*mModule.phone()->asioHolder(), mModule.call());
-    const std::string problem = mConnection->open(*server);
-    if (!problem.empty()) return problem;
-    enter(LdapState_Connecting);
-    return mConnection->logIn(mSettings.userName, mSettings.password);
+/// Gives back what the problem is, or "".
+std::string LdapClientImpl::reach(LdapConnection& connection, const LdapServer& server, int seconds,
+                                  const std::function<std::string()>& logIn) {
+    mCall.begin(seconds);
+    std::string problem = connection.open(server);
+    if (problem.empty()) problem = logIn();
+    if (mCall.end() != DirectoryCall::End::TooLate) return problem;
+    return "The server did not answer within " + std::to_string(seconds) + " seconds";
 }
 
 int LdapClientImpl::connectionTimeout() const {
@@ -97,7 +99,7 @@ void LdapClientImpl::search(const LdapSearch& wish) {
     if (!found.entries.empty()) {
         mModule.report(mHandle, &LdapHandler::onSearchCompleted, std::move(found));
         fail(LdapError_None, "Success");
-    } else if (mHasPaging || answer.hasEntries()) {
+    } else if (mHasPaging || answer.isUseful()) {
         fail(LdapError_NoResults, "No Results");
     }
     leaveIfClosed();
@@ -127,31 +129,73 @@ LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Pag
     if (wish.maxEntries > 0) size = std::min(size, wish.maxEntries);
     int left = wish.maxEntries;
     std::string cookie;
+    std::vector<LdapReferral> others;
     for (int index = 0;; ++index) {
         LdapAnswer answer = mConnection->searchPage(wish, mDataMap, size, cookie);
         if (answer.result == LdapAnswer::Result::NoPaging && index == 0) {
             LOG_AT(Warning, LogSubsystem::LDAP, "Server does not support paging!");
             return fetchAll(wish, take);
         }
-        if (!answer.hasEntries()) return answer;
+        if (!answer.isUseful()) return answer;
         cookie = answer.cookie;
-        const bool isEnough = keep(answer, left);
-        left -= static_cast<int>(answer.entries.size());
-        const bool isLast = isEnough || cookie.empty();
-        if (isLast || index == 0 || !answer.entries.empty()) {
-            take({std::move(answer.entries), index, isLast, answer.totalCount});
+        std::move(answer.referrals.begin(), answer.referrals.end(), std::back_inserter(others));
+        if (keep(answer, left) || cookie.empty()) {
+            return finish(std::move(answer), std::move(others), index, left, take);
         }
-        if (isLast) return answer;
+        left -= static_cast<int>(answer.entries.size());
+        if (index == 0 || !answer.entries.empty()) {
+            take({std::move(answer.entries), index, false, answer.totalCount});
+        }
     }
 }
 
 LdapAnswer LdapClientImpl::fetchAll(const LdapSearch& wish, const Page& take) {
     LdapAnswer answer = mConnection->search(wish, mDataMap);
-    if (!answer.hasEntries()) return answer;
-    keep(answer, wish.maxEntries);
-    const int count = static_cast<int>(answer.entries.size());
-    take({std::move(answer.entries), 0, true, count});
+    if (!answer.isUseful()) return answer;
+    auto others = std::move(answer.referrals);
+    return finish(std::move(answer), std::move(others), 0, wish.maxEntries,
+                  [&](LdapDataPageEvent&& page) {
+                      page.totalCount = static_cast<int>(page.entries.size());
+                      take(std::move(page));
+                  });
+}
+
+/// The last page, with what the servers have that this one has named.
+LdapAnswer LdapClientImpl::finish(LdapAnswer answer, std::vector<LdapReferral> others, int index,
+                                  int most, const Page& take) {
+    if (!mChasesReferrals) others.clear();
+    if (!others.empty() && answer.result == LdapAnswer::Result::Elsewhere) {
+        answer.result = LdapAnswer::Result::Complete;
+    }
+    for (std::size_t i = 0; !keep(answer, most) && i < std::min(others.size(), kMostReferrals);
+         ++i) {
+        LdapAnswer more = ask(others[i]);
+        if (!more.isUseful() && more.result != LdapAnswer::Result::NoSuchObject) {
+            answer.result = LdapAnswer::Result::Broken;
+            answer.text = others[i].url + ": " + more.text;
+        }
+        for (LdapDataMap& person : more.entries) answer.entries.push_back(std::move(person));
+        for (LdapReferral& next : more.referrals) {
+            const bool isKnown = std::any_of(others.begin(), others.end(), [&](const auto& known) {
+                return known.url == next.url;
+            });
+            if (!isKnown) others.push_back(std::move(next));
+        }
+    }
+    take({std::move(answer.entries), index, true, answer.totalCount});
     return answer;
+}
+
+/// Asks another server, which gets no password.
+LdapAnswer LdapClientImpl::ask(const LdapReferral& other) {
+    const int limit = other.wish.timeout;
+    LdapConnection connection(*mModule.phone()->asioHolder(), mCall);
+    std::string problem =
+        reach(connection, other.server,
+              limit > 0 ? std::min(limit, connectionTimeout()) : connectionTimeout(),
+              [&] { return connection.logIn({}, {}); });
+    if (!problem.empty()) return {LdapAnswer::Result::Failed, std::move(problem)};
+    return connection.search(other.wish, mDataMap);
 }
 
 void LdapClientImpl::report(const LdapAnswer& answer) {

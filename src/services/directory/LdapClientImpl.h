@@ -4,13 +4,14 @@
 
 namespace Orvane::OpenLdap {
 
+class DirectoryCall;
 class LdapManagerInterface;
 
 /// One client of the application: its settings, its connection and the rules of a search. Lives on
-/// the directory thread and waits there for its server.
+/// a thread of its own and waits there for its server.
 class LdapClientImpl {
 public:
-    LdapClientImpl(LdapClientHandle handle, LdapManagerInterface& module);
+    LdapClientImpl(LdapClientHandle handle, LdapManagerInterface& module, DirectoryCall& call);
     ~LdapClientImpl();
 
     void applySettings(const LdapClientSettings& settings);
@@ -24,11 +25,15 @@ private:
     /// What becomes of each page.
     using Page = std::function<void(LdapDataPageEvent&& page)>;
 
-    std::string tryToConnect();
+    std::string reach(LdapConnection& connection, const LdapServer& server, int seconds,
+                      const std::function<std::string()>& logIn);
     int connectionTimeout() const;
     bool mayBegin();
     LdapAnswer fetch(const LdapSearch& wish, int pageSize, const Page& take);
     LdapAnswer fetchAll(const LdapSearch& wish, const Page& take);
+    LdapAnswer finish(LdapAnswer answer, std::vector<LdapReferral> others, int index, int most,
+                      const Page& take);
+    LdapAnswer ask(const LdapReferral& other);
     void report(const LdapAnswer& answer);
     void leaveIfClosed();
     void enter(LdapState state);
@@ -36,11 +41,13 @@ private:
 
     const LdapClientHandle mHandle;
     LdapManagerInterface& mModule;
+    DirectoryCall& mCall;
     LdapClientSettings mSettings;
     LdapDataMap mDataMap;
     std::unique_ptr<LdapConnection> mConnection;
     LdapState mState = LdapState_Disconnected;
     bool mHasPaging = false;
+    bool mChasesReferrals = false;
 };
 
 }  // namespace Orvane::OpenLdap

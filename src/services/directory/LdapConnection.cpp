@@ -25,6 +25,9 @@ constexpr int kFarewellSeconds = 1;
 constexpr std::size_t kJoinedCapacity = 1024;
 constexpr const char* kNoAttributes = "1.1";  // RFC 4511, 4.5.1.8; without any, all would come
 
+/// libldap prepares itself at its first calls, which must not meet.
+std::mutex firstCalls;
+
 struct FreeMessage {
     void operator()(LDAPMessage* message) const { ldap_msgfree(message); }
 };
@@ -36,6 +39,9 @@ struct FreeControls {
 };
 struct FreeBer {
     void operator()(BerElement* element) const { ber_free(element, 0); }
+};
+struct FreeTexts {
+    void operator()(char** texts) const { ldap_memvfree(reinterpret_cast<void**>(texts)); }
 };
 struct FreeMemory {
     void operator()(void* memory) const { ldap_memfree(memory); }
@@ -84,6 +90,8 @@ LdapAnswer::Result resultOf(int code) {
             return LdapAnswer::Result::Broken;
         case LDAP_NO_SUCH_OBJECT:
             return LdapAnswer::Result::NoSuchObject;
+        case LDAP_REFERRAL:
+            return LdapAnswer::Result::Elsewhere;
         case LDAP_UNAVAILABLE_CRITICAL_EXTENSION:
             return LdapAnswer::Result::NoPaging;
         default:
@@ -91,10 +99,30 @@ LdapAnswer::Result resultOf(int code) {
     }
 }
 
-int socketOf(Sockbuf* buffer) {
-    ber_socket_t socket = -1;
-    ber_sockbuf_ctrl(buffer, LBER_SB_OPT_GET_FD, &socket);
-    return socket;
+/// "ldap://host/base?attributes?scope?filter" (RFC 4516). What it leaves out stays as it was asked
+/// for.
+std::optional<LdapReferral> parseReferral(std::string_view url, const LdapSearch& wish) {
+    const auto scheme = url.substr(0, url.find("://"));
+    if (!resip::equalsNoCase(scheme, "ldap") && !resip::equalsNoCase(scheme, "ldaps")) return {};
+    const auto server = LdapServer::parse(url, LdapEncryption_None);
+    if (!server) return {};
+    LdapReferral referral{*server, wish, std::string(url)};
+    const auto host = std::min(scheme.size() + 3, url.size());
+    std::string_view rest = url.substr(std::min(url.find('/', host), url.size()));
+    if (!rest.empty()) rest.remove_prefix(1);
+    const auto next = [&rest] {
+        const std::string_view part = rest.substr(0, rest.find('?'));
+        rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+        return resip::Data(part).percentDecoded();
+    };
+    if (const auto base = next(); !base.empty()) referral.wish.base = base.c_str();
+    next();
+    const auto scope = next();
+    if (scope == "base") referral.wish.scope = LdapSearchScope_Base;
+    if (scope == "one") referral.wish.scope = LdapSearchScope_OneLevel;
+    if (scope == "sub") referral.wish.scope = LdapSearchScope_Subtree;
+    if (const auto filter = next(); !filter.empty()) referral.wish.filter = filter.c_str();
+    return referral;
 }
 
 }  // namespace
@@ -107,24 +135,17 @@ struct LdapConnection::Message {
 LdapConnection::LdapConnection(AsioHolder& asio, DirectoryCall& call)
     : mAsio(asio), mCall(call), mWatch(std::make_unique<ldap_conncb>()) {
     mWatch->lc_arg = this;
-    // Those of other servers that a search goes on at: before their TLS begins.
-    mWatch->lc_add = [](LDAP*, Sockbuf* buffer, LDAPURLDesc*, sockaddr*, ldap_conncb* watch) {
-        static_cast<LdapConnection*>(watch->lc_arg)->mCall.addSocket(socketOf(buffer));
-        return 0;
-    };
-    mWatch->lc_del = [](LDAP*, Sockbuf* buffer, ldap_conncb* watch) {
-        if (!buffer) return;
-        auto* const self = static_cast<LdapConnection*>(watch->lc_arg);
-        const int socket = socketOf(buffer);
-        if (socket == self->mSocket) self->mIsClosed = true;
-        self->mCall.removeSocket(socket);
+    // It connects to nobody itself: that would be without TLS and without a login.
+    mWatch->lc_add = [](LDAP*, Sockbuf*, LDAPURLDesc*, sockaddr*, ldap_conncb*) { return -1; };
+    mWatch->lc_del = [](LDAP*, Sockbuf*, ldap_conncb* watch) {
+        static_cast<LdapConnection*>(watch->lc_arg)->mIsClosed = true;
     };
 }
 
 LdapConnection::~LdapConnection() {
     if (mLdap) {
         mCall.begin(kFarewellSeconds);
-        mCall.addSocket(mDuplicate);
+        mCall.setSocket(mDuplicate);
         ldap_unbind_ext_s(mLdap, nullptr, nullptr);
         mCall.end();
     }
@@ -133,13 +154,15 @@ LdapConnection::~LdapConnection() {
 
 std::string LdapConnection::open(const LdapServer& server) {
     std::string problem;
-    mSocket = connectTo(server, mAsio, mCall, problem);
-    if (mSocket < 0) return "Can't contact LDAP server: " + problem;
-    mDuplicate = ::fcntl(mSocket, F_DUPFD_CLOEXEC, 0);
-    mCall.addSocket(mDuplicate);
-    const int code = ldap_init_fd(mSocket, LDAP_PROTO_TCP, server.url().c_str(), &mLdap);
+    const int socket = connectTo(server, mAsio, mCall, problem);
+    if (socket < 0) return "Can't contact LDAP server: " + problem;
+    mDuplicate = ::fcntl(socket, F_DUPFD_CLOEXEC, 0);
+    mCall.setSocket(mDuplicate);
+    std::unique_lock lock(firstCalls);
+    const int code = ldap_init_fd(socket, LDAP_PROTO_TCP, server.url().c_str(), &mLdap);
+    lock.unlock();
     if (code != LDAP_SUCCESS) {
-        ::close(mSocket);
+        ::close(socket);
         return textOf(code);
     }
 
@@ -148,22 +171,25 @@ std::string LdapConnection::open(const LdapServer& server) {
     ldap_set_option(mLdap, LDAP_OPT_PROTOCOL_VERSION, &version);
     ldap_set_option(mLdap, LDAP_OPT_TIMELIMIT, &noLimit);
     ldap_set_option(mLdap, LDAP_OPT_TIMEOUT, nullptr);
+    // libldap would look their names up itself, and nothing could end that.
     ldap_set_option(mLdap, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
     ldap_set_option(mLdap, LDAP_OPT_CONNECT_CB, mWatch.get());
     return secure(server.encryption);
 }
 
 std::string LdapConnection::secure(LdapEncryption encryption) {
+    if (encryption == LdapEncryption_None) return {};
     const int demand = LDAP_OPT_X_TLS_DEMAND, client = 0;
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_CACERTFILE, nullptr);
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_CACERTDIR, resip::XWinSecurity::systemRoots());
-    // Referred servers are connected to by TLS, too, even if this one is not.
+    std::unique_lock lock(firstCalls);
     int code = ldap_set_option(mLdap, LDAP_OPT_X_TLS_NEWCTX, &client);
+    lock.unlock();
     if (code != LDAP_SUCCESS) return "Cannot prepare TLS: " + textOf(code);
     if (encryption == LdapEncryption_TLS) {
         code = ldap_install_tls(mLdap);
-    } else if (encryption == LdapEncryption_StartTLS) {
+    } else {
         code = ldap_start_tls_s(mLdap, nullptr, nullptr);
     }
     if (code == LDAP_SUCCESS) return {};
@@ -207,12 +233,6 @@ bool LdapConnection::offersPages(int seconds) {
     return offers;
 }
 
-void LdapConnection::followReferrals(bool on, int seconds) {
-    ldap_set_option(mLdap, LDAP_OPT_REFERRALS, on ? LDAP_OPT_ON : LDAP_OPT_OFF);
-    const timeval limit{seconds, 0};
-    ldap_set_option(mLdap, LDAP_OPT_NETWORK_TIMEOUT, &limit);
-}
-
 LdapAnswer LdapConnection::search(const LdapSearch& wish, const LdapDataMap& attributes) {
     return read(ask(wish, namesOf(attributes), wish.maxEntries, nullptr), wish, attributes);
 }
@@ -225,7 +245,7 @@ LdapAnswer LdapConnection::searchPage(const LdapSearch& wish, const LdapDataMap&
     const int code = ldap_create_page_control(mLdap, size, cookie.empty() ? nullptr : &place,
                                               kCritical, &control);
     const std::unique_ptr<LDAPControl, FreeControl> owned(control);
-    if (code != LDAP_SUCCESS) return {LdapAnswer::Result::Failed, textOf(code), {}, {}, 0};
+    if (code != LDAP_SUCCESS) return {LdapAnswer::Result::Failed, textOf(code)};
 
     const Message message = ask(wish, namesOf(attributes), 0, control);
     LdapAnswer answer = read(message, wish, attributes);
@@ -237,11 +257,10 @@ LdapAnswer LdapConnection::searchPage(const LdapSearch& wish, const LdapDataMap&
     return answer;
 }
 
-/// libldap's own limit ends a search that waits for this server; the call's, one that waits for a
-/// server that this one has named.
 LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
                                             const std::vector<const char*>& attributes,
                                             int sizeLimit, ldapcontrol* page) {
+    if (mIsClosed) return {LDAP_SERVER_DOWN, nullptr};
     std::vector<char*> names;
     for (const char* name : attributes) names.push_back(const_cast<char*>(name));
     names.push_back(nullptr);
@@ -250,7 +269,7 @@ LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
     const bool isLimited = wish.timeout > 0;
 
     mCall.begin(isLimited ? wish.timeout + 1 : 0);
-    mCall.addSocket(mDuplicate);
+    mCall.setSocket(mDuplicate);
     LDAPMessage* content = nullptr;
     int code =
         ldap_search_ext_s(mLdap, wish.base.c_str(), wish.scope, wish.filter.c_str(), names.data(),
@@ -271,9 +290,34 @@ LdapAnswer LdapConnection::read(const Message& message, const LdapSearch& wish,
     const bool isAccepted = message.code == LDAP_OPERATIONS_ERROR && wish.acceptOperationsError;
     answer.result = resultOf(isAccepted ? LDAP_SUCCESS : message.code);
     answer.text = textOf(message.code);
-    if (!message.content && answer.hasEntries()) answer.result = LdapAnswer::Result::Failed;
-    if (answer.hasEntries()) answer.entries = readEntries(message.content.get(), attributes);
+    if (!message.content && answer.isUseful()) answer.result = LdapAnswer::Result::Failed;
+    if (answer.isUseful()) answer.entries = readEntries(message.content.get(), attributes);
+    if (message.content) answer.referrals = readReferrals(message, wish);
     return answer;
+}
+
+std::vector<LdapReferral> LdapConnection::readReferrals(const Message& message,
+                                                        const LdapSearch& wish) {
+    std::vector<LdapReferral> referrals;
+    // Of several addresses for the same the first is enough.
+    const auto take = [&](char** urls) {
+        const std::unique_ptr<char*, FreeTexts> owned(urls);
+        if (!urls || !*urls) return;
+        if (auto referral = parseReferral(*urls, wish)) referrals.push_back(std::move(*referral));
+    };
+    LDAPMessage* const content = message.content.get();
+    for (auto* each = ldap_first_reference(mLdap, content); each;
+         each = ldap_next_reference(mLdap, each)) {
+        char** urls = nullptr;
+        if (ldap_parse_reference(mLdap, each, &urls, nullptr, 0) == LDAP_SUCCESS) take(urls);
+    }
+    if (message.code == LDAP_REFERRAL) {
+        char** urls = nullptr;
+        int code = 0;
+        ldap_parse_result(mLdap, content, &code, nullptr, nullptr, &urls, nullptr, 0);
+        take(urls);
+    }
+    return referrals;
 }
 
 orv::vector<LdapDataMap> LdapConnection::readEntries(ldapmsg* message,

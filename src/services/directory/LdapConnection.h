@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "LdapServer.h"
 
@@ -30,27 +31,40 @@ struct LdapSearch {
     bool acceptOperationsError = false;
 };
 
+/// Where else to look, as a server says it (RFC 4511, 4.1.10).
+struct LdapReferral {
+    LdapServer server;
+    LdapSearch wish;
+    std::string url;
+};
+
 /// One answer of a server.
 struct LdapAnswer {
     enum class Result {
         Complete,
         Broken,  ///< there is more, but the server gives no more
         NoSuchObject,
-        NoPaging,  ///< the server cannot do pages after all
+        Elsewhere,  ///< others have it
+        NoPaging,   ///< the server cannot do pages after all
         Failed
     };
 
     Result result = Result::Failed;
-    std::string text;  ///< the result in words
-    orv::vector<LdapDataMap> entries;
-    std::string cookie;  ///< asks for the next page; "" after the last
+    std::string text{};  ///< the result in words
+    orv::vector<LdapDataMap> entries{};
+    std::string cookie{};  ///< asks for the next page; "" after the last
     int totalCount = 0;
+    std::vector<LdapReferral> referrals{};
 
-    bool hasEntries() const { return result == Result::Complete || result == Result::Broken; }
+    /// Whether it says something, even if nothing was found.
+    bool isUseful() const {
+        return result == Result::Complete || result == Result::Broken ||
+               result == Result::Elsewhere;
+    }
 };
 
-/// A connection to a directory server. Its calls wait for the server, on the directory thread,
-/// until somebody cuts `call`.
+/// A connection to a directory server. Its calls wait for the server, on the client's thread, until
+/// somebody cuts `call`.
 class LdapConnection {
 public:
     LdapConnection(AsioHolder& asio, DirectoryCall& call);
@@ -65,9 +79,6 @@ public:
 
     /// Whether the server offers results in pages. One that does not say so in time does not.
     bool offersPages(int seconds);
-    /// Whether searches go on at the servers that this one names. Connecting to one takes at most
-    /// so many seconds.
-    void followReferrals(bool on, int seconds);
     /// Everything at once.
     LdapAnswer search(const LdapSearch& wish, const LdapDataMap& attributes);
     /// A page of so many entries. The first has no cookie.
@@ -85,14 +96,14 @@ private:
                 ldapcontrol* page);
     LdapAnswer read(const Message& message, const LdapSearch& wish, const LdapDataMap& attributes);
     orv::vector<LdapDataMap> readEntries(ldapmsg* message, const LdapDataMap& attributes);
+    std::vector<LdapReferral> readReferrals(const Message& message, const LdapSearch& wish);
     bool readPage(ldapmsg* message, LdapAnswer& answer);
 
     AsioHolder& mAsio;
     DirectoryCall& mCall;
-    const std::unique_ptr<ldap_conncb> mWatch;  ///< libldap tells it of every socket
+    const std::unique_ptr<ldap_conncb> mWatch;  ///< libldap tells it when it closes its socket
     ldap* mLdap = nullptr;
-    int mSocket = -1;  ///< the one that libldap has and closes
-    int mDuplicate = -1;
+    int mDuplicate = -1;     ///< of that socket
     bool mIsClosed = false;  ///< or of no more use
 };
 

@@ -13,38 +13,39 @@ std::atomic<LdapClientHandle> nextHandle{1};
 }  // namespace
 
 LdapManagerInterface::LdapManagerInterface(PhoneInterface* phone)
-    : EventSource(phone->getSdkReactor()),
-      mPhone(phone),
-      mCall(phone->getSdkReactor()),
-      mDirectoryThread(std::make_unique<resip::Reactor>("Orvane_Ldap")) {
-    mDirectoryThread->start();
-    run([owner = phone->getSdkReactor()] {
+    : EventSource(phone->getSdkReactor()), mPhone(phone) {}
+
+LdapManagerInterface::~LdapManagerInterface() = default;
+
+LdapManagerInterface::Directory::Directory(LdapClientHandle handle, LdapManagerInterface& module)
+    : call(module.sdkReactor()),
+      client(std::make_unique<LdapClientImpl>(handle, module, call)),
+      thread(std::make_unique<resip::Reactor>("Orvane_Ldap")) {
+    thread->start();
+    thread->post(resip::makeStaticReadCallback([owner = module.sdkReactor()] {
         LogOwner::setForThread(owner);
         // libldap writes to connections that the server has closed: that would end the application.
         sigset_t signals;
         ::sigemptyset(&signals);
         ::sigaddset(&signals, SIGPIPE);
         ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    });
+    }));
 }
-
-LdapManagerInterface::~LdapManagerInterface() = default;
 
 /// Nothing that still waits for its turn begins, and what is under way is cut.
 void LdapManagerInterface::Release() {
     callbackFifo()->shutDown();
+    const std::lock_guard lock(mMutex);
     mIsEnding = true;
-    mCall.cutForGood();
-    mDirectoryThread->post(resip::makeStaticReadCallback([this] { mClients.clear(); }));
-    mDirectoryThread.reset();
-    // Its last events are on their way to this thread.
+    for (const auto& [handle, directory] : mDirectories) directory->call.cutForGood();
+    for (const auto& entry : mDirectories) {
+        Directory& directory = *entry.second;
+        directory.thread->post(
+            resip::makeStaticReadCallback([&directory] { directory.client.reset(); }));
+        directory.thread.reset();
+    }
+    // Their last events and timers are on their way to this thread.
     sdkReactor()->post(resip::makeStaticReadCallback([this] { delete this; }));
-}
-
-void LdapManagerInterface::run(std::function<void()> work) {
-    mDirectoryThread->post(resip::makeStaticReadCallback([this, work = std::move(work)] {
-        if (!mIsEnding) work();
-    }));
 }
 
 /// Has a client do something. A handle that nobody was given means nothing.
@@ -53,17 +54,21 @@ int LdapManagerInterface::tell(const char* operation, LdapClientHandle client, M
                                Args... args) {
     LOG_AT(Debug, LogSubsystem::LDAP,
            "Orvane::OpenLdap::LdapManagerInterface::" << operation << " " << client);
-    run([=, this] {
-        const auto entry = mClients.find(client);
-        if (entry != mClients.end()) std::invoke(method, *entry->second, args...);
-    });
+    const std::lock_guard lock(mMutex);
+    const auto entry = mDirectories.find(client);
+    if (mIsEnding || entry == mDirectories.end()) return 0;
+    Directory& directory = *entry->second;
+    directory.thread->post(resip::makeStaticReadCallback([=, this, &directory] {
+        if (!mIsEnding) std::invoke(method, *directory.client, args...);
+    }));
     return 0;
 }
 
 LdapClientHandle LdapManagerInterface::createClient() {
     LOG_AT(Debug, LogSubsystem::LDAP, "Orvane::OpenLdap::LdapManagerInterface::createClient");
     const LdapClientHandle handle = nextHandle++;
-    run([=, this] { mClients[handle] = std::make_unique<LdapClientImpl>(handle, *this); });
+    const std::lock_guard lock(mMutex);
+    if (!mIsEnding) mDirectories[handle] = std::make_unique<Directory>(handle, *this);
     return handle;
 }
 

@@ -2,6 +2,8 @@
 
 #include <orvane/LdapManager.h>
 
+#include <mutex>
+
 #include "DirectoryCall.h"
 #include "phone/PhoneInterface.h"
 #include "phone/events/EventSource.h"
@@ -10,8 +12,8 @@ namespace Orvane::OpenLdap {
 
 class LdapClientImpl;
 
-/// The directories of a phone. Whatever waits for a server does so on a thread of the module's own;
-/// events and handlers live on the phone's worker, which waits for no server.
+/// The directories of a phone. Each client waits for its server on a thread of its own; events and
+/// handlers live on the phone's worker, which waits for no server.
 class LdapManagerInterface final
     : public EventSource<LdapClientHandle, LdapHandler, EventSyncHandler<LdapHandler>>,
       public LdapManager,
@@ -19,10 +21,9 @@ class LdapManagerInterface final
 public:
     explicit LdapManagerInterface(PhoneInterface* phone);
 
-    // ---- For the clients, on the directory thread.
+    // ---- For the clients, on their threads.
 
     PhoneInterface* phone() const { return mPhone; }
-    DirectoryCall& call() { return mCall; }
     template <typename Event>
     void report(LdapClientHandle client, int (LdapHandler::*member)(LdapClientHandle, const Event&),
                 Event event) {
@@ -53,17 +54,24 @@ public:
     void Release() override;
 
 private:
+    /// A client and its thread.
+    struct Directory {
+        Directory(LdapClientHandle handle, LdapManagerInterface& module);
+
+        DirectoryCall call;
+        std::unique_ptr<LdapClientImpl> client;  ///< of the thread
+        std::unique_ptr<resip::Reactor> thread;
+    };
+
     ~LdapManagerInterface() override;
-    void run(std::function<void()> work);
     template <typename Method, typename... Args>
     int tell(const char* operation, LdapClientHandle client, Method method, Args... args);
 
     PhoneInterface* const mPhone;
     const PhoneRef mPhoneRef{mPhone};
-    DirectoryCall mCall;
     std::atomic<bool> mIsEnding{false};
-    std::map<LdapClientHandle, std::unique_ptr<LdapClientImpl>> mClients;  ///< directory thread's
-    std::unique_ptr<resip::Reactor> mDirectoryThread;
+    std::mutex mMutex;
+    std::map<LdapClientHandle, std::unique_ptr<Directory>> mDirectories;  ///< under mMutex
 };
 
 }  // namespace Orvane::OpenLdap

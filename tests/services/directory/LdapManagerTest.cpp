@@ -9,8 +9,6 @@ namespace Orvane::OpenLdap {
 namespace {
 
 using testing::AllOf;
-using testing::Contains;
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 TEST(LdapServer, Addresses) {
@@ -64,42 +62,48 @@ public:
         attributes.note = "description";
         directory->setDataMap(client, attributes);
         directory->setHandler(client, this);
-        directory->setHandler(mMark, this);
     }
     ~Application() override { release(); }
     void release() {
         if (phone) Phone::release(std::exchange(phone, nullptr));
     }
 
-    using News = std::vector<std::string>;
+    using News = std::vector<testing::Matcher<std::string>>;
 
-    /// What happened since the last time, once the calls until now are done.
-    News news() {
-        directory->search(mMark, "", "", LdapSearchScope_Base, 0, 0, false);
-        mIsDone = false;
+    /// What happens from the last time on.
+    void expect(const News& news) {
         const auto end = resip::Clock::monoMs() + 20'000;
-        while (!mIsDone && resip::Clock::monoMs() < end) directory->process(20);
-        EXPECT_TRUE(mIsDone);
-        return std::exchange(mNews, {});
+        while (mNews.size() < news.size() && resip::Clock::monoMs() < end) directory->process(20);
+        EXPECT_THAT(std::exchange(mNews, {}), testing::ElementsAreArray(news));
     }
-    News connect() {
+    bool hears(const std::string& text) {
+        const auto end = resip::Clock::monoMs() + 20'000;
+        while (std::ranges::count(mNews, text) == 0 && resip::Clock::monoMs() < end) {
+            directory->process(20);
+        }
+        return std::ranges::count(mNews, text) != 0;
+    }
+    void connect() {
         directory->applySettings(client, settings);
         directory->connect(client);
-        return news();
     }
-    News search(const char* filter, int maxEntries = 0, const char* base = kPeople) {
-        directory->search(client, filter, base, LdapSearchScope_Subtree, 10, maxEntries, false);
-        return news();
+    void connectWell() {
+        connect();
+        expect({"state 1", "state 2"});
     }
-    News searchPaged(const char* filter, int pageSize, int maxEntries = 0) {
+    void search(const char* filter, int maxEntries = 0, const char* base = kPeople,
+                int timeout = 10) {
+        directory->search(client, filter, base, LdapSearchScope_Subtree, timeout, maxEntries,
+                          false);
+    }
+    void searchPaged(const char* filter, int pageSize, int maxEntries = 0) {
         directory->searchPaged(client, filter, kPeople, LdapSearchScope_Subtree, 10, pageSize,
                                maxEntries, false);
-        return news();
     }
 
     Phone* phone = Phone::create();
     LdapManager* const directory = LdapManager::getInterface(phone);
-    const LdapClientHandle client = directory->createClient();
+    LdapClientHandle client = directory->createClient();
     LdapClientSettings settings;
     orv::vector<LdapDataMap> people;  ///< of the last search or page
 
@@ -108,13 +112,9 @@ private:
         mNews.push_back("state " + std::to_string(event.state));
         return 0;
     }
-    int onError(LdapClientHandle handle, const ErrorEvent& event) override {
-        if (handle == mMark) {
-            mIsDone = true;
-        } else {
-            mNews.push_back("error " + std::to_string(event.errorType) + " " +
-                            std::string(event.errorText));
-        }
+    int onError(LdapClientHandle, const ErrorEvent& event) override {
+        mNews.push_back("error " + std::to_string(event.errorType) + " " +
+                        std::string(event.errorText));
         return 0;
     }
     int onSearchCompleted(LdapClientHandle, const LdapDataEvent& event) override {
@@ -129,9 +129,7 @@ private:
         return 0;
     }
 
-    const LdapClientHandle mMark = directory->createClient();  ///< never connected
-    bool mIsDone = false;
-    News mNews;
+    std::vector<std::string> mNews;
 };
 
 class Directory : public testing::Test {
@@ -174,15 +172,16 @@ TEST_F(Directory, LogsInToWhoeverProvesItsNameAlone) {
             app.settings.userName = Slapd::kAdministrator;
             app.settings.password = "secret";
             if (!c.isGood) {
-                EXPECT_THAT(app.connect(),
-                            ElementsAre(AllOf(HasSubstr("error 1"), HasSubstr("certificate"))));
+                app.connect();
+                app.expect({AllOf(HasSubstr("error 1"), HasSubstr("certificate"))});
                 continue;
             }
-            EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
-            EXPECT_THAT(app.search("(cn=ann 1)"), ElementsAre("found 1", "error 0 Success"));
+            app.connectWell();
+            app.search("(cn=ann 1)");
+            app.expect({"found 1", "error 0 Success"});
             app.settings.password = "wrong";
-            EXPECT_THAT(app.connect(), ElementsAre("state 0", "state 1",
-                                                   "error 1 Invalid credentials", "state 0"));
+            app.connect();
+            app.expect({"state 0", "state 1", "error 1 Invalid credentials", "state 0"});
         }
     }
 }
@@ -208,9 +207,12 @@ TEST_F(Directory, FindsPeopleWithinTheServersLimits) {
          }) {
         const Slapd server({.people = 1200, .options = c.limit});
         Application app(server.port);
-        EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
-        EXPECT_EQ(app.search("(cn=ann*)"), c.whole) << c.limit;
-        EXPECT_EQ(app.searchPaged("(cn=ann*)", 300), c.paged) << c.limit;
+        SCOPED_TRACE(c.limit);
+        app.connectWell();
+        app.search("(cn=ann*)");
+        app.expect(c.whole);
+        app.searchPaged("(cn=ann*)", 300);
+        app.expect(c.paged);
     }
 }
 
@@ -226,31 +228,41 @@ TEST_F(Directory, AnswersWhatWasAskedFor) {
                     person("long", "description: " + std::string(1021, 'x')) +
                     person("longer", "description: " + std::string(1022, 'x'))});
     Application app(server.port);
-    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("error 2 Not Connected"));
-    app.connect();
-
     app.search("(uid=1)");
+    app.expect({"error 2 Not Connected"});
+    app.connectWell();
+
+    const Application::News found{"found 1", "error 0 Success"};
+    app.search("(uid=1)");
+    app.expect(found);
     EXPECT_EQ(app.people[0].displayName, "Ann 1");
     EXPECT_EQ(app.people[0].workPhone, "+1 555 1");
     EXPECT_EQ(app.people[0].mobilePhone, "+1 555 1");
     EXPECT_EQ(app.people[0].email, "");
-    app.search("(uid=values)");
-    EXPECT_EQ(app.people[0].note, "a|b|c");
-    app.search("(uid=long)");
-    EXPECT_EQ(app.people[0].note, std::string(1021, 'x'));
-    app.search("(uid=longer)");
-    EXPECT_EQ(app.people[0].note, "");
+    for (const auto& [filter, note] :
+         std::map<const char*, std::string>{{"(uid=values)", "a|b|c"},
+                                            {"(uid=long)", std::string(1021, 'x')},
+                                            {"(uid=longer)", ""}}) {
+        app.search(filter);
+        app.expect(found);
+        EXPECT_EQ(app.people[0].note, note);
+    }
 
-    EXPECT_THAT(app.search("(cn=ann*)", 2), ElementsAre("found 2", "error 0 Success"));
-    EXPECT_THAT(app.searchPaged("(cn=ann*)", 2, 3), ElementsAre("page 0 of 2", "page 1 of 1 last"));
-    EXPECT_THAT(app.search("(cn=nobody)"), ElementsAre("error 3 No Results"));
-    EXPECT_THAT(app.searchPaged("(cn=nobody)", 0), ElementsAre("page 0 of 0 last"));
-    EXPECT_THAT(app.search("(cn=ann*)", 0, "ou=nobody,dc=example,dc=org"),
-                ElementsAre("error 3 No such objects", "error 3 No Results"));
-    EXPECT_THAT(app.search("(cn=ann"),
-                ElementsAre("error 2 Bad search filter", "error 3 No Results"));
+    app.search("(cn=ann*)", 2);
+    app.expect({"found 2", "error 0 Success"});
+    app.searchPaged("(cn=ann*)", 2, 3);
+    app.expect({"page 0 of 2", "page 1 of 1 last"});
+    app.search("(cn=nobody)");
+    app.expect({"error 3 No Results"});
+    app.searchPaged("(cn=nobody)", 0);
+    app.expect({"page 0 of 0 last"});
+    app.search("(cn=ann*)", 0, "ou=nobody,dc=example,dc=org");
+    app.expect({"error 3 No such objects", "error 3 No Results"});
+    app.search("(cn=ann");
+    app.expect({"error 2 Bad search filter", "error 3 No Results"});
     app.directory->setDataMap(app.client, {});
-    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+    app.search("(uid=1)");
+    app.expect(found);
     EXPECT_EQ(app.people[0].displayName, "");
 }
 
@@ -259,15 +271,19 @@ TEST_F(Directory, OutlivesItsServer) {
     const Trusted trusted(authority);
     Slapd server({.certificate = authority.issue({"IP:127.0.0.1"})});
     Application app(server.tlsPort, LdapEncryption_TLS);
-    app.connect();
+    app.connectWell();
+    app.search("(uid=1)");
+    app.expect({"found 1", "error 0 Success"});
     server.stop();
     server.start();
-    EXPECT_THAT(app.search("(uid=1)"),
-                ElementsAre(HasSubstr("error 2"), "error 3 No Results", "state 0"));
-    EXPECT_THAT(app.connect(), ElementsAre("state 1", "state 2"));
-    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+    app.search("(uid=1)");
+    app.expect({HasSubstr("error 2"), "error 3 No Results", "state 0"});
+    app.connectWell();
+    app.search("(uid=1)");
+    app.expect({"found 1", "error 0 Success"});
     server.stop();
-    EXPECT_THAT(app.connect(), ElementsAre("state 0", HasSubstr("error 1 Can't contact")));
+    app.connect();
+    app.expect({"state 0", HasSubstr("error 1 Can't contact")});
 }
 
 /// A server that answers each request with the next of these, and then says nothing more.
@@ -352,9 +368,8 @@ TEST(Strangers, EndNoProgram) {
         Application app(server.port);
         app.settings.connectionTimeout = 1;
         app.connect();
-        app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
-        const auto news = app.news();
-        EXPECT_THAT(news, Contains(c.last));
+        app.search("(uid=1)", 0, kPeople, 1);
+        EXPECT_TRUE(app.hears(c.last)) << c.last;
     }
 }
 
@@ -364,30 +379,51 @@ TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
          {LdapEncryption_None, LdapEncryption_TLS, LdapEncryption_StartTLS}) {
         Application app(silence.port, encryption);
         app.settings.connectionTimeout = 1;
-        EXPECT_THAT(app.connect(), Contains("error 1 The server did not answer within 1 seconds"));
+        app.connect();
+        EXPECT_TRUE(app.hears("error 1 The server did not answer within 1 seconds"));
     }
+}
 
-    const std::string referral =
-        "dn: ou=elsewhere,ou=people,dc=example,dc=org\nobjectClass: referral\nobjectClass: "
-        "extensibleObject\nou: elsewhere\nref: ldaps://127.0.0.1:" +
-        std::to_string(silence.port) + "/dc=example,dc=org\n\n";
-    const Slapd server({.entries = referral});
+TEST_F(Directory, AsksTheServersThatOthersName) {
+    const auto referral = [](const char* name, const std::string& url) {
+        return "dn: ou=" + std::string(name) +
+               ",ou=people,dc=example,dc=org\nobjectClass: referral\nobjectClass: "
+               "extensibleObject\nou: " +
+               name + "\nref: " + url + "/dc=example,dc=org\n\n";
+    };
+    const Stranger silence;
+    const Slapd other(Slapd::Wish{});
+    const std::string otherUrl = "ldap://127.0.0.1:" + std::to_string(other.port),
+                      silentUrl = "ldaps://127.0.0.1:" + std::to_string(silence.port);
+    const Slapd server(
+        {.people = 2, .entries = referral("other", otherUrl) + referral("silent", silentUrl)});
+    const auto late = AllOf(HasSubstr("error 2 " + silentUrl), HasSubstr("not answer within 1 s"));
+
     Application app(server.port);
-    app.connect();
-    app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
-    EXPECT_THAT(app.news(), ElementsAre("error 2 Timed out", "error 3 No Results", "state 0"));
     app.settings.chaseReferrals = false;
-    app.connect();
-    EXPECT_THAT(app.search("(uid=1)"), ElementsAre("found 1", "error 0 Success"));
+    app.connectWell();
+    app.search("(uid=1)");
+    app.expect({"found 1", "error 0 Success"});
+    app.search("(uid=2)", 0, "ou=other,ou=people,dc=example,dc=org");
+    app.expect({"error 2 Referral", "error 3 No Results"});
 
-    // Neither the handler nor the phone has to wait for what a directory is waiting for.
     app.settings.chaseReferrals = true;
     app.connect();
-    app.directory->search(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 0, 0, false);
-    ::usleep(300'000);
+    app.expect({"state 0", "state 1", "state 2"});
+    app.search("(uid=1)", 0, kPeople, 1);
+    app.expect({late, "found 2", "error 0 Success"});
+    app.search("(uid=1)", 1);
+    app.expect({"found 1", "error 0 Success"});
+    app.search("(uid=2)", 0, "ou=other,ou=people,dc=example,dc=org");
+    app.expect({"found 1", "error 0 Success"});
+
+    // Neither another directory, nor the handler, nor the phone waits for what one is waiting for.
+    app.search("(uid=1)", 0, kPeople, 0);
+    const LdapClientHandle waiting = std::exchange(app.client, app.directory->createClient());
+    app.directory->setHandler(app.client, &app);
+    app.connectWell();
     const auto start = resip::Clock::monoMs();
-    app.directory->setHandler(app.client, nullptr);
-    EXPECT_LT(resip::Clock::monoMs() - start, 500u);
+    app.directory->setHandler(waiting, nullptr);
     app.release();
     EXPECT_LT(resip::Clock::monoMs() - start, 2000u);
 }
