@@ -120,8 +120,9 @@ struct TunnelConfig {
 
 /// Everything that an account can be told. `username`, `domain` and `password` make an account that
 /// registers; the defaults serve for the rest.
-/// These are kept and have no effect yet: `XCAPRoot`, `enableRegeventDeregistration`,
-/// `useMethodParamInReferTo`, `usePrivacyHeaderOnlyForAnonymous`, `addCryptoKeyPadding`.
+/// These are kept and have no effect: `XCAPRoot`, `enableRegeventDeregistration`,
+/// `stunServerSource` and `stunServer` (see SipConversationSettings), and `addCryptoKeyPadding`
+/// (keys always have their padding).
 struct SipAccountSettings {
     // Who: sip:username@domain.
     orv::string username;
@@ -175,7 +176,7 @@ struct SipAccountSettings {
     int maxSipPort = 0;
     int defaultSipPort = 5060;
     int defaultSipsPort = 5061;
-    bool useMethodParamInReferTo = false;
+    bool useMethodParamInReferTo = false;  ///< transfers say ";method=INVITE"
     bool useInstanceId = false;
     bool answerModeSupported = false;  ///< RFC 5373
 
@@ -209,6 +210,7 @@ struct SipAccountSettings {
     KeepAliveMode keepAliveMode = KeepAliveMode_Default;
     bool useRinstance = true;
     bool enableNat64Support = true;
+    /// Anonymous calls tell the server who calls, and ask it to hide that from the other end.
     bool usePrivacyHeaderOnlyForAnonymous = false;
     /// For mobile networks. This system never reports one.
     TransportHoldover transportHoldover = TransportHoldover_None;

@@ -21,6 +21,11 @@ TEST(Invite, SaysWhatTheCallerWants) {
              {[](auto&options, auto&) { options.answerMode = AnswerMode::Manual; },
               "\r\nAnswer-Mode: Manual\r\n"},
              {[](auto&options, auto&) { options.anonymous = true; }, "\r\nPrivacy: id\r\n"},
+             {[](auto&options, auto&profile) {
+                  options.anonymous = true;
+                  profile.setPrivacyHeaderOnlyForAnonymous(true);
+              },
+              "\r\nFrom: \"Alice\" <sip:alice@example.com>;tag="},
              {[](auto&options, auto&) {
                   options.replaces = {"call", "here", "there"};
               },

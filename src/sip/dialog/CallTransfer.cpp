@@ -21,6 +21,11 @@ void CallTransfer::refer(const NameAddr& target, bool wantsReports) {
     mOurs = dialog.makeRequest(REFER);
     mOurs->header(h_ReferTo) = target;
     mOurs->header(h_ReferTo).removeParam("tag");  // of a peer's address
+    if (dialog.set().profile()->getMethodParamInReferToEnabled()) {
+        Uri uri = target.uri();
+        uri.setParam("method", "INVITE");
+        mOurs->header(h_ReferTo).setUri(uri);
+    }
     mOurs->header(h_ReferredBy) = mOurs->header(h_From);
     mOurs->header(h_ReferredBy).removeParam("tag");
     if (!wantsReports) mOurs->header(h_ReferSub).setValue("false");

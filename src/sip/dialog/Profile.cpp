@@ -7,6 +7,7 @@ namespace resip {
 std::shared_ptr<UserProfile> UserProfile::anonymousProfile() const {
     auto hidden = clone();
     hidden->mAnonymous = true;
+    if (getPrivacyHeaderOnlyForAnonymous()) return hidden;
     hidden->mDefaultFrom = NameAddr("\"Anonymous\" <sip:anonymous@anonymous.invalid>");
     hidden->mPublicGruu = Uri();
     return hidden;

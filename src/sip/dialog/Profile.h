@@ -125,7 +125,8 @@ public:
     virtual std::shared_ptr<UserProfile> clone() const {
         return std::make_shared<UserProfile>(*this);
     }
-    /// This identity, hidden: From is anonymous and Privacy asks for more.
+    /// This identity, hidden: From is anonymous and Privacy asks for more. With
+    /// `PrivacyHeaderOnlyForAnonymous`, hiding is all left to a server that has to know the caller.
     std::shared_ptr<UserProfile> anonymousProfile() const;
     bool isAnonymous() const { return mAnonymous; }
 

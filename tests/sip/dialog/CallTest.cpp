@@ -274,6 +274,7 @@ TEST_F(CallTest, IsTransferred) {
     const auto first = callee.call;
     NameAddr target = carol.address();
     target.setParam("tag", "as-in-peerAddress");
+    alice.profile->setMethodParamInReferToEnabled(true);
     caller.call->refer(target);
     const std::initializer_list<UserAgent*> all = {&alice, &bob, &carol};
     ASSERT_TRUE(drive(all, [&] {
@@ -281,6 +282,7 @@ TEST_F(CallTest, IsTransferred) {
     }));
     EXPECT_EQ(caller.heard, "referred202");
     EXPECT_FALSE(callee.refer->header(h_ReferTo).hasParam("tag"));
+    EXPECT_EQ(callee.refer->header(h_ReferTo).uri().param("method"), "INVITE");
     EXPECT_EQ(progress.heard,
               "new active:SIP/2.0 100 Trying\r\n terminated:noresource:SIP/2.0 200 OK\r\n ");
     // The old call is as alive as before.
