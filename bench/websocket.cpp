@@ -4,6 +4,8 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <openssl/ssl.h>
+#include <orvane/DovrinAccountManager.h>
+#include <orvane/Phone.h>
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -13,6 +15,7 @@
 #include <boost/beast/websocket/ssl.hpp>
 
 #include "base/json/Parse.h"
+#include "security/Certificate.h"
 #include "services/MockService.h"
 #include "services/websocket/WebSocketStateMachine.h"
 
@@ -31,9 +34,14 @@ RECORD(Question) {
     FIELDS(text);
 }
 
+const resip::TestAuthority::Pair& identity() {
+    static const auto pair = resip::TestAuthority().issue({"DNS:localhost"});
+    return pair;
+}
+
 /// Over TLS, in a process of its own.
 MockService& server() {
-    static MockService service(resip::TestAuthority().issue({"DNS:localhost"}));
+    static MockService service(identity());
     static const bool isReady = [] {
         service.answer("ASK",
                        R"({"cmd":"ANSWER","text":"Sunny, with a light wind from the west."})");
@@ -43,31 +51,43 @@ MockService& server() {
     return service;
 }
 
+/// Whoever has them checks the certificate, and knows the key.
+WebSocketSettings lineSettings() {
+    WebSocketSettings settings;
+    settings.webSocketURL = server().url().c_str();
+    const auto own = resip::TlsIdentity::fromPem(identity().certificate, "", "");
+    settings.acceptedCertPublicKeys = {
+        orv::string(resip::Certificate::publicKey(*own.certificate).c_str())};
+    settings.tlsVersion = TLSVersion_NonDeprecated;
+    settings.cipherSuite = kDefaultCipherList;
+    return settings;
+}
+
 double memory() {
     return static_cast<double>(mallinfo2().uordblks) / 1024;
 }
 
 // ---- Beast alone
 
+/// Writes and reads as a service's line does: on one context, with a read that always waits.
 class Bare {
 public:
-    Bare() {
+    explicit Bare(asio::io_context& context) : mContext(context), mStream(context, tls()) {
         auto& tcpLayer = mStream.next_layer().next_layer();
         tcpLayer.connect(
             {asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(server().port)});
         tcpLayer.set_option(tcp::no_delay(true));
         mStream.next_layer().handshake(asio::ssl::stream_base::client);
         mStream.handshake("localhost", "/");
+        read();
     }
     void ask() {
         RecordCommand command("ASK", Question());
-        std::string text;
-        command.serialize(1, text);
-        mStream.write(asio::buffer(text));
-        mStream.read(mIn);
-        rapidjson::Document answer;
-        Json::parse({static_cast<const char*>(mIn.data().data()), mIn.size()}, answer);
-        mIn.consume(mIn.size());
+        mOut.clear();
+        mOut.reserve(command.getSizeHint(1));
+        command.serialize(1, mOut);
+        mStream.async_write(asio::buffer(mOut), [](const auto&, std::size_t) {});
+        for (const int before = mAnswers; mAnswers == before;) mContext.run_one();
     }
 
 private:
@@ -75,21 +95,40 @@ private:
         static asio::ssl::context context(asio::ssl::context::tls_client);
         return context;
     }
-    asio::io_context mContext;
-    boost::beast::websocket::stream<asio::ssl::stream<tcp::socket>> mStream{mContext, tls()};
+    void read() {
+        mStream.async_read(mIn, [this](const auto& error, std::size_t) {
+            if (error) return;
+            rapidjson::Document answer;
+            Json::parse({static_cast<const char*>(mIn.data().data()), mIn.size()}, answer);
+            mIn.consume(mIn.size());
+            ++mAnswers;
+            read();
+        });
+    }
+
+    using Executor = asio::io_context::executor_type;
+    using Tls = asio::ssl::stream<asio::basic_stream_socket<tcp, Executor>>;
+
+    asio::io_context& mContext;
+    boost::beast::websocket::stream<Tls, false> mStream;
     boost::beast::flat_buffer mIn;
+    std::string mOut;
+    int mAnswers = 0;
 };
 
 void bareBeast(benchmark::State& state) {
-    Bare line;
+    asio::io_context context;
+    Bare line(context);
     for (auto _ : state) line.ask();
 }
 BENCHMARK(bareBeast)->Unit(benchmark::kMicrosecond);
 
 void memoryOfBareBeast(benchmark::State& state) {
     for (auto _ : state) {
+        asio::io_context context;
         const double before = memory();
-        std::list<Bare> lines(kLines);
+        std::list<Bare> lines;
+        for (int i = 0; i < kLines; ++i) lines.emplace_back(context);
         state.counters["KB"] = (memory() - before) / kLines;
     }
 }
@@ -114,12 +153,8 @@ public:
 
 private:
     static WebSocketSettings settings() {
-        WebSocketSettings settings;
-        settings.webSocketURL = server().url().c_str();
-        settings.certMode = CertMode_None;
+        WebSocketSettings settings = lineSettings();
         settings.isLoginRequired = false;
-        settings.tlsVersion = TLSVersion_NonDeprecated;
-        settings.cipherSuite = kDefaultCipherList;
         return settings;
     }
     void onStateTransition(WebSocketStateId, WebSocketStateId, int) override {}
@@ -157,6 +192,46 @@ void memoryOfServiceLines(benchmark::State& state) {
     }
 }
 BENCHMARK(memoryOfServiceLines)->Iterations(1);
+
+// ---- A conferencing account, as applications have it
+
+struct Arrivals final : DOVRIN::Account::DovrinAccountHandler {
+    int onAccountStateChanged(
+        DOVRIN::Account::DovrinAccountHandle,
+        const DOVRIN::Account::DovrinAccountStateChangedEvent& event) override {
+        return connected += event.newState == DOVRIN::Account::DovrinAccountState_Connected;
+    }
+    int connected = 0;
+};
+
+void memoryOfAccounts(benchmark::State& state) {
+    server().answer("LOGIN", R"({"cmd":"STATUS_RESPONSE","command":"LOGIN","errorCode":"OK"})");
+    Phone* const phone = Phone::create();
+    phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
+    auto* const accounts = DOVRIN::Account::DovrinAccountManager::getInterface(phone);
+    DOVRIN::Account::DovrinAccountSettings settings;
+    settings.wsSettings = lineSettings();
+    settings.userName = "alice";
+    settings.password = "secret";
+    Arrivals app;
+    const auto connect = [&](int count) {
+        for (const int goal = app.connected + count; app.connected < goal;) {
+            const auto account = accounts->create();
+            accounts->configureDefaultAccountSettings(account, settings);
+            accounts->setHandler(account, &app);
+            accounts->enable(account);
+            for (const int before = app.connected; app.connected == before;) accounts->process(10);
+        }
+    };
+    connect(1);
+    for (auto _ : state) {
+        const double before = memory();
+        connect(kLines);
+        state.counters["KB"] = (memory() - before) / kLines;
+    }
+    Phone::release(phone);
+}
+BENCHMARK(memoryOfAccounts)->Iterations(1);
 
 }  // namespace
 }  // namespace Orvane::WebSocket

@@ -33,7 +33,8 @@ std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& setti
     }
     const bool needsRoots = settings.certMode != CertMode_None;
     std::error_code ignored;
-    const std::tuple key(settings.tlsVersion, settings.cipherSuite, needsRoots, sources, folder,
+    const resip::Data ciphers(settings.cipherSuite.view());
+    const std::tuple key(settings.tlsVersion, ciphers, needsRoots, sources, folder,
                          std::filesystem::last_write_time(folder.toString(), ignored));
 
     static std::mutex mutex;  // lines live on several threads
@@ -43,8 +44,7 @@ std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& setti
         if (auto security = entry->second.lock()) return security;
     }
     const auto security = std::make_shared<XWinSecurity>(
-        folder, sources, resip::Data(settings.cipherSuite.view()),
-        static_cast<resip::SecurityTypes::SSLType>(settings.tlsVersion));
+        folder, sources, ciphers, static_cast<resip::SecurityTypes::SSLType>(settings.tlsVersion));
     if (needsRoots) security->preload();
     std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
     known[key] = security;

@@ -100,11 +100,12 @@ void XmppAccountInterface::fireError(const orv::string& text) {
 
 std::shared_ptr<resip::BaseSecurity> XmppAccountInterface::security(int version,
                                                                     const orv::string& ciphers) {
-    auto& shared = mSecurity[{version, ciphers}];
+    const resip::Data cipherList(ciphers.view());
+    auto& shared = mSecurity[{version, cipherList}];
     auto security = shared.lock();
     if (!security) {
         security = std::make_shared<resip::XWinSecurity>(
-            "", resip::XWinSecurity::FromSystem, resip::Data(ciphers.view()),
+            "", resip::XWinSecurity::FromSystem, cipherList,
             static_cast<resip::SecurityTypes::SSLType>(version));
         security->preload();
         shared = security;

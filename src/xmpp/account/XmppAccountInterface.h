@@ -150,7 +150,7 @@ private:
     // Of the worker.
     std::map<XmppAccountHandle, std::shared_ptr<XmppAccountImpl>> mAccounts;
     AppHandlers<XmppAccountHandler, XmppAccountHandle> mHandlers{*this, *this};
-    std::map<std::pair<int, orv::string>, std::weak_ptr<resip::BaseSecurity>> mSecurity;
+    std::map<std::pair<int, resip::Data>, std::weak_ptr<resip::BaseSecurity>> mSecurity;
 
     mutable std::mutex mAddressMutex;  ///< the application's threads against the worker
     std::map<XmppAccountHandle, orv::string> mAddresses;
