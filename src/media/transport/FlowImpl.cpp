@@ -4,6 +4,7 @@
 #include "MediaStreamImpl.h"
 #include "SrtpSession.h"
 #include "TransportLog.h"
+#include "base/Clock.h"
 
 namespace flowmanager {
 
@@ -338,6 +339,7 @@ void FlowImpl::usePath(const IceCandidatePair& pair) {
 }
 
 void FlowImpl::setPath(const std::optional<DtlsAssociations::Peer>& path) {
+    if (mPath != path) mPeerHeardMs = {};
     mPath = path;
     mStream->publishRoutes();
     beginDtls();
@@ -538,24 +540,35 @@ void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> dat
         data = srtp->unprotect(data, isRtcp);
         if (isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
     }
-    const bool isRefused = srtp ? data.empty() : !mayBeClear();
-    countRefused(isRefused);
-    if (isRefused) return;
+    const bool isRefused = srtp ? data.empty() : !mayBeClear() || isStranger(source, isRtcp);
+    if (isRefused) return countRefused();
     const auto handler = mHandler;
     handler->onReceiveSuccess(*this, toResipTuple(source), data, isRtcp);
 }
 
-/// Anybody can send anything: one line for the first of a run, one at its end.
-void FlowImpl::countRefused(bool isRefused) {
-    if (isRefused) {
-        if (mRefused++ > 0) return;
-        LOG_AT(Info, FLOWMANAGER,
-               "Flow: dropping media that no key fits, ComponentId=" << mComponent);
-    } else if (const auto count = std::exchange(mRefused, 0); count > 0) {
-        LOG_AT(
-            Info, FLOWMANAGER,
-            "Flow: media are good again after " << count << " packets, ComponentId=" << mComponent);
+/// Without keys anybody could speak for the peer. Many send from elsewhere than they say; but as
+/// long as somebody does speak from there, nobody else is heard.
+bool FlowImpl::isStranger(const StunTuple& source, bool isRtcp) {
+    constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
+    std::uint64_t& heardMs = mPeerHeardMs[isRtcp];
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (mPath && mPath->address == source) {
+        heardMs = now;
+        return false;
     }
+    if (heardMs == 0 || now > heardMs + kSilenceMs[isRtcp]) return false;
+    return std::none_of(mFurther.begin(), mFurther.end(), [&](const Further& further) {
+        return further.socket->getConnectedTuple() == source;
+    });
+}
+
+/// Anybody can send anything, and as much of it as he likes.
+void FlowImpl::countRefused() {
+    constexpr unsigned kPacketsPerLine = 1000;
+    if (mRefused++ % kPacketsPerLine != 0) return;
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow: dropping media of strangers, or that no key fits, ComponentId="
+               << mComponent << ", before: " << mRefused - 1);
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {

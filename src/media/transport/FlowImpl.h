@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <mutex>
 #include <optional>
@@ -141,7 +142,8 @@ private:
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;
     void receiveMedia(const reTurn::StunTuple& source, std::span<std::uint8_t> data);
-    void countRefused(bool isRefused);
+    bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
+    void countRefused();
 
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();
@@ -156,7 +158,8 @@ private:
     std::shared_ptr<reTurn::TurnAsyncSocket> mSocket;
     std::shared_ptr<FlowHandler> mHandler;
     bool mIsReceiving = false;
-    unsigned mRefused = 0;  ///< packets in a row that no key fits
+    unsigned mRefused = 0;                        ///< packets of strangers, or that no key fits
+    std::array<std::uint64_t, 2> mPeerHeardMs{};  ///< where the path leads: RTP, RTCP; 0: never
     State mState = State::Unconnected;
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;

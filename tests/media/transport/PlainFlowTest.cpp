@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <cerrno>
 
 #include "TestStream.h"
@@ -61,6 +63,26 @@ TEST(PlainFlow, CarriesMediaUntilItsEnd) {
     EXPECT_EQ(lines, std::vector<std::string>{"destroyed"});
     a.stream = nullptr;
     sender->send(std::vector<std::uint8_t>(12), false);  // a sender outlives its flow
+}
+
+TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager), peer(manager), stranger(manager);
+    a.sendTo(peer.rtpAddress());
+    peer.sendTo(a.rtpAddress());
+    stranger.sendTo(a.rtpAddress());
+    waitUntilReady(a.stream->rtpFlow()->sender());
+    waitUntilReady(peer.stream->rtpFlow()->sender());
+    waitUntilReady(stranger.stream->rtpFlow()->sender());
+    stranger.send("from elsewhere");  // the peer itself may do that
+    EXPECT_TRUE(a.log.waitFor("rtp from elsewhere"));
+    for (const char* const text : {"one", "two"}) {
+        peer.send(text);
+        EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
+        stranger.send("false");
+    }
+    EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
 }
 
 TEST(PlainFlow, PortThatIsTakenIsAnError) {
