@@ -31,14 +31,13 @@ int EventPump::process(const std::shared_ptr<EventPump>& pump, int timeout) {
         const auto done = [&] {
             return self->mEvents != seen || self->mShutDown || self->mInterrupts != interrupts;
         };
-        ++self->mWaiting;
+        self->mIsAwaited = true;
         bool inTime = true;
         if (timeout == 0) {
             self->mCondition.wait(lock, done);
         } else {
             inTime = self->mCondition.wait_until(lock, deadline, done);
         }
-        --self->mWaiting;
         self->mInterruptsSeen = self->mInterrupts;
         if (!inTime || self->mInterrupts != interrupts) return self->mShutDown ? -1 : 0;
     }
@@ -60,8 +59,10 @@ bool EventPump::runAll() {
 
 void EventPump::wake() {
     ++mEvents;
-    if (mWaiting == 0) return;
-    std::lock_guard lock(mMutex);
+    if (!mIsAwaited.exchange(false)) return;
+    // Whoever looked before has begun to wait when the lock is free. To tell him under it would
+    // have him wake up only to wait for it.
+    { const std::lock_guard lock(mMutex); }
     mCondition.notify_all();
 }
 

@@ -40,7 +40,7 @@ private:
     std::vector<std::shared_ptr<CallbackFifoHolder>> mSources;
     std::vector<std::shared_ptr<CallbackFifoHolder>> mUnpumped;
     std::atomic<unsigned> mEvents{0};  ///< counts, so that none slips in between a look and a wait
-    std::atomic<int> mWaiting{0};
+    std::atomic<bool> mIsAwaited{false};  ///< somebody waits, and nobody has woken him yet
     unsigned mInterrupts = 0;
     unsigned mInterruptsSeen = 0;  ///< by the latest `process` that ended its wait
     std::atomic<bool> mShutDown{false};
