@@ -52,12 +52,17 @@ Element& Element::addText(std::string_view text) {
 }
 
 Element& Element::add(Element child) {
+    // To move them again and again costs more than the room. More at once would come from where
+    // malloc tidies up first.
+    constexpr std::size_t kUsual = 1024 / sizeof(Element);
+    if (mChildren.size() == 1) mChildren.reserve(kUsual);
     mChildren.push_back(std::move(child));
     return *this;
 }
 
 std::string Element::toXml(std::string_view around) const {
     std::string out;
+    out.reserve(512);
     write(out, around);
     return out;
 }

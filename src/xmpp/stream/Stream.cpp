@@ -160,7 +160,11 @@ public:
     // ---- Stanzas
 
     void send(const Element& stanza) {
-        if (!isStanza(stanza)) return writeElement(stanza);
+        if (!isStanza(stanza)) {
+            // Before that it would come between the server and our login.
+            if (mState == State::Ready) writeElement(stanza);
+            return;
+        }
         if (mState != State::Ready && !mIsManaged) {
             LOG_AT(Info, LogSubsystem::XMPP_STACK, "Not connected: a stanza is dropped");
             return;
@@ -187,7 +191,13 @@ public:
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
 
     void requestAcknowledgement() {
-        if (mState == State::Ready && mIsManaged) writeElement(Element("r", kManagement));
+        if (mState != State::Ready || !mIsManaged) return;
+        // One question at a time. What has been sent since is asked about when the answer comes.
+        if (std::exchange(mIsAnswerDue, true)) {
+            mIsAskedAgain = true;
+        } else {
+            writeElement(Element("r", kManagement));
+        }
     }
     void acknowledge() {
         if (mState != State::Ready || !mIsManaged) return;
@@ -255,7 +265,7 @@ private:
         mTls.reset();
         mZlib.reset();
         mLogin.reset();
-        mIsLoggedIn = false;
+        mIsLoggedIn = mIsAnswerDue = mIsAskedAgain = false;
         if (!mConnection) return;
         // What waits to be sent still goes out; and the connection may be what called us.
         constexpr int kGoodbyeMs = 3000;
@@ -648,6 +658,8 @@ private:
     }
     void takeAcknowledgement(const Element& element) {
         mSent.acknowledge(countOf(element));
+        mIsAnswerDue = false;
+        if (std::exchange(mIsAskedAgain, false)) requestAcknowledgement();
         mOwner.onStreamAcknowledged();
     }
 
@@ -705,6 +717,8 @@ private:
     std::string mOwnRequest;
     std::string mLegacyResource;
     bool mIsLoggedIn = false;
+    bool mIsAnswerDue = false;   ///< we have asked how much the server has
+    bool mIsAskedAgain = false;  ///< and want to know once more
     std::set<std::pair<std::string, std::string>> mFeatures;
 
     // Of the session.
