@@ -64,6 +64,9 @@ public:
     virtual void setCallbackHook(void (*hook)(void*), void* context) = 0;
     /// Like `createRoster`; internal observers hear the handle.
     virtual void createRosterAsync(XmppAccountHandle account) = 0;
+    /// Which clients say more of their users than others do: the `node` of their capabilities
+    /// (XEP-0115). See ResourceItem::isCiscoRichPresence. None at first.
+    virtual void setRichPresenceNode(const orv::string& node) = 0;
 };
 
 }  // namespace XmppRoster

@@ -13,10 +13,8 @@ constexpr const char* kRoster = "jabber:iq:roster";
 constexpr const char* kCapabilities = "http://jabber.org/protocol/caps";
 constexpr int kHighestPriority = 127;
 
-/// The clients whose presence counts for more call themselves so (XEP-0115). There are none yet.
-constexpr std::string_view kRichPresenceNode = "";
-
-ResourceItem read(const std::string& resource, const Xmpp::Element& presence) {
+ResourceItem read(const std::string& resource, const Xmpp::Element& presence,
+                  const std::string& richPresenceNode) {
     ResourceItem item;
     item.resource = resource;
     const std::string& priority = presence.child("priority").text();
@@ -29,7 +27,7 @@ ResourceItem read(const std::string& resource, const Xmpp::Element& presence) {
     item.userActivityText = activity.text;
     const std::string& node = presence.child("c", kCapabilities).attribute("node");
     item.isCiscoRichPresence =
-        !node.empty() && node == kRichPresenceNode && item.priority == kHighestPriority;
+        !node.empty() && node == richPresenceNode && item.priority == kHighestPriority;
     if (item.isCiscoRichPresence && item.presenceType == PresenceType_Away &&
         item.presenceStatusText.empty()) {
         item.presenceStatusText = "Away";
@@ -37,7 +35,8 @@ ResourceItem read(const std::string& resource, const Xmpp::Element& presence) {
     return item;
 }
 
-RosterItem read(const Xmpp::Jid& contact, const XmppAccount::Roster::Item& known) {
+RosterItem read(const Xmpp::Jid& contact, const XmppAccount::Roster::Item& known,
+                const std::string& richPresenceNode) {
     RosterItem item;
     item.address = contact.bareText();
     item.displayName = known.name;
@@ -49,7 +48,7 @@ RosterItem read(const Xmpp::Jid& contact, const XmppAccount::Roster::Item& known
     for (const auto& [resource, presence] : known.online) {
         // Some servers add a device that only carries a text.
         if (presence.child("x", Xmpp::XMLNS_CUSTOM_STATUS)) continue;
-        item.resources.push_back(read(resource, presence));
+        item.resources.push_back(read(resource, presence, richPresenceNode));
     }
     return item;
 }
@@ -158,13 +157,13 @@ void XmppRosterImpl::subscribePresence(const orv::string& address, const orv::st
 
 RosterItem XmppRosterImpl::itemOf(const Xmpp::Jid& contact) const {
     const auto* known = mAccount.roster().find(contact);
-    return known ? read(contact, *known) : RosterItem();
+    return known ? read(contact, *known, mModule.richPresenceNode()) : RosterItem();
 }
 
 orv::vector<RosterItem> XmppRosterImpl::allItems() const {
     orv::vector<RosterItem> items;
     for (const auto& [contact, item] : mAccount.roster().items()) {
-        items.push_back(read(contact, item));
+        items.push_back(read(contact, item, mModule.richPresenceNode()));
     }
     return items;
 }
@@ -206,7 +205,8 @@ void XmppRosterImpl::onPresence(const Xmpp::Jid& from) {
 
 void XmppRosterImpl::onSelfPresence(const Xmpp::Jid& from) {
     fire("XmppRosterHandler::onSelfPresence", &XmppRosterHandler::onSelfPresence,
-         presenceEvent(read(mAccount.stream()->address(), mAccount.roster().self()),
+         presenceEvent(read(mAccount.stream()->address(), mAccount.roster().self(),
+                            mModule.richPresenceNode()),
                        from.resource()));
 }
 

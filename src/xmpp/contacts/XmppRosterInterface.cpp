@@ -54,6 +54,10 @@ int XmppRosterInterface::getRosterState(XmppRosterHandle roster, orv::vector<Ros
     return 0;
 }
 
+void XmppRosterInterface::setRichPresenceNode(const orv::string& node) {
+    post([this, node = std::string(node.view())] { mRichPresenceNode = node; });
+}
+
 // ---- Operations
 
 XmppRosterHandle XmppRosterInterface::createRoster(XmppAccountHandle account) {

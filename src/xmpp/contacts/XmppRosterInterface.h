@@ -22,6 +22,7 @@ public:
     void remember(XmppRosterHandle roster, const RosterItem& item);
     void forget(XmppRosterHandle roster, const orv::string& address);
     void forget(XmppRosterHandle roster);
+    const std::string& richPresenceNode() const { return mRichPresenceNode; }
 
     // ---- XmppRosterManager
 
@@ -46,8 +47,10 @@ public:
     // ---- XmppRosterManagerInternal
 
     void createRosterAsync(XmppAccountHandle account) override { createRoster(account); }
+    void setRichPresenceNode(const orv::string& node) override;
 
 private:
+    std::string mRichPresenceNode;  ///< of the worker
     std::mutex mMutex;
     std::map<XmppRosterHandle, std::map<std::string, RosterItem>> mStates;  ///< by address
 };

@@ -74,6 +74,20 @@ TEST_F(XmppRosterTest, TwoPeopleSeeEachOther) {
     EXPECT_EQ(alice.item(bob.address).displayName.view(), "Bob");
     ASSERT_EQ(alice.item(bob.address).groups.size(), 1u);
 
+    // Some clients say more of their users.
+    XmppRosterManagerInternal::getInternalInterface(alice.phone)->setRichPresenceNode("rich");
+    for (const int priority : {126, 127}) {
+        bob.accounts->send(bob.account, "<presence><show>away</show><priority>" +
+                                            std::to_string(priority) +
+                                            "</priority><c xmlns='http://jabber.org/protocol/caps' "
+                                            "node='rich'/></presence>");
+        EXPECT_TRUE(
+            alice.until([&] { return alice.item(bob.address).resources[0].priority == priority; }));
+        const ResourceItem resource = alice.item(bob.address).resources[0];
+        EXPECT_EQ(resource.isCiscoRichPresence, priority == 127);
+        EXPECT_EQ(resource.presenceStatusText.view(), priority == 127 ? "Away" : "");
+    }
+
     // A stranger's change of the roster does not count; what comes behind it does.
     const std::string resource(alice.item(bob.address).resources[0].resource.view());
     alice.accounts->send(alice.account, "<iq type='set' id='x' to='bob@example.test/" + resource +
