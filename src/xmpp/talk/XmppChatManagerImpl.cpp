@@ -66,7 +66,7 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
 
 void XmppChatManagerImpl::endAll() {
     while (!mChats.empty()) end(mChats.begin()->first, ChatEndReason_UserTerminatedLocally);
-    for (const auto& [id, pending] : std::exchange(mPending, {})) {
+    for (const Pending& pending : std::exchange(mPending, {})) {
         fire(pending.chat, "XmppChatHandler::onSendMessageFailure",
              &XmppChatHandler::onSendMessageFailure,
              SendMessageFailureEvent{pending.event.message});
@@ -74,11 +74,11 @@ void XmppChatManagerImpl::endAll() {
 }
 
 void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
-    for (auto next = mPending.begin(); next != mPending.end();) {
-        const auto pending = next++;
-        if (account.stream()->isWaiting(pending->first)) continue;
-        const Pending sent = pending->second;
-        mPending.erase(pending);
+    while (!mPending.empty()) {
+        const Pending sent = mPending.front();
+        // The server has all that went before it, and nothing that came later.
+        if (account.stream()->isWaiting(sent.event.messageId.c_str())) return;
+        mPending.pop_front();
         fire(sent.chat, "XmppChatHandler::onSendMessageSuccess",
              &XmppChatHandler::onSendMessageSuccess, sent.event);
     }
@@ -124,20 +124,26 @@ void XmppChatManagerImpl::start(XmppChatInfo& chat) {
     }
     if (!chat.participants[0]) return fireError(chat.handle, "The participant has no address");
     if (chat.isStarted || !isConnected()) return;
-    chat.isStarted = true;
-    chat.peer = chat.participants[0];
-    chat.thread = "orvane" + Xmpp::Stream::newId();
+    begin(chat, ChatType_Outgoing, chat.participants[0]);
     setActive(chat);
     if (!chat.peer.resource().empty()) discover(chat);
+}
+
+void XmppChatManagerImpl::begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer) {
+    chat.isStarted = true;
+    chat.peer = peer;
+    chat.thread = "orvane" + Xmpp::Stream::newId();
+    mStarted.emplace(peer.bare(), chat.handle);
     fire(chat.handle, "XmppChatHandler::onNewChat", &XmppChatHandler::onNewChat,
-         NewChatEvent{mAccount.handle(), ChatType_Outgoing, chat.peer.bareText()});
+         NewChatEvent{mAccount.handle(), type, peer.bareText()});
 }
 
 void XmppChatManagerImpl::end(XmppChatHandle handle, ChatEndReason reason) {
     XmppChatInfo* const chat = find(handle);
     if (!chat) return;
     const bool isTold = reason == ChatEndReason_UserTerminatedRemotely;
-    if (!isTold && chat->isStarted && mAccount.isConnected()) sendState(*chat, "gone");
+    if (isValid(*chat) && !isTold && mAccount.isConnected()) sendState(*chat, "gone");
+    mStarted.erase({chat->peer.bare(), handle});
     mChats.erase(handle);
     fire(handle, "XmppChatHandler::onChatEnded", &XmppChatHandler::onChatEnded,
          ChatEndedEvent{mAccount.handle(), handle, reason});
@@ -149,7 +155,9 @@ void XmppChatManagerImpl::accept(XmppChatInfo& chat) {
 
 void XmppChatManagerImpl::reject(XmppChatInfo& chat) {
     if (!isValid(chat) || !chat.lastReceived) return;
-    mAccount.stream()->send(Xmpp::errorTo(chat.lastReceived, "service-unavailable"));
+    Element refusal = Xmpp::errorTo(chat.lastReceived, "service-unavailable");
+    for (const Element& child : chat.lastReceived.children()) refusal.add(child);
+    mAccount.stream()->send(std::move(refusal));
 }
 
 void XmppChatManagerImpl::validate(XmppChatHandle chat) {
@@ -221,20 +229,18 @@ bool XmppChatManagerImpl::takeMessage(const Element& message) {
 
 XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::Jid& from) {
     XmppChatInfo* found = nullptr;
-    for (const auto& [handle, chat] : mChats) {
-        if (!chat->isStarted || chat->peer.bare() != from.bare()) continue;
-        if (!found || chat->thread == message.child("thread").text()) found = chat.get();
+    const Xmpp::Jid peer = from.bare();
+    for (auto entry = mStarted.lower_bound({peer, 0});
+         entry != mStarted.end() && entry->first == peer; ++entry) {
+        XmppChatInfo* const chat = find(entry->second);
+        if (!found || chat->thread == message.child("thread").text()) found = chat;
     }
     if (found || message.attribute("type") == "error") return found;
 
     const XmppChatHandle handle = mModule.newChatHandle();
     createChat(handle);
     found = find(handle);
-    found->isStarted = true;
-    found->peer = from;
-    found->thread = "orvane" + Xmpp::Stream::newId();
-    fire(handle, "XmppChatHandler::onNewChat", &XmppChatHandler::onNewChat,
-         NewChatEvent{mAccount.handle(), ChatType_Incoming, from.bareText()});
+    begin(*found, ChatType_Incoming, from);
     return found;
 }
 
@@ -291,9 +297,12 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     const std::string id = events.child("id").text();
     const XmppChatMessageHandle sent = chat.outgoing.handleOf(id);
     if (events.child("delivered")) {
-        if (const auto pending = mPending.find(id); pending != mPending.end()) {
-            fire(pending->second.chat, "XmppChatHandler::onSendMessageSuccess",
-                 &XmppChatHandler::onSendMessageSuccess, pending->second.event);
+        const auto pending =
+            std::find_if(mPending.begin(), mPending.end(),
+                         [&](const Pending& one) { return one.event.messageId.view() == id; });
+        if (pending != mPending.end()) {
+            fire(pending->chat, "XmppChatHandler::onSendMessageSuccess",
+                 &XmppChatHandler::onSendMessageSuccess, pending->event);
             mPending.erase(pending);
         }
         MessageDeliveredEvent event;
@@ -356,7 +365,7 @@ void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
         event.message = handle;
         event.messageId = id;
         event.threadId = message.child("thread").text();
-        event.from = Xmpp::Jid(message.attribute("from")).bareText();
+        event.from = chat.peer.bareText();
         stamp(event, message);
         return event;
     };
@@ -438,7 +447,7 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMe
 
     const SendMessageSuccessEvent success{event.message, id, chat.thread, event.replaces};
     if (mAccount.isStreamManagementEnabled()) {
-        mPending[id] = {chat.handle, success};
+        mPending.push_back({chat.handle, success});
         mAccount.stream()->requestAcknowledgement();
     } else {
         fire(chat.handle, "XmppChatHandler::onSendMessageSuccess",

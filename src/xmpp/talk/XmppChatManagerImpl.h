@@ -72,6 +72,7 @@ private:
 
     bool takeMessage(const Xmpp::Element& message);
     XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);
+    void begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer);
     void takeError(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
@@ -99,7 +100,8 @@ private:
     };
 
     std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
-    std::map<std::string, Pending> mPending;  ///< sent, and not acknowledged; by id
+    std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;  ///< by the peer's bare address
+    std::deque<Pending> mPending;  ///< sent, and not acknowledged; the oldest first
     std::vector<Xmpp::Subscription> mSubscriptions;
 
     // As the settings were when the account connected.

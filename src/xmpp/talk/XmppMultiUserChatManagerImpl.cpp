@@ -332,7 +332,21 @@ bool XmppMultiUserChatManagerImpl::enter(Info& info, const char* operation, cons
     if (!entry.password.empty()) x.add(Element("password").setText(entry.password));
     if (Element history = historyRequest(entry.historyRequester)) x.add(std::move(history));
     mAccount.stream()->send(Element("presence").set("to", self.text()).add(std::move(x)));
+    awaitEntry(info);
     return true;
+}
+
+/// What is no room keeps silent, and so does one whose server has gone.
+void XmppMultiUserChatManagerImpl::awaitEntry(Info& info) {
+    info.joinTimer.expires_from_now(60'000);
+    info.joinTimer.async_wait(this, Joining, &info);
+}
+
+void XmppMultiUserChatManagerImpl::giveUpEntry(Info& info) {
+    // While the line is lost nobody can answer.
+    if (!mAccount.stream()->isReady()) return awaitEntry(info);
+    fireError(info.handle, "no answer from room: " + info.room.text());
+    leave(info.handle, "");
 }
 
 void XmppMultiUserChatManagerImpl::configureNewRoom(Info& info) {
@@ -400,6 +414,7 @@ void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresenc
     if (info.stage == Stage::Joining) {
         if (isGone) return;  // that was the visit before
         info.stage = Stage::Inside;
+        info.joinTimer.cancel();
     }
     info.nickname = presence.occupant.nickname;
     if (presence.has(RoomPresence::RoomCreated)) configureNewRoom(info);

@@ -93,6 +93,8 @@ public:
     void setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks);
 
 private:
+    enum Timer : unsigned short { Inactivity = 10, Joining = 11 };
+
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
     void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
@@ -131,6 +133,8 @@ private:
     /// False when the nickname can be none. Afterwards the handle may have ended.
     bool enter(Info& info, const char* operation, const Entry& entry);
     void refuse(const Info& info, const std::string& where);
+    void awaitEntry(Info& info);
+    void giveUpEntry(Info& info);
     void configureNewRoom(Info& info);
     void checkReady(Info& info);
     bool takePresence(const Xmpp::Element& presence);

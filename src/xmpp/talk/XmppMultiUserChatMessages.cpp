@@ -17,7 +17,6 @@ namespace {
 
 using Xmpp::Element;
 
-constexpr unsigned short kInactivity = 10;
 constexpr std::size_t kShortId = 20;
 constexpr int kRoomPatienceMs = 5'000;
 
@@ -403,7 +402,7 @@ void XmppMultiUserChatManagerImpl::sendIsComposingMessage(IsComposing::IsComposi
     } else {
         sendState(info, "paused");
         info.inactivityTimer.expires_from_now(60'000);
-        info.inactivityTimer.async_wait(this, kInactivity, &info);
+        info.inactivityTimer.async_wait(this, Inactivity, &info);
     }
 }
 
@@ -415,8 +414,9 @@ void XmppMultiUserChatManagerImpl::sendState(Info& info, const std::string& stat
 }
 
 void XmppMultiUserChatManagerImpl::onTimer(unsigned short id, void* data) {
-    if (id != kInactivity) return IsComposingManager::onTimer(id, data);
+    if (id != Inactivity && id != Joining) return IsComposingManager::onTimer(id, data);
     Info& info = *static_cast<Info*>(data);  // its timers go with it
+    if (id == Joining) return giveUpEntry(info);
     if (info.isActive) sendState(info, "inactive");
     info.isActive = false;
 }

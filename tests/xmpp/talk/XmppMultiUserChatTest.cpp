@@ -280,6 +280,19 @@ TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
     talkWithoutVoice(alice, bob);
 }
 
+TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    alice.name = "bob@example.test";  // servers drop this in silence
+    alice.join("Alice");
+    EXPECT_TRUE(alice.untilLater(
+        [&] { return std::count(alice.heard.begin(), alice.heard.end(), "left") == 1; }));
+    EXPECT_TRUE(alice.hears("error 10: no answer from room: bob@example.test"));
+}
+
 TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
