@@ -24,7 +24,7 @@ public:
         char name[16]{':'};
         pollfd ready{ends[0], POLLIN, 0};
         if (::poll(&ready, 1, 10'000) > 0 && ::read(ends[0], name + 1, sizeof name - 2) > 0) {
-            *std::find(name, name + sizeof name, '\n') = '\0';
+            std::replace(name, name + sizeof name, '\n', '\0');  // which may come later
             ::setenv("DISPLAY", name, 1);
         }
         ::close(ends[0]);
