@@ -124,6 +124,7 @@ webrtc_recon::VideoMixer& VideoImpl::mixer() const {
 }
 
 void VideoImpl::onMediaStackStarted() {
+    if (mWantedCamera != 0) setCaptureDevice(mWantedCamera);
     if (std::exchange(mWantsCapture, false)) startCapture();
     if (std::exchange(mWantsShare, false)) startShare();
 }
@@ -155,12 +156,16 @@ VideoDeviceListUpdatedEvent VideoImpl::deviceList() {
 }
 
 void VideoImpl::setCaptureDevice(unsigned int id) {
+    mWantedCamera = 0;
     if (id == Video::kScreenShareDevice ||
         id == Video::kCustomSourceDevice) {  // from the next start
         mKind = id == Video::kScreenShareDevice ? Kind::ScreenShare : Kind::Custom;
         return;
     }
-    if (!engine()) return;
+    if (!engine()) {
+        mWantedCamera = id;
+        return;
+    }
     const int count = engine()->capture->NumberOfCaptureDevices();
     for (int i = 0; i < count; ++i) {
         std::string name, camera;
