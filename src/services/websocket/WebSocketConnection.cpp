@@ -39,6 +39,8 @@ constexpr std::chrono::seconds kPatience{5};  // for each step
 constexpr std::size_t kMaxMessage = 32'000'000;
 constexpr std::size_t kMaxWaiting = 128'000'000;
 constexpr std::size_t kKeptBuffer = 16'384;
+constexpr int kSilenceSeconds = 60;
+constexpr int kKeepAliveSeconds = 10;
 constexpr unsigned kDeadLineMs = 20'000;
 
 /// How to build the layers below the WebSocket, and how to make them secure.
@@ -140,13 +142,19 @@ protected:
     Tcp& socket() { return beast::get_lowest_layer(*mStream); }
     const Tcp& socket() const { return beast::get_lowest_layer(*mStream); }
 
-    /// A dead line is noticed, and programs that the application starts do not inherit it.
+    /// A dead line is noticed, also one that is silent, and programs that the application starts do
+    /// not inherit it.
     void tuneSocket() {
         Error ignored;
-        ::fcntl(socket().native_handle(), F_SETFD, FD_CLOEXEC);
+        const int descriptor = socket().native_handle();
+        ::fcntl(descriptor, F_SETFD, FD_CLOEXEC);
         socket().set_option(tcp::no_delay(true), ignored);
-        ::setsockopt(socket().native_handle(), IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadLineMs,
-                     sizeof kDeadLineMs);
+        socket().set_option(tcp::socket::keep_alive(true), ignored);
+        ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &kSilenceSeconds,
+                     sizeof kSilenceSeconds);
+        ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPINTVL, &kKeepAliveSeconds,
+                     sizeof kKeepAliveSeconds);
+        ::setsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadLineMs, sizeof kDeadLineMs);
     }
 
     void onUpgraded() {
@@ -255,10 +263,19 @@ public:
           mResolver(context) {}
 
     void lookUp() {
+        Error isName;
+        const auto address = asio::ip::make_address(mServer.url.host, isName);
+        if (!isName) {  // which need not wait for names that others look up
+            mAddresses.emplace_back(
+                address, static_cast<std::uint16_t>(std::atoi(mServer.url.port.c_str())));
+            return tryNext("no address");
+        }
         limit([this] { this->finish(1006, "the name server does not answer"); });
+        // One thread looks up all names of a context. It skips those that nobody waits for.
         mResolver.async_resolve(mServer.url.host, mServer.url.port,
-                                [self = self()](const Error& error, auto addresses) {
-                                    if (!self->isOpening()) return;
+                                [weak = std::weak_ptr(self())](const Error& error, auto addresses) {
+                                    const auto self = weak.lock();
+                                    if (!self || !self->isOpening()) return;
                                     if (error) return self->finish(1006, error.message());
                                     for (const auto& one : addresses) {
                                         self->mAddresses.push_back(one.endpoint());

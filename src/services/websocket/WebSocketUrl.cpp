@@ -34,7 +34,8 @@ std::optional<WebSocketUrl> WebSocketUrl::parse(const std::string& text) {
     url.port = authority.empty() ? "" : authority.substr(1);
     const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
     if (url.host.empty() || url.host.find('@') != std::string::npos || url.port.size() > 5 ||
-        !std::all_of(url.port.begin(), url.port.end(), isDigit)) {
+        !std::all_of(url.port.begin(), url.port.end(), isDigit) ||
+        std::atoi(url.port.c_str()) > 0xFFFF) {
         return std::nullopt;
     }
     if (url.port.empty()) url.port = url.isSecure ? "443" : "80";

@@ -1,6 +1,7 @@
 #include "WebSocketServerManagerImpl.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -24,6 +25,13 @@ std::uint16_t portOf(const orv::string& url) {
     const auto parsed = WebSocket::WebSocketUrl::parse(std::string(url));
     const int port = parsed ? std::atoi(parsed->port.c_str()) : 0;
     return port > 0 && port <= 0xFFFF ? static_cast<std::uint16_t>(port) : kDefaultPort;
+}
+
+/// A quarter of the descriptors stays free for calls and all else. New ones get the lowest number.
+bool isHouseFull(int newest) {
+    rlimit all{};
+    return ::getrlimit(RLIMIT_NOFILE, &all) == 0 &&
+           static_cast<rlim_t>(newest) >= all.rlim_cur - all.rlim_cur / 4;
 }
 
 ConnectionHandle nextHandle() {
@@ -147,6 +155,11 @@ void WebSocketServerManagerImpl::end() {
 // ---- Guests
 
 void WebSocketServerManagerImpl::admit(int socket) {
+    if (isHouseFull(socket)) {
+        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "a guest is sent away: too many sockets");
+        ::close(socket);
+        return;
+    }
     std::shared_ptr<boost::asio::ssl::context> tls;
     try {
         tls = makeServerTls(mSettings);

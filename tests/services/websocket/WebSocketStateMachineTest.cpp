@@ -207,8 +207,9 @@ TEST(WebSocketStateMachine, DialsTheNewServerOnly) {
 }
 
 TEST(WebSocketStateMachine, SettingsThatCannotWork) {
-    for (const char* url : {"", "example.org", "ftp://example.org", "ws://", "ws://a b/",
-                            "ws://good.example@evil.example/", "ws://host:port/"}) {
+    for (const char* url :
+         {"", "example.org", "ftp://example.org", "ws://", "ws://a b/",
+          "ws://good.example@evil.example/", "ws://host:port/", "ws://host:65536/"}) {
         Service service(settingsFor(url));
         service.go(WebSocketStateId::Connecting);
         EXPECT_TRUE(service.hears("Connecting Invalid URL: " + std::string(url) + " Disconnected"));

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 #include <orvane/Phone.h>
 #include <orvane/WebSocketServerManager.h>
+#include <sys/resource.h>
 
 #include <fstream>
 #include <functional>
+#include <thread>
 
 #include "Program.h"
 #include "TestAuthority.h"
@@ -149,6 +151,26 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
     auto flood = app.client(
         "await line.send('y' * 30000000)\n  for i in range(9): await line.send('y' * 30000000)");
     EXPECT_NE(flood.wait(), 0);
+}
+
+TEST(WebSocketServer, ACrowdLeavesSocketsForCalls) {
+    constexpr rlimit kFew{200, 200};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &kFew), 0);
+    Echo app;
+    app.server->start(&app.settings);
+    EXPECT_TRUE(app.hears("Server started. "));
+    const resip::Program crowd({"/usr/bin/python3", "-c",
+                                "import socket, time\n"
+                                "all = [socket.create_connection(('127.0.0.1', " +
+                                    std::to_string(app.port) +
+                                    ")) for i in range(300)]\n"
+                                    "time.sleep(60)"});
+    for (int i = 0; i < 200; ++i) {
+        const int mine = ::dup(0);
+        ASSERT_GE(mine, 0);
+        ::close(mine);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
 }
 
 TEST(WebSocketServer, SettingsThatCannotWork) {
