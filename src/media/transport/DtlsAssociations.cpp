@@ -15,6 +15,10 @@ namespace {
 constexpr std::size_t kMostOpen = 4;
 constexpr std::uint64_t kBetweenStrangersMs = 100;
 
+bool areSameHost(const DtlsAssociations::Peer& a, const DtlsAssociations::Peer& b) {
+    return a.address.getAddress().addressText() == b.address.getAddress().addressText();
+}
+
 }  // namespace
 
 class DtlsAssociations::Association final : private DtlsSocket::Handler {
@@ -97,9 +101,12 @@ DtlsAssociations::Association* DtlsAssociations::find(const Peer& source,
     for (const auto& one : mOpen) {
         if (one->peer == source) return one.get();
     }
-    // Behind a NAT the peer may answer from another address, and a path may move.
     if (isClientHello) return nullptr;
-    return mEstablished ? mEstablished.get() : client();
+    // A path may move, and a NAT may choose another port for the answer. Until there are keys,
+    // anybody could end the handshake.
+    if (mEstablished) return mEstablished.get();
+    Association* const one = client();
+    return one && areSameHost(one->peer, source) ? one : nullptr;
 }
 
 bool DtlsAssociations::hasBegun() const {

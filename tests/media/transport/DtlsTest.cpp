@@ -45,16 +45,16 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     FlowManager manager(*reactors.pool);
     manager.initializeDtlsFactory("a@example.org", 1001, "", "");
     const resip::Data fingerprint = manager.getMyCertFingerprint();
-    const auto bind = [] {
+    const auto bind = [](const char* address) {
         reTurn::asio_error_code error;
-        return DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+        return DatagramSocket::bind(*resip::GenericIPAddress::parse(address), error);
     };
 
     // A ClientHello, to be sent again by many.
     std::array<std::uint8_t, 1500> buffer;
     std::span<const std::uint8_t> hello;
     {
-        const auto listener = bind();
+        const auto listener = bind("127.0.0.1");
         TestStream caller(manager);
         secure(caller, fingerprint, true);
         caller.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, listener->localAddress()));
@@ -67,24 +67,27 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
         ASSERT_FALSE(hello.empty());
     }
 
+    // RFC 6347 4.1: "handshake failure", before there are keys.
+    const std::vector<std::uint8_t> alert{21, 0xfe, 0xfd, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2, 2, 40};
     TestStream a(manager), b(manager), plain(manager), friendly(manager);
     ASSERT_TRUE(a.log.waitFor("ready"));
     introduce(plain, friendly, "1");
     std::atomic<bool> ends{false};
     std::thread strangers([&] {
         std::vector<std::shared_ptr<DatagramSocket>> sockets(50);
-        for (auto& socket : sockets) socket = bind();
+        for (auto& socket : sockets) socket = bind("127.0.0.2");
         while (!ends) {
             for (const auto& socket : sockets) {
                 socket->send(hello, a.rtpAddress().getAddress());
                 socket->send(hello, plain.rtpAddress().getAddress());
+                socket->send(alert, b.rtpAddress().getAddress());
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     secure(a, fingerprint, false);
     secure(b, fingerprint, true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     introduce(a, b, "1");
     EXPECT_TRUE(a.log.waitFor("dtls"));
     EXPECT_TRUE(b.log.waitFor("dtls"));
