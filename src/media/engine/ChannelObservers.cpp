@@ -8,7 +8,7 @@ namespace webrtc {
 inline namespace engine {
 
 void ChannelObservers::post(std::function<void()> report) {
-    constexpr std::size_t kMost = 100;  // in 10 ms, whatever a peer sends
+    constexpr std::size_t kMost = 5;  // in 20 ms, whatever a peer sends
     const std::lock_guard lock(mPosting);
     if (mReports.size() < kMost) mReports.push_back(std::move(report));
 }

@@ -12,6 +12,7 @@ namespace {
 constexpr std::size_t kKeptPackets = 1000;
 constexpr int kReportIntervalMs = 1000;
 constexpr std::int64_t kBetweenRequestsMs = 300;
+constexpr std::int64_t kBetweenReportsMs = 100;  // for observers, whatever a peer sends
 constexpr std::int64_t kInStepMs = 1000;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;
 
@@ -109,7 +110,9 @@ void VideoChannel::keepInStep() {
 void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
     for (const auto& block : blocks) mSender.reported(block.fractionLost, block.rttMs);
     const std::lock_guard lock(mCallingBack);
-    if (!mReportObserver) return;
+    const std::int64_t nowMs = EngineClock::ms();
+    if (!mReportObserver || nowMs - mReportedMs < kBetweenReportsMs) return;
+    mReportedMs = nowMs;
     for (const auto& block : blocks) mReportObserver->StatisticsUpdated(mId, block);
 }
 

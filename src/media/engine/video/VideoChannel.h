@@ -87,6 +87,7 @@ private:
     std::mutex mCallingBack;  // held while an observer is called
     ViEDecoderObserver* mDecoderObserver = nullptr;
     RtcpStatisticsCallback* mReportObserver = nullptr;
+    std::int64_t mReportedMs = 0;
 
     LipSync mLipSync;  // the module thread's
     std::int64_t mInStepMs = 0;
