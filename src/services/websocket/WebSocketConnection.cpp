@@ -75,8 +75,8 @@ public:
           mAllWaiting(std::move(waiting)),
           mPongLimit(context) {}
 
-    void send(std::string payload, bool isBinary) override {
-        if (mState >= State::Closing) return;
+    bool send(std::string payload, bool isBinary) override {
+        if (mState >= State::Closing) return false;
         mWaiting += payload.size();
         *mAllWaiting += payload.size();
         mOut.push_back({std::move(payload), isBinary});
@@ -87,6 +87,7 @@ public:
         } else {
             write();
         }
+        return true;
     }
 
     void ping() override {

@@ -68,8 +68,8 @@ public:
 
     virtual ~WebSocketConnection() = default;
 
-    /// In order. Whoever lets 128 MB wait is closed.
-    virtual void send(std::string payload, bool isBinary) = 0;
+    /// In order. Whoever lets 128 MB wait is closed. False when the connection is closing already.
+    virtual bool send(std::string payload, bool isBinary) = 0;
     /// No pong within five seconds ends the connection.
     virtual void ping() = 0;
     /// After what waits to be sent. No message comes from now on, and five seconds later the socket

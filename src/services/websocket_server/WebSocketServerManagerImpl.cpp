@@ -221,8 +221,9 @@ WebSocket::WebSocketConnection* WebSocketServerManagerImpl::find(ConnectionHandl
 }
 
 void WebSocketServerManagerImpl::send(ConnectionHandle handle, const orv::string& message) {
-    if (Connection* const connection = find(handle, "send")) {
-        connection->send(std::string(message), false);
+    Connection* const connection = find(handle, "send");
+    if (connection && !connection->send(std::string(message), false)) {
+        mOwner.onError({handle, "Send failed: the connection is closing"});
     }
 }
 

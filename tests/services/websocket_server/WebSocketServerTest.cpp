@@ -106,6 +106,8 @@ TEST(WebSocketServer, ServesWhoeverComes) {
         auto unwanted = app.client(sayHow);
         EXPECT_TRUE(app.hears("opened"));
         app.server->close(app.latest, reason);
+        app.server->send(app.latest, "too late");
+        EXPECT_TRUE(app.hears("Send failed: the connection is closing"));
         EXPECT_EQ(unwanted.wait(), code);
         EXPECT_TRUE(app.hears("closed. "));
     }
