@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <orvane/IpHelpers.h>
-#include <sched.h>
 
+#include "OwnNetwork.h"
 #include "ScriptedRegistrar.h"
 #include "TestAccount.h"
 #include "TestAuthority.h"
@@ -135,15 +135,19 @@ TEST(Registration, TakesTheIpVersionThatWorks) {
     resip::DnsStub::setDefaultNameServers({});
 }
 
+/// On the usual port, for a network of our own.
+resip::Program nameServer(const std::string& record) {
+    return resip::Program({"dnsmasq", "--no-daemon", "--conf-file=/dev/null",
+                           "--pid-file=", "--no-resolv", "--no-hosts", "--host-record=" + record});
+}
+
 /// A host with IPv6 alone, and a registrar with IPv4 alone behind a gateway that does no more than
 /// lead there. The name server, which knows of the gateway, comes late.
 TEST(Registration, CrossesANat64Gateway) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
-    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-        GTEST_SKIP() << "no network namespaces here";
-    }
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
     resip::resetDns64PrefixCache();
-    ASSERT_EQ(std::system("ip link set lo up && ip address add 2001:db8:64::c633:6407 dev lo"), 0);
+    ASSERT_EQ(std::system("ip address add 2001:db8:64::c633:6407 dev lo"), 0);
     ScriptedRegistrar registrar({.seenHost = "198.51.100.1", .address = "2001:db8:64::c633:6407"});
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
@@ -154,9 +158,7 @@ TEST(Registration, CrossesANat64Gateway) {
     account.apply(settings);
     account.onWorker([&] { account->enable(); });
     EXPECT_TRUE(account.await([] { return resip::isDns64DiscoveryTimedOut(); }));
-    const resip::Program dns({"dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null",
-                              "--pid-file=", "--user=", "--no-resolv", "--no-hosts",
-                              "--host-record=ipv4only.arpa,2001:db8:64::c000:aa"});
+    const resip::Program dns = nameServer("ipv4only.arpa,2001:db8:64::c000:aa");
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).ipVersionInUse, IpVersion_V6);
     const auto requests = registrar.requests();
     const auto contactOf = [](const resip::SipMessage& request) {
@@ -171,10 +173,7 @@ TEST(Registration, CrossesANat64Gateway) {
 
 TEST(Registration, WaitsForNameServers) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
-    if (::unshare(CLONE_NEWNET) != 0 && ::unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
-        GTEST_SKIP() << "no network namespaces here";
-    }
-    ASSERT_EQ(std::system("ip link set lo up"), 0);
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
     TestAccount account;
     SipAccountSettings settings = TestAccount::settings(5060, SipAccountTransport_UDP);
     settings.outboundProxy = "registrar.test";
@@ -188,9 +187,7 @@ TEST(Registration, WaitsForNameServers) {
     withoutRegistrar.apply(settings);
     withoutRegistrar.onWorker([&] { withoutRegistrar->enable(); });
     EXPECT_EQ(withoutRegistrar.awaitErrors(), account.errors());
-    const resip::Program dns({"dnsmasq", "--keep-in-foreground", "--conf-file=/dev/null",
-                              "--pid-file=", "--user=", "--no-resolv", "--no-hosts",
-                              "--host-record=registrar.test,127.0.0.1"});
+    const resip::Program dns = nameServer("registrar.test,127.0.0.1");
     ScriptedRegistrar registrar({.port = 5060});
     EXPECT_EQ(account.awaitStatus(Status::Status_Registered).signalingStatusCode, 200u);
 }
