@@ -21,6 +21,7 @@ struct Uri {
     static Uri ours(std::string_view host, int port);
     std::string text() const;
     bool isValid() const { return !host.empty(); }
+    friend bool operator==(const Uri&, const Uri&) = default;
 };
 
 /// The URIs of a path, separated by blanks; what is none is left out.

@@ -135,9 +135,10 @@ void Invitation::finish(EndReason reason, const resip::SipMessage* message) {
 }
 
 void Invitation::lose() {
+    mIsBroken = true;
     mAccount.phone()->getSdkReactor()->postMS(
         resip::makeStaticReadCallback([self = resip::Handle<Invitation>(*this)] {
-            if (!self.isValid() || self->mState == State::Ended) return;
+            if (!self.isValid() || !self->mIsBroken || self->mState == State::Ended) return;
             self->mIsLost = true;
             self->end();
         }),

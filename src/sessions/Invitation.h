@@ -45,6 +45,8 @@ public:
     /// The connection broke. A peer who hangs up closes it too, and his BYE may come a little
     /// later: only then do we hang up.
     void lose();
+    /// Another connection takes its place.
+    void recover() { mIsBroken = false; }
 
 protected:
     /// Reads the peer's side. False when there is nothing in it that we can take.
@@ -76,6 +78,7 @@ private:
     resip::ServerInviteSessionHandle mToAnswer;  ///< the peer's invitation
     resip::SdpContents mOffer;                   ///< in it
     bool mIsReached = false;
+    bool mIsBroken = false;
     bool mIsLost = false;
 };
 

@@ -107,6 +107,12 @@ void SipChatInfo::open() {
     if (!mSession) mSession = mEngine.module()->msrp().createSession(localAddress(), *this);
 }
 
+void SipChatInfo::close() {
+    mSession.reset();
+    mArriving.clear();
+    for (const auto& [id, sent] : std::exchange(mSent, {})) mEngine.onSent(*this, sent, false);
+}
+
 resip::SdpMedium SipChatInfo::line() const {
     resip::SdpMedium line =
         Sessions::makeMsrpLine(mSession->localUri(), "sendrecv", "message/cpim", kWrappedTypes);
@@ -130,12 +136,17 @@ bool SipChatInfo::follow(const resip::SdpContents& description) {
     const auto medium =
         chosen < media.size() ? Sessions::MsrpMedium::read(media[chosen]) : std::nullopt;
     if (!medium) return false;
+    mHasMoved = isUnderway() && medium->path != mRemotePath;
     mRemotePath = medium->path;
     if (media[chosen].exists("setup")) mIsActive = !medium->isPeerActive;
     return true;
 }
 
 resip::SdpContents SipChatInfo::answerTo(const resip::SdpContents& offer) {
+    if (mHasMoved) {
+        close();
+        recover();
+    }
     open();
     resip::SdpContents answer = Sessions::makeDescription("VelkChat", mSession->localUri().host);
     const auto media = offer.session().media();
@@ -152,14 +163,17 @@ void SipChatInfo::connect(bool isActive) {
     if (!isActive) return stack.start(*mSession, mRemotePath, std::nullopt);
     const Msrp::Uri& next = mRemotePath.front();
     Sessions::lookUpHost(*account().phone(), next.host, next.port,
-                         [self = resip::Handle<SipChatInfo>(*this), &stack](const auto& address) {
+                         [self = resip::Handle<SipChatInfo>(*this), path = mRemotePath,
+                          &stack](const auto& address) {
                              // Without session the stack may have gone as well.
-                             if (!self.isValid() || !self->mSession) return;
-                             stack.start(*self->mSession, self->mRemotePath, address);
+                             if (!self.isValid() || !self->mSession || self->mRemotePath != path)
+                                 return;
+                             stack.start(*self->mSession, path, address);
                          });
 }
 
 void SipChatInfo::onOffered() {
+    if (std::exchange(mHasMoved, false)) connect(mIsActive);
     mEngine.onNewChat(*this, ChatType_Incoming);
 }
 
@@ -169,9 +183,7 @@ void SipChatInfo::onAnswered(bool) {
 
 void SipChatInfo::onEnded(EndReason reason, bool isLost, const resip::SipMessage*) {
     using Handler = resip::InviteSessionHandler;
-    mSession.reset();
-    mArriving.clear();
-    for (const auto& [id, sent] : std::exchange(mSent, {})) mEngine.onSent(*this, sent, false);
+    close();
     const bool isOurs = reason == Handler::LocalBye || reason == Handler::LocalCancel;
     ChatEndReason told = ChatEndReason_Other;
     if ((isLost && isOurs) || reason == Handler::Error || reason == Handler::Rejected)

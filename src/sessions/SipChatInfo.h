@@ -62,6 +62,7 @@ private:
     void onLost() override;
 
     void open();
+    void close();
     resip::SdpMedium line() const;
 
     SipChatManagerImpl& mEngine;
@@ -69,6 +70,7 @@ private:
     std::unique_ptr<Msrp::Session> mSession;
     std::vector<Msrp::Uri> mRemotePath;
     bool mIsActive = false;                        ///< we make the connection
+    bool mHasMoved = false;                        ///< the peer, to another path
     std::map<std::string, Sent> mSent;             ///< without outcome yet, by MSRP id
     std::map<std::string, std::string> mArriving;  ///< by MSRP id
 };

@@ -78,7 +78,7 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     alice->events->end(unanswered);
     bob->events->accept(bob->incoming, stateOf("fine"));
     EXPECT_TRUE(bob->hears("active ended1220 ", *alice));
-    alice->heard.clear();
+    EXPECT_TRUE(alice->hears("ended1220:timeout ", *bob));
 
     alice->watch(bob->uri);
     ASSERT_TRUE(bob->hears(kAsked, *alice));

@@ -20,9 +20,9 @@ struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler
         transfers->setHandler(account, this);
         enable();
     }
-    int onNewChat(SipChat::SipChatHandle, const SipChat::NewChatEvent&) override {
+    int onNewChat(SipChat::SipChatHandle chat, const SipChat::NewChatEvent& event) override {
         log += "chat ";
-        return 0;
+        return event.chatType == SipChat::ChatType_Incoming ? chats->accept(chat) : 0;
     }
     int onChatEnded(SipChat::SipChatHandle, const SipChat::ChatEndedEvent&) override {
         log += "ended ";
@@ -66,7 +66,39 @@ protected:
                                ">");
     }
 
+    /// The final answer to an invitation.
+    std::unique_ptr<resip::SipMessage> offerTo(Person& alice, const std::string& offer) {
+        auto invite = stranger.request(resip::INVITE, at(alice));
+        invite->header(resip::h_CallID).setValue(std::to_string(offer.size()));
+        describe(*invite, offer);
+        stranger.stack.send(std::move(invite), &stranger);
+        for (;;) {
+            auto answer = next(alice);
+            if (resip::status(answer) == 0 || resip::status(answer) >= 200) return answer;
+        }
+    }
+    /// In the dialog that `answer` began.
+    void send(Person& alice, const resip::SipMessage& answer, resip::MethodTypes method,
+              unsigned number, const std::string& changed = "") {
+        auto request = stranger.request(method, at(alice));
+        request->header(resip::h_To) = answer.header(resip::h_To);
+        request->header(resip::h_CallID) = answer.header(resip::h_CallID);
+        request->header(resip::h_CSeq) = resip::CSeq(number, method);
+        if (!changed.empty()) describe(*request, changed);
+        stranger.stack.send(std::move(request), &stranger);
+    }
+
     resip::Peer stranger;
+
+private:
+    static resip::Tuple at(const Person& alice) {
+        return resip::Tuple("127.0.0.1", alice.port, resip::TransportType::UDP);
+    }
+    void describe(resip::SipMessage& invite, const std::string& description) const {
+        invite.header(resip::h_Contacts).push_back(address());
+        const resip::SdpContents body{resip::Data(description)};
+        invite.setContents(&body);
+    }
 };
 
 TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
@@ -86,22 +118,9 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
                               file("part", "size:5", "a=file-range:2-5") + file("odd", "size:x") +
                               message + "a=file-selector:name:\"nameless\" size:5\r\n" +
                               "m=message 9 TCP/TLS/MSRP *\r\na=file-selector:size:5\r\n";
-    const resip::Tuple alice("127.0.0.1", person->port, resip::TransportType::UDP);
-    const auto offerTo = [&](const std::string& offer) {
-        auto invite = stranger.request(resip::INVITE, alice);
-        invite->header(resip::h_CallID).setValue(std::to_string(offer.size()));
-        invite->header(resip::h_Contacts).push_back(address());
-        const resip::SdpContents body{resip::Data(offer)};
-        invite->setContents(&body);
-        stranger.stack.send(std::move(invite), &stranger);
-        for (;;) {
-            auto answer = next(*person);
-            if (resip::status(answer) == 0 || resip::status(answer) >= 200) return answer;
-        }
-    };
-    EXPECT_EQ(resip::status(offerTo(head + file("wish", "size:5", "a=recvonly"))), 488);
+    EXPECT_EQ(resip::status(offerTo(*person, head + file("wish", "size:5", "a=recvonly"))), 488);
     EXPECT_EQ(person->log, "");  // as if nobody had asked
-    const auto answer = offerTo(offer);
+    const auto answer = offerTo(*person, offer);
     ASSERT_EQ(resip::status(answer), 200);
     const auto takenIn = [](const std::unique_ptr<resip::SipMessage>& answer) {
         std::string taken;
@@ -119,27 +138,14 @@ TEST_F(StrangerTest, EachOfferedLineIsAnsweredAndOnlyWholeFilesAreTaken) {
     EXPECT_EQ(person->files[0].fileSizeBytes, 5u);
     EXPECT_EQ(person->files[1].localFileName, "unknown.bin");
 
-    const auto send = [&](resip::MethodTypes method, unsigned number,
-                          const std::string& changed = "") {
-        auto request = stranger.request(method, alice);
-        request->header(resip::h_To) = answer->header(resip::h_To);
-        request->header(resip::h_CallID) = answer->header(resip::h_CallID);
-        request->header(resip::h_CSeq) = resip::CSeq(number, method);
-        if (!changed.empty()) {
-            request->header(resip::h_Contacts).push_back(address());
-            const resip::SdpContents body{resip::Data(changed)};
-            request->setContents(&body);
-        }
-        stranger.stack.send(std::move(request), &stranger);
-    };
-    send(resip::ACK, 1);
+    send(*person, *answer, resip::ACK, 1);
     // What has begun goes on; a file that comes with a changed offer is declined.
-    send(resip::INVITE, 2, offer + file("late", "name:\"late\" size:5"));
+    send(*person, *answer, resip::INVITE, 2, offer + file("late", "name:\"late\" size:5"));
     const auto changed = next(*person);
     ASSERT_EQ(resip::status(changed), 200);
     EXPECT_EQ(takenIn(changed), "- - up unknown - - -  - - ");
-    send(resip::ACK, 2);
-    send(resip::BYE, 3);
+    send(*person, *answer, resip::ACK, 2);
+    send(*person, *answer, resip::BYE, 3);
     EXPECT_EQ(resip::status(next(*person)), 200);
 }
 
@@ -185,6 +191,41 @@ TEST_F(StrangerTest, FilesGoWhereTheAnswerLeads) {
     ASSERT_TRUE(bye);
     stranger.stack.send(resip::makeResponse(*bye, 200), &stranger);
     next(*alice, 50);
+}
+
+TEST_F(StrangerTest, AChatFollowsAPeerWhoMoves) {
+    Using<Person> alice;
+    std::vector<int> connections;
+    const Msrp::Listener home = Msrp::Listener::open(), away = Msrp::Listener::open();
+    const auto at = [](const Msrp::Listener& place) {
+        return "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 "
+               "0\r\nm=message " +
+               std::to_string(place.port) +
+               " TCP/MSRP "
+               "*\r\na=accept-types:message/cpim\r\na=setup:passive\r\na=path:msrp://127.0.0.1:" +
+               std::to_string(place.port) + "/c;tcp\r\n";
+    };
+    const auto isReached = [&](const Msrp::Listener& place) {
+        return alice->until([&] {
+            const int connection = ::accept(place.fd, nullptr, nullptr);
+            if (connection >= 0) connections.push_back(connection);
+            return connection >= 0;
+        });
+    };
+    const auto answer = offerTo(*alice, at(home));
+    ASSERT_EQ(resip::status(answer), 200);
+    send(*alice, *answer, resip::ACK, 1);
+    ASSERT_TRUE(isReached(home));
+    ::close(connections.back());  // as his network goes
+    send(*alice, *answer, resip::INVITE, 2, at(away));
+    ASSERT_EQ(resip::status(next(*alice)), 200);
+    send(*alice, *answer, resip::ACK, 2);
+    EXPECT_TRUE(isReached(away));
+    EXPECT_FALSE(next(*alice, 2500));
+    EXPECT_EQ(alice->log, "chat chat ");
+    send(*alice, *answer, resip::BYE, 3);
+    EXPECT_EQ(resip::status(next(*alice)), 200);
+    for (const int fd : {home.fd, away.fd, connections.back()}) ::close(fd);
 }
 
 TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
