@@ -91,20 +91,24 @@ protected:
                 const std::shared_ptr<Engine> kept = engine;
                 return work(*kept);
             }
-            mAccounts.fireError(mNames.manager + "::" + operation + " called with invalid " +
-                                mNames.handle + " handle: " + std::to_string(handle));
+            static_cast<Module&>(*this).onUnknownHandle(operation, handle);
         });
     }
+    /// Managers that only log it hide this.
+    void onUnknownHandle(const std::string& operation, unsigned int handle) {
+        mAccounts.fireError(mNames.manager + "::" + operation + " called with invalid " +
+                            mNames.handle + " handle: " + std::to_string(handle));
+    }
     /// Gives the account's engine a new handle, which is valid once the worker has seen to it.
+    /// `operation` as errors call it.
     unsigned int createFor(XmppAccountHandle account, const char* operation) {
         static std::atomic<unsigned int> next{1};
         const unsigned int handle = next++;
         post([=, this] {
             const auto engine = mEngines.find(account);
             if (!mAccounts.getImpl(account)) {
-                mAccounts.fireError(
-                    mNames.manager + "::" + operation +
-                    " called with invalid account handle: " + std::to_string(account));
+                mAccounts.fireError(operation + (" called with invalid account handle: " +
+                                                 std::to_string(account)));
             } else if (engine == mEngines.end()) {
                 mAccounts.fireError(mNames.module + "::create before setHandler() is called: " +
                                     std::to_string(account));

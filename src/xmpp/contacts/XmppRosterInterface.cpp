@@ -61,7 +61,7 @@ void XmppRosterInterface::setRichPresenceNode(const orv::string& node) {
 // ---- Operations
 
 XmppRosterHandle XmppRosterInterface::createRoster(XmppAccountHandle account) {
-    return createFor(account, "createRoster");
+    return createFor(account, "XmppRosterManager::createRoster");
 }
 
 int XmppRosterInterface::acceptSubscriptionRequest(XmppRosterHandle roster,

@@ -22,8 +22,15 @@ XmppVCardManagerInterface::XmppVCardManagerInterface(PhoneInterface* phone,
     : XmppFeatureModule(phone, accounts, {"XmppVCardManager", "XmppVCardManagerInterface", "vcard"},
                         LogSubsystem::XMPP_VCARD) {}
 
+void XmppVCardManagerInterface::onUnknownHandle(const std::string& operation,
+                                                XmppVCardHandle handle) {
+    LOG_AT(Info, LogSubsystem::XMPP_VCARD,
+           "XmppVCardManagerInterface::" << operation << "(): no vcard manager instance found for "
+                                         << "vcard handle: " << handle);
+}
+
 XmppVCardHandle XmppVCardManagerInterface::create(XmppAccountHandle account) {
-    return createFor(account, "create");
+    return createFor(account, "XmppVCardManagerInterface::create");
 }
 
 int XmppVCardManagerInterface::fetchVCard(XmppVCardHandle handle, const orv::string& jid) {

@@ -16,6 +16,7 @@ public:
     XmppVCardManagerInterface(PhoneInterface* phone, XmppAccount::XmppAccountInterface* accounts);
 
     XmppVCardStateImpl& states() { return mStates; }
+    void onUnknownHandle(const std::string& operation, XmppVCardHandle handle);
 
     XmppVCardHandle create(XmppAccountHandle account) override;
     int fetchVCard(XmppVCardHandle handle, const orv::string& jid) override;
