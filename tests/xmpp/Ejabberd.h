@@ -54,7 +54,12 @@ modules:
         mProgram.emplace(command({"foreground"}));
         awaitPort(port);
         for (const char* user : {"alice", "bob"}) {
-            resip::Program(command({"register", user, "example.test", "secret"})).wait();
+            // It may be slow to begin.
+            for (int i = 0; i < 20; ++i) {
+                resip::Program registration(command({"register", user, "example.test", "secret"}));
+                if (registration.wait() == 0) break;
+                std::this_thread::sleep_for(std::chrono::seconds(1));
+            }
         }
     }
 

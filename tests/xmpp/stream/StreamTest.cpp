@@ -60,6 +60,17 @@ public:
         change();
         mChanged.notify_all();
     }
+    /// Waits until the server says that it has a stanza.
+    bool isDelivered(const std::string& id) {
+        run([this] { stream().requestAcknowledgement(); });
+        for (int i = 0; i < 3000; ++i) {
+            bool isWaiting = true;
+            run([&] { isWaiting = stream().isWaiting(id); });
+            if (!isWaiting) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
     bool isReady() {
         return until([this] { return ready > 0 || end; }) && ready > 0;
     }
@@ -278,14 +289,15 @@ void talkThroughCuts(int port, bool isBobsLineGood = false) {
         ASSERT_TRUE(client->isReady());
         client->run([&] {
             ASSERT_TRUE(client->stream().session());
-            client->stream().send(Element("presence"));
+            client->stream().send(Element("presence").set("id", "here"));
         });
+        ASSERT_TRUE(client->isDelivered("here"));
         client->resumes = true;
     }
     for (int i = 0; i < kMessages; ++i) {
         if (i % (kMessages / 5) == kMessages / 10) {
             // Between two stanzas: a server cannot go on after half of one.
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            ASSERT_TRUE(alice.isDelivered(std::to_string(i - 1)));
             relay.cut();
         }
         alice.run([&] {
@@ -301,9 +313,7 @@ void talkThroughCuts(int port, bool isBobsLineGood = false) {
     for (int i = 0; i < kMessages; ++i)
         ASSERT_EQ(heard[static_cast<unsigned>(i)], std::to_string(i));
     EXPECT_GE(alice.resumed, 4);
-    alice.run([&] { alice.stream().requestAcknowledgement(); });
-    EXPECT_TRUE(
-        alice.until([&] { return !alice.stream().isWaiting(std::to_string(kMessages - 1)); }));
+    EXPECT_TRUE(alice.isDelivered(std::to_string(kMessages - 1)));
 }
 
 TEST_F(StreamTest, NothingIsLostWhenTheLineBreaks) {
