@@ -69,6 +69,9 @@ void CallTransfer::onResponse(const SipMessage& response) {
 }
 
 void CallTransfer::onRequest(const SipMessage& request) {
+    if (!request.isWellFormed(h_ReferTo)) {  // RFC 3515 2.4.2
+        return mCall.transmit(mCall.dialog().makeResponse(request, 400));
+    }
     DialogSet& set = mCall.dialog().set();
     if (bringsReports(request) && set.core().handlers.serverSubscriptions.contains("refer")) {
         auto& reports = set.addUsage<ServerSubscriptionUsage>(request);

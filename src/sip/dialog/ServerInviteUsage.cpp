@@ -53,6 +53,9 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
         return finish();
     }
     learnFrom(invite);
+    if (invite.isWellFormed(h_Expires) && invite.header(h_Expires).number() > 0) {
+        startTimer(kInviteExpires, invite.header(h_Expires).number() * 1000ull);
+    }
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.
@@ -216,6 +219,10 @@ void ServerInviteUsage::onTimer(int timer) {
             if (!mInvite) return;
             sendFinal(mDialog.makeResponse(*mInvite, 504));
             return terminate(TerminatedReason::Timeout, nullptr);
+        case kInviteExpires:  // RFC 3261 13.3.1: the caller has given up
+            if (!mInvite || isAccepted()) return;
+            sendFinal(mDialog.makeResponse(*mInvite, 487));
+            return terminate(TerminatedReason::RemoteCancel, nullptr);
         default:
             InviteSessionUsage::onTimer(timer);
     }

@@ -24,7 +24,7 @@ public:
     void onTimer(int timer) override;
 
 private:
-    enum Timer { kRepeatProvisional = kLastOwn, kNoPrack };
+    enum Timer { kRepeatProvisional = kLastOwn, kNoPrack, kInviteExpires };
 
     void endEarly(const Data& reason) override;
     void refuseCall(const std::function<void(SipMessage&)>& edit, int code) override;

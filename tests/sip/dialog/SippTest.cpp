@@ -98,10 +98,17 @@ TEST_F(SippTest, WeAreCalled) {
          {"> INVITE sdp|Require: 100rel", "<? 100", "< 180|RSeq", "> PRACK|RAck: [$kept] 1 INVITE",
           "< 200", "< 200", "> ACK", "> BYE", "< 200"},
          "new offer connected terminated:RemoteBye"},
+        {"a REFER that names nobody",
+         {"> INVITE sdp", "<? 100", "< 180", "< 200", "> ACK", "> REFER", "< 400", "> BYE",
+          "< 200"},
+         "new offer connected terminated:RemoteBye"},
         {"a new offer with the PRACK, which we refuse",
          {"> INVITE sdp|Require: 100rel", "<? 100", "< 183|RSeq",
           "> PRACK sdp|RAck: [$kept] 1 INVITE", "< 200", "< 488", "> ACK"},
          "new offer offer terminated:Rejected"},
+        {"the caller vanishes, but has said how long it would wait",
+         {"> INVITE sdp|Expires: 1", "<? 100", "< 183", "< 487", "> ACK"},
+         "new offer terminated:RemoteCancel"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
