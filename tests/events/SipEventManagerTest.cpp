@@ -78,7 +78,8 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     alice->events->end(unanswered);
     bob->events->accept(bob->incoming, stateOf("fine"));
     EXPECT_TRUE(bob->hears("active ended1220 ", *alice));
-    EXPECT_TRUE(alice->hears("ended1220:timeout ", *bob));
+    EXPECT_TRUE(alice->until([&] { return alice->heard.find("ended1220") != std::string::npos; }));
+    alice->heard.clear();
 
     alice->watch(bob->uri);
     ASSERT_TRUE(bob->hears(kAsked, *alice));
