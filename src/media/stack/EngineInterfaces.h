@@ -69,7 +69,6 @@ public:
 
     /// The video engine, made when it is asked for the first time.
     VideoInterfaces& video();
-    bool hasVideo() const { return mVideo != nullptr; }
 
     /// Set by the first phone that hears anything; the others leave what it may have changed since.
     bool cleansMicrophone = false;

@@ -64,8 +64,8 @@ std::string fingerprint(std::string_view message) {
 }
 
 bool isXored(StunMessage::Attribute type) {
-    return type == StunMessage::XorMappedAddress || type == StunMessage::XorPeerAddress ||
-           type == StunMessage::XorRelayedAddress;
+    return type == StunMessage::XorMappedAddress || type == StunMessage::OldXorMappedAddress ||
+           type == StunMessage::XorPeerAddress || type == StunMessage::XorRelayedAddress;
 }
 
 /// The same way in and out. `id` begins with the cookie, which also hides the port.

@@ -51,6 +51,7 @@ public:
         ReservationToken = 0x0022,
         Priority = 0x0024,
         UseCandidate = 0x0025,
+        OldXorMappedAddress = 0x8020,  ///< before it had a number of its own
         Software = 0x8022,
         Fingerprint = 0x8028,
         IceControlled = 0x8029,

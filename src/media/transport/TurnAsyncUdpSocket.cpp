@@ -315,6 +315,7 @@ void TurnAsyncUdpSocket::handleBindResponse(const StunMessage& response, const S
                                             bool viaRelay) {
     const resip::Data id = response.idText();
     auto mapped = response.address(StunMessage::XorMappedAddress);
+    if (!mapped) mapped = response.address(StunMessage::OldXorMappedAddress);
     if (!mapped) mapped = response.address(StunMessage::MappedAddress);
     if (response.getClass() == StunMessage::Success && mapped) {
         return mHandler->onBindSuccess(StunTuple(StunTuple::UDP, *mapped), source, viaRelay, id);

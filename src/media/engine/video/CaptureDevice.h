@@ -25,7 +25,6 @@ public:
     ~CaptureDevice() { stop(); }
 
     int id() const { return mId; }
-    bool isCamera() const { return mCameras != nullptr; }
 
     // ---- The owner's thread
 
