@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Nginx.h"
+#include "OwnNetwork.h"
 #include "TestAuthority.h"
 #include "security/ChainCheck.h"
 
@@ -193,16 +194,15 @@ TEST(CurlHttp, EndsTransfersThatStandStill) {
 
 /// A look-up takes 10 seconds when the name server is silent.
 TEST(CurlHttp, EndsWhileANameIsLookedUp) {
-    constexpr int kOwn = CLONE_NEWNET | CLONE_NEWNS;
-    if (::unshare(kOwn) != 0 && ::unshare(CLONE_NEWUSER | kOwn) != 0) {
+    if (!resip::enterEmptyNetwork() || ::unshare(CLONE_NEWNS) != 0) {
         GTEST_SKIP() << "needs a network of its own";
     }
     const TestFolder folder;
     const std::string servers = folder.write("resolv.conf", "nameserver 127.0.0.1");
-    ASSERT_EQ(std::system(("ip link set lo up && mount --make-rprivate / && mount --bind " +
-                           servers + " /etc/resolv.conf")
-                              .c_str()),
-              0);
+    ASSERT_EQ(
+        std::system(
+            ("mount --make-rprivate / && mount --bind " + servers + " /etc/resolv.conf").c_str()),
+        0);
     const resip::Tuple address("127.0.0.1", 53, resip::TransportType::UDP);
     const int silent = resip::createSocketFor(address);
     ASSERT_EQ(::bind(silent, &address.getSockaddr(), address.length()), 0);
