@@ -59,7 +59,6 @@ private:
     bool isScreenShare() const { return mType == ConferenceType_ScreenShare; }
     MediaDirection videoDirection() const;
     PeerConnection::PeerConnectionSettings connectionSettings() const;
-    void configure();
     void configure(Medium& medium, PeerConnection::MediaType type, MediaDirection direction);
     void offer();
 

@@ -48,8 +48,9 @@ void XmppAccountJsonProxyInterface::onState(const rapidjson::Value& function) {
 XmppAccountHandle XmppAccountJsonProxyInterface::create(const XmppAccountSettings& plain) {
     const XmppAccountHandle account = newHandle();
     const XmppAccountSettings settings = wrapped(plain);
+    if (REQUEST_AS(createWithSettings, account, settings) != 0) return 0;
     mAddresses.noteAddress(account, plain);
-    return REQUEST_AS(createWithSettings, account, settings) == 0 ? account : 0;
+    return account;
 }
 
 XmppAccountHandle XmppAccountJsonProxyInterface::create() {
@@ -60,8 +61,9 @@ XmppAccountHandle XmppAccountJsonProxyInterface::create() {
 int XmppAccountJsonProxyInterface::configureDefaultAccountSettings(
     XmppAccountHandle account, const XmppAccountSettings& plain) {
     const XmppAccountSettings settings = wrapped(plain);
-    mAddresses.noteAddress(account, plain);
-    return REQUEST(account, settings);
+    const int result = REQUEST(account, settings);
+    if (result == 0) mAddresses.noteAddress(account, plain);
+    return result;
 }
 
 int XmppAccountJsonProxyInterface::destroy(XmppAccountHandle account) {
