@@ -88,6 +88,8 @@ public:
     /// Without the borders of running shares.
     virtual std::vector<Source> windows() = 0;
     virtual bool isWindow(std::uintptr_t window) = 0;
+    /// Puts a window before the others.
+    virtual void raise(std::uintptr_t window) = 0;
 
     /// Null for what is no window.
     virtual std::unique_ptr<Canvas> draw(std::uintptr_t window) = 0;

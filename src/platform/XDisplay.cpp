@@ -619,6 +619,24 @@ public:
                visibilityOf(mConnection, static_cast<xcb_window_t>(window)) != Visibility::Gone;
     }
 
+    void raise(std::uintptr_t window) override {
+        if (!isWindow(window)) return;
+        const auto id = static_cast<xcb_window_t>(window);
+        const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+        xcb_configure_window(mConnection, id, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+        // A window manager does it on request, of a user (2).
+        xcb_client_message_event_t wish{};
+        wish.response_type = XCB_CLIENT_MESSAGE;
+        wish.format = 32;
+        wish.window = id;
+        wish.type = atom("_NET_ACTIVE_WINDOW");
+        wish.data.data32[0] = 2;
+        xcb_send_event(mConnection, 0, mConnection.root(),
+                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                       reinterpret_cast<const char*>(&wish));
+        xcb_flush(mConnection);
+    }
+
     std::unique_ptr<Canvas> draw(std::uintptr_t window) override {
         if (!isWindow(window)) return nullptr;
         auto canvas = std::make_unique<XCanvas>(static_cast<xcb_window_t>(window));

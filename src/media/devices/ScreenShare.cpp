@@ -90,6 +90,7 @@ bool ScreenShare::capture() {
     const auto display = Display::shared();
     const auto grabber = display ? display->grab(mSource) : nullptr;
     if (!grabber) return false;
+    display->raise(mSource);
     const auto border = display->border(mSource);
     auto due = std::chrono::steady_clock::now();
     webrtc::VideoFramePtr picture;  // sent until something changes

@@ -107,6 +107,15 @@ TEST(Video, SharesWhatWasChosenAndNothingInItsPlace) {
     ASSERT_TRUE(person.hears("screens state0 screens"));
     EXPECT_EQ(person.screens.size(), 2u) << "the border is among them";
 
+    GrabbedImage whole;
+    const auto eye = Display::shared()->grab(0);
+    ASSERT_EQ(eye->grab(whole), Grabber::Result::Ok);
+    EXPECT_EQ(whole.pixels[100 * whole.stride + 400 + 1], 255) << "it is not before the others";
+    const Window blue("blue", 0, 0, 400, 300, 0x0000ff);  // covers it again
+    const int seen = viewer.count();
+    EXPECT_TRUE(person.phone.drive([&] { return viewer.count() > seen + 3; }));
+    EXPECT_EQ(viewer.latest().bars(), "green green green");
+
     green.reset();
     EXPECT_TRUE(person.hears("state1"));
     person.ext->setScreenshareCaptureDevice(12345678);  // nothing has this number
