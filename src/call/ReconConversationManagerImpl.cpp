@@ -192,9 +192,7 @@ void ReconConversationManagerImpl::onRequestOutgoingParticipant(ParticipantHandl
                                                                 ParticipantHandle asking,
                                                                 const SipMessage& refer) {
     const auto asked = callOf(asking);
-    if (!asked || !refer.isWellFormed(resip::h_ReferTo)) {
-        return rejectParticipant(participant, 603);
-    }
+    if (!asked) return rejectParticipant(participant, 603);
     const auto request =
         addCall(SipAVConversationManagerImpl::nextHandle(), SipCall::State::Requested);
     request->onRequested(participant, refer, *asked);

@@ -183,6 +183,7 @@ void ConversationManager::onRefer(resip::InviteSessionHandle call,
                                   resip::ServerSubscriptionHandle progress,
                                   const SipMessage& refer) {
     tell(call, [&](auto& leg) {
+        if (!refer.isWellFormed(resip::h_ReferTo)) return progress->send(progress->reject(400));
         progress->send(progress->accept(202));
         onReferral(leg, progress, refer);
     });
@@ -190,8 +191,9 @@ void ConversationManager::onRefer(resip::InviteSessionHandle call,
 
 void ConversationManager::onReferNoSub(resip::InviteSessionHandle call, const SipMessage& refer) {
     tell(call, [&](auto& leg) {
-        call->acceptReferNoSub(202);
-        onReferral(leg, {}, refer);
+        const bool hasTarget = refer.isWellFormed(resip::h_ReferTo);
+        call->acceptReferNoSub(hasTarget ? 202 : 400);
+        if (hasTarget) onReferral(leg, {}, refer);
     });
 }
 

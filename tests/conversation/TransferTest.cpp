@@ -145,5 +145,15 @@ TEST_F(TransferTest, WhatBecomesOfOurRefer) {
     }
 }
 
+TEST_F(TransferTest, NobodyIsSentNowhere) {
+    phone.manager->isFriendly = true;
+    resip::Sipp server({"< INVITE", "> 200 sdp", "< ACK", "> REFER|Refer-Sub: false|Refer-To: x<",
+                        "< 400", "> REFER|Refer-To: x<", "< 400", "> BYE", "< 200"});
+    phone.call(server.port);
+    EXPECT_TRUE(phone.waitFor("destroyed", 8000)) << phone.manager->heard;
+    EXPECT_EQ(phone.manager->heard, "new connected terminated:RemoteBye destroyed");
+    EXPECT_EQ(server.wait(), 0);
+}
+
 }  // namespace
 }  // namespace recon
