@@ -31,6 +31,7 @@ struct DisplayRows {
     int bottom = 0;
 
     bool empty() const { return top >= bottom; }
+    friend bool operator==(const DisplayRows&, const DisplayRows&) = default;
 };
 
 struct GrabbedImage : DisplayImage {

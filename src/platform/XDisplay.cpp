@@ -346,7 +346,7 @@ protected:
             mImage = std::make_unique<SharedImage>(mConnection, place.width, place.height);
         }
         DisplayRows changed = drawnRows(y, place.height);
-        const Cursor next = cursor ? Cursor(*cursor, place) : Cursor();
+        const Cursor next = find(cursor.get(), place);
         const bool isBelow =
             std::max(changed.top, mCursor.rows.top) < std::min(changed.bottom, mCursor.rows.bottom);
         const bool isDrawnAgain = isBelow || next != mCursor;
@@ -372,25 +372,20 @@ private:
 
     /// Which one, and where in the picture.
     struct Cursor {
-        Cursor() = default;
-        Cursor(const xcb_xfixes_get_cursor_image_reply_t& cursor, const DisplayRect& place)
-            : serial(cursor.cursor_serial), x(cursor.x - cursor.xhot - place.x) {
-            const int top = cursor.y - cursor.yhot - place.y;
-            if (x >= place.width || x + cursor.width <= 0) return;
-            rows = {std::max(top, 0), std::min(top + cursor.height, place.height)};
-            if (rows.empty()) rows = {};
-        }
-        bool operator==(const Cursor& other) const {
-            const bool isSeen = !rows.empty(), isOtherSeen = !other.rows.empty();
-            if (!isSeen || !isOtherSeen) return isSeen == isOtherSeen;
-            return serial == other.serial && x == other.x && rows.top == other.rows.top &&
-                   rows.bottom == other.rows.bottom;
-        }
-
         std::uint32_t serial = 0;
         int x = 0;
         DisplayRows rows;  ///< none: it is elsewhere
+        friend bool operator==(const Cursor&, const Cursor&) = default;
     };
+    static Cursor find(const xcb_xfixes_get_cursor_image_reply_t* cursor,
+                       const DisplayRect& place) {
+        if (!cursor) return {};
+        const int left = cursor->x - cursor->xhot - place.x;
+        const int top = cursor->y - cursor->yhot - place.y;
+        const DisplayRows rows{std::max(top, 0), std::min(top + cursor->height, place.height)};
+        const bool isSeen = left < place.width && left + cursor->width > 0 && !rows.empty();
+        return isSeen ? Cursor{cursor->cursor_serial, left, rows} : Cursor{};
+    }
 
     /// What was drawn since this was asked last, of a picture that begins at `y`.
     DisplayRows drawnRows(int y, int height) {
