@@ -71,8 +71,7 @@ public:
         if (mIsOver) return;
         report();
         if (mDone == mSize) return end(FileTransferItemEndReason_Complete);
-        const auto bytes = read(kBlock);
-        if (bytes) tell(&FileStream::Handler::onBlock, *bytes);
+        if (read(kBlock)) tell(&FileStream::Handler::onBlock, mBytes);
     }
     void storeBlock(const std::string& bytes) {
         if (mIsOver || !store(bytes)) return;
@@ -106,24 +105,23 @@ private:
 
     // ---- Sending
 
-    std::optional<std::string> read(std::size_t atMost) {
+    bool read(std::size_t atMost) {
         if (!mSource) mSource = SourceFile::open(mPath, mSize);
-        std::string bytes(static_cast<std::size_t>(std::min<std::uint64_t>(atMost, mSize - mDone)),
-                          '\0');
-        if (mSource && mSource->read(mDone, bytes) == bytes.size()) {
-            mDone += bytes.size();
-            return bytes;
+        mBytes.resize(static_cast<std::size_t>(std::min<std::uint64_t>(atMost, mSize - mDone)));
+        if (mSource && mSource->read(mDone, mBytes) == mBytes.size()) {
+            mDone += mBytes.size();
+            return true;
         }
         LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
                "failed to read, or it has another size by now: " << mPath.string());
         end(FileTransferItemEndReason_BadFile);
-        return std::nullopt;
+        return false;
     }
     void sendNext() {
         if (mIsOver) return;
         report();
         if (mDone < mSize) {
-            if (const auto bytes = read(kChunk)) mStream->send(*bytes);
+            if (read(kChunk)) mStream->send(mBytes);
             return;
         }
         // It counts when the peer has it: he closes then.
@@ -212,6 +210,7 @@ private:
     bool mIsOver = false;
 
     std::unique_ptr<SourceFile> mSource;
+    std::string mBytes;  ///< read last
     std::optional<PartFile> mSink;
 
     std::string mDestination;                                ///< that peers may ask for

@@ -3,9 +3,10 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-#include <atomic>
 #include <cerrno>
+#include <mutex>
 #include <sstream>
+#include <utility>
 
 #include "RecvReactorPool.h"
 #include "base/BaseException.h"
@@ -18,8 +19,10 @@ namespace {
 constexpr int kDefaultPort = 5222;
 /// A line on which nobody answers is dead after this time, and not after the system's 15 minutes.
 constexpr unsigned kDeadAfterMs = 20'000;
-/// What may be under way to the worker before the socket has to wait.
-constexpr std::size_t kMostInFlight = 1 << 20;
+/// What may wait for the worker before the socket has to wait.
+constexpr std::size_t kMostReceived = 1 << 20;
+/// Who gets this much at once soon gets as much again.
+constexpr std::size_t kMuch = 1 << 15;
 
 StreamEnd::Reason reasonOf(int error) {
     switch (error) {
@@ -70,6 +73,21 @@ public:
     }
 
 private:
+    void deliver() {
+        std::string bytes = std::exchange(mSpare, {});
+        bool wasPaused;
+        {
+            std::lock_guard lock(mMutex);
+            std::swap(bytes, mReceived);
+            wasPaused = std::exchange(mIsPaused, false);
+        }
+        if (wasPaused) start();
+        if (mConnection) mConnection->received(bytes);
+        if (bytes.size() < kMuch) return;
+        bytes.clear();
+        mSpare = std::move(bytes);
+    }
+
     // ---- On the receive thread
 
     void watch() {
@@ -92,17 +110,19 @@ private:
             unwatch();
             return tell([=](XmppConnectionTcpClient& connection) { connection.end(reason); });
         }
-        const auto count = static_cast<std::size_t>(size);
-        if ((mInFlight += count) > kMostInFlight) {
-            mIsPaused = true;
-            unwatch();
+        bool isFirst;
+        {
+            std::lock_guard lock(mMutex);
+            isFirst = mReceived.empty();
+            mReceived.append(buffer, static_cast<std::size_t>(size));
+            if (mReceived.size() > kMostReceived) {
+                mIsPaused = true;
+                unwatch();
+            }
         }
-        mWorker.post(resip::makeStaticReadCallback(
-            [self = shared_from_this(), bytes = std::string(buffer, count)] {
-                if (self->mConnection) self->mConnection->received(bytes);
-                const bool isAllTaken = (self->mInFlight -= bytes.size()) == 0;
-                if (isAllTaken && self->mIsPaused.exchange(false)) self->start();
-            }));
+        if (!isFirst) return;
+        mWorker.post(
+            resip::makeStaticReadCallback([self = shared_from_this()] { self->deliver(); }));
     }
 
     void onWritable() override {
@@ -121,9 +141,14 @@ private:
     const int mSocket;
     resip::Reactor& mWorker;
     resip::Reactor& mReceiver = RecvReactorPool::next();
-    XmppConnectionTcpClient* mConnection;  ///< of the worker; null once it is over
-    std::atomic<std::size_t> mInFlight{0};
-    std::atomic<bool> mIsPaused{false};
+
+    // Of the worker.
+    XmppConnectionTcpClient* mConnection;  ///< null once it is over
+    std::string mSpare;                    ///< memory for what comes next
+
+    std::mutex mMutex;  ///< guards the next two
+    std::string mReceived;
+    bool mIsPaused = false;
 
     // Of the receive thread.
     bool mIsWatched = false;
