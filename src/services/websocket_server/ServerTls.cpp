@@ -28,19 +28,16 @@ resip::Data readPem(const orv::string& setting, const std::string& label) {
     return {text};
 }
 
-}  // namespace
-
-std::shared_ptr<boost::asio::ssl::context> makeServerTls(const WebSocketServerSettings& settings) {
-    const auto identity =
-        resip::TlsIdentity::fromPem(readPem(settings.certificate, "CERTIFICATE"),
-                                    readPem(settings.privateKey, "PRIVATE KEY"), "");
+std::shared_ptr<boost::asio::ssl::context> make(const resip::Data& certificate,
+                                                const resip::Data& key, const char* ciphers) {
+    const auto identity = resip::TlsIdentity::fromPem(certificate, key, "");
     if (!identity.certificate) throw std::runtime_error("the certificate cannot be read");
     if (!identity.key) throw std::runtime_error("the private key cannot be read");
 
     const auto context = BoostTlsHelper::createTlsContext(resip::SecurityTypes::TLS_NON_DEPRECATED,
                                                           "", resip::SecurityTypes::TlsServer);
     SSL_CTX* const tls = context->native_handle();
-    const char* const ciphers = settings.ciphers.c_str();
+    SSL_CTX_set_session_cache_mode(tls, SSL_SESS_CACHE_OFF);  // guests keep their own tickets
     // The second takes lists for TLS 1.3 alone.
     if (SSL_CTX_set_cipher_list(tls, ciphers) != 1 && SSL_CTX_set_ciphersuites(tls, ciphers) != 1) {
         resip::logOpenSslErrors();
@@ -53,6 +50,19 @@ std::shared_ptr<boost::asio::ssl::context> makeServerTls(const WebSocketServerSe
     }
     for (const auto& between : identity.chain) SSL_CTX_add1_chain_cert(tls, between.get());
     return context;
+}
+
+}  // namespace
+
+std::shared_ptr<boost::asio::ssl::context> ServerTls::get(const WebSocketServerSettings& settings) {
+    const resip::Data certificate = readPem(settings.certificate, "CERTIFICATE");
+    const resip::Data key = readPem(settings.privateKey, "PRIVATE KEY");
+    const std::string madeOf = (certificate + key + settings.ciphers.view()).toString();
+    if (!mContext || madeOf != mMadeOf) {
+        mContext = make(certificate, key, settings.ciphers.c_str());
+        mMadeOf = madeOf;
+    }
+    return mContext;
 }
 
 }  // namespace Orvane::WebSocketServer

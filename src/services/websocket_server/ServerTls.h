@@ -3,6 +3,7 @@
 #include <orvane/WebSocketServerManager.h>
 
 #include <memory>
+#include <string>
 
 namespace boost::asio::ssl {
 class context;
@@ -10,8 +11,16 @@ class context;
 
 namespace Orvane::WebSocketServer {
 
-/// A TLS context as the settings describe it now. Throws std::runtime_error with what cannot be
-/// used: the certificate, the private key or the ciphers.
-std::shared_ptr<boost::asio::ssl::context> makeServerTls(const WebSocketServerSettings& settings);
+/// The TLS context that all guests share, until certificate, key or ciphers are others.
+class ServerTls {
+public:
+    /// As the settings describe it now. Throws std::runtime_error with what cannot be used: the
+    /// certificate, the private key or the ciphers.
+    std::shared_ptr<boost::asio::ssl::context> get(const WebSocketServerSettings& settings);
+
+private:
+    std::string mMadeOf;
+    std::shared_ptr<boost::asio::ssl::context> mContext;
+};
 
 }  // namespace Orvane::WebSocketServer

@@ -7,7 +7,6 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/v6_only.hpp>
 
-#include "ServerTls.h"
 #include "base/LogSubsystem.h"
 #include "services/websocket/AsioTimer.h"
 
@@ -98,7 +97,7 @@ void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) 
     }
     if (settings) mSettings = *settings;
     try {
-        makeServerTls(mSettings);
+        mTls.get(mSettings);
         listen();
     } catch (const std::exception& error) {
         LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "start: " << error.what());
@@ -162,7 +161,7 @@ void WebSocketServerManagerImpl::admit(int socket) {
     }
     std::shared_ptr<boost::asio::ssl::context> tls;
     try {
-        tls = makeServerTls(mSettings);
+        tls = mTls.get(mSettings);
     } catch (const std::exception& error) {
         LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "a guest is sent away: " << error.what());
         ::close(socket);

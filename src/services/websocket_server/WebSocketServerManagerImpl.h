@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 
+#include "ServerTls.h"
 #include "services/websocket/WebSocketConnection.h"
 
 namespace Orvane::WebSocketServer {
@@ -60,6 +61,7 @@ private:
     boost::asio::io_context& mContext;
     ServerOwner& mOwner;
     WebSocketServerSettings mSettings;
+    ServerTls mTls;
     State mState = State::Stopped;
     std::shared_ptr<Door> mDoor;  ///< while it listens
     std::map<const Connection*, Guest> mGuests;
