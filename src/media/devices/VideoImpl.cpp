@@ -352,7 +352,8 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
     codec.maxHeight = size.height;
     if (auto* const h264 = dynamic_cast<webrtc_recon::OpenH264CodecImpl*>(&codec)) {
         constexpr int kMobile = 11;
-        const bool isTooMuch = mProfile != DevicePerformanceProfile_Desktop && size.height > 480;
+        const bool isTooMuch = mProfile != DevicePerformanceProfile_Desktop &&
+                               (size.height > 480 || resolution == VideoCaptureResolution_Largest);
         h264->setLevel(isTooMuch ? kMobile : levelFor(size));
     }
 }

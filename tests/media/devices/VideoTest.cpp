@@ -157,18 +157,19 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
 
 TEST(Video, FitsPicturesToTheDevice) {
     TestMedia phone{AudioLayers_Dummy};
-    const auto heightIs = [&](int height) {
-        int found = 0;
+    const auto heightAndLevel = [&] {
+        std::pair<int, int> found;
         phone.onWorker([&](webrtc_recon::MediaStackImpl& stack) {
-            found = stack.codecs().getVideoCodecByName("H264")->maxHeight;
+            const auto codec = stack.codecs().getVideoCodecByName("H264");
+            found = {codec->maxHeight, codec->forms().front().codec.level};
         });
-        EXPECT_EQ(found, height);
+        return found;
     };
     phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Mobile);
     Video::getInterface(phone.media);  // later than that
-    heightIs(480);
+    EXPECT_EQ(heightAndLevel(), std::pair(480, 11));
     phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Desktop);
-    heightIs(1080);
+    EXPECT_EQ(heightAndLevel(), std::pair(1080, 51));
 }
 
 TEST(Display, MissesNoChange) {
