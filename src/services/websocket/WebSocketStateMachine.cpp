@@ -20,8 +20,9 @@ namespace {
 
 constexpr std::chrono::seconds kLoginPatience{30};
 
-/// Lines with the same settings share one TLS context, which is large. A folder that has changed
-/// since is read anew. The public keys do not count: each line judges its server by its own.
+/// Lines with the same settings share one TLS context, which is large; they only read it, on
+/// whatever thread. A folder that has changed since is read anew. The public keys do not count:
+/// each line judges its server by its own.
 std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& settings) {
     using resip::XWinSecurity;
     const resip::Data folder(settings.certStorageFileSystemPath.view());
