@@ -112,6 +112,7 @@ TEST(Audio, AnswersAtCompletionUris) {
     EXPECT_TRUE(phone.hears(name("failure:", lost)));
     EXPECT_TRUE(phone.hears(name("complete:", digit)));
 
+    phone.onWorker([](auto&) {});  // it answers there after it has told the handler
     const auto& answers = completions.answers;
     EXPECT_EQ(answers.at("early"), "-2147483647The media have not been started");
     EXPECT_NE(answers.at("devices").find("\"role\":\"AudioDeviceRole_None\",\"deviceType\":"
