@@ -22,20 +22,29 @@ const orv::string& XmppAccountManager::getServiceId() {
 }
 
 /// The queue of all XMPP events, which may have a hook.
-class XmppAccountInterface::CallbackFifo final : public CallbackFifoHolder {
+class XmppAccountInterface::CallbackFifo final : public CallbackFifoHolder,
+                                                 public std::enable_shared_from_this<CallbackFifo> {
 public:
-    explicit CallbackFifo(EventSourcePhone* phone) : mPhone(phone) {}
+    explicit CallbackFifo(PhoneInterface* phone) : mPhone(phone) {}
 
     /// Of the worker, like `onQueued`.
     std::function<void()> hook;
 
 private:
     void onQueued() override {
-        mPhone->onCallbackQueued();
         if (hook) hook();
+        if (std::exchange(mIsTelling, true)) return;
+        // What comes in one piece often makes several events. The application wakes up once for it.
+        mPhone->getSdkReactor()->post(resip::makeStaticReadCallback(
+            [self = shared_from_this(), kept = std::make_shared<PhoneRef>(mPhone)] {
+                self->mIsTelling = false;
+                EventSourcePhone& phone = *self->mPhone;
+                phone.onCallbackQueued();
+            }));
     }
 
-    EventSourcePhone* const mPhone;
+    PhoneInterface* const mPhone;
+    bool mIsTelling = false;
 };
 
 XmppAccountInterface::XmppAccountInterface(PhoneInterface* phone)
