@@ -267,8 +267,8 @@ bool DumCore::followRedirection(const OpenRequests::Sent& outstanding, const Sip
     }
     while (const auto target = redirection.next()) {
         auto request = std::make_shared<SipMessage>(*outstanding.request);
-        request->clearForceTarget();
         request->header(h_RequestLine).setUri(target->uri());
+        chooseFirstHop(*request, *set.profile());
         if (!handlers.redirections->onTryingNextTarget(set.app().getHandle(), *request, *target)) {
             continue;
         }

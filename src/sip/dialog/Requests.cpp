@@ -81,18 +81,12 @@ std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method, cons
     if (method != REGISTER && !profile.getServiceRoute().empty()) {
         request->header(h_Routes) = profile.getServiceRoute();
     }
-    const Uri proxy = profile.getOutboundProxy();
-    if (!proxy.empty()) {
-        if (profile.getExpressOutboundAsRouteSetEnabled()) {
-            Uri route = proxy;
-            route.setFlag("lr");
-            request->header(h_Routes).push_front(NameAddr(route));
-        } else {
-            request->setForceTarget(proxy);
-        }
+    Uri route = profile.getOutboundProxy();
+    if (!route.empty() && profile.getExpressOutboundAsRouteSetEnabled()) {
+        route.setFlag("lr");
+        request->header(h_Routes).push_front(NameAddr(route));
     }
-    const Tuple& flow = profile.clientOutboundFlowTuple();
-    if (method != REGISTER && flow.flowKey()) request->setForceTarget(flow);
+    chooseFirstHop(*request, profile);
     return request;
 }
 
@@ -108,6 +102,16 @@ std::shared_ptr<SipMessage> makeCancel(const SipMessage& invite) {
     cancel->header(h_MaxForwards).setNumber(70);
     if (invite.exists(h_Routes)) cancel->header(h_Routes) = invite.header(h_Routes);
     return cancel;
+}
+
+void chooseFirstHop(SipMessage& request, const UserProfile& profile) {
+    request.clearForceTarget();
+    const Uri proxy = profile.getOutboundProxy();
+    if (!proxy.empty() && !profile.getExpressOutboundAsRouteSetEnabled()) {
+        request.setForceTarget(proxy);
+    }
+    const Tuple& flow = profile.clientOutboundFlowTuple();
+    if (request.method() != REGISTER && flow.flowKey()) request.setForceTarget(flow);
 }
 
 void useCurrentFlow(SipMessage& request, const UserProfile& profile) {

@@ -17,6 +17,8 @@ std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method, cons
                                         const Uri& requestUri);
 /// Goes where that INVITE went: RFC 3261 9.1.
 std::shared_ptr<SipMessage> makeCancel(const SipMessage& invite);
+/// Through the outbound proxy or the registrar's connection, if there is one, whomever it is for.
+void chooseFirstHop(SipMessage& request, const UserProfile& profile);
 /// For a request that is made again: the registrar may reach us over another connection now.
 void useCurrentFlow(SipMessage& request, const UserProfile& profile);
 

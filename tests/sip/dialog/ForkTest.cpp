@@ -383,5 +383,17 @@ TEST_F(ForkTest, FollowsARedirection) {
     EXPECT_EQ(log.heard, "new180 provisional180 redirected302 lost failure486 terminated:Rejected");
 }
 
+TEST_F(ForkTest, FollowsARedirectionThroughTheOutboundProxy) {
+    Follower follower;
+    alice.dum->setRedirectHandler(&follower);
+    alice.profile->setOutboundProxy(address().uri());
+    auto moved = makeResponse(*invite, 302);
+    moved->header(h_Contacts).push_back(NameAddr("<sip:carol@nowhere.invalid>"));
+    proxy.stack.send(std::move(moved), &proxy);
+    const auto second = next();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->header(h_RequestLine).uri().host(), "nowhere.invalid");
+}
+
 }  // namespace
 }  // namespace resip
