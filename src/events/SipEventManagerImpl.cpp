@@ -86,6 +86,10 @@ void SipEventManagerImpl::create(SipEventSubscriptionHandle handle) {
 }
 
 void SipEventManagerImpl::fireError(const Subscription& subscription, const std::string& text) {
+    if (!mEventTypes.contains(subscription.package)) {
+        if (mModule) mModule->fireError(text + ": " + std::to_string(subscription.handle));
+        return;
+    }
     tellOf(subscription, "SipEventSubscriptionHandler::onError",
            &SipEventSubscriptionHandler::onError, ErrorEvent{text});
 }
@@ -174,6 +178,10 @@ void SipEventManagerImpl::start(Subscription& subscription) {
     if (subscription.participants.empty()) {
         return fireError(subscription,
                          "Cannot start subscription. No participants have been added");
+    }
+    if (!mEventTypes.contains(subscription.package)) {
+        return fireError(subscription, "Cannot start subscription. No handler is set for event '" +
+                                           subscription.package + "'");
     }
     const SipEventSubscriptionSettings& settings = subscription.settings;
     auto* const dialogs = new resip::AppDialogSet(*mDum);  // the dialog layer's from the next line

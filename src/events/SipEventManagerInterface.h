@@ -36,6 +36,8 @@ public:
 
     SipEventManagerInterface(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts);
 
+    using EventModule::fireError;
+
     // ---- For other modules, on the worker.
 
     /// Serves a package for a module that hears of it at once: `observer` is an EventSyncHandler.

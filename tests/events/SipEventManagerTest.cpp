@@ -97,6 +97,23 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     EXPECT_TRUE(alice->hears("answered pending ended1220 ", *bob));
 }
 
+TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
+    struct : PhoneErrorHandler {
+        int onError(const orv::string&, const PhoneErrorEvent& event) override {
+            heard += event.errorText.c_str();
+            return 0;
+        }
+        std::string heard;
+    } errors;
+    Using<Watcher> alice("alice");
+    alice->phone->setErrorHandler(&errors);
+    alice->settings.eventPackage = "weather";
+    const auto subscription = std::to_string(alice->watch(alice->uri));
+    EXPECT_TRUE(alice->until([&] { return !errors.heard.empty(); }));
+    EXPECT_EQ(errors.heard,
+              "Cannot start subscription. No handler is set for event 'weather': " + subscription);
+}
+
 TEST_F(SipEventManagerTest, NothingOutlivesItsAccount) {
     Using<Watcher> alice("alice"), bob("bob");
     alice->watch(bob->uri);
