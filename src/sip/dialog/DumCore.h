@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -45,6 +46,8 @@ public:
     void expectAnswer(const SipMessage& request, Usage& owner) {
         mRequests.receive(request, owner);
     }
+    /// A peer's call that waits for its answer. Too many of them, and the oldest give way.
+    void addRinging(const ServerInviteSessionHandle& call);
     /// Comes back through `process` after that time.
     void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
     void forget(Usage& usage) { mRequests.forget(usage); }
@@ -112,6 +115,7 @@ private:
     std::map<DialogSetId, std::unique_ptr<DialogSet>> mSets;
     OpenRequests mRequests;
     std::map<DialogSetId, Redirection> mRedirections;
+    std::deque<ServerInviteSessionHandle> mRinging;  ///< some may have been answered
     std::set<DialogSetId> mMayBeOver;
     bool mIsDispatching = false;
 };

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "sip/CallLog.h"
 #include "sip/Peer.h"
 #include "sip/UserAgent.h"
 #include "sip/dialog/PagerMessage.h"
@@ -43,6 +44,26 @@ TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
         ASSERT_EQ(status(response), c.code) << c.header << ": " << c.value;
         EXPECT_NE(response->toWire().find(c.told), std::string::npos) << c.told;
     }
+}
+
+TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
+    UserAgent alice;
+    CallLog log;
+    int calls = 0;
+    log.on["new"] = [&] { ++calls; };
+    alice.dum->setInviteSessionHandler(&log);
+    Peer flood;
+    for (int sent = 1; sent <= 10'001; ++sent) {
+        auto invite = flood.request(INVITE, alice.transport->tuple());
+        invite->header(h_CallID).setValue(invite->getTransactionId());
+        invite->header(h_Vias).front().setTransport("UDP");
+        invite->header(h_Vias).front().setSentBy("127.0.0.1", flood.transport->port());
+        flood.stack.sendRaw(alice.transport->tuple(), invite->toWire());
+        if (sent % 500 > 1) continue;
+        ASSERT_TRUE(drive({&alice}, [&] { return calls == sent; }));
+    }
+    EXPECT_TRUE(drive({&alice}, [&] { return log.has("terminated"); }));
+    EXPECT_TRUE(log.incoming.isValid()) << "the latest still rings";
 }
 
 /// RFC 3261 9.2: it ends an INVITE and nothing else.
