@@ -101,6 +101,26 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     EXPECT_EQ(bob.heard, "remote:0 answer local:1 local:1 ");
 }
 
+TEST(PeerConnection, MediaMayComeWhileAnOfferIsMade) {
+    TestPeer we("127.0.0.1");
+    /// How many lines it has.
+    const auto offer = [&] {
+        we.heard.clear();
+        we.peers->createOffer(we.pc);
+        we.peers->configureMedia(we.pc, we.peers->createMediaStream(), we.audio);
+        EXPECT_TRUE(we.hears("offer")) << we.heard;
+        const resip::SdpContents offer{resip::Data(we.created.sdpString.view())};
+        return offer.session().media().size();
+    };
+    we.peers->configureMedia(we.pc, we.peers->createMediaStream(), we.audio);
+    EXPECT_EQ(offer(), 2u);  // the key takes its time
+    const SessionDescription old = we.created;
+    offer();
+    offer();
+    we.peers->setLocalDescription(we.pc, old);
+    EXPECT_GE(offer(), 4u);
+}
+
 TEST(PeerConnection, FindsItsServerBeforehand) {
     if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
         GTEST_SKIP() << "needs coturn and dnsmasq";

@@ -22,6 +22,8 @@ using reTurn::StunTuple;
 namespace {
 
 constexpr resip::Subsystem kSessionLog{"RECON"};
+/// Whether there is anything to say does not depend on the key of DTLS, which takes its time.
+constexpr const char* kKeyToCome = "to come";
 
 MediaStream::NatTraversalMode toNatTraversal(int mode) {
     switch (mode) {
@@ -141,12 +143,8 @@ int AVOfferAnswerSession::createAnswer() {
 int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
     if (mState == SignalingState::Closed || mSettings.localInterface.empty()) return -1;
     for (SessionMedium& medium : mMedia) medium.isAvailable = true;
-    // The key of DTLS may still be in the making: whether there is anything to say does not depend
-    // on it.
-    const Draft draft = write(type, rebuildCodecs, "to come");
-    if (!draft.hasMedia) return type == SdpType::Offer ? -1 : -2;
+    if (!write(type, rebuildCodecs, kKeyToCome).hasMedia) return type == SdpType::Offer ? -1 : -2;
     mProposal = {type, rebuildCodecs};
-    openMedia(draft);
     finishProposal();
     return 0;
 }
@@ -185,6 +183,8 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
 
 void AVOfferAnswerSession::finishProposal() {
     if (!mProposal || mProposal->isReady) return;
+    // There may be more of them than before, and another offer to answer.
+    openMedia(write(mProposal->type, mProposal->rebuildCodecs, kKeyToCome));
     if (!std::all_of(mMedia.begin(), mMedia.end(), [](const auto& one) { return one.isReady(); })) {
         return;
     }
@@ -338,6 +338,7 @@ int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType ty
     }
     if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
     mLines = mProposal->lines;
+    mLines.resize(sdp.session().media().size());  // the application may have changed it
     mLocal = sdp;
     if (type != SdpType::ProvisionalAnswer) mProposal.reset();
     if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveLocalOffer;
