@@ -170,7 +170,8 @@ LdapAnswer LdapClientImpl::finish(LdapAnswer answer, std::vector<LdapReferral> o
     for (std::size_t i = 0; !keep(answer, most) && i < std::min(others.size(), kMostReferrals);
          ++i) {
         LdapAnswer more = ask(others[i]);
-        if (!more.isUseful() && more.result != LdapAnswer::Result::NoSuchObject) {
+        if (more.result == LdapAnswer::Result::Failed ||
+            more.result == LdapAnswer::Result::Broken) {
             answer.result = LdapAnswer::Result::Broken;
             answer.text = others[i].url + ": " + more.text;
         }
