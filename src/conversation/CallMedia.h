@@ -24,8 +24,9 @@ public:
         /// Every open medium knows its addresses.
         virtual void onReady() = 0;
         virtual void onFailed(unsigned code) = 0;
-        /// ICE has come to an end. `found`: the next description shall name the path, if it was
-        /// `controlling` that found it.
+        /// ICE has come to an end, for one medium when the peer controls it, else for all.
+        /// `found`: the next description shall name the path, if it was `controlling` that found
+        /// it.
         virtual void onPath(bool found, bool controlling) = 0;
 
     protected:
@@ -45,8 +46,8 @@ public:
     virtual bool isOpen(MediaType type) const = 0;
     /// No open medium waits for its addresses.
     virtual bool isReady() const = 0;
-    /// Nor for the result of ICE.
-    virtual bool isPathKnown() const = 0;
+    /// This medium does not wait for the result of ICE.
+    virtual bool isPathKnown(MediaType type) const = 0;
 
     /// Ports, connection, rtcp, ICE: on every line that is not refused.
     virtual void writeAddresses(resip::SdpContents& description,

@@ -9,6 +9,7 @@
 #include "SdpRules.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
+#include "media/session/MediaLine.h"
 #include "media/session/MediumRules.h"
 #include "media/stack/RtpStream.h"
 #include "sip/dialog/DialogUsage.h"
@@ -256,10 +257,12 @@ void MediaNegotiation::useAnswer(const resip::SdpContents& answer) {
 }
 
 void MediaNegotiation::take(resip::SdpContents answer) {
-    const auto media = std::as_const(*mPeerOffer).session().media();
-    mNeedsPath = std::any_of(media.begin(), media.end(), [](const auto& medium) {
-        return medium.port != 0 && medium.existsOwn("remote-candidates");
-    });
+    mNeedPath.clear();
+    for (const auto& medium : std::as_const(*mPeerOffer).session().media()) {
+        const auto type = typeOf(medium.name);
+        const bool hasPath = medium.port != 0 && medium.existsOwn("remote-candidates");
+        if (type && hasPath) mNeedPath.push_back(*type);
+    }
     mProposed.description = std::make_shared<resip::SdpContents>(std::move(answer));
     mLocal = mProposed.description;
     mRemote = std::exchange(mPeerOffer, nullptr);
@@ -271,7 +274,9 @@ void MediaNegotiation::take(resip::SdpContents answer) {
 void MediaNegotiation::sendAnswer() {
     const CallMedia& media = mLeg.set().media();
     if (mState != State::AnswerWaits || !media.isReady()) return;
-    if (mNeedsPath && !media.isPathKnown()) return;
+    const bool arePathsKnown = std::all_of(mNeedPath.begin(), mNeedPath.end(),
+                                           [&](MediaType type) { return media.isPathKnown(type); });
+    if (!arePathsKnown) return;
     writeAddresses();
     mLocal = mProposed.description;
     mState = State::Idle;

@@ -122,9 +122,9 @@ private:
     CallMediaSettings mSettings;
     CodecReservation mCodecs;
 
-    MediaProposal mProposed;  ///< our latest description; in force once it is agreed
-    Sdp mPeerOffer;           ///< until it is answered or refused
-    bool mNeedsPath = false;  ///< its answer waits for ICE
+    MediaProposal mProposed;           ///< our latest description; in force once it is agreed
+    Sdp mPeerOffer;                    ///< until it is answered or refused
+    std::vector<MediaType> mNeedPath;  ///< for these it names a path: its answer waits for ICE
 
     Sdp mLocal, mRemote;                  ///< in force
     bool mWeOffered = false;              ///< they came from an offer of ours

@@ -129,7 +129,7 @@ void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandi
     const IcePath path{localRtp, localRtcp, remoteRtp, remoteRtcp};
     post(stream, [path, controlling](NetworkCallMedia& self, MediumStreams& medium) {
         medium.onPath(path);
-        if (self.isPathKnown()) self.mListener.onPath(true, controlling);
+        self.onPathDecided(true, controlling);
     });
 }
 
@@ -137,7 +137,7 @@ void NetworkCallMedia::onIceFailed(MediaStream& stream, const StunTuple& rtp, co
                                    bool controlling) {
     post(stream, [rtp, rtcp, controlling](NetworkCallMedia& self, MediumStreams& medium) {
         medium.onNoPath(rtp, rtcp);
-        if (self.isPathKnown()) self.mListener.onPath(false, controlling);
+        self.onPathDecided(false, controlling);
     });
 }
 
@@ -147,10 +147,15 @@ bool NetworkCallMedia::isReady() const {
     });
 }
 
-bool NetworkCallMedia::isPathKnown() const {
-    return std::all_of(std::begin(mMedia), std::end(mMedia), [](const auto& medium) {
-        return !medium || !medium->usesIce() || medium->state() == MediumStreams::State::Checked;
-    });
+bool NetworkCallMedia::isPathKnown(MediaType type) const {
+    const auto& medium = of(type);
+    return !medium || !medium->usesIce() || medium->state() == MediumStreams::State::Checked;
+}
+
+void NetworkCallMedia::onPathDecided(bool found, bool controlling) {
+    const bool isLast = std::all_of(std::begin(kMediaTypes), std::end(kMediaTypes),
+                                    [this](MediaType type) { return isPathKnown(type); });
+    if (isLast || !controlling) mListener.onPath(found, controlling);
 }
 
 // ---- Descriptions

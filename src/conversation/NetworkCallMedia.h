@@ -28,7 +28,7 @@ public:
 
     bool isOpen(MediaType type) const override { return of(type) != nullptr; }
     bool isReady() const override;
-    bool isPathKnown() const override;
+    bool isPathKnown(MediaType type) const override;
 
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile& profile) const override;
@@ -36,6 +36,9 @@ public:
     std::shared_ptr<RtpStream> stream(MediaType type) const override;
 
 private:
+    /// Tells of a path, or that there is none.
+    void onPathDecided(bool found, bool controlling);
+
     // ---- MediaStreamHandler, on the streams' reactors
     void onMediaStreamReady(flowmanager::MediaStream& stream,
                             const flowmanager::RtpRtcpTuples& tuples) override;

@@ -172,11 +172,11 @@ TEST_F(Calls, FindTheirWay) {
     for (const NatTraversalMode mode : {NatTraversalMode_ICE, NatTraversalMode_Auto}) {
         SCOPED_TRACE(mode);
         Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
-        bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
-        bob->on["offer"] = bob->on["called"];
         SipConversationSettings settings;
         settings.natTraversalMode = mode;
         for (CallingPerson* person : {&*alice, &*bob}) {
+            person->on["called"] = [=](auto call) { person->calls->accept(call); };
+            person->on["offer"] = person->on["called"];
             person->calls->setDefaultSettings(person->account, settings);
             person->enable();
         }
@@ -191,6 +191,13 @@ TEST_F(Calls, FindTheirWay) {
         EXPECT_EQ(alice->count("ended") + bob->count("ended"), 0u);
         EXPECT_GT(middlePitch(alice->sound(), 440), 0.9) << alice->heard << " / " << bob->heard;
         EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+        // Pictures that join the sound have yet to find theirs.
+        for (CallingPerson* person : {&*alice, &*bob}) {
+            person->calls->setMediaEnabled(person->latest, MediaType_Video, true);
+        }
+        bob->calls->sendMediaChangeRequest(bob->latest);
+        EXPECT_TRUE(both([&] { return bob->media.localMediaInfo.size() == 2; }, 5000))
+            << alice->heard << " / " << bob->heard;
     }
 }
 

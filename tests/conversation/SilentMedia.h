@@ -215,7 +215,7 @@ public:
         return std::all_of(mOpen.begin(), mOpen.end(),
                            [](const auto& medium) { return medium.second.isReady; });
     }
-    bool isPathKnown() const override { return true; }
+    bool isPathKnown(MediaType) const override { return true; }
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile&) const override {
         description.session().setConnection(resip::SdpConnection("127.0.0.1"));
