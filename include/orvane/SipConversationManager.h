@@ -61,8 +61,9 @@ public:
     virtual SipConversationHandle createConversation(SipAccountHandle account) = 0;
     /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>".
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
-    /// Without it: audio, both ways, not encrypted. One description for each type; in a call, for
-    /// the next `sendMediaChangeRequest` or `accept`.
+    /// Without it: audio, both ways, and encrypted only if the peer calls so; a call stays as it
+    /// is. One description for each type; in a call, for the next `sendMediaChangeRequest` or
+    /// `accept`.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
     /// The same, but the medium stays in the descriptions, as inactive.
