@@ -182,12 +182,15 @@ void grabWithFfmpeg(benchmark::State& state) {
     }
 }
 
-/// Each picture differs from the last in every pixel, or in none.
+/// Each picture differs from the last one near the top and near the bottom, so that all of it is
+/// read; or not at all.
 void grabWithOrvane(benchmark::State& state, bool isStill) {
     struct Counter final : PictureInput {
         void push(VideoFramePtr) override {
             if (++count == kGrabbed) isDone.set_value();
-            if (!isStill) window.paint(static_cast<std::uint32_t>(count) * 0x10203);
+            if (isStill) return;
+            window.touch(8, 4);  // within the frame around what is shared
+            window.touch(8, 1075);
         }
         int count = 0;
         std::promise<void> isDone;

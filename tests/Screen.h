@@ -70,9 +70,10 @@ public:
                              size);
         sync();
     }
-    void paint(std::uint32_t colour) {
-        xcb_change_window_attributes(mConnection, id, XCB_CW_BACK_PIXEL, &colour);
-        xcb_clear_area(mConnection, 0, id, 0, 0, 0, 0);
+    /// Draws one pixel of it again.
+    void touch(int x, int y) {
+        xcb_clear_area(mConnection, 0, id, static_cast<std::int16_t>(x),
+                       static_cast<std::int16_t>(y), 1, 1);
         xcb_flush(mConnection);
     }
     void* surface() const { return reinterpret_cast<void*>(std::uintptr_t{id}); }
