@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
@@ -245,15 +247,14 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
         "<list name='mine'><item type='jid' value='carol@example.test' action='deny' order='1'/>"
         "<item action='allow' order='2'/></list>";
     const auto ask = [&](const std::string& type, const std::string& payload) {
-        std::string answer;
+        const auto answer = std::make_shared<std::promise<std::string>>();
         alice.onWorker([&](auto& account) {
             const std::string query = "<iq type='" + type + "'><query xmlns='jabber:iq:privacy'>" +
                                       payload + "</query></iq>";
             account.stream()->ask(Xmpp::XmlReader::parse(query)->front(),
-                                  [&](const Xmpp::Element& iq) { answer = iq.toXml(); });
+                                  [=](const Xmpp::Element& iq) { answer->set_value(iq.toXml()); });
         });
-        alice.until([&] { return !answer.empty(); });
-        return answer;
+        return answer->get_future().get();
     };
     ask("set", list);
     ask("set", "<default name='mine'/>");
@@ -286,13 +287,15 @@ TEST_F(XmppAccountTest, StrangersAreNotBelieved) {
     Watching alice("alice", server.port);
     TestXmppPhone bob("bob", server.port);
     ASSERT_TRUE(alice.enable() && bob.enable());
-    std::string to, answer;
+    std::string to;
+    std::promise<std::string> answerer;
     alice.onWorker([&](auto& account) {
         to = account.stream()->address().text();
         Xmpp::Element iq("iq");
         iq.set("type", "get").set("id", "known").set("to", "nobody@example.test/slow");
-        account.stream()->ask(std::move(iq.add(Xmpp::Element("ping", "urn:xmpp:ping"))),
-                              [&](const Xmpp::Element& iq) { answer = iq.attribute("from"); });
+        account.stream()->ask(
+            std::move(iq.add(Xmpp::Element("ping", "urn:xmpp:ping"))),
+            [&](const Xmpp::Element& iq) { answerer.set_value(iq.attribute("from")); });
     });
     bob.accounts->send(
         bob.account, orv::string("<iq type='result' id='known' to='" + to +
@@ -300,8 +303,7 @@ TEST_F(XmppAccountTest, StrangersAreNotBelieved) {
                                  "'><query xmlns='jabber:iq:roster'><item jid='evil@example.test' "
                                  "subscription='both'/></query></iq><message to='" +
                                  to + "'/>"));
-    EXPECT_TRUE(alice.until([&] { return !answer.empty(); }));
-    EXPECT_EQ(answer, "nobody@example.test/slow");
+    EXPECT_EQ(answerer.get_future().get(), "nobody@example.test/slow");
     alice.onWorker([](auto& account) { EXPECT_TRUE(account.roster().items().empty()); });
 }
 
