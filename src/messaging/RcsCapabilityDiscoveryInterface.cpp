@@ -2,8 +2,8 @@
 
 #include <orvane/Result.h>
 
-#include <algorithm>
 #include <ctime>
+#include <set>
 
 #include "RcsCapabilityDiscoveryImpl.h"
 
@@ -133,10 +133,9 @@ int RcsCapabilityDiscoveryInterface::setContacts(SipAccountHandle account,
     const std::lock_guard lock(mMutex);
     Contacts* const contacts = contactsOf(account);
     if (!contacts) return kFailed;
+    const std::set<orv::string> wanted(addresses.begin(), addresses.end());
     for (const auto& [address, known] : Contacts(*contacts)) {
-        const bool stays =
-            std::find(addresses.begin(), addresses.end(), address) != addresses.end();
-        if (!stays) remove(account, *contacts, address);
+        if (!wanted.contains(address)) remove(account, *contacts, address);
     }
     for (const orv::string& address : addresses) add(account, *contacts, address, {});
     return 0;
