@@ -32,5 +32,13 @@ TEST(Playout, WaitsAsLongAsMostPicturesNeeded) {
     }
 }
 
+TEST(Playout, KeepsNoPictureForLongWhenThePeersClockLeaps) {
+    Playout playout;
+    for (std::uint32_t i = 0; i < 20; ++i) {
+        const std::int64_t readyMs = 33 * i;
+        EXPECT_LE(playout.dueMs(90 * 900 * i, readyMs, 0) - readyMs, Playout::kMostMs);
+    }
+}
+
 }  // namespace
 }  // namespace webrtc

@@ -67,6 +67,31 @@ TEST(VideoPayload, CutsPicturesAndPutsThemTogetherAgain) {
     }
 }
 
+TEST(VideoPayload, GoesOnAfterAPacketThatCountsFarAhead) {
+    for (const std::uint16_t ahead : {900, 2000, 30'000}) {
+        FrameAssembler assembler;
+        const std::uint8_t byte = 1;
+        EncodedImage image;
+        std::int64_t nowMs = 0;
+        const auto send = [&](std::uint16_t number) {
+            const RtpPacket packet{.payloadType = 96,
+                                   .marker = true,
+                                   .sequenceNumber = number,
+                                   .timestamp = 3000U * number};
+            const bool isKeyFrame = number == 0 || assembler.needsKeyFrame(nowMs);
+            assembler.insert(packet, {.data = {&byte, 1}, .begins = true, .keyFrame = isKeyFrame},
+                             nowMs);
+        };
+        int shown = 0;
+        for (std::uint16_t number = 0; number < 300; ++number, nowMs += 33) {
+            if (number == 10) send(ahead);
+            if (number % 100 != 50) send(number);
+            while (assembler.next(image, nowMs)) ++shown;
+        }
+        EXPECT_GT(shown, 200) << ahead;
+    }
+}
+
 TEST(VideoPayload, TellsTheSizeThatH265PicturesAreSeenIn) {
     // Of 856 x 488, whose edge is cut off; the second has two layers in time.
     const std::vector<std::uint8_t> parameters[] = {

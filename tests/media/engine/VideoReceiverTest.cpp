@@ -9,6 +9,8 @@
 namespace webrtc {
 namespace {
 
+using namespace std::chrono_literals;
+
 /// Two ends of a wire: all that the one sends reaches the other at once.
 struct End final : ModuleRtpRtcpImpl::Client {
     bool sendRtp(std::span<const std::uint8_t> packet) override {
@@ -20,22 +22,52 @@ struct End final : ModuleRtpRtcpImpl::Client {
     VideoReceiver* receiver = nullptr;
 };
 
-TEST(VideoReceiver, PassesPicturesOnBeforeTheirTurn) {
-    using namespace std::chrono_literals;
-    constexpr int kCount = 10;
-    VideoCodec vp8;
-    for (const VideoCodec& known : ViECodec::codecs()) {
-        if (known.codecType == VideoCodecType::VP8) vp8 = known;
+/// Small pictures in VP8, over such a wire.
+class VideoReceiverTest : public testing::Test {
+protected:
+    VideoReceiverTest() {
+        for (const VideoCodec& known : ViECodec::codecs()) {
+            if (known.codecType == VideoCodecType::VP8) vp8 = known;
+        }
+        vp8.width = 320;
+        vp8.height = 180;
+        EXPECT_EQ(encoder->InitEncode(vp8, 1200), 0);
+        alice.rtp.setSending(true);
+        bob.rtp.setReceiving(true);
     }
-    vp8.width = 320;
-    vp8.height = 180;
-    VideoFramePool pool(1);
-    const auto encoder = VideoEncoder::create(vp8.codecType);
-    EncodedImage image;
-    ASSERT_EQ(encoder->InitEncode(vp8, 1200), 0);
-    ASSERT_EQ(encoder->Encode(*TestPicture::make(pool, vp8.width, vp8.height, 1), true, image), 0);
 
+    void start(VideoReceiver& receiver) {
+        alice.receiver = &receiver;
+        receiver.setCodecs(std::span(&vp8, 1));
+        receiver.start();
+    }
+    EncodedImage encode(bool isKeyFrame) {
+        EncodedImage image;
+        const auto picture = TestPicture::make(pool, vp8.width, vp8.height, 1);
+        EXPECT_EQ(encoder->Encode(*picture, isKeyFrame, image), 0);
+        return image;
+    }
+    void send(const EncodedImage& image) {
+        const auto packetizer = VideoPacketizer::create(vp8);
+        ASSERT_TRUE(packetizer->start(image, 1200));
+        std::uint8_t payload[1200];
+        bool isLast = false;
+        while (const auto size = packetizer->next(payload, isLast)) {
+            alice.rtp.send(static_cast<std::uint8_t>(vp8.plType), isLast, timestamp,
+                           std::span(payload, size));
+        }
+        timestamp += 3000;
+    }
+
+    VideoCodec vp8;
+    VideoFramePool pool{1};
+    const std::unique_ptr<VideoEncoder> encoder = VideoEncoder::create(VideoCodecType::VP8);
     End alice, bob;
+    std::uint32_t timestamp = 0;
+};
+
+TEST_F(VideoReceiverTest, PassesPicturesOnBeforeTheirTurn) {
+    constexpr int kCount = 10;
     std::atomic<int> passedOn{0}, shown{0}, passedAtFirst{0};
     VideoReceiver receiver(bob.rtp, {.picture =
                                          [&](const auto&) {
@@ -43,25 +75,34 @@ TEST(VideoReceiver, PassesPicturesOnBeforeTheirTurn) {
                                          },
                                      .encoded = [&](const auto&, auto) { ++passedOn; },
                                      .keyFrameWanted = [] {}});
-    alice.receiver = &receiver;
-    alice.rtp.setSending(true);
-    bob.rtp.setReceiving(true);
-    receiver.setCodecs(std::span(&vp8, 1));
     receiver.setLeastDelay(300);
-    receiver.start();
-    const auto packetizer = VideoPacketizer::create(vp8);
-    for (std::uint32_t i = 0; i < kCount; ++i) {
-        ASSERT_TRUE(packetizer->start(image, 1200));
-        std::uint8_t payload[1200];
-        bool isLast = false;
-        while (const auto size = packetizer->next(payload, isLast)) {
-            alice.rtp.send(static_cast<std::uint8_t>(vp8.plType), isLast, 3000 * i,
-                           std::span(payload, size));
-        }
-    }
+    start(receiver);
+    const EncodedImage image = encode(true);
+    for (int i = 0; i < kCount; ++i) send(image);
     for (int i = 0; i < 300 && shown < kCount; ++i) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(passedAtFirst, kCount);
     EXPECT_EQ(shown, kCount);
+    receiver.stop();
+}
+
+TEST_F(VideoReceiverTest, AsksForAKeyFrameWhenThereIsNothingToShow) {
+    std::atomic<int> shown{0};
+    std::atomic<bool> isWanted{false};
+    VideoReceiver receiver(bob.rtp, {.picture = [&](const auto&) { ++shown; },
+                                     .encoded = [](const auto&, auto) {},
+                                     .keyFrameWanted = [&] { isWanted = true; }});
+    receiver.setAllowDamaged(true);
+    start(receiver);
+    EncodedImage huge = encode(true);
+    send(huge);
+    std::fill_n(huge.bytes.begin() + 6, 4, std::uint8_t{0x3f});  // width and height
+    send(huge);
+    for (int i = 0; i < 300 && shown < 2; ++i) {
+        send(encode(isWanted.exchange(false)));
+        std::this_thread::sleep_for(10ms);
+        receiver.process();
+    }
+    EXPECT_GE(shown, 2);
     receiver.stop();
 }
 

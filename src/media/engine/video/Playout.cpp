@@ -28,6 +28,7 @@ std::int64_t Playout::dueMs(std::uint32_t timestamp, std::int64_t readyMs, int l
         std::clamp(most, sorted[0] + std::min(leastMs, kMostMs), sorted[0] + kMostMs);
     const std::int64_t tooMuch = mGranted - wanted;
     mGranted = isNew || tooMuch < 0 ? wanted : mGranted - (tooMuch + kCatchUp - 1) / kCatchUp;
+    mGranted = std::min(mGranted, sorted[0] + kMostMs);  // the peer's clock may leap
     return filmedMs + mGranted;
 }
 

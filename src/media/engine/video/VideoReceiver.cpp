@@ -230,8 +230,10 @@ void VideoReceiver::decode() {
     VideoFramePtr picture;
     const std::int64_t beginMs = EngineClock::ms();
     const auto result = mDecoder->Decode(mImage, mPool, picture);
-    if (result == VideoDecoder::Failed) mDecoder.reset();  // it may have lost itself
-    if (result != VideoDecoder::Ok && !mAllowDamaged) {
+    const bool isUseless = result != VideoDecoder::Ok && !(mAllowDamaged && picture);
+    // It may have lost itself.
+    if (result == VideoDecoder::Failed || (isUseless && mImage.keyFrame)) mDecoder.reset();
+    if (isUseless) {
         waitForKeyFrame();
         return;
     }

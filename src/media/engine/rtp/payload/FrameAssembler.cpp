@@ -60,13 +60,12 @@ void FrameAssembler::insert(const RtpPacket& packet, const VideoPayload& payload
                             std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
     const std::int64_t number = unwrap(packet.sequenceNumber);
-    if (number < mFloor) {
-        ++mDiscarded;
-        if (++mLateInARow < kMostLate) return;
-        reset();
-        return;
-    }
-    mLateInARow = 0;
+    const bool isLate = number < mFloor;
+    const bool isFarBehind = mHighest && *mHighest - number > mLimits.oldestMissing;
+    mLateInARow = isLate || isFarBehind ? mLateInARow + 1 : 0;
+    if (isLate) ++mDiscarded;
+    if (mLateInARow >= kMostLate) reset();
+    if (isLate) return;
     if (mPackets.count(number) != 0) {
         ++mDiscarded;
         return;
@@ -110,7 +109,15 @@ bool FrameAssembler::isKeyFrame(Packets::iterator first, Packets::iterator end) 
 }
 
 std::int64_t FrameAssembler::stuckMs(std::int64_t nowMs) const {
-    return mGaps.empty() ? 0 : nowMs - mGaps.begin()->second.sinceMs;
+    std::int64_t next = mFloor, sinceMs = nowMs;
+    for (const auto& [number, packet] : mPackets) {
+        if (number == next) {
+            ++next;
+        } else {
+            sinceMs = std::min(sinceMs, packet.arrivalMs);
+        }
+    }
+    return nowMs - sinceMs;
 }
 
 FrameAssembler::Packets::iterator FrameAssembler::findResumption(std::int64_t nowMs) {
