@@ -8,6 +8,7 @@ namespace resip {
 void FdSet::clear() {
     for (const auto& entry : mEntries) mIndexOf[static_cast<std::size_t>(entry.fd)] = -1;
     mEntries.clear();
+    mReturnsAtOnce = false;
 }
 
 void FdSet::ask(int fd, short events) {
@@ -35,7 +36,7 @@ void FdSet::setExcept(int fd) {
 }
 
 int FdSet::wait(int ms) {
-    const int ready = ::poll(mEntries.data(), mEntries.size(), ms);
+    const int ready = ::poll(mEntries.data(), mEntries.size(), mReturnsAtOnce ? 0 : ms);
     if (ready < 0) {
         for (auto& entry : mEntries) entry.revents = 0;
         return errno == EINTR ? 0 : ready;

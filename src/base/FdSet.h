@@ -17,6 +17,8 @@ public:
     void setWrite(int fd);
     /// Asks for errors alone. The others hear of them as well.
     void setExcept(int fd);
+    /// There is work already: the next wait only looks.
+    void returnAtOnce() { mReturnsAtOnce = true; }
 
     /// How many descriptors are ready, 0 when `ms` passed first, below 0 on failure (errno).
     /// A signal counts as nothing ready. A negative `ms` waits without limit. EBADF: one of the
@@ -32,6 +34,7 @@ private:
     short answer(int fd) const;
 
     std::vector<pollfd> mEntries;
+    bool mReturnsAtOnce = false;
     std::vector<int> mIndexOf;  ///< by descriptor: its place in mEntries, or -1
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "FdSet.h"
 
 namespace resip {
@@ -11,7 +13,8 @@ public:
     virtual void notify() = 0;
 };
 
-/// Ends another thread's wait on an FdSet. Many calls before the wait count as one.
+/// Ends another thread's wait on an FdSet. Many calls before the wait count as one, and while the
+/// loop works they cost nothing.
 class SelectInterruptor final : public AsyncProcessHandler {
 public:
     SelectInterruptor();
@@ -23,12 +26,16 @@ public:
     void interrupt();
     void notify() override { interrupt(); }
 
+    /// Before each wait. The loop's thread only, as with `process`.
     void buildFdSet(FdSet& fds);
     /// Takes the pending wake-ups back, when there are any.
     void process(FdSet& fds);
 
 private:
+    enum class State { Working, Waiting, Notified };
+
     int mEvent;
+    std::atomic<State> mState{State::Working};
 };
 
 }  // namespace resip

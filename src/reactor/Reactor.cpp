@@ -107,11 +107,11 @@ bool Reactor::isCurrentThread() const noexcept {
 
 // ---- Posting
 
-bool Reactor::push(std::unique_ptr<ReadCallbackBase> callback) {
+bool Reactor::push(std::unique_ptr<ReadCallbackBase> callback, bool wakes) {
     std::unique_lock lock(mQueueMutex);
     if (mClosed) return false;
     mQueue.push(std::move(callback));
-    if (!std::exchange(mAsleep, false)) return true;
+    if (!wakes || !std::exchange(mAsleep, false)) return true;
     // Kept, since the callback may be the one that ends this reactor.
     const auto interruptor = mInterruptor;
     lock.unlock();
@@ -121,6 +121,10 @@ bool Reactor::push(std::unique_ptr<ReadCallbackBase> callback) {
 
 bool Reactor::post(ReadCallbackBase* callback) {
     return push(std::unique_ptr<ReadCallbackBase>(callback));
+}
+
+bool Reactor::postQuietly(ReadCallbackBase* callback) {
+    return push(std::unique_ptr<ReadCallbackBase>(callback), false);
 }
 
 bool Reactor::execute(ReadCallbackBase* callback) {

@@ -47,6 +47,9 @@ public:
 
     /// Never waits. False when the reactor has ended: the callback is deleted without running.
     bool post(ReadCallbackBase* callback);
+    /// For what can wait: a sleeping loop sleeps on, and runs the callback when something else,
+    /// such as `interrupt`, wakes it.
+    bool postQuietly(ReadCallbackBase* callback);
     /// Runs the callback on the reactor's thread and waits for it; at once when called there, or
     /// before the thread has been started.
     /// What the callback throws comes out here. False when the reactor ended first.
@@ -101,7 +104,7 @@ private:
     void finishFlushing(bool ran);
     void close();
     bool closeIfIdle();
-    bool push(std::unique_ptr<ReadCallbackBase> callback);
+    bool push(std::unique_ptr<ReadCallbackBase> callback, bool wakes = true);
 
     const Data mName;
     const std::shared_ptr<SelectInterruptor> mInterruptor = std::make_shared<SelectInterruptor>();

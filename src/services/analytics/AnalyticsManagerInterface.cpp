@@ -8,6 +8,7 @@ namespace Analytics {
 namespace {
 
 constexpr std::uint32_t kAbortPeriodMs = 100;
+constexpr std::uint32_t kWakeDelayMs = 100;
 
 resip::Reactor* startThread(PhoneInterface& phone) {
     auto* const thread = new resip::Reactor("AnalyticsManager");
@@ -29,6 +30,7 @@ AnalyticsManagerInterface::AnalyticsManagerInterface(PhoneInterface* phone)
       mPhoneRef(phone),
       mNetwork(NetworkChangeManager::getInterface(phone)),
       mAbortTimer(phone->getSdkReactor()),
+      mWakeTimer(phone->getSdkReactor()),
       mReports(std::make_unique<AnalyticsManagerImpl>(phone, *this)),
       mThread(startThread(*phone)),
       mListeners(std::make_unique<PhoneListeners>(*this, phone)) {
@@ -45,13 +47,23 @@ void AnalyticsManagerInterface::Release() {
     callbackFifo()->shutDown();
     mThread->post(resip::makeStaticReadCallback(
         [this] { sdkReactor()->post(resip::makeStaticReadCallback([this] { delete this; })); }));
-    onTimer(0, nullptr);
+    onTimer(AbortTimer, nullptr);
 }
 
-void AnalyticsManagerInterface::onTimer(unsigned short, void*) {
+void AnalyticsManagerInterface::wakeSoon() {
+    if (std::exchange(mWakesSoon, true)) return;
+    mWakeTimer.expires_from_now(kWakeDelayMs);
+    mWakeTimer.async_wait(this, WakeTimer, nullptr);
+}
+
+void AnalyticsManagerInterface::onTimer(unsigned short timer, void*) {
+    if (timer == WakeTimer) {
+        mWakesSoon = false;
+        return mThread->interrupt();
+    }
     mReports->abort();
     mAbortTimer.expires_from_now(kAbortPeriodMs);
-    mAbortTimer.async_wait(this, 0, nullptr);
+    mAbortTimer.async_wait(this, AbortTimer, nullptr);
 }
 
 // ---- AnalyticsManager

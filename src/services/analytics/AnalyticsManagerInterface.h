@@ -31,9 +31,15 @@ public:
     /// Runs `work(reports)` on that thread, unless the phone ends before.
     template <typename Work>
     int post(Work work) {
-        mThread->post(resip::makeStaticReadCallback([this, work = std::move(work)]() mutable {
-            if (!mIsEnding) work(*mReports);
-        }));
+        mThread->post(wrap(std::move(work)));
+        return 0;
+    }
+    /// The same from the phone's worker, for what can wait a moment: a call tells many things, and
+    /// to wake the thread for each would cost more than the things themselves.
+    template <typename Work>
+    int note(Work work) {
+        mThread->postQuietly(wrap(std::move(work)));
+        wakeSoon();
         return 0;
     }
 
@@ -68,8 +74,17 @@ private:
         void operator()(resip::Reactor* reactor) const { reactor->release(); }
     };
 
+    enum Timer : unsigned short { WakeTimer, AbortTimer };
+
     ~AnalyticsManagerInterface() override;
-    void onTimer(unsigned short, void*) override;
+    template <typename Work>
+    resip::ReadCallbackBase* wrap(Work work) {
+        return resip::makeStaticReadCallback([this, work = std::move(work)]() mutable {
+            if (!mIsEnding) work(*mReports);
+        });
+    }
+    void wakeSoon();
+    void onTimer(unsigned short timer, void*) override;
     void onUploaded(AnalyticsHandle report, const OnReportResponseEvent& event) override;
     void onUploadFailed(AnalyticsHandle report, const OnConnectionFailedEvent& event) override;
     template <typename Member, typename Event>
@@ -84,7 +99,8 @@ private:
     AnalyticsHandle mNextHandle = 1;
 
     std::atomic<bool> mIsEnding{false};
-    resip::DeadlineTimer mAbortTimer;
+    resip::DeadlineTimer mAbortTimer, mWakeTimer;
+    bool mWakesSoon = false;  ///< of the phone's worker
     const std::unique_ptr<AnalyticsManagerImpl> mReports;
     const std::unique_ptr<resip::Reactor, EndReactor> mThread;  ///< ends before they do
     std::unique_ptr<PhoneListeners> mListeners;

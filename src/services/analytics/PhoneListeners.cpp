@@ -45,7 +45,7 @@ public:
 
 private:
     int onNetworkChange(const NetworkChangeEvent&) override {
-        return mReports.post(
+        return mReports.note(
             [time = std::time(nullptr)](Reports& reports) { reports.noteNetworkChange(time); });
     }
 
@@ -111,11 +111,11 @@ public:
 
 private:
     int configure(SipAccountHandle account, const SettingsByNetwork& settings) {
-        return mReports.post([name = sipName(account), settings = describeSettings(settings)](
+        return mReports.note([name = sipName(account), settings = describeSettings(settings)](
                                  Reports& reports) { reports.configureAccount(name, settings); });
     }
     int setEnabled(SipAccountHandle account, bool isEnabled) {
-        return mReports.post([name = sipName(account), isEnabled](Reports& reports) {
+        return mReports.note([name = sipName(account), isEnabled](Reports& reports) {
             reports.setAccountEnabled(name, isEnabled);
         });
     }
@@ -134,7 +134,7 @@ private:
     }
     int onAccountDestroyed(SipAccountHandle account,
                            const SipAccount::SipAccountDestroyedEvent&) override {
-        return mReports.post(
+        return mReports.note(
             [name = sipName(account)](Reports& reports) { reports.removeAccount(name); });
     }
     int onAccountStatusChanged(SipAccountHandle handle, const Status& event) override {
@@ -142,7 +142,7 @@ private:
         const bool registers = account && account->getSettings().useRegistrar;
         const Line line = lineIn(event.accountStatus, registers);
         const std::string transport = line == Line::Up ? nameOf(event.transportType) : "";
-        return mReports.post([=, name = sipName(handle)](Reports& reports) {
+        return mReports.note([=, name = sipName(handle)](Reports& reports) {
             reports.noteLine(name, line, transport);
         });
     }
@@ -179,7 +179,7 @@ public:
 
 private:
     int count(unsigned account, bool isIncoming) {
-        return mReports.post([=, name = sipName(account)](Reports& reports) {
+        return mReports.note([=, name = sipName(account)](Reports& reports) {
             reports.countMessage(name, isIncoming);
         });
     }
@@ -269,7 +269,7 @@ public:
 
 private:
     int onNewConversation(SipConversationHandle call, const NewConversationEvent& event) override {
-        return mReports.post(
+        return mReports.note(
             [call, begin = CallBegin{sipName(event.account), event.conversationType,
                                      std::string(event.remoteAddress)}](Reports& reports) {
                 reports.calls().begin(call, begin);
@@ -278,7 +278,7 @@ private:
     int onConversationStateChanged(SipConversationHandle call,
                                    const ConversationStateChangedEvent& event) override {
         if (event.conversationState != ConversationState_Connected) return 0;
-        return mReports.post(
+        return mReports.note(
             [=, remote = std::string(event.remoteAddress), devices = devicesInUse(mCalls.media()),
              network = mNetwork.networkTransport(), time = std::time(nullptr)](Reports& reports) {
                 reports.connectCall(call, remote, devices, network, time);
@@ -286,7 +286,7 @@ private:
     }
     int onConversationMediaChanged(SipConversationHandle call,
                                    const ConversationMediaChangedEvent& event) override {
-        return mReports.post([call, media = describeMedia(event)](Reports& reports) {
+        return mReports.note([call, media = describeMedia(event)](Reports& reports) {
             reports.calls().setMedia(call, media);
         });
     }
@@ -303,22 +303,22 @@ private:
             const VideoCodec& decoder = statistics.videoChannels.front().decoder;
             figures.seen.emplace(decoder.width, decoder.height);
         }
-        return mReports.post([=](Reports& reports) { reports.calls().setFigures(call, figures); });
+        return mReports.note([=](Reports& reports) { reports.calls().setFigures(call, figures); });
     }
     int onIncomingTransferRequest(SipConversationHandle,
                                   const TransferRequestEvent& event) override {
-        return mReports.post([call = event.transferTargetConversation](Reports& reports) {
+        return mReports.note([call = event.transferTargetConversation](Reports& reports) {
             reports.calls().setTransferred(call);
         });
     }
     int onTransferProgress(SipConversationHandle call,
                            const TransferProgressEvent& event) override {
         if (event.progressEventType != TransferProgressEventType_Connected) return 0;
-        return mReports.post([=](Reports& reports) { reports.calls().setTransferred(call); });
+        return mReports.note([=](Reports& reports) { reports.calls().setTransferred(call); });
     }
     int onConversationEnded(SipConversationHandle call,
                             const ConversationEndedEvent& event) override {
-        return mReports.post([call, end = CallEnd{event.endReason, event.sipResponseCode,
+        return mReports.note([call, end = CallEnd{event.endReason, event.sipResponseCode,
                                                   std::string(event.callQualityReport),
                                                   mNetwork.networkTransport(), std::time(nullptr)}](
                                  Reports& reports) { reports.endCall(call, end); });
@@ -343,13 +343,13 @@ private:
     static std::string nameOf(unsigned service) { return "PTT." + std::to_string(service); }
     int onPttServiceStatusChanged(unsigned service, const ServiceStatus& event) override {
         if (event.status != ServiceStatus::kReady) return 0;
-        return mReports.post(
+        return mReports.note(
             [name = nameOf(service)](Reports& reports) { reports.setAccountEnabled(name, true); });
     }
     int onPttSessionStateChanged(unsigned session, const SessionState& event) override {
         const bool isOver =
             event.state == SessionState::Idle && event.remoteState == SessionState::Idle;
-        return mReports.post([=, name = nameOf(event.service), devices = devicesInUse(mMedia),
+        return mReports.note([=, name = nameOf(event.service), devices = devicesInUse(mMedia),
                               time = std::time(nullptr)](Reports& reports) {
             reports.noteTalk(name, session, isOver, devices, time);
         });
@@ -385,12 +385,12 @@ private:
         item.username = settings.username.view();
         item.protocol = "XMPP";
         item.signalingTransport = "TCP";
-        return mReports.post([name = xmppName(account), item](Reports& reports) {
+        return mReports.note([name = xmppName(account), item](Reports& reports) {
             reports.configureAccount(name, {{TransportNone, item}});
         });
     }
     int setEnabled(XmppAccountHandle account, bool isEnabled) {
-        return mReports.post([name = xmppName(account), isEnabled](Reports& reports) {
+        return mReports.note([name = xmppName(account), isEnabled](Reports& reports) {
             reports.setAccountEnabled(name, isEnabled);
         });
     }
@@ -408,7 +408,7 @@ private:
         return setEnabled(account, false);
     }
     int onAccountStatusChanged(XmppAccountHandle account, const Status& event) override {
-        return mReports.post([name = xmppName(account), event](Reports& reports) {
+        return mReports.note([name = xmppName(account), event](Reports& reports) {
             if (event.accountStatus == Status::Status_Destroyed) return reports.removeAccount(name);
             reports.noteLine(name, lineIn(event));
         });
@@ -439,7 +439,7 @@ public:
 private:
     template <typename Event>
     int count(const Event& event) {
-        return mReports.post([name = xmppName(event.account), isIncoming = !event.isOutbound](
+        return mReports.note([name = xmppName(event.account), isIncoming = !event.isOutbound](
                                  Reports& reports) { reports.countMessage(name, isIncoming); });
     }
     int onNewMessage(unsigned, const XmppChat::NewMessageEvent& event) override {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <map>
 
@@ -12,8 +13,11 @@ namespace resip {
 template <typename Event>
 class TimerQueue {
 public:
+    /// The event may come a thirtieth of its time later, together with others: thousands end here
+    /// each minute that nobody waits for, and each of them alone would wake the thread.
     void add(std::uint64_t ms, Event event) {
-        const auto due = std::max(Clock::monoMs() + ms, mEarliest);
+        const auto step = std::bit_floor(std::max<std::uint64_t>(ms / 32, 1));
+        const auto due = std::max((Clock::monoMs() + ms + step - 1) / step * step, mEarliest);
         // Of two that are due together the older comes first.
         mEvents.emplace(due, std::move(event));
     }
