@@ -24,10 +24,11 @@ public:
     /// Ice turns into StunBindDiscovery when it fails or is disabled.
     virtual NatTraversalMode natTraversalMode() const = 0;
 
-    /// Ends and deletes the stream: what MediaStreamPtr does. Waits: no call to the handler comes
-    /// afterwards. Hold no lock that FlowHandler::onReceiveSuccess takes.
+    /// Ends and deletes the stream: what MediaStreamPtr does. No call to the handler comes
+    /// afterwards. The ports are free a moment later.
     virtual void shutdown() = 0;
-    /// Ends the flows alone; FlowManager::reinitializeMediaStream makes new ones. Waits as well.
+    /// Ends the flows alone; FlowManager::reinitializeMediaStream makes new ones. Waits for the
+    /// reactor: hold no lock that FlowHandler::onReceiveSuccess takes.
     virtual void resetFlows() = 0;
 
     /// Null: none.

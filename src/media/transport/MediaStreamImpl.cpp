@@ -56,8 +56,14 @@ template <typename Work>
 void MediaStreamImpl::post(Work work) {
     mReactor->post(resip::makeStaticReadCallback(
         [self = shared_from_this(), work = std::move(work)]() mutable {
-            if (self->mHandler) work();
+            if (!self->mEnded) work();
         }));
+}
+
+template <typename News>
+void MediaStreamImpl::tell(News news) {
+    std::lock_guard lock(mHandlerMutex);
+    if (mHandler) news(*mHandler);
 }
 
 template <typename Work>
@@ -109,10 +115,13 @@ void MediaStreamImpl::resetFlows() {
 }
 
 void MediaStreamImpl::shutdown() {
-    const auto self = std::exchange(mSelf, nullptr);
-    mReactor->execute(resip::makeStaticReadCallback([this] {
+    {
+        std::lock_guard lock(mHandlerMutex);
         mHandler = nullptr;
-        endFlows();
+    }
+    mReactor->post(resip::makeStaticReadCallback([self = std::exchange(mSelf, nullptr)] {
+        self->mEnded = true;
+        self->endFlows();
     }));
 }
 
@@ -127,9 +136,9 @@ void MediaStreamImpl::onFlowReady(unsigned component) {
     if (component == kRtp && rtcp && mSettings.mode == TurnAllocation && !rtcp->isActivated()) {
         return rtcp->activate(TurnAsyncSocket::kNoPortProperties, mRtp->reservationToken());
     }
-    if (!mHandler || !areFlowsReady()) return;
+    if (mEnded || !areFlowsReady()) return;
     mLastError = 0;
-    mHandler->onMediaStreamReady(*this, tuples());
+    tell([this](auto& handler) { handler.onMediaStreamReady(*this, tuples()); });
     if (mSettings.mode == Ice) mIce.onFlowReady();
 }
 
@@ -159,8 +168,8 @@ void MediaStreamImpl::onFlowError(unsigned component, unsigned code) {
         code == asio_error_code::HostNotFound || code == asio_error_code::ResponseTimeout;
     if (mSettings.mode == Ice && serverIsLost) {
         if (!mSettings.serverHost.empty()) gatherWithoutServer();
-    } else if (std::exchange(mLastError, code) != code && mHandler) {
-        mHandler->onMediaStreamError(*this, code);
+    } else if (std::exchange(mLastError, code) != code) {
+        tell([&](auto& handler) { handler.onMediaStreamError(*this, code); });
     }
 }
 
@@ -175,9 +184,9 @@ void MediaStreamImpl::onIceComplete(bool controlling) {
         return pair ? *pair : IceCandidatePair();
     };
     const auto rtp = candidates(kRtp), rtcp = candidates(kRtcp);
-    if (mHandler) {
-        mHandler->onIceComplete(*this, rtp.local, rtcp.local, rtp.remote, rtcp.remote, controlling);
-    }
+    tell([&](auto& handler) {
+        handler.onIceComplete(*this, rtp.local, rtcp.local, rtp.remote, rtcp.remote, controlling);
+    });
 }
 
 void MediaStreamImpl::onIceFailed(bool controlling) {
@@ -185,21 +194,21 @@ void MediaStreamImpl::onIceFailed(bool controlling) {
     publishRoutes();
     forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
     const RtpRtcpTuples addresses = tuples();
-    if (mHandler) {
-        mHandler->onIceFailed(*this, addresses.sessionRtp, addresses.sessionRtcp, controlling);
-    }
+    tell([&](auto& handler) {
+        handler.onIceFailed(*this, addresses.sessionRtp, addresses.sessionRtcp, controlling);
+    });
 }
 
 void MediaStreamImpl::onDtlsEstablished() {
     publishRoutes();
     const FlowImpl* const rtcp = separateRtcp();
-    if (!mHandler || !mRtp->isDtlsEstablished() || (rtcp && !rtcp->isDtlsEstablished())) return;
-    mHandler->onDtlsHandshakeComplete(*this);
+    if (mEnded || !mRtp->isDtlsEstablished() || (rtcp && !rtcp->isDtlsEstablished())) return;
+    tell([this](auto& handler) { handler.onDtlsHandshakeComplete(*this); });
 }
 
 void MediaStreamImpl::onDtlsFailed(DtlsFailure why) {
     publishRoutes();
-    if (mHandler) mHandler->onDtlsFailed(*this, why);
+    tell([&](auto& handler) { handler.onDtlsFailed(*this, why); });
 }
 
 void MediaStreamImpl::publishRoutes() {

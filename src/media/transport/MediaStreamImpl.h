@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "FlowImpl.h"
 #include "IceAgent.h"
@@ -100,6 +101,9 @@ private:
     /// Runs `work` on the reactor, unless the stream ends before.
     template <typename Work>
     void post(Work work);
+    /// Calls the handler with `news`, unless the owner has left.
+    template <typename News>
+    void tell(News news);
     void openFlows();
     void endFlows();
     void gatherWithoutServer();
@@ -115,15 +119,20 @@ private:
     std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
     bool mIsNew = true;
 
-    std::shared_ptr<FlowImpl> mRtp, mRtcp;  ///< change only while the owner waits
+    std::shared_ptr<FlowImpl> mRtp, mRtcp;  ///< change only while the owner waits, or has left
 
     // Written by the reactor, read by the owner too.
     std::atomic<NatTraversalMode> mMode;
     std::atomic<bool> mHasInbound{false};
     std::atomic<bool> mHasDtls{false};
 
-    // Of the reactor alone.
+    /// Held while the handler is called, so that `shutdown` waits for that alone. A handler may
+    /// shut the stream down.
+    std::recursive_mutex mHandlerMutex;
     MediaStreamHandler* mHandler;  ///< null after `shutdown`
+
+    // Of the reactor alone.
+    bool mEnded = false;
     Settings mSettings;
     unsigned mLastError = 0;  ///< what one flow lacks, the other lacks as well: told once
     bool mRtcpMux = false;

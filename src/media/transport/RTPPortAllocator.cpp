@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
@@ -17,11 +19,16 @@ namespace {
 constexpr PortRange kDynamic{49152, 65535};
 constexpr std::size_t kRecentPairs = 10;
 
+/// The sockets of a stream close a moment after its ports have been given back.
+constexpr std::chrono::milliseconds kClosingTime(20);
+using Clock = std::chrono::steady_clock;
+
 /// Shared by all allocators.
 struct Ports {
     std::mutex mutex;  ///< guards the rest, and every allocator's recent pairs
     std::set<unsigned> allocated;
     std::set<unsigned> reserved;
+    Clock::time_point lastFreed;
 
     bool isTaken(unsigned port) const {
         return allocated.contains(port) || reserved.contains(port);
@@ -56,6 +63,10 @@ bool RTPPortAllocator::allocateRTPPort(unsigned& rtp, unsigned& rtcp, PortRange 
     std::lock_guard lock(ports().mutex);
     const bool isDefault = range.highest == 0 || range.lowest > range.highest;
     rtp = allocateRTPPortFromRange(isDefault ? kDynamic : range, localAddress);
+    while (rtp == 0 && !isDefault && Clock::now() - ports().lastFreed < kClosingTime) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        rtp = allocateRTPPortFromRange(range, localAddress);
+    }
     if (rtp == 0 && !isDefault) {
         LOG_AT(Warning, Orvane::LogSubsystem::MEDIA,
                "No match in specified range, trying dynamic range");
@@ -100,6 +111,7 @@ void RTPPortAllocator::freeRTPPortPair(unsigned& rtp) {
     std::lock_guard lock(ports().mutex);
     ports().allocated.erase(rtp);
     ports().allocated.erase(rtp + 1);
+    ports().lastFreed = Clock::now();
     rtp = 0;
 }
 

@@ -113,9 +113,14 @@ TEST(Dtls, StreamsMayEndAtAnyMoment) {
         std::this_thread::sleep_for(std::chrono::microseconds(300 * i));
         if (i % 3 == 0) b.stream->resetFlows();
         a.stream = nullptr;
-        const auto after = a.log.lines();
+        const auto news = [&] {
+            auto lines = a.log.lines();
+            std::erase(lines, "destroyed");  // flows end a moment later
+            return lines;
+        };
+        const auto before = news();
         b.stream = nullptr;
-        EXPECT_EQ(a.log.lines(), after);
+        EXPECT_EQ(news(), before);
     }
 }
 

@@ -59,8 +59,8 @@ TEST(PlainFlow, CarriesMediaUntilItsEnd) {
     b.log.clear();
     b.stream->shutdown();
     b.stream.release();
-    const auto lines = b.log.lines();
-    EXPECT_EQ(lines, std::vector<std::string>{"destroyed"});
+    EXPECT_TRUE(b.log.waitFor("destroyed"));
+    EXPECT_EQ(b.log.lines().size(), 1U);
     a.stream = nullptr;
     sender->send(std::vector<std::uint8_t>(12), false);  // a sender outlives its flow
 }

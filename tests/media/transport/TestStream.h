@@ -89,7 +89,7 @@ public:
               options.password, options.turn, 0)) {
         for (const auto& flow : {stream->rtpFlow(), stream->rtcpFlow()}) {
             if (!flow) continue;
-            flow->setHandler(std::make_shared<Receiver>(log));
+            flow->setHandler(std::make_shared<Receiver>(sharedLog));
             flow->beginReceiving();
         }
     }
@@ -129,7 +129,8 @@ public:
         }
     }
 
-    Log log;
+    const std::shared_ptr<Log> sharedLog = std::make_shared<Log>();  ///< flows end after the stream
+    Log& log = *sharedLog;
     RtpRtcpTuples tuples;                ///< once "ready" is there
     reTurn::IceCandidate local, remote;  ///< once "ice" is there
     MediaStreamPtr stream;
@@ -137,18 +138,18 @@ public:
 private:
     class Receiver final : public FlowHandler {
     public:
-        explicit Receiver(Log& log) : mLog(log) {}
+        explicit Receiver(std::shared_ptr<Log> log) : mLog(std::move(log)) {}
         void onReceiveSuccess(Flow&, const resip::Tuple&, std::span<const std::uint8_t> packet,
                               bool isRtcp) override {
             const std::size_t head = isRtcp ? 8 : 12;
             const auto body = packet.subspan(std::min(head, packet.size()));
-            mLog.add((isRtcp ? "rtcp " : "rtp ") + std::string(body.begin(), body.end()));
+            mLog->add((isRtcp ? "rtcp " : "rtp ") + std::string(body.begin(), body.end()));
         }
         void onReceiveFailure(Flow&, const reTurn::asio_error_code&) override {}
-        void onFlowDestroyed(Flow&) override { mLog.add("destroyed"); }
+        void onFlowDestroyed(Flow&) override { mLog->add("destroyed"); }
 
     private:
-        Log& mLog;
+        const std::shared_ptr<Log> mLog;
     };
 
     void onMediaStreamReady(MediaStream&, const RtpRtcpTuples& addresses) override {

@@ -161,14 +161,14 @@ struct JitterBuffer::Impl {
     std::size_t firstReport = 0, reportCount = 0;
 };
 
-JitterBuffer::JitterBuffer() : mImpl(new Impl(onPayload)) {
-    unbind(kComfortNoise);
-}
+JitterBuffer::JitterBuffer() : mImpl(new Impl(onPayload)) {}
 JitterBuffer::~JitterBuffer() = default;
 
 void JitterBuffer::bind(std::uint8_t payloadType, std::unique_ptr<AudioDecoder> decoder) {
     const Impl::Type type{decoder->timestampRate(), decoder->content()};
     mImpl->use(payloadType & 127, type, std::make_unique<Codec>(std::move(decoder)));
+    // Comes with the first codec: a stream that stays silent from its first offer on needs none.
+    if (!mImpl->codecs[kComfortNoise]) unbind(kComfortNoise);
 }
 
 void JitterBuffer::unbind(std::uint8_t payloadType) {

@@ -8,13 +8,14 @@ inline namespace engine {
 PacketBuffer::Outcome PacketBuffer::insert(const RtpPacket& packet, std::int64_t position,
                                            std::int64_t arrival) {
     const std::uint16_t number = packet.sequenceNumber;
+    if (mSlots.empty()) mSlots.resize(kSlots);
     if (mNext == mEnd && !mHasBegun) mNext = mEnd = number;
     const bool isBefore = distance(number) >= 0x8000;
-    if (isBefore && (mHasBegun || static_cast<std::uint16_t>(mEnd - number) > mSlots.size())) {
+    if (isBefore && (mHasBegun || static_cast<std::uint16_t>(mEnd - number) > kSlots)) {
         return Outcome::Late;
     }
     if (isBefore) mNext = number;
-    while (distance(number) >= mSlots.size() || mSize >= kMost) drop();
+    while (distance(number) >= kSlots || mSize >= kMost) drop();
 
     Slot& place = slot(number);
     const auto state = packet.payload.empty() ? State::Empty : State::Full;

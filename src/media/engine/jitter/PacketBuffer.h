@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -47,7 +46,7 @@ public:
     void clear();
 
 private:
-    static constexpr std::size_t kMost = 240;
+    static constexpr std::size_t kSlots = 256, kMost = 240;
     static constexpr std::int64_t kLongest = 2 * 48000;
 
     enum class State : std::uint8_t { Absent, Empty, Full };
@@ -55,14 +54,14 @@ private:
         State state = State::Absent;
         Packet packet;
     };
-    Slot& slot(std::uint16_t number) { return mSlots[number % mSlots.size()]; }
-    const Slot& slot(std::uint16_t number) const { return mSlots[number % mSlots.size()]; }
+    Slot& slot(std::uint16_t number) { return mSlots[number % kSlots]; }
+    const Slot& slot(std::uint16_t number) const { return mSlots[number % kSlots]; }
     std::uint16_t distance(std::uint16_t number) const {
         return static_cast<std::uint16_t>(number - mNext);
     }
     void drop();
 
-    std::array<Slot, 256> mSlots;
+    std::vector<Slot> mSlots;  ///< made with the first packet: many channels never get one
     std::size_t mSize = 0;
     std::uint16_t mNext = 0, mEnd = 0;  // between them is what has come and was not taken
     bool mHasBegun = false;             // something was taken: nothing before that can come

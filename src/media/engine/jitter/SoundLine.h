@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -13,6 +14,8 @@ inline namespace engine {
 /// where. Allocates nothing.
 class SoundLine {
 public:
+    SoundLine() { std::fill_n(mSound.begin(), kBehind, std::int16_t{0}); }
+
     /// Samples that wait.
     std::size_t size() const { return mEnd - mNext; }
 
@@ -55,7 +58,8 @@ private:
     void makeRoom(std::size_t samples);
     void goOn(std::span<std::int16_t> out);
 
-    std::array<std::int16_t, 2 * (kBehind + kAhead)> mSound{};
+    /// The rest is written before it is read: a channel that plays nothing leaves its pages alone.
+    std::array<std::int16_t, 2 * (kBehind + kAhead)> mSound;
     std::size_t mNext = kBehind, mEnd = kBehind;
 
     std::array<std::int16_t, kLongestPeriod> mPeriod{};  // what concealment repeats
