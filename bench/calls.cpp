@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "../tests/Program.h"
 #include "sip/dialog/DialogUsageManager.h"
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr int kCalls = 500;
+constexpr int kAtOnce = 50;  ///< as on a busy phone
 
 /// Somebody who is called and says nothing.
 class Silence {
@@ -103,16 +105,14 @@ private:
 void betweenStacks(benchmark::State& state) {
     Talker alice, bob;
     for (auto _ : state) {
-        for (int made = 0; made < kCalls; ++made) {
-            alice.call(bob.port);
-            while (alice.ended <= made || bob.ended <= made) {
-                resip::FdSet fds;
-                alice.stack.buildFdSet(fds);
-                bob.stack.buildFdSet(fds);
-                fds.wait(1);
-                alice.process(fds);
-                bob.process(fds);
-            }
+        for (int made = 0; std::min(alice.ended, bob.ended) < kCalls;) {
+            for (; made < kCalls && made < alice.ended + kAtOnce; ++made) alice.call(bob.port);
+            resip::FdSet fds;
+            alice.stack.buildFdSet(fds);
+            bob.stack.buildFdSet(fds);
+            fds.wait(1);
+            alice.process(fds);
+            bob.process(fds);
         }
     }
     state.SetItemsProcessed(kCalls);
@@ -239,13 +239,15 @@ void makeCalls(benchmark::State& state, int others, bool isReported) {
     alice.hangsUp = true;
     int made = 0;
     const auto makeAll = [&] {
-        for (int i = 0; i < kCalls; ++i) {
-            alice.call(target);
-            ++made;
-            until([&] { return alice.ended == made && bob.ended == made; });
-        }
+        const int last = made + kCalls;
+        until([&] {
+            for (; made < last && made < alice.ended + kAtOnce; ++made) alice.call(target);
+            return alice.ended == last && bob.ended == last;
+        });
     };
-    makeAll();  // meanwhile the phones make the keys of their certificates, once
+    makeAll();
+    // Meanwhile the phones make the keys of their certificates, once.
+    std::this_thread::sleep_for(std::chrono::seconds(2));
     const double before = workersWork();
     for (auto _ : state) makeAll();
     state.counters["workers_ms"] = workersWork() - before;
