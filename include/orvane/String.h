@@ -11,6 +11,9 @@
 #include <string_view>
 #include <type_traits>
 #include <utility>
+#if __cplusplus > 201703L
+#include <compare>
+#endif
 
 namespace orv {
 
@@ -156,6 +159,25 @@ inline bool operator==(const string& a, const string& b) noexcept {
 inline bool operator!=(const string& a, const string& b) noexcept {
     return !(a == b);
 }
+
+// Without these, what compares would be where the texts stand, as for plain pointers.
+inline bool operator>(const string& a, const string& b) noexcept {
+    return b < a;
+}
+inline bool operator<=(const string& a, const string& b) noexcept {
+    return !(b < a);
+}
+inline bool operator>=(const string& a, const string& b) noexcept {
+    return !(a < b);
+}
+#if __cplusplus > 201703L
+/// For pairs, tuples and whatever else holds texts.
+inline std::strong_ordering operator<=>(const string& a, const string& b) noexcept {
+    return a < b   ? std::strong_ordering::less
+           : b < a ? std::strong_ordering::greater
+                   : std::strong_ordering::equal;
+}
+#endif
 
 template <class Text>
 IfViewable<Text> operator==(const string& a, const Text& b) {

@@ -104,6 +104,10 @@ TEST(String, Compares) {
     EXPECT_LT(string("a"), string("ab"));
     EXPECT_FALSE(string("ab") < string("ab"));
     EXPECT_LT(string("\xC3\xA4"), string("a")) << "bytes are signed";
+    // Also inside other things, and not by their addresses.
+    EXPECT_TRUE(string("b") > string("a") && string("a") <= string("a"));
+    EXPECT_FALSE(std::pair(1, string("a")) < std::pair(1, string("a")));
+    EXPECT_LT(std::tuple(string("a")), std::tuple(string("b")));
 
     const std::string standard = "text";
     const string text = standard;
