@@ -208,8 +208,9 @@ int RecordingManagerInterface::requestRecorderFilenames(RecorderHandle recorder)
 
 void RecordingManagerInterface::fireFilenames(RecorderHandle handle, const Recorder& recorder,
                                               bool completed) {
-    const std::vector<std::string> names =
+    std::vector<std::string> names =
         recorder.id >= 0 ? engine()->file->GetFileRecorderFileNames(recorder.id) : recorder.written;
+    if (names.empty() && recorder.error) names.push_back(recorder.file);  // it was never made
     RecorderFilenamesEvent event;
     for (const auto& name : names) {
         RecorderFilenameInfo info;

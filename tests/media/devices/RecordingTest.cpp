@@ -165,6 +165,8 @@ TEST(Recording, TellsOnceWhyItEnded) {
     phone.recordings->setHandler(lost, &phone);
     phone.recordings->startRecorder(lost);
     EXPECT_TRUE(phone.hears("stopped:2/2 ")) << phone.heard;
+    phone.recordings->destroyRecorder(lost);
+    EXPECT_TRUE(phone.hears("files:2/x.wav!3 ")) << phone.heard;
 }
 
 }  // namespace
