@@ -67,8 +67,9 @@ struct OpusConfig {
 
 /// Microphones and speakers, sounds, codecs and levels.
 ///
-/// Any thread may call. Calls return at once, with 0, and are carried out in their order on the
-/// phone's worker; answers come to the handler. Those with a completion URI also answer there.
+/// Begin with MediaManager::initializeMediaStack: before that nobody answers what devices there
+/// are. Any thread may call. Calls return at once, with 0, and are carried out in their order on
+/// the phone's worker; answers come to the handler. Those with a completion URI also answer there.
 ///
 /// Phones that share a worker thread share their sound devices: the chosen devices, volumes,
 /// `setSpeakerMute`, echo cancellation, noise suppression and microphone gain are one for all of

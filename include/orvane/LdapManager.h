@@ -15,9 +15,8 @@ namespace OpenLdap {
 ///     directory->applySettings(company, settings);
 ///     directory->setDataMap(company, attributes);
 ///     directory->connect(company);
-///     directory->search(company, "(cn=*ann*)", "dc=example,dc=org", LdapSearchScope_Subtree, 10,
-///     50,
-///                       false);
+///     directory->search(company, "(cn=*ann*)", "dc=example,dc=org", LdapSearchScope_Subtree,
+///                       10, 50, false);
 ///     while (directory->process(0) == 0) {}
 ///
 /// Any thread. Calls return at once. Those of one client are carried out one after the other, so

@@ -59,7 +59,7 @@ public:
     /// Registers. Without a network this waits for one, and no event tells: ask
     /// NetworkChangeManager::networkTransport.
     virtual int enable(SipAccountHandle account) = 0;
-    /// Unregisters. With `force` even while calls go on.
+    /// Unregisters, once the last call is over. With `force` at once: calls end.
     virtual int disable(SipAccountHandle account, bool force) = 0;
     /// Does nothing when the registration lasts `seconds`, and a minute more, without that.
     virtual int requestRegistrationRefresh(SipAccountHandle account, unsigned int seconds) = 0;

@@ -17,7 +17,8 @@ using SipAccount::SipAccountHandle;
 ///     chats->setHandler(account, &handler);  // before the account is enabled
 ///     const SipChatHandle chat = chats->createChat(account);
 ///     chats->addParticipant(chat, "sip:bob@example.org");
-///     chats->start(chat);  // onNewChat once Bob has accepted
+///     chats->start(chat);
+///     // after onNewChat, when Bob has accepted
 ///     chats->sendMessage(chat, "Hello Bob!", CPM::MimeType_TextPlain, nullptr,
 ///                        {CPM::DispositionNotificationType_Display});
 ///

@@ -95,6 +95,7 @@ public:
     virtual int sendRingingResponse(SipConversationHandle call) = 0;
     /// With a SIP status from 300 to 699. 0: busy, or that the media do not suit.
     virtual int reject(SipConversationHandle call, unsigned int statusCode) = 0;
+    /// Without `configureMedia` or `setMediaEnabled`: audio alone, whatever else is offered.
     virtual int accept(SipConversationHandle call) = 0;
 
     // ---- Transfers

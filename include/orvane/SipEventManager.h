@@ -28,8 +28,9 @@ enum SipSubscriptionTerminateReason : int {
 
 /// Subscriptions to any event of SIP (RFC 6665), at peers, servers and lists, and those of peers.
 ///
-///     events->setHandler(account, "dialog", &handler);  // the first one before the account is
-///     enabled const auto subscription = events->createSubscription(account);
+///     events->setHandler(account, "dialog", &handler);  // before the account is enabled
+///     accounts->enable(account);
+///     const auto subscription = events->createSubscription(account);
 ///     events->applySubscriptionSettings(subscription, settings);
 ///     events->addParticipant(subscription, "sip:bob@example.org");
 ///     events->start(subscription);
@@ -48,6 +49,7 @@ public:
     // ---- Ours
 
     virtual SipEventSubscriptionHandle createSubscription(SipAccountHandle account) = 0;
+    /// Needed before `start`: they name the event.
     virtual int applySubscriptionSettings(SipEventSubscriptionHandle subscription,
                                           const SipEventSubscriptionSettings& settings) = 0;
     /// Whom to subscribe to: a SIP URI. Only the first one counts.

@@ -38,7 +38,7 @@ struct SipEventState {
     orv::string mimeSubType;   ///< "pidf+xml"
     orv::string eventPackage;  ///< "presence"
     orv::string content;       ///< any bytes
-    int contentLength = 0;     ///< how many bytes of `content` are sent
+    int contentLength = 0;     ///< how many bytes of `content` are sent; 0 sends none
     int expires = 0;           ///< seconds
 };
 

@@ -25,6 +25,7 @@ struct PresenceSubscriptionEndedEvent {
     unsigned int statusCode = 0;  ///< of the response that ended it; 0 when none did
 };
 
+/// What the contact says in words of its own is in the notes of `presence.persons`.
 struct IncomingPresenceStatusEvent {
     Presence presence;  ///< without the notes that only repeat `cannedStatus`
     CannedStatus cannedStatus = CannedStatus_Other;

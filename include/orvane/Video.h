@@ -52,8 +52,9 @@ struct PacketLossConfig {
 
 /// Cameras, windows and codecs.
 ///
-/// Any thread may call. Calls return at once, with 0, and are carried out in their order on the
-/// phone's worker; those that set a surface wait for it. Answers come to the handler.
+/// Begin with MediaManager::initializeMediaStack: before that nobody answers what devices there
+/// are. Any thread may call. Calls return at once, with 0, and are carried out in their order on
+/// the phone's worker; those that set a surface wait for it. Answers come to the handler.
 ///
 /// A surface is the number of an X11 window, or the id of a control that stands in
 /// WindowsVideoControl::VideoControlList. Null takes the pictures out of it.

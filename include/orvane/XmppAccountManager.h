@@ -105,8 +105,7 @@ public:
 
     /// Adds the accounts of a JSON document to `settings`:
     ///
-    ///     {"xmppAccount": [{"xmppAccountSettings": {"username": "alice", "domain":
-    ///     "example.org"}}]}
+    ///     {"xmppAccount": [{"xmppAccountSettings": {"username": "al", "domain": "example.org"}}]}
     ///
     /// What is missing, or of another kind than its field, keeps the default. kFailed if there is
     /// no such list.

@@ -104,6 +104,8 @@ struct ServiceAvailabilityEvent {
 class ORVANE_API XmppFileTransferHandler {
 public:
     virtual void onServiceAvailability(XmppAccountHandle, const ServiceAvailabilityEvent&) {}
+    /// Somebody offers files, or ours have been offered. When none of ours could be, `fileItems` is
+    /// empty, and onFileTransferEnded has come before.
     virtual int onNewFileTransfer(const XmppFileTransferHandle&, const NewFileTransferEvent&) {
         return 0;
     }
