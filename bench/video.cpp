@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cmath>
+#include <ctime>
 #include <fstream>
 #include <future>
 
@@ -179,6 +180,8 @@ void grabWithFfmpeg(benchmark::State& state) {
             std::string("ffmpeg -benchmark -f x11grab -framerate 100000 -video_size ") + kScreen +
             " -i $DISPLAY -frames:v " + std::to_string(kGrabbed) + " -pix_fmt yuv420p -f null -");
         state.counters["ms"] = 1000 * numberBehind(work, "rtime=") / kGrabbed;
+        state.counters["cpu_ms"] =
+            1000 * (numberBehind(work, "utime=") + numberBehind(work, "stime=")) / kGrabbed;
     }
 }
 
@@ -202,10 +205,13 @@ void grabWithOrvane(benchmark::State& state, bool isStill) {
         Counter counter;
         counter.isStill = isStill;
         const auto begin = Clock::now();
+        const std::clock_t worked = std::clock();
         const Orvane::Media::ScreenShare share(0, 100'000, counter, [] {});
         counter.isDone.get_future().wait_for(std::chrono::seconds(20));
         const std::chrono::duration<double, std::milli> passed = Clock::now() - begin;
         state.counters["ms"] = passed.count() / kGrabbed;
+        state.counters["cpu_ms"] =
+            1000.0 * static_cast<double>(std::clock() - worked) / CLOCKS_PER_SEC / kGrabbed;
     }
 }
 
