@@ -555,7 +555,8 @@ void XmppAccountImpl::endSession() {
     mOwnDisco.reset();
     mLocalInterface = {};
     mAcknowledged = 0;
-    mModule.post([stream = std::exchange(mStream, nullptr)] {});  // somebody may have come here out of it
+    mModule.post(
+        [stream = std::exchange(mStream, nullptr)] {});  // somebody may have come here out of it
 }
 
 void XmppAccountImpl::destroy() {
