@@ -1,6 +1,6 @@
 #include "AudioProcessing.h"
 
-#include "base/Log.h"
+#include "StreamLog.h"
 #include "media/engine/VoEAudioProcessing.h"
 
 namespace webrtc_recon {
@@ -69,8 +69,11 @@ void AudioProcessing::useHardwareNoiseSuppression(bool on) {
 void AudioProcessing::applyTo(webrtc::VoEAudioProcessing& engine) const {
     if (mEcho) {
         const int chosen = mEcho->inHardware ? 0 : mEcho->mode;
-        LOG_AT(Info, resip::Subsystem::RESIP,
-               "Echo cancellation: mode " << chosen << ", routing " << mEcho->routing);
+        if (chosen == 0) {
+            LOG_AT(Info, kStreamLog, "No AEC");
+        } else {
+            LOG_AT(Info, kStreamLog, "Using software AEC " << chosen << " - " << mEcho->routing);
+        }
         for (const int other : {kMobileEchoControl, kHighEchoControl, kModerateEchoControl}) {
             if (other != chosen) engine.SetEcStatus(false, other);
         }
@@ -79,7 +82,11 @@ void AudioProcessing::applyTo(webrtc::VoEAudioProcessing& engine) const {
     }
     if (mNoise) {
         const int level = mNoise->inHardware ? 0 : mNoise->level;
-        LOG_AT(Info, resip::Subsystem::RESIP, "Noise suppression: level " << level);
+        if (level == 0) {
+            LOG_AT(Info, kStreamLog, "SetNsStatus(false)");
+        } else {
+            LOG_AT(Info, kStreamLog, "SetNsStatus(true, " << level << ")");
+        }
         engine.SetNsStatus(level != 0, level);
     }
     if (mAgc) engine.SetAgcStatus(*mAgc);

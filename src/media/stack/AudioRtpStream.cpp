@@ -5,8 +5,9 @@
 #include "MixerImpl.h"
 #include "MoHSequenceCtl.h"
 #include "SendCodec.h"
+#include "StreamLog.h"
 #include "VoiceChannel.h"
-#include "base/Log.h"
+#include "base/Clock.h"
 #include "base/Random.h"
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/engine/EngineClock.h"
@@ -27,6 +28,15 @@ constexpr int kHoldPlayout = 2;
 constexpr int kCannotSend = 1000;
 constexpr float kBoost = 1.8F;
 constexpr int kFirstKeepAliveGapMs = 100;
+
+/// For calls that may open a device.
+template <typename Call>
+int timed(const char* name, Call call) {
+    const std::uint64_t start = resip::Clock::monoMs();
+    const int result = call();
+    LOG_AT(Debug, kStreamLog, name << " took " << resip::Clock::monoMs() - start << " ms");
+    return result;
+}
 
 }  // namespace
 
@@ -54,7 +64,7 @@ private:
     void OnUplinkLoss(int, int) override {}
     void OnApplicationDataReceived(int channel, std::uint8_t, std::uint32_t name,
                                    const std::uint8_t*, std::uint16_t) override {
-        LOG_AT(Info, resip::Subsystem::RESIP,
+        LOG_AT(Info, kStreamLog,
                "Received RTCP APP packet: " << name << ", on channel " << channel);
     }
     void OnXRVoIPMetricReceived(int, const webrtc::RTCPVoIPMetric& metrics) override {
@@ -95,8 +105,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
                                   const recon::SdpCodecs& local, const recon::SdpCodecs& remote,
                                   const recon::RtpSendOptions& options,
                                   const recon::RtpNegotiatedOptions& negotiated) {
-    LOG_AT(Info, resip::Subsystem::RESIP,
-           "RtpStreamImpl::startRtpSend(..) to " << address << ":" << port);
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::startRtpSend(..) to " << address << ":" << port);
     if (!mChannel || local.empty() || remote.empty()) return;
     const int channel = mChannel->number();
     const EngineInterfaces& engine = mChannel->engine();
@@ -131,8 +140,11 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     mAdaptation.start(resip::equalsNoCase(codec.plname, "opus"), options.forcedBitrateTag,
                       negotiated.forcedBitrateTag);
 
-    if (engine.base->StartSend(channel) == 0) {
-        mSending = true;
+    if (timed("StartSend", [&] { return engine.base->StartSend(channel); }) == 0) {
+        if (!std::exchange(mSending, true)) {
+            LOG_AT(Debug, kStreamLog,
+                   "onRtpStreamStartedSend - channel:" << channel << "; mediaType=audio");
+        }
     } else if (mOnError) {
         mOnError(kCannotSend, "");
     }
@@ -143,6 +155,9 @@ void AudioRtpStream::markPackets(int dscp) {
     const auto& config = mStack.config();
     if (config.audioQosFastlane && !config.audioQosFastlaneMarking) return;
     const bool isGiven = dscp >= 0 && dscp <= 63;
+    if (isGiven) {
+        LOG_AT(Debug, kStreamLog, "ReFlowTransport(): updating audio media dscp: " << dscp);
+    }
     mChannel->flows().rtp->setDscp(isGiven ? dscp : config.mediaDscp);
 }
 
@@ -166,6 +181,9 @@ void AudioRtpStream::resumeRtpSend() {
 
 void AudioRtpStream::setPaused(bool paused) {
     if (std::exchange(mSendPaused, paused) == paused || !mChannel) return;
+    if (paused && mStack.streamSettings().musicOnHold) {
+        LOG_AT(Info, kStreamLog, "RtpStreamImpl::pauseRtpSend MoH Enabled");
+    }
     applySettings();
     mStack.mixer().updateConferences();
 }
@@ -174,7 +192,7 @@ void AudioRtpStream::setPaused(bool paused) {
 
 void AudioRtpStream::startRtpReceive(const recon::SdpCodecs& local,
                                      const recon::RtpNegotiatedOptions& negotiated) {
-    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::startRtpReceive(..)");
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::startRtpReceive(..)");
     if (!mChannel) return;
     const int channel = mChannel->number();
     const EngineInterfaces& engine = mChannel->engine();
@@ -187,9 +205,12 @@ void AudioRtpStream::startRtpReceive(const recon::SdpCodecs& local,
     engine.base->SetOutputMixerEnabled(channel, !config.audioOutputDisabled);
     mAdaptation.setLongestPacket(negotiated.maxptime > 0 ? negotiated.maxptime : negotiated.ptime);
     if (engine.base->StartReceive(channel) != 0) return;
-    mReceiving = true;
+    if (!std::exchange(mReceiving, true)) {
+        LOG_AT(Debug, kStreamLog,
+               "onRtpStreamStartedReceive - channel:" << channel << "; mediaType=audio");
+    }
     observe();
-    engine.base->StartPlayout(channel);
+    timed("StartPlayout", [&] { return engine.base->StartPlayout(channel); });
 }
 
 void AudioRtpStream::bindPayloadTypes(const recon::SdpCodecs& local) {
@@ -218,9 +239,13 @@ void AudioRtpStream::observe() {
     EngineInterfaces& engine = mChannel->engine();
     if (mObserver) return;
     mObserver = std::make_shared<Observer>(mStack.worker(), weak_from_this());
-    engine.netEqStats->RegisterStatsObserver(channel, *mObserver);
+    if (engine.netEqStats->RegisterStatsObserver(channel, *mObserver) != 0) {
+        LOG_AT(Warning, kStreamLog, "Failed to RegisterStatsObserver for channel " << channel);
+    }
     if (!mStack.config().vqmonEnabled) return;
-    engine.rtpRtcp->RegisterRTCPObserver(channel, *mObserver);
+    if (engine.rtpRtcp->RegisterRTCPObserver(channel, *mObserver) != 0) {
+        LOG_AT(Warning, kStreamLog, "Failed to RegisterRTCPObserver for channel " << channel);
+    }
     if (mQuality) return;
     mQuality = std::make_unique<VQmonHelper>(engine, channel, mStack.config().vqmonInterval,
                                              [this](QualityReport& report) {
@@ -234,6 +259,7 @@ void AudioRtpStream::observe() {
 void AudioRtpStream::stopRtpReceive() {
     if (!std::exchange(mReceiving, false)) return;
     const int channel = mChannel->number();
+    LOG_AT(Debug, kStreamLog, "RtpStreamImpl::stopRtpReceive " << channel);
     const EngineInterfaces& engine = mChannel->engine();
     engine.netEqStats->DeRegisterStatsObserver(channel);
     engine.rtpRtcp->DeRegisterRTCPObserver(channel);
@@ -263,7 +289,7 @@ void AudioRtpStream::disconnectWhenIdle() {
 
 void AudioRtpStream::shutdown(bool keepDeviceOpen) {
     if (!mChannel) return;
-    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::shutdown(): " << this);
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::shutdown(): " << this);
     stopSeq();
     stopFile();
     stopRtpReceive();

@@ -3,8 +3,8 @@
 #include "EngineInterfaces.h"
 #include "MediaStackImpl.h"
 #include "MoHSequenceCtl.h"
+#include "StreamLog.h"
 #include "VoiceChannel.h"
-#include "base/Log.h"
 #include "media/engine/VoEDtmf.h"
 #include "media/engine/VoEFile.h"
 
@@ -35,11 +35,11 @@ void AudioRtpStream::playTelephoneEvent(int event, bool playLocally, bool allowI
 
 void AudioRtpStream::playTone(int tone1, int tone2, int attenuationDb) {
     if (!mChannel) return;
-    LOG_AT(Info, resip::Subsystem::RESIP,
+    LOG_AT(Info, kStreamLog,
            "playTone remotely tone1 = " << tone1 << " tone2 = " << tone2
                                         << " attenuationDb = " << attenuationDb);
     if (mChannel->engine().dtmf->SendDtmfTone(mChannel->number(), tone1, tone2, attenuationDb)) {
-        LOG_AT(Info, resip::Subsystem::RESIP, "Error playing tone");
+        LOG_AT(Info, kStreamLog, "Error playing tone");
     }
 }
 
@@ -50,17 +50,25 @@ int AudioRtpStream::startPlayingTone(int event, int attenuationDb) {
 
 void AudioRtpStream::stopTone() {
     if (!mChannel) return;
-    mChannel->engine().dtmf->StopPlayingDtmfTone();
-    mChannel->engine().dtmf->StopSendingDtmfTone(mChannel->number());
+    const int channel = mChannel->number();
+    webrtc::VoEDtmf& dtmf = *mChannel->engine().dtmf;
+    LOG_AT(Info, kStreamLog, "stop playing tone remotely ");
+    if (dtmf.StopPlayingDtmfTone() != 0) {
+        LOG_AT(Info, kStreamLog, "Error stopping locally played DTMF tone");
+    }
+    if (dtmf.StopSendingDtmfTone(channel) != 0) {
+        LOG_AT(Info, kStreamLog, "Error stopping sent DTMF tone for channel " << channel);
+    }
 }
 
 int AudioRtpStream::playFile(const resip::Data& path, bool loop) {
     if (!mChannel) return -1;
     stopFile();
+    LOG_AT(Info, kStreamLog, "play MoH file");
     const int result = mChannel->engine().file->StartPlayingFileAsMicrophone(
         mChannel->number(), path.toString(), loop, false);
     if (result != 0) {
-        LOG_AT(Err, resip::Subsystem::RESIP,
+        LOG_AT(Err, kStreamLog,
                "StartPlayingFileAsMicrophone failed for channel " << mChannel->number());
     }
     return result;
@@ -69,6 +77,7 @@ int AudioRtpStream::playFile(const resip::Data& path, bool loop) {
 int AudioRtpStream::playFileStream(std::shared_ptr<webrtc::InStream> source) {
     if (!mChannel || !source) return -1;
     stopFile();
+    LOG_AT(Info, kStreamLog, "play MoH file");
     mPlayed = std::move(source);
     return mChannel->engine().file->StartPlayingFileAsMicrophone(mChannel->number(), *mPlayed,
                                                                  true);
@@ -83,6 +92,7 @@ void AudioRtpStream::stopFile() {
 void AudioRtpStream::playSeq(const resip::Data& sequence, bool loop) {
     if (!mChannel) return;
     stopSeq();
+    LOG_AT(Info, kStreamLog, "play MoH sequence");
     const EngineInterfaces& engine = mChannel->engine();
     mSequence = std::make_unique<MoHSequenceCtl>(*engine.dtmf, *engine.file, mChannel->number(),
                                                  mStack.worker());
@@ -90,19 +100,21 @@ void AudioRtpStream::playSeq(const resip::Data& sequence, bool loop) {
 }
 
 void AudioRtpStream::stopSeq() {
+    if (!mSequence) return;
+    LOG_AT(Info, kStreamLog, "stop MoH sequence");
     mSequence.reset();
 }
 
 void AudioRtpStream::recordChannelOutput(webrtc::OutStream& sink, int rate) {
     if (rate != 8000 && rate != 16000 && rate != 32000 && rate != 48000) {
-        LOG_AT(Err, resip::Subsystem::RESIP,
+        LOG_AT(Err, kStreamLog,
                "Invalid frequency " << rate
                                     << " for recordChannelOutput; expected 8000, 16000, 32000, or "
                                        "48000");
         return;
     }
     if (!mChannel) return;
-    LOG_AT(Info, resip::Subsystem::RESIP, "StartRecordingPlayout: " << mChannel->number());
+    LOG_AT(Info, kStreamLog, "StartRecordingPlayout: " << mChannel->number());
     mChannel->engine().file->StartRecordingPlayout(mChannel->number(), sink, rate);
 }
 

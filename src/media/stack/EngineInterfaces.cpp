@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "StreamLog.h"
 #include "media/engine/VoEAudioProcessing.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoECodec.h"
@@ -65,6 +66,10 @@ std::shared_ptr<EngineInterfaces> EngineInterfaces::shared(resip::Reactor& worke
 
 std::unique_ptr<EngineInterfaces> EngineInterfaces::own(resip::Reactor& worker,
                                                         const Options& options) {
+    if (options.encoderThreads > 0) {
+        LOG_AT(Info, kStreamLog,
+               "Using audio encoder thread pool with " << options.encoderThreads << " threads");
+    }
     auto engine = webrtc::VoiceEngine::Create({.encoderThreads = options.encoderThreads});
     if (!engine) return nullptr;
     std::unique_ptr<EngineInterfaces> created(new EngineInterfaces(std::move(engine)));

@@ -5,6 +5,7 @@
 #include "AudioRtpStream.h"
 #include "EngineInterfaces.h"
 #include "MixerImpl.h"
+#include "StreamLog.h"
 #include "VideoRtpStream.h"
 #include "VoiceChannel.h"
 #include "base/Log.h"
@@ -35,6 +36,8 @@ bool MediaStackImpl::initialize() {
     if (!mEngine) return false;
     if (mObserver) mEngine->addObserver(mObserver);
     if (!mConfig.audioOutputDisabled && !std::exchange(mEngine->cleansMicrophone, true)) {
+        LOG_AT(Info, kStreamLog,
+               "Setting audio processing defaults: SetNsStatus(true, NsModerateSuppression)");
         AudioProcessing::defaults().applyTo(*mEngine->audioProcessing);
     }
     mProcessing.applyTo(*mEngine->audioProcessing);
@@ -68,6 +71,8 @@ std::shared_ptr<recon::RtpStream> MediaStackImpl::createRtpStream(
     const auto channel =
         std::make_shared<VoiceChannel>(*mEngine, mWorker, std::move(rtp), std::move(rtcp));
     if (channel->number() < 0) return nullptr;
+    LOG_AT(Debug, kStreamLog,
+           "RtpStreamImpl::internalInit() - created channel " << channel->number());
     auto stream = std::make_shared<AudioRtpStream>(*this, channel, mixId);
     stream->applySettings();
 

@@ -5,7 +5,7 @@
 #include "EngineInterfaces.h"
 #include "MediaStackImpl.h"
 #include "RtpStreamImpl.h"
-#include "base/Log.h"
+#include "StreamLog.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEConference.h"
 
@@ -80,7 +80,7 @@ void MixerImpl::acquireLocalDevice() {
 
 void MixerImpl::releaseLocalDevice() {
     if (mDeviceUsers == 0) {
-        LOG_AT(Warning, resip::Subsystem::RESIP, "Local device released without being acquired");
+        LOG_AT(Warning, kStreamLog, "Local device ref count went to -1");
         return;
     }
     if (--mDeviceUsers > 0 || !mStack.engine()) return;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "StreamLog.h"
 #include "base/Clock.h"
-#include "base/Log.h"
 #include "media/engine/VoEDtmf.h"
 #include "media/engine/VoEFile.h"
 
@@ -20,6 +20,10 @@ std::string_view takeUpTo(std::string_view& text, std::string_view separator) {
     return word;
 }
 
+const char* nameOf(MoHSequenceCtl::Element::Kind kind) {
+    return kind == MoHSequenceCtl::Element::Kind::Tone ? "DtmfTone" : "Silence";
+}
+
 int number(std::string_view text) {
     return std::max(0, resip::Data(text).toInt());
 }
@@ -32,6 +36,7 @@ std::vector<MoHSequenceCtl::Element> MoHSequenceCtl::parse(std::string_view sequ
         const std::string_view word = takeUpTo(sequence, ";");
         std::string_view value = word;
         const std::string_view keyword = takeUpTo(value, "=");
+        if (!word.empty()) LOG_AT(Info, kStreamLog, "SetSequence: token = " << word);
         Element element;
         if (keyword == "anno") {
             element.kind = Element::Kind::Announcement;
@@ -46,7 +51,7 @@ std::vector<MoHSequenceCtl::Element> MoHSequenceCtl::parse(std::string_view sequ
             element.ms = number(value);
         } else {
             if (!word.empty()) {
-                LOG_AT(Info, resip::Subsystem::RESIP, "SetSequence: unknown token " << word);
+                LOG_AT(Info, kStreamLog, "SetSequence: unknown token " << word);
             }
             continue;
         }
@@ -64,6 +69,7 @@ MoHSequenceCtl::~MoHSequenceCtl() {
 }
 
 void MoHSequenceCtl::start(std::vector<Element> elements, bool repeat) {
+    if (elements.empty()) LOG_AT(Info, kStreamLog, "StartSeq: Can't Start null size");
     mElements = std::move(elements);
     mRepeat = repeat && std::any_of(mElements.begin(), mElements.end(),
                                     [](const Element& element) { return element.ms > 0; });
@@ -78,17 +84,16 @@ void MoHSequenceCtl::onTimer(unsigned short, void*) {
 
 void MoHSequenceCtl::playNext() {
     if (mNext == mElements.size() && mRepeat) mNext = 0;
-    if (mNext == mElements.size()) return;
-
+    if (mNext == mElements.size()) {
+        LOG_AT(Info, kStreamLog, "play_func: No tones more --> EXIT");
+        return;
+    }
     mCurrent = &mElements[mNext++];
-    switch (mCurrent->kind) {
-        case Element::Kind::Announcement:
-            mFile.StartPlayingFileAsMicrophone(mChannel, mCurrent->file.toString(), false, false);
-            break;
-        case Element::Kind::Tone:
-        case Element::Kind::Silence:
-            mDtmf.SendDtmfTone(mChannel, mCurrent->tone1, mCurrent->tone2, kAttenuationDb);
-            break;
+    if (mCurrent->kind == Element::Kind::Announcement) {
+        LOG_AT(Info, kStreamLog, "AnnotationTone file name is  " << mCurrent->file);
+        mFile.StartPlayingFileAsMicrophone(mChannel, mCurrent->file.toString(), false, false);
+    } else if (mDtmf.SendDtmfTone(mChannel, mCurrent->tone1, mCurrent->tone2, kAttenuationDb)) {
+        LOG_AT(Err, kStreamLog, "Error playing " << nameOf(mCurrent->kind) << "!!!");
     }
     const std::uint64_t now = resip::Clock::monoMs();
     mDueMs += static_cast<std::uint64_t>(mCurrent->ms);
@@ -98,10 +103,13 @@ void MoHSequenceCtl::playNext() {
 
 void MoHSequenceCtl::stopCurrent() {
     if (!mCurrent) return;
-    if (std::exchange(mCurrent, nullptr)->kind == Element::Kind::Announcement) {
-        mFile.StopPlayingFileAsMicrophone(mChannel);
-    } else {
-        mDtmf.StopSendingDtmfTone(mChannel);
+    const Element::Kind kind = std::exchange(mCurrent, nullptr)->kind;
+    if (kind == Element::Kind::Announcement) {
+        if (mFile.StopPlayingFileAsMicrophone(mChannel) != 0) {
+            LOG_AT(Warning, kStreamLog, "AnnotationTone error when stopping play annotation");
+        }
+    } else if (mDtmf.StopSendingDtmfTone(mChannel) != 0) {
+        LOG_AT(Err, kStreamLog, "Error stopping " << nameOf(kind) << "!!!");
     }
 }
 

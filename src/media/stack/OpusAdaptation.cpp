@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "EngineInterfaces.h"
-#include "base/Log.h"
+#include "StreamLog.h"
 #include "media/engine/CodecInst.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoECodec.h"
@@ -45,8 +45,7 @@ void OpusAdaptation::onPacketsLost(int outputs, int packets) {
     const int rate = rtp->forcedBitrate();
     const bool isMuch = packets >= 5 || (outputs >= 5 && outputs <= 50);
     if (rate <= kLowestRate || !isMuch) return;
-    LOG_AT(Info, resip::Subsystem::RESIP,
-           "Reducing forced bitrate from " << rate << " to " << rate - kStepDown);
+    LOG_AT(Info, kStreamLog, "Reducing forced bitrate from " << rate << " to " << rate - kStepDown);
     rtp->setForcedBitrate(rate - kStepDown);
     setPacketSize(rate <= kLowRate ? k40Ms : k20Ms);
 }
@@ -55,8 +54,7 @@ void OpusAdaptation::onTick() {
     auto* const rtp = mEngine.base->rtpModule(mChannel);
     if (!rtp || !rtp->isForcedBitrateEnabled() || rtp->forcedBitrate() >= kUsualRate) return;
     const int rate = rtp->forcedBitrate();
-    LOG_AT(Info, resip::Subsystem::RESIP,
-           "Increasing forced bitrate from " << rate << " to " << rate + kStepUp);
+    LOG_AT(Info, kStreamLog, "Increasing forced bitrate from " << rate << " to " << rate + kStepUp);
     rtp->setForcedBitrate(rate + kStepUp);
 }
 
@@ -64,7 +62,12 @@ void OpusAdaptation::setPacketSize(int samples) {
     webrtc::CodecInst codec;
     if (mEngine.codec->GetSendCodec(mChannel, codec) != 0 || codec.pacsize == samples) return;
     if (mLongestPacketMs > 0 && samples > codec.plfreq * mLongestPacketMs / 1000) return;
-    LOG_AT(Info, resip::Subsystem::RESIP, "Changing opus pacsize to " << samples);
+    if (samples == k40Ms) {
+        LOG_AT(Info, kStreamLog,
+               "Changing opus pacsize to 1920 due to high packet loss (at local end)");
+    } else {
+        LOG_AT(Info, kStreamLog, "Restoring opus pacsize 960 due to reduced packet loss");
+    }
     codec.pacsize = samples;
     mEngine.codec->SetSendCodec(mChannel, codec);
 }

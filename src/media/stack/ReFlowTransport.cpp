@@ -1,6 +1,6 @@
 #include "ReFlowTransport.h"
 
-#include "base/Log.h"
+#include "StreamLog.h"
 
 namespace webrtc_recon {
 namespace {
@@ -36,11 +36,17 @@ void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& s
                                        std::span<const std::uint8_t> packet, bool isRtcp) {
     ++(isRtcp ? mReceived->rtcp : mReceived->rtp);
     const int result = mDeliver(packet, isRtcp);
+    if (isRtcp && result == -1) {
+        LOG_AT(Debug, kStreamLog,
+               "ReceivedRTCPPacket(..) returned -1, base64 dump of the suspect packet: "
+                   << resip::Data(reinterpret_cast<const char*>(packet.data()), packet.size())
+                          .toBase64());
+    }
 
     if (std::exchange(isRtcp ? mHadRtcp : mHadRtp, true)) return;
-    LOG_AT(Info, resip::Subsystem::RESIP,
+    LOG_AT(Info, kStreamLog,
            "Received a media packet [network_res=" << result << "] " << (isRtcp ? "RTCP" : "RTP")
-                                                   << ' ' << mMedium);
+                                                   << "] " << mMedium);
     if (!isRtcp) {
         const std::lock_guard lock(mRemoteMutex);
         mRemote = source;
@@ -48,9 +54,10 @@ void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& s
 }
 
 void ReFlowTransport::onReceiveFailure(flowmanager::Flow&, const reTurn::asio_error_code& error) {
-    LOG_AT(Warning, resip::Subsystem::RESIP,
-           "ReFlowTransport::onReceiveFailure(..): " << mMedium << ", failure: " << error.value
-                                                     << ": sock_err_code: " << error.socketError);
+    LOG_AT(Warning, kStreamLog,
+           "ReFlowTransport::onReceiveFailure(..): flow: "
+               << mMedium << ", failure: " << error.value
+               << ": sock_err_code: " << error.socketError);
 }
 
 resip::Tuple ReFlowTransport::getRemoteTuple() const {

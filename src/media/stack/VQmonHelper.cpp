@@ -1,8 +1,8 @@
 #include "VQmonHelper.h"
 
 #include "EngineInterfaces.h"
+#include "StreamLog.h"
 #include "base/Clock.h"
-#include "base/Log.h"
 #include "media/engine/CodecInst.h"
 #include "media/engine/VoECodec.h"
 #include "media/engine/VoENetEqStats.h"
@@ -48,12 +48,15 @@ void VQmonHelper::onTick(int outputs) {
     mTold = measure();
     mEngine.rtpRtcp->SetRTCPVoipMetric(mChannel, *mTold);
     mReports.interval = report(QualityReport::Kind::Interval, mIntervalStart);
+    LOG_AT(Info, kStreamLog,
+           "VQmonUtilSIPCreateIntervalReport result for term pt " << mChannel << ": "
+                                                                  << mReports.interval);
     mIntervalStart = std::time(nullptr);
     mRemoteIsNew = false;
 }
 
 void VQmonHelper::onRtcpXrReceived(const webrtc::RTCPVoIPMetric& metrics) {
-    LOG_AT(Info, resip::Subsystem::RESIP,
+    LOG_AT(Info, kStreamLog,
            "Received RTCP XR VoIP Metric: channel="
                << mChannel << ", lossRate=" << int(metrics.lossRate)
                << ", discardRate=" << int(metrics.discardRate) << ", MOSCQ=" << int(metrics.MOSCQ)
@@ -66,7 +69,9 @@ void VQmonHelper::vqmonCallEnd() {
     if (!mCall) return;
     mTold = measure();
     mReports.session = report(QualityReport::Kind::Session, mCall->start);
-    LOG_AT(Info, resip::Subsystem::RESIP, "Voice quality: " << mReports.session);
+    LOG_AT(Info, kStreamLog,
+           "VQmonUtilSIPCreateSessionReport result for term pt " << mChannel << ": "
+                                                                 << mReports.session);
     mCall.reset();
 }
 

@@ -4,6 +4,7 @@
 
 #include "EngineInterfaces.h"
 #include "MediaStackImpl.h"
+#include "StreamLog.h"
 #include "VideoRtpStream.h"
 #include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViEConference.h"
@@ -70,10 +71,12 @@ void VideoMixer::reconnect(int channel) {
     update();
 }
 void VideoMixer::addVideoRenderer(int channel, void* surface, webrtc::SurfaceType type) {
+    LOG_AT(Debug, kStreamLog, "addVideoRenderer(" << channel << ", " << surface << ")");
     mTargets[channel] = {surface, type};
     update();
 }
 void VideoMixer::removeVideoRenderer(int channel) {
+    LOG_AT(Debug, kStreamLog, "removeVideoRenderer(" << channel << ")");
     mTargets.erase(channel);
     update();
 }
@@ -145,8 +148,11 @@ void VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) c
     const float left = size * static_cast<float>(place.index % side);
     const float top = size * static_cast<float>(row);
     if (video.render->AddRenderer(channel, place.target.surface, place.target.type, 0, left, top,
-                                  left + size, top + size) == 0) {
-        video.render->StartRender(channel);
+                                  left + size, top + size) != 0) {
+        LOG_AT(Warning, kStreamLog,
+               "addRenderer(" << channel << ") failed when calling ViERender::AddRenderer(..)");
+    } else if (video.render->StartRender(channel) != 0) {
+        LOG_AT(Warning, kStreamLog, "startRender(" << channel << ") failed");
     }
 }
 

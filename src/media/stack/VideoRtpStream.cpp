@@ -5,10 +5,10 @@
 #include "MediaStackImpl.h"
 #include "MixerImpl.h"
 #include "SendCodec.h"
+#include "StreamLog.h"
 #include "VideoInterfaces.h"
 #include "VideoMixer.h"
 #include "VideoSendCodec.h"
-#include "base/Log.h"
 #include "base/Random.h"
 #include "media/engine/video/ViEBase.h"
 #include "media/engine/video/ViECodec.h"
@@ -24,6 +24,16 @@ constexpr int kCannotSend = 1000;
 constexpr int kMtu = 1400;
 constexpr int kSoundBitrate = 64'000;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;  // how key frames are asked for
+
+void logH264(const webrtc::VideoCodec& codec) {
+    LOG_AT(Info, kStreamLog,
+           "Using " << codec.plName << " codec with packetization mode "
+                    << (codec.packetizationMode != 0 ? "non-interleaved" : "single") << " for "
+                    << (codec.screenSharing ? "screen sharing" : "video")
+                    << " with bitrate (target/max) " << codec.targetBitrate << "/"
+                    << codec.maxBitrate << " and profile " << codec.profile << " level "
+                    << codec.level << " dimensions " << codec.width << "x" << codec.height);
+}
 
 }  // namespace
 
@@ -85,8 +95,7 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
                                   const recon::SdpCodecs& local, const recon::SdpCodecs& remote,
                                   const recon::RtpSendOptions& options,
                                   const recon::RtpNegotiatedOptions& negotiated) {
-    LOG_AT(Info, resip::Subsystem::RESIP,
-           "RtpStreamImpl::startRtpSend(..) video to " << address << ":" << port);
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::startRtpSend(..) video to " << address << ":" << port);
     if (mChannel < 0 || local.empty() || remote.empty()) return;
     mFlows.connect();
     mFlows.setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
@@ -107,14 +116,11 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
         mCodec = codec;
         mRemoteLoss.clear();
         if (mEngine.codec->SetSendCodec(mChannel, codec) != 0) {
+            LOG_AT(Err, kStreamLog, "mViECodec->SetSendCodec(..) failed for channel " << mChannel);
             if (mOnError) mOnError(kCannotSend, "");
             return;
         }
-        LOG_AT(Info, resip::Subsystem::RESIP,
-               "Using " << codec.plName << " codec for "
-                        << (options.isScreenshare ? "screen sharing" : "video") << ", at most "
-                        << codec.width << "x" << codec.height << " and " << codec.maxBitrate
-                        << " kbit/s");
+        if (codec.codecType == webrtc::VideoCodecType::H264) logH264(codec);
     }
     webrtc::ViERTP_RTCP& rtp = *mEngine.rtpRtcp;
     rtp.SetRtxSendPayloadType(mChannel, rtxTypeFor(codec, remote), codec.plType);
@@ -123,6 +129,7 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     rtp.SetNACKSettings(mChannel, {options.nackMaxListSize, options.nackMaxPacketAge,
                                    options.nackMaxIncompleteTime, options.nackPacketsToStore});
     rtp.SetObeyTMMBR(mChannel, options.tmmbrEnabled);
+    if (!options.tmmbrEnabled) LOG_AT(Warning, kStreamLog, "Receiving of TMMBR disabled!");
     mEngine.network->SetMTU(mChannel, kMtu);
     if (options.isScreenshare) {
         mEngine.network->SetBitrateConfig(mChannel, 1000 * options.videoMinBitrateKbps,
@@ -137,10 +144,21 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
         rtp.RegisterSendChannelRtcpStatisticsCallback(mChannel, *mObserver);
     }
 
-    mSending = mEngine.base->StartSend(mChannel) == 0;
+    const bool wasSending = std::exchange(mSending, mEngine.base->StartSend(mChannel) == 0);
+    if (!mSending) {
+        LOG_AT(Err, kStreamLog, "mViEBase->StartSend(..) failed for channel " << mChannel);
+    } else if (!wasSending) {
+        LOG_AT(Debug, kStreamLog,
+               "onRtpStreamStartedSend - channel:" << mChannel << "; mediaType=video");
+    }
     const int seconds = config.rtpKeepAliveIntervalSec;
-    rtp.SetRTPKeepAliveStatus(mChannel, options.keepAliveEnabled && seconds > 0,
-                              keepAlivePayloadType(local, remote), std::max(seconds, 1));
+    const bool keepAlive = options.keepAliveEnabled && seconds > 0;
+    if (rtp.SetRTPKeepAliveStatus(mChannel, keepAlive, keepAlivePayloadType(local, remote),
+                                  std::max(seconds, 1)) != 0 &&
+        keepAlive) {
+        LOG_AT(Err, kStreamLog,
+               "mViERtpRtcp->SetRTPKeepAliveStatus(..) failed for channel " << mChannel);
+    }
     mEngine.codec->SendKeyFrame(mChannel);
     mStack.mixer().video().update();
 }
@@ -207,15 +225,18 @@ void VideoRtpStream::onRemoteLoss(int fractionLost) {
 
 void VideoRtpStream::startRtpReceive(const recon::SdpCodecs& local,
                                      const recon::RtpNegotiatedOptions& negotiated) {
-    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::startRtpReceive(..) video");
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::startRtpReceive(..) video");
     if (mChannel < 0) return;
     mFlows.connect();
     if (!mObserver) mObserver = std::make_shared<Observer>(mStack.worker(), weak_from_this());
     mEngine.codec->SetReceiveCodecs(mChannel, toReceiveCodecs(mStack.codecs(), local));
     mEngine.codec->SetAllowBrokenKeyFrames(mChannel, mStack.config().brokenKeyFrameSupport);
     mEngine.rtpRtcp->SetNACKStatus(mChannel, negotiated.nack);
-    mEngine.rtpRtcp->SetKeyFrameRequestMethod(mChannel,
-                                              negotiated.nackPli ? kPictureLoss : kKeyFrameCommand);
+    if (mEngine.rtpRtcp->SetKeyFrameRequestMethod(
+            mChannel, negotiated.nackPli ? kPictureLoss : kKeyFrameCommand) != 0) {
+        LOG_AT(Err, kStreamLog,
+               "mViERtpRtcp->SetKeyFrameRequestMethod(..) failed for channel " << mChannel);
+    }
     mEngine.codec->RegisterDecoderObserver(mChannel, *mObserver);
     mEngine.codec->SetKeyFrameRequestCallbackStatus(mChannel, !negotiated.nackPli);
     mCanRequestKeyFrame = negotiated.nackPli || negotiated.ccmFir;
@@ -228,7 +249,10 @@ void VideoRtpStream::startRtpReceive(const recon::SdpCodecs& local,
 
 void VideoRtpStream::startReceive() {
     if (mReceivePaused || mEngine.base->StartReceive(mChannel) != 0) return;
-    mReceiving = true;
+    if (!std::exchange(mReceiving, true)) {
+        LOG_AT(Debug, kStreamLog,
+               "onRtpStreamStartedReceive - channel:" << mChannel << "; mediaType=video");
+    }
     mStack.mixer().video().update();
 }
 
@@ -268,7 +292,7 @@ void VideoRtpStream::disconnectWhenIdle() {
 
 void VideoRtpStream::shutdown(bool) {
     if (mChannel < 0) return;
-    LOG_AT(Info, resip::Subsystem::RESIP, "RtpStreamImpl::shutdown(): " << this);
+    LOG_AT(Info, kStreamLog, "RtpStreamImpl::shutdown(): " << this);
     stopRtpReceive();
     stopRtpSend();
     mStack.mixer().video().removeRtpStream(*this);

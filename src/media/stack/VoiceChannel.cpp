@@ -1,6 +1,7 @@
 #include "VoiceChannel.h"
 
 #include "EngineInterfaces.h"
+#include "StreamLog.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoENetwork.h"
 
@@ -23,6 +24,7 @@ VoiceChannel::~VoiceChannel() {
 
 void VoiceChannel::end(bool keepDeviceOpen) {
     if (mNumber < 0) return;
+    LOG_AT(Debug, kStreamLog, "mVoEBase->DeleteChannel " << mNumber);
     mFlows.disconnect();
     mCloseTimer.cancel();
     mEngine.base->DeleteChannel(std::exchange(mNumber, -1), keepDeviceOpen);
@@ -50,11 +52,14 @@ void VoiceChannel::endLater(int ms) {
 }
 
 void VoiceChannel::doLater(Due what, int ms) {
+    LOG_AT(Debug, kStreamLog, "Schedule RtpStreamImpl::closeAudioDevice in " << ms << "ms");
     mCloseTimer.expires_from_now(static_cast<std::uint32_t>(ms));
     mCloseTimer.async_wait(this, what, nullptr);
 }
 
 void VoiceChannel::onTimer(unsigned short what, void*) {
+    LOG_AT(Debug, kStreamLog,
+           "RtpStreamImpl::closeAudioDevice " << mNumber << ", " << (what == End));
     if (what == End) return end(false);
     mEngine.base->StopReceive(mNumber);
     mEngine.base->StopPlayout(mNumber);
