@@ -29,11 +29,39 @@ bool contains(const orv::vector<orv::string>& list, const resip::Data& text) {
                        [&](const orv::string& one) { return one.view() == text; });
 }
 
+void logDecision(const XmppAccountSettings& settings, int status, int effectiveStatus,
+                 bool accepted) {
+    if (!accepted) {
+        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT,
+               "TLS certificate validation failed - status: "
+                   << status << ", passedPinnedCertCheck: " << !(effectiveStatus & NotRequiredKey)
+                   << ". Gloox will now abort the connection.");
+    } else if (settings.ignoreCertVerification) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "TLS certificate validation passed via ignoreCertVerification setting; continuing "
+               "with XMPP connection");
+    } else {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "TLS certificate validation passed; continuing with XMPP connection");
+    }
+    LOG_AT(
+        Info, LogSubsystem::XMPP_ACCOUNT,
+        "[XMPP TLS FINAL] retVal=" << accepted << " effectiveStatus=" << effectiveStatus
+                                   << " ignore=" << settings.ignoreCertVerification
+                                   << " acceptedKeys=" << settings.acceptedCertPublicKeys.size()
+                                   << " requiredKeys=" << settings.requiredCertPublicKeys.size());
+}
+
 }  // namespace
 
 bool acceptsCertificate(const XmppAccountSettings& settings, const resip::TlsConnectionInfo& info,
                         XmppTLSConnectionInfo& shown) {
     const int status = statusOf(info.failures);
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "[XMPP TLS] onTLSConnect: status="
+               << status << " pubKeyMatchRequired=" << !settings.requiredCertPublicKeys.empty()
+               << " ignoreCertVerification=" << settings.ignoreCertVerification);
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "TLS info - version: " << info.protocol);
     shown = {};
     shown.issuer = info.issuer;
     shown.server = info.server;
@@ -54,19 +82,22 @@ bool acceptsCertificate(const XmppAccountSettings& settings, const resip::TlsCon
 
     if (!settings.requiredCertPublicKeys.empty()) {
         if (!contains(settings.requiredCertPublicKeys, info.publicKey)) {
+            LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+                   "[XMPP TLS] rejecting due to requiredCertPublicKeys mismatch; peer public key "
+                   "not in required list");
             shown.certificateStatus |= NotRequiredKey;
             accepted = false;
         } else if (status && !(status & OtherHost)) {
+            LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+                   "[XMPP TLS] requiredCertPublicKeys matched but certificate invalid; rejecting. "
+                   "status="
+                       << status);
             // The right key does not make an invalid certificate good.
             shown.certificateStatus = status;
             accepted = false;
         }
     }
-    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-           "TLS certificate of " << info.server << (accepted ? " accepted" : " refused")
-                                 << ", status=" << status
-                                 << " effectiveStatus=" << shown.certificateStatus
-                                 << " ignore=" << settings.ignoreCertVerification);
+    logDecision(settings, status, shown.certificateStatus, accepted);
     return accepted;
 }
 

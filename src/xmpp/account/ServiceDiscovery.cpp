@@ -60,7 +60,8 @@ void ServiceDiscovery::askInfo(const Xmpp::Jid& service) {
 void ServiceDiscovery::takeInfo(const Xmpp::Jid& service, const Xmpp::Element& answer) {
     if (answer.attribute("type") != "result") {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-               "Disco error: from=" << service << " " << errorCondition(answer));
+               "Disco error: handle=" << mAccount << " from=" << service
+                                      << " gloox error=" << errorCondition(answer));
         return;
     }
     const Xmpp::DiscoInfo& info = mFound[service] = Xmpp::DiscoInfo::read(answer);

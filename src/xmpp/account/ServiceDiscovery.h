@@ -13,7 +13,8 @@ namespace Orvane::XmppAccount {
 /// What an account's server and the services on it can do, found anew at each login.
 class ServiceDiscovery final : private resip::DeadlineTimerHandler {
 public:
-    explicit ServiceDiscovery(resip::Reactor* worker) : mTimeout(worker) {}
+    ServiceDiscovery(resip::Reactor* worker, unsigned int account)
+        : mAccount(account), mTimeout(worker) {}
 
     void start(Xmpp::Stream& stream);
     /// Forgets all. Who waits hears nothing.
@@ -44,6 +45,7 @@ private:
     void complete();
     void onTimer(unsigned short, void*) override { complete(); }
 
+    const unsigned int mAccount;  ///< for the log
     resip::DeadlineTimer mTimeout;
     Xmpp::Stream* mStream = nullptr;
     State mState = State::Idle;

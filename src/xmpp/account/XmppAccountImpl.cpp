@@ -92,6 +92,10 @@ XmppAccountErrorCode codeOf(Reason reason) {
     }
 }
 
+const char* nameOf(XmppAccountRestriction restriction) {
+    return restriction == NetworkRestriction ? "NetworkRestriction" : "UserDisabledRestriction";
+}
+
 /// As it stands in the log: without the password.
 std::string forLog(XmppAccountSettings settings) {
     if (!settings.password.empty()) settings.password = "XXXXX";
@@ -103,12 +107,25 @@ std::string forLog(XmppAccountSettings settings) {
     return text;
 }
 
+void logResource(const XmppAccountSettings& settings, const std::string& boundResource) {
+    if (!settings.resource.empty()) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Use resource in settings: " << settings.resource);
+    } else if (!boundResource.empty()) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Use resource from previous successful login session: " << boundResource);
+    } else {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "No resource specified");
+    }
+}
+
 /// The version of TLS to speak.
 int versionOf(int version) {
     if (version == SipAccount::TLS_DEFAULT) return SipAccount::SSL_HIGHEST;
     if (version != SipAccount::TLS_V1_0 && version != SipAccount::TLS_V1_1) return version;
     LOG_AT(Warning, LogSubsystem::XMPP_ACCOUNT,
-           "TLS 1.0 and 1.1 are no longer supported; using TLS 1.2");
+           "XmppAccount getSSLType: explicit TLS "
+               << (version == SipAccount::TLS_V1_0 ? "1.0" : "1.1")
+               << " selection is no longer supported; using TLS 1.2");
     return SipAccount::TLS_V1_2;
 }
 
@@ -121,7 +138,7 @@ XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSett
       mSettings(settings),
       mPendingSettings(settings),
       mScramKeys(std::make_shared<Xmpp::ScramKeys>()),
-      mDiscovery(module.sdkReactor()),
+      mDiscovery(module.sdkReactor(), handle),
       mKeepAliveTimer(module.sdkReactor()),
       mConnectTimer(module.sdkReactor()),
       mWindowTimer(module.sdkReactor()),
@@ -149,8 +166,10 @@ void XmppAccountImpl::report(Status::Status status, XmppAccountErrorCode code) {
 }
 
 void XmppAccountImpl::fireError(const orv::string& text) {
-    if (!mModule.hasHandler(mHandle)) return mModule.fireError(text);
     LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "Firing XmppAccountImpl error: " << text);
+    if (!mModule.hasHandler(mHandle)) {
+        return mModule.getPhone()->fireError("XmppAccountInterface", text);
+    }
     mModule.fireEvent({}, "XmppAccountHandler::onError", &XmppAccountHandler::onError, mHandle,
                       mHandle, ErrorEvent{text, {}});
 }
@@ -204,7 +223,8 @@ void XmppAccountImpl::applySettings() {
 
 void XmppAccountImpl::addRestriction(XmppAccountRestriction restriction) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
-           "XmppAccountImpl::addRestriction: handle=" << mHandle << " restriction=" << restriction);
+           "XmppAccountImpl::addRestriction: handle=" << mHandle
+                                                      << " restriction=" << nameOf(restriction));
     const bool wasFree = mRestrictions.empty();
     mRestrictions.insert(restriction);
     // While a session waits to be resumed, a network that goes changes nothing.
@@ -218,12 +238,13 @@ void XmppAccountImpl::addRestriction(XmppAccountRestriction restriction) {
 }
 
 void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
-    LOG_AT(
-        Debug, LogSubsystem::XMPP_ACCOUNT,
-        "XmppAccountImpl::removeRestriction: handle=" << mHandle << " restriction=" << restriction);
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountImpl::removeRestriction: handle=" << mHandle
+                                                         << " restriction=" << nameOf(restriction));
     mRestrictions.erase(restriction);
     mRetries = 0;
     if (restriction == UserDisabledRestriction) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "reset session data due to user intervention");
         mModule.fireEvent({}, "XmppAccountHandlerInternal::onAccountEnabled",
                           &XmppAccountHandlerInternal::onAccountEnabled, mHandle, mHandle,
                           XmppAccountEnabledEvent{mSettings});
@@ -240,9 +261,18 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
     if (mState == State::Connected) {
         const orv::string preferred =
             IpHelpers::getPreferredLocalIpAddress(mStream->remoteAddress());
-        if (preferred.view() == mLocalInterface.view()) return keepAlive();
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "target: " << mStream->remoteAddress() << ", preferred interface: " << preferred
+                          << ", old interface: " << mLocalInterface);
+        if (preferred.view() == mLocalInterface.view()) {
+            LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Network interface switch is not required");
+            return keepAlive();
+        }
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "Network interface switch to " << preferred << " from " << mLocalInterface);
+    } else if (restriction == NetworkRestriction) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Not yet connected hence reconnection is enforced");
     }
     mStream ? disconnect(true) : scheduleConnect(kFirstDelayMs);
 }
@@ -289,6 +319,7 @@ void XmppAccountImpl::connect() {
         return fireError("Restricted network");
     }
     if (!mModule.hasHandler(mHandle)) {
+        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "connect(): mAppHandler not set");
         mState = State::Off;
         return fireError(textOf(NoHandlerSet));
     }
@@ -298,11 +329,14 @@ void XmppAccountImpl::connect() {
     try {
         settings = streamSettings();
     } catch (const std::exception& error) {
-        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT, "No TLS: " << error.what());
+        LOG_AT(Err, LogSubsystem::XMPP_ACCOUNT,
+               "Error initializing TLS handler for XMPP: " << error.what());
         return giveUp(TlsFailed);
     }
     if (!settings.address) return giveUp(HostNotFound);
     if (isResuming) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "resumetGlooxClient: jid: " << settings.address.bare());
         mWindowTimer.cancel();
         return mStream->connect(settings);
     }
@@ -321,6 +355,8 @@ void XmppAccountImpl::giveUp(XmppAccountErrorCode code) {
 void XmppAccountImpl::openStream(const Xmpp::StreamSettings& settings) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountSettings mHandle=" << mHandle << ": " << forLog(mSettings));
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "startGlooxClient: jid: " << settings.address.bare());
+    logResource(mSettings, mBoundResource);
     mTlsInfo = {};
     Xmpp::StreamOwner& self = *this;
     mStream = std::make_shared<Xmpp::Stream>(mModule.sdkReactor(), self);
@@ -338,6 +374,8 @@ void XmppAccountImpl::openStream(const Xmpp::StreamSettings& settings) {
                    {});
     serveEntityTime();
     mRoster.attach(*mStream);
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountImpl::startGlooxClient(): trigger performWillConnectTask");
     tellObservers(&XmppAccountObserver::onWillConnect);
     mStream->connect(settings);
 }
@@ -400,8 +438,17 @@ bool XmppAccountImpl::onCertificate(resip::TlsConnectionInfo& info) {
 }
 
 void XmppAccountImpl::onStreamReady(bool isResumed) {
-    if (isResumed) return connected(Status::Status_Resumed);
+    if (isResumed) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "stream resumed: handle=" << mHandle);
+        return connected(Status::Status_Resumed);
+    }
     mBoundResource = mStream->address().resource();
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Resource binding: " << mBoundResource);
+    if (mSettings.enableStreamManagement && mStream->offers("sm", "urn:xmpp:sm:3")) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "stream management enable " << (mStream->session() ? "succeeded" : "failed")
+                                           << ": handle=" << mHandle);
+    }
     // The first presence makes contacts answer with theirs, so they have to be known by then.
     mRoster.fetch([this] {
         if (!mStream->isReady()) return;  // it is the stream's end that has answered
@@ -418,6 +465,7 @@ void XmppAccountImpl::connected(Status::Status status) {
     mConnectTimer.cancel();
     mResumeUntil = 0;
     mLocalInterface = IpHelpers::getPreferredLocalIpAddress(mStream->remoteAddress());
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Connected: handle=" << mHandle);
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
            "Connected to " << mStream->remote() << " via network interface " << mLocalInterface);
     keepAlive();
@@ -458,10 +506,16 @@ bool XmppAccountImpl::canResume(const Xmpp::StreamEnd& end) const {
 }
 
 void XmppAccountImpl::handleEnd(const Xmpp::StreamEnd& end) {
-    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Disconnected: handle=" << mHandle << " " << end);
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "Disconnected: handle=" << mHandle << " gloox error=" << end);
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
-    if (canResume(end)) return waitToResume(codeOf(end.reason));
+    const bool resumes = canResume(end);
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountImpl::startPostDisconnectSequence: mHandle="
+               << mHandle << " mResume=" << resumes << " gloox::error= " << end
+               << " error=" << codeOf(end.reason) << " streamError=" << end.condition);
+    if (resumes) return waitToResume(codeOf(end.reason));
     endSession();
     fail(end);
 }
@@ -499,17 +553,36 @@ void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
         case Reason::LoginRefused:
             triesAgain = false;
             break;
+        case Reason::ResumeRefused:
+            LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+                   "stream resumption failed: handle=" << mHandle);
+            break;
         case Reason::BindRefused:
+            LOG_AT(
+                Info, LogSubsystem::XMPP_ACCOUNT,
+                "Resource binding error: handle=" << mHandle << " gloox error=" << end.condition);
             mBoundResource.clear();
             triesAgain = mSettings.fallbackOnResourceConflict;
             break;
         case Reason::StreamError:
+            LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+                   "Gloox stream error: handle=" << mHandle << " error=" << end.condition);
             if (end.condition == "see-other-host" && mSettings.enableSeeOtherHost) {
+                LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+                       "Reconnect immediately with see-other-host: " << end.text);
                 mSeeOtherHost = end.text;
                 isAtOnce = !mSeeOtherHost.empty() && ++mRedirects <= kMostRedirects;
             } else if (end.condition == "conflict") {
+                LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Resource conflict while connected");
                 // Two clients that take the resource from each other would never end.
                 triesAgain = mSettings.resource.empty() && mSettings.fallbackOnResourceConflict;
+                if (!triesAgain) {
+                    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+                           "Reconnection will not be attempted to avoid circular kicking - "
+                           "resource in settings: "
+                               << mSettings.resource
+                               << ", fallback: " << mSettings.fallbackOnResourceConflict);
+                }
                 mBoundResource.clear();
             }
             break;
@@ -534,6 +607,9 @@ void XmppAccountImpl::disconnect(bool reconnect) {
            "XmppAccount disconnect with reconnect=" << reconnect);
     report(Status::Status_Disconnecting);
     if (isConnected()) tellObserversLastFirst(&XmppAccountObserver::onWillDisconnect);
+    if (mStream) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Disconnected locally: handle=" << mHandle);
+    }
     endSession();
     mConnectTimer.cancel();
     report(Status::Status_Disconnected);
@@ -547,6 +623,7 @@ void XmppAccountImpl::endSession() {
     mWindowTimer.cancel();
     mDiscovery.reset();  // before its questions are answered by their end
     if (!mStream) return;
+    logStatistics();
     mStream->close();
     tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     mRoster.detach();
@@ -559,9 +636,19 @@ void XmppAccountImpl::endSession() {
         [stream = std::exchange(mStream, nullptr)] {});  // somebody may have come here out of it
 }
 
+void XmppAccountImpl::logStatistics() const {
+    const Xmpp::Stream::Statistics statistics = mStream->statistics();
+    LOG_AT(
+        Debug, LogSubsystem::XMPP_ACCOUNT,
+        std::boolalpha << "I/O stats: in=" << statistics.bytesIn << ", out=" << statistics.bytesOut
+                       << ", encryption=" << statistics.isEncrypted
+                       << ", compression=" << statistics.isCompressed << ", retries=" << mRetries);
+}
+
 void XmppAccountImpl::destroy() {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-           "XmppAccountImpl::destroy(): handle=" << mHandle << " username=" << mSettings.username);
+           "XmppAccountImpl::destroy(): " << this << " handle=" << mHandle
+                                          << " username=" << mSettings.username);
     if (mStream) disconnect(false);
     mConnectTimer.cancel();
     tellObserversLastFirst(&XmppAccountObserver::onDestroy);
@@ -572,6 +659,9 @@ void XmppAccountImpl::destroy() {
 
 void XmppAccountImpl::keepAlive() {
     if (mState != State::Connected) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "Settings:usePingKeepAlive=" << mSettings.usePingKeepAlive
+                                        << ", keepAliveTime=" << mSettings.keepAliveTime);
     if (mSettings.usePingKeepAlive && mDiscovery.serverHas("urn:xmpp:ping")) {
         Xmpp::Element ping("iq");
         ping.set("type", "get").set("to", mStream->address().domain());
@@ -588,9 +678,19 @@ void XmppAccountImpl::keepAlive() {
 
 void XmppAccountImpl::checkUnrequestedAck() {
     const std::uint64_t interval = mSettings.unrequestedAckSendIntervalSec;
-    if (mState != State::Connected || !interval || !mSettings.enableStreamManagement) return;
+    if (mState != State::Connected) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "Settings:unrequestedAckSendIntervalSec=" << interval);
+    if (!interval || !mSettings.enableStreamManagement) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "No unrequested ACK handling configured");
+        return;
+    }
     const std::uint32_t stanzas = mStream->statistics().stanzasIn;
-    if (stanzas != mAcknowledged) mStream->acknowledge();
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "Stanza's received: " << stanzas);
+    if (stanzas != mAcknowledged) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "Sending unrequested ACK");
+        mStream->acknowledge();
+    }
     mAcknowledged = stanzas;
     arm(mAckTimer, UnrequestedAck, interval * 1000);
 }

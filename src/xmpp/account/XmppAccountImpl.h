@@ -144,6 +144,7 @@ private:
     void giveUpResuming();
     void disconnect(bool reconnect);
     void endSession();
+    void logStatistics() const;
 
     void keepAlive();
     void checkUnrequestedAck();

@@ -68,12 +68,24 @@ XmppAccountInterface::~XmppAccountInterface() = default;
 void XmppAccountInterface::PreRelease() {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "XmppAccountInterface::PreRelease()");
     mNetwork->removeSdkObserver(this);
-    for (const auto& [handle, account] : std::exchange(mAccounts, {})) account->destroy();
+    for (const auto& [handle, account] : std::exchange(mAccounts, {})) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "XmppAccountInterface::PreRelease(): xmpp account: "
+                   << handle
+                   << (account->isEnabled() ? " is still enabled, proceed to disable"
+                                            : " is disabled, proceed to destroy"));
+        account->destroy();
+    }
 }
 
 void XmppAccountInterface::Release() {
     mNetwork->removeSdkObserver(this);
-    for (const auto& [handle, account] : std::exchange(mAccounts, {})) account->destroy();
+    for (const auto& [handle, account] : std::exchange(mAccounts, {})) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "XmppAccountInterface::PreRelease(): initiating a force-clean on xmpp account: "
+                   << handle);
+        account->destroy();
+    }
     mFifo->hook = nullptr;
     // Calls that are on their way to the worker must still find this module.
     post([this] { delete this; });
@@ -145,9 +157,10 @@ XmppAccountHandle XmppAccountInterface::create() {
 
 void XmppAccountInterface::create(XmppAccountHandle account, const XmppAccountSettings& settings) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
-           "XmppAccountInterface::create(): account: "
-               << account << " uid: " << settings.username << " domain: " << settings.domain
-               << " ignoreCert: " << settings.ignoreCertVerification);
+           "XmppAccountInterface::create(): "
+               << this << " account: " << account << " uid: " << settings.username
+               << " domain: " << settings.domain
+               << " ignoreCert: " << (settings.ignoreCertVerification ? "true" : "false"));
     post([=, this] { createImpl(account, settings); });
 }
 
@@ -176,7 +189,11 @@ int XmppAccountInterface::applySettings(XmppAccountHandle account) {
 }
 
 int XmppAccountInterface::setHandler(XmppAccountHandle account, XmppAccountHandler* handler) {
+    LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountInterface setHandler " << account << " -> " << handler);
     return mHandlers.set(account, handler, [=, this] {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "XmppAccountInterface setHandlerImpl " << account << " -> " << handler);
         return !handler || accountFor(account, "setHandler") != nullptr;
     });
 }
@@ -197,6 +214,8 @@ int XmppAccountInterface::destroy(XmppAccountHandle account) {
 
 void XmppAccountInterface::destroyImpl(XmppAccountImpl& account) {
     if (account.isEnabled()) return account.fireErrorCode(NotDisconnected);
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "XmppAccountInterface::destroyImpl(): destroying xmpp account: " << account.handle());
     account.destroy();
     mAccounts.erase(account.handle());
     forgetAddress(account.handle());
@@ -225,11 +244,16 @@ int XmppAccountInterface::onNetworkChange(const NetworkChangeEvent& event) {
 }
 
 void XmppAccountInterface::applyNetwork(XmppAccountImpl& account, NetworkTransport transport) {
-    const bool isRestricted =
-        transport == TransportNone || account.restrictedTransports().contains(transport);
-    if (isRestricted) {
+    if (transport == TransportNone) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "handleNetworkChangeEvent - no network");
+        account.addRestriction(NetworkRestriction);
+    } else if (account.restrictedTransports().contains(transport)) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "handleNetworkChangeEvent - restricted network, transport=" << transport);
         account.addRestriction(NetworkRestriction);
     } else {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "handleNetworkChangeEvent - unrestricted network");
         account.removeRestriction(NetworkRestriction);
     }
 }
@@ -356,8 +380,13 @@ void XmppAccountInterface::simulateNetworkRestriction(XmppAccountHandle account,
 
 void XmppAccountInterface::setAccountSettingsInternal(XmppAccountHandle account,
                                                       const XmppAccountSettingsInternal& settings) {
-    postTo(account, "setAccountSettingsInternal",
-           [=](XmppAccountImpl& impl) { impl.setInternalSettings(settings); });
+    post([=, this] {
+        if (const auto impl = getImpl(account)) return impl->setInternalSettings(settings);
+        fireError(
+            "Orvane::XmppAccount::XmppAccountInterface::setAccountSettingsInternalImpl"
+            " invalid account handle=" +
+            std::to_string(account));
+    });
 }
 
 }  // namespace XmppAccount

@@ -60,6 +60,8 @@ public:
     /// as "Invalid account handle for " and `operation`.
     template <typename Work>
     int postTo(XmppAccountHandle account, const char* operation, Work work) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
+               "Orvane::XmppAccount::XmppAccountInterface::" << operation << " " << account);
         return post([=, this, work = std::move(work)]() mutable {
             if (const auto impl = accountFor(account, operation)) work(*impl);
         });

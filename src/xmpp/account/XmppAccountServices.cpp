@@ -25,6 +25,13 @@ std::int64_t now() {
     return static_cast<std::int64_t>((resip::Clock::wallMs() - resip::Clock::kUnixEpochMs) / 1000);
 }
 
+/// "20240102T03:04:05Z"
+std::string compactNow() {
+    std::string text = Xmpp::toXmppDateTime(now());
+    std::erase(text, '-');
+    return text;
+}
+
 /// Our own offset from UTC: "+02:00"
 std::string zone() {
     const std::time_t time = now();
@@ -137,7 +144,8 @@ void XmppAccountImpl::setInactive(bool inactive) {
 void XmppAccountImpl::setHibernationState(bool hibernate) {
     if (!mStream) return;
     if (!mStream->offers("mobile", Xmpp::XMLNS_MOBILE)) {
-        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "server doesn't support mobile optimization");
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "server doesn't support Tigase Mobile Optimization");
         return;
     }
     Element mobile("mobile", Xmpp::XMLNS_MOBILE);
@@ -168,8 +176,8 @@ void XmppAccountImpl::serveEntityTime() {
         return time.add(Element("utc").setText(Xmpp::toXmppDateTime(now())));
     });
     serve("query", Xmpp::XMLNS_ENTITY_TIME_LEGACY, [] {
-        std::string utc = Xmpp::toXmppDateTime(now());
-        std::erase_if(utc, [](char c) { return c == '-' || c == 'Z'; });
+        std::string utc = compactNow();
+        utc.pop_back();
         Element time("query", Xmpp::XMLNS_ENTITY_TIME_LEGACY);
         return time.add(Element("utc").setText(utc));
     });
@@ -222,6 +230,12 @@ void XmppAccountImpl::getPrivateStorageData() {
             if (!self || !storage) return;
             PrivateStorageDataEvent event;
             for (const Element& data : storage.children()) {
+                if (data.is("revision")) {
+                    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+                           "revision: timestamp=" << data.attribute("timestamp")
+                                                  << ", resource=" << data.attribute("resource")
+                                                  << ", address=" << data.attribute("address"));
+                }
                 if (!data.is("data") || data.attribute("name").empty()) continue;
                 const std::string& value = data.attribute("value");
                 event.data.push_back({data.attribute("name"), value.empty() ? data.text() : value});
@@ -236,7 +250,7 @@ void XmppAccountImpl::getPrivateStorageData() {
 void XmppAccountImpl::setPrivateStorageData(const orv::vector<XmppStorageData>& data) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
         Element revision("revision");
-        revision.set("timestamp", Xmpp::toXmppDateTime(now()))
+        revision.set("timestamp", compactNow())
             .set("resource", mBoundResource)
             .set("address", std::string(mLocalInterface));
         Element storage("storage", Xmpp::XMLNS_PRIVATE_DATA);
