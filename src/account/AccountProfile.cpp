@@ -65,7 +65,9 @@ void setInstance(MasterProfile& profile, const SipAccountSettings& settings,
                  const Data& instanceId) {
     const bool isNamed = !instanceId.empty();
     if (!isNamed && (settings.useOutbound || settings.useGruu || settings.useInstanceId)) {
-        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "instanceId is not available");
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               (settings.useOutbound || settings.useGruu ? "Tried to use outbound, but " : "")
+                   << "instanceId is not available");
     }
     const bool outbound = isNamed && settings.useOutbound;
     profile.setClientOutboundEnabled(outbound);

@@ -106,6 +106,9 @@ std::shared_ptr<SipMessage> AccountRegistration::makeRequest() const {
 }
 
 void AccountRegistration::begin(std::uint32_t expires) {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): mHandle="
+               << mAccount.handle() << " mEnabled=" << mAccount.isEnabled());
     AccountStack& stack = *mAccount.stack();
     const IpVersion version = stack.transports().ipVersionInUse();
     const bool isOpen = version == IpVersion_Auto || version == IpVersion_Auto_PreferV6;
@@ -119,7 +122,8 @@ void AccountRegistration::begin(std::uint32_t expires) {
         }
     } catch (const resip::BaseException& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-               "no REGISTER: " << error << " mHandle=" << mAccount.handle());
+               "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): dum exception: "
+                   << error << " mHandle=" << mAccount.handle());
         mAccount.fireError(("the settings allow no REGISTER: " + error.message()).c_str());
         enter(AccountRegState::NotRegistered);
         report(Status::Status_Failure);
@@ -127,6 +131,7 @@ void AccountRegistration::begin(std::uint32_t expires) {
 }
 
 void AccountRegistration::beginWithoutRegistrar() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::handleNoRegistrarConfiguration()");
     report(Status::Status_Registered);
     AccountStack& stack = *mAccount.stack();
     const auto profile = stack.profile();
@@ -135,6 +140,10 @@ void AccountRegistration::beginWithoutRegistrar() {
         std::make_unique<ServerLookup>(stack.sip().dnsStub(), stack.transports(),
                                        proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
                                        [this](const resip::Tuple& server, bool isSilent) {
+                                           LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+                                                  "SipAccountImpl::handleNoRegistrarConfiguration()"
+                                                  ": useRegistrar disabled, server IP "
+                                                      << server.addressText());
                                            mLacksDns = mLacksDns && isSilent;
                                            if (isSilent) reportLackOfDns();
                                            if (!server.isAnyAddress()) mServer = server;
@@ -143,7 +152,9 @@ void AccountRegistration::beginWithoutRegistrar() {
 }
 
 void AccountRegistration::reportLackOfDns() {
-    if (!std::exchange(mLacksDns, true)) mAccount.fireError("No active DNS servers");
+    if (std::exchange(mLacksDns, true)) return;
+    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "DNS probe did not detect active DNS servers");
+    mAccount.fireError("No active DNS servers");
 }
 
 void AccountRegistration::refresh(unsigned seconds) {
@@ -177,8 +188,11 @@ void AccountRegistration::startAnew() {
 
 void AccountRegistration::discard() {
     if (mRegistration.isValid()) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "Discarding existing client registration");
         std::exchange(mRegistration, {})->stop();
     } else {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Discarding existing registration - currently not registered");
         mAccount.stack()->dum()->stopRegistration();
     }
 }
@@ -201,19 +215,27 @@ void AccountRegistration::resetBackoff() {
 }
 
 unsigned AccountRegistration::nextWait() {
-    return mBackoff.next(mAccount.getSettings().maximumRegistrationIntervalSeconds);
+    const unsigned seconds =
+        mBackoff.next(mAccount.getSettings().maximumRegistrationIntervalSeconds);
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "Failure Re-Registration Interval: " << seconds);
+    return seconds;
 }
 
 void AccountRegistration::startTimer(Step next, unsigned seconds) {
     // Up to a tenth more: when a server comes back, its clients shall not come all at once.
     const std::uint64_t ms = seconds * 1000ull;
     const std::uint64_t spread = resip::Random::getCryptoRandom() % (ms / 10 + 1);
-    mTimer.expires_from_now(
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(ms + spread, 0xFFFFFFFF)));
+    const std::uint64_t interval = std::min<std::uint64_t>(ms + spread, 0xFFFFFFFF);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "Start registration retry timer with interval " << interval
+                                                           << " for mHandle=" << mAccount.handle());
+    mTimer.expires_from_now(static_cast<std::uint32_t>(interval));
     mTimer.async_wait(this, static_cast<unsigned short>(next), nullptr);
 }
 
 void AccountRegistration::onTimer(unsigned short next, void*) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "onTimer(RETRY_TIMER_ID) mHandle=" << mAccount.handle());
     if (!mAccount.isEnabled() || !mAccount.getSettings().useRegistrar) return;
     if (static_cast<Step>(next) == Step::TryAgain) return tryAgain();
     if (mRegistration.isValid()) mRegistration->requestRefresh();
@@ -280,10 +302,14 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
             stack.profile()->clearClientOutboundFlowTuple();
             return nextIfWanted();
         case TransportFailure::NoDnsRecords:
+            LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+                   "DNS server query resulted in empty response, clearing DNS cache");
             stack.sip().clearDnsCache();
             return nextWait();
         case TransportFailure::NoDnsAnswer:
             // The name servers may be those of a network that we have left.
+            LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+                   "Possible DNS has not stabilized after network change, re-initializing DNS");
             reportLackOfDns();
             stack.resetDns(false);
             return nextIfWanted();
@@ -304,11 +330,23 @@ void AccountRegistration::settle(const SipMessage& response, std::optional<unsig
     enter(seconds ? AccountRegState::WaitingToRegister : AccountRegState::NotRegistered);
     if (seconds) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-               "Retry registration in " << *seconds << " seconds mHandle=" << mAccount.handle());
+               "Retry registration due to "
+                   << (response.isFromWire() ? "503/408 from wire"
+                                             : "internally-generated 408/503 from stack")
+                   << " in " << *seconds << " seconds mHandle=" << mAccount.handle());
         startTimer(Step::TryAgain, *seconds);
         // Short troubles of the network are nobody's business.
-        const bool isSilent = isUnreachable(response.failure());
-        if (isSilent && ++mRouteFailures <= kSilentRouteFailures) return;
+        if (isUnreachable(response.failure()) && ++mRouteFailures <= kSilentRouteFailures) {
+            LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::onRequestRetry() mHandle="
+                       << mAccount.handle()
+                       << " holding off on updating the UI on transport error retry count="
+                       << mRouteFailures);
+            return;
+        }
+    } else {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "Failing the registration, no retry will be attempted");
     }
     const bool isOurs = !response.isFromWire() && mAccount.isEnabled();
     Status event = makeStatus(seconds  ? Status::Status_WaitingToRegister
@@ -345,7 +383,10 @@ AccountRegistration::Status::Reason AccountRegistration::reasonOf(const SipMessa
 }
 
 bool AccountRegistration::handle5xx(const SipMessage& response) {
-    if (!response.isResponse() || !mAccount.isEnabled()) return false;
+    if (!response.isResponse()) return false;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::handle5xx() mHandle=" << mAccount.handle() << " got " << response);
+    if (isTooLate("5xx handling")) return false;
     if (!mAccount.getSettings().useRegistrar || !reRegistersOn(response)) return false;
     if (!response.isFromWire() && response.failure() != TransportFailure::NoAnswer) return false;
     if (mRegistration.isValid() && isReplacingBinding()) return true;  // a REGISTER follows anyway
@@ -368,7 +409,7 @@ void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& 
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onFailure mHandle=" << mAccount.handle() << " handling: " << response);
     mRegistration = {};  // it ends with this call, whatever was still to come
-    if (!mAccount.isEnabled()) return settle(response, std::nullopt);
+    if (isTooLate("retry")) return settle(response, std::nullopt);
     if (registerWithoutOutbound(response)) return;
     if (std::exchange(mIsMoving, false) && response.isFromWire()) return tryAgain();
     if (!response.isFromWire()) mAccount.findNat64Anew();
@@ -377,6 +418,9 @@ void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& 
 
 void AccountRegistration::onRegistrationConnectionTerminated(
     ClientRegistrationHandle registration) {
+    LOG_AT(
+        Debug, LogSubsystem::SIP_ACCOUNT,
+        "SipAccountImpl::onRegistrationConnectionTerminated() for mHandle=" << mAccount.handle());
     const SipAccountSettings& settings = mAccount.getSettings();
     const bool isStream = settings.sipTransportType == SipAccountTransport_TCP ||
                           settings.sipTransportType == SipAccountTransport_TLS;
@@ -391,7 +435,19 @@ void AccountRegistration::onRegistrationConnectionTerminated(
                           mReconnects->next(settings.maximumRegistrationIntervalSeconds));
     }
     mReconnects.emplace().reset(settings.minimumRegistrationIntervalSeconds);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onRegistrationConnectionTerminated() refreshing mHandle="
+               << mAccount.handle());
     mRegistration->requestRefresh();
+}
+
+bool AccountRegistration::isTooLate(const char* what) const {
+    if (mAccount.isEnabled()) return false;
+    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+           "Ignoring registration "
+               << what
+               << " because SipAccountImpl is in disabling state mHandle=" << mAccount.handle());
+    return true;
 }
 
 bool AccountRegistration::isForeign(const ClientRegistrationHandle& registration) const {
@@ -407,7 +463,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mLacksDns = false;
     mIsMoving = false;
     mAnsweredAtMs = resip::Clock::monoMs();
-    if (!mAccount.isEnabled()) return;
+    if (isTooLate("success")) return;
     if (!response.isWellFormed(resip::h_Vias)) return;
     if (isBehindNat64(response) && mAccount.getNat64SourceOverride().empty()) {
         mAccount.findNat64Anew();
@@ -428,6 +484,8 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
 
     const NameAddr contact = binding.accepted();
     if (!contact.uri().empty()) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Matching contact binding found: " << contact.uri());
         mAccount.stack()->profile()->setOverrideHostAndPort(contact.uri());
     } else {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
@@ -444,7 +502,8 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onSuccess: mSipServerIpFromLastReg = "
                << *mServer << ", localContact = " << contact.uri()
-               << ", response-interface: " << mLocalHost << " mHandle=" << mAccount.handle());
+               << ", overrideSourceIpForNAT64 = " << mAccount.getNat64SourceOverride()
+               << " response-interface: " << mLocalHost << " mHandle=" << mAccount.handle());
     mAccount.stack()->failover().onRegistered();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
@@ -465,6 +524,7 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
            "outbound support");
     switchOffOutbound(*profile, mAccount.getSettings());
     NameAddr contact = own.front();
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "using local binding: " << contact);
     resip::Uri uri = contact.uri();
     uri.removeParam("ob");
     contact.setUri(uri);
@@ -478,6 +538,8 @@ bool AccountRegistration::leaveOutbound(const SipMessage& response) {
 bool AccountRegistration::correctContact(const ContactBinding& binding) {
     auto contact = mHasCorrected ? std::nullopt : binding.correction();
     if (!contact) return false;
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "Matching contact binding not found but rport parameter exists");
     mHasCorrected = true;
     // For a new registration, should the replacement fail.
     mAccount.stack()->profile()->setOverrideHostAndPort(contact->uri());
@@ -526,12 +588,21 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
     event.localContactBinding = contact.uri().text();
     event.responseTimeMs = mRegistration->getAppDialogSet()->getResponseTime();
     event.callId = response.header(resip::h_CallID).value();
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "callId=" << event.callId << " localIP=" << event.localIpAddress
+                     << " localPort=" << event.localPort);
     mAccount.fireStatus(event);
 }
 
 void AccountRegistration::onRemoved(ClientRegistrationHandle registration,
                                     const SipMessage& response) {
-    if (isForeign(registration)) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onRemoved() mHandle=" << mAccount.handle() << " got " << response);
+    if (isForeign(registration)) {
+        LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::onRemoved(): ignoring callback with handle mismatch");
+        return;
+    }
     if (isReplacingBinding()) {
         enter(AccountRegState::Registering);
         registration->addBinding(std::exchange(mNextContact, {}));

@@ -77,6 +77,8 @@ private:
     void startTimer(Step next, unsigned seconds);
     void tryAgain();
 
+    /// The account is shutting down: `what` counts no more.
+    bool isTooLate(const char* what) const;
     bool isForeign(const resip::ClientRegistrationHandle& registration) const;
     bool reRegistersOn(const resip::SipMessage& response) const;
     /// In how many seconds to register again after this failure; none: not at all.

@@ -49,8 +49,9 @@ resip::SecurityTypes::SSLType getSSLType(int version) {
         case TLS_V1_0:
         case TLS_V1_1:
             LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
-                   "SipAccountImpl::getSSLType: explicit TLS 1.0 and 1.1 selection is no longer "
-                   "supported; using TLS 1.2");
+                   "SipAccountImpl::getSSLType: explicit TLS "
+                       << (version == TLS_V1_0 ? "1.0" : "1.1")
+                       << " selection is no longer supported; using TLS 1.2");
             return resip::SecurityTypes::TLSv1_2;
         case TLS_DEFAULT:
         case SSL_V2:
@@ -183,14 +184,28 @@ void AccountStack::process(resip::FdSet& fds) {
         mSip.process(fds);
         while (mDum->process()) {
         }
+    } catch (const resip::BaseException& error) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "Caught a resip::BaseException: " << error << " mHandle=" << mAccount.handle());
     } catch (const std::exception& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-               "SipAccountImpl::process: " << error.what() << " mHandle=" << mAccount.handle());
+               "SipAccountImpl::process -- Caught an unknown exception: "
+                   << error.what() << " mHandle=" << mAccount.handle());
     }
 }
 
 std::uint32_t AccountStack::timeTillNext() {
     return mDum->hasMessages() ? 0 : mSip.getTimeTillNextProcessMS();
+}
+
+void AccountStack::freezeDns() {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "Freezing SIP DNS cache");
+    mSip.dnsStub()->freezeCache(kFreezeKey);
+}
+
+void AccountStack::unfreezeDns() {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "Un-freezing SIP DNS cache");
+    mSip.dnsStub()->unfreezeCache(kFreezeKey);
 }
 
 void AccountStack::resetDns(bool keepCache) {

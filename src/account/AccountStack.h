@@ -56,8 +56,8 @@ public:
     /// Looks for every server anew, and for the name servers too. Records stay with `keepCache`.
     void resetDns(bool keepCache);
     /// What was learned of names stays good, however old, until `unfreezeDns`.
-    void freezeDns() { mSip.dnsStub()->freezeCache(kFreezeKey); }
-    void unfreezeDns() { mSip.dnsStub()->unfreezeCache(kFreezeKey); }
+    void freezeDns();
+    void unfreezeDns();
 
     /// Sends an OPTIONS to that very server, marked with `mark`, and gives back its Call-ID.
     resip::Data probe(const resip::Tuple& server, resip::ExtensionHeader mark,

@@ -32,6 +32,8 @@ Ports portsFor(TransportType type, const SipAccountSettings& settings) {
     if (most > 0) return {most, 1};
     if (type == TransportType::UDP) return {0, 0};  // the system's choice
     const int first = kFirstDynamicPort + resip::Random::getRandom() % kDynamicPorts;
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::createTransport(): assigning random port " << first << " for binding");
     return {first, std::min(first + kDynamicTries, 65535)};
 }
 
@@ -95,8 +97,8 @@ void AccountTransports::open(TransportType type, const SipAccountSettings& setti
         } catch (const Transport::Exception& error) {
             reason = error.message();
             LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-                   "SipAccountImpl::enableTransports(): no "
-                       << type << " transport over "
+                   "SipAccountImpl::enableTransports(): Error creating "
+                       << type << " transports: "
                        << (version == resip::IpVersion::V4 ? "IPv4: " : "IPv6: ") << reason);
         }
     }
@@ -104,17 +106,27 @@ void AccountTransports::open(TransportType type, const SipAccountSettings& setti
         throw Transport::Exception("Error creating " + resip::Data(transportName(type)) +
                                    " transports: " + reason);
     }
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::enableTransports(): " << type << " transports created: IPv4: "
+                                                  << pair[0] << " IPv6: " << pair[1]);
 }
 
 Transport* AccountTransports::create(TransportType type, resip::IpVersion version,
                                      const SipAccountSettings& settings) {
+    const char* const versionName = version == resip::IpVersion::V4 ? "V4" : "V6";
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::createTransport Transport: "
+               << type << " IP: " << versionName << " Source Address: " << settings.sourceAddress);
     resip::TransportOptions options;
     options.interfaceText = settings.sourceAddress.view();
     if (!options.interfaceText.empty()) {
         const auto address = resip::GenericIPAddress::parse(options.interfaceText);
-        if (!address || address->ipVersion() != version ||
-            !IpHelpers::isAvailableIpAddress(settings.sourceAddress)) {
+        if (!address || !IpHelpers::isAvailableIpAddress(settings.sourceAddress)) {
             throw Transport::Exception("sourceAddress " + options.interfaceText + " not available");
+        }
+        if (address->ipVersion() != version) {
+            throw Transport::Exception("sourceAddress " + options.interfaceText +
+                                       " does not match " + versionName + " ip version");
         }
     }
     options.tlsDomain = settings.domain.view();
@@ -139,6 +151,8 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
 }
 
 void AccountTransports::useIpVersion(IpVersion version) {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::updateTransportStatus(): Current IP Version is " << version);
     mVersionInUse = version;
     mStack.setPreferIpv6(version == IpVersion_V6 || version == IpVersion_Auto_PreferV6);
     for (const Pair& pair : mTransports) {
@@ -164,6 +178,7 @@ bool AccountTransports::hasIpv6() const {
 }
 
 void AccountTransports::closeConnections() {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "closeTransportConnections");
     for (const Pair& pair : mTransports) {
         for (Transport* transport : pair) {
             if (transport) mStack.closeConnections(transport);

@@ -35,6 +35,8 @@ ConnectivityProbes::ConnectivityProbes(SipAccountImpl& account)
     : mAccount(account), mTimer(account.phone()->getSdkReactor()) {}
 
 void ConnectivityProbes::sendAfterProbes(std::shared_ptr<resip::SipMessage> registration) {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): initiating probe");
     cancel();
     mRegistration = std::move(registration);
     const bool preferIpv6 = mAccount.stack()->sip().preferIpv6();
@@ -92,12 +94,24 @@ bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
     if (response.isFromWire()) {
         const IpV reached = speaksFor(response, preferred) ? preferred : other;
         probe(reached).answer = Answer::OfServer;
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::updateStackIpPreference(): Set IPv"
+                   << (reached == IpV::V6 ? '6' : '4') << " as preferred");
         stack.sip().setPreferIpv6(reached == IpV::V6);
     } else {
         asked->answer = Answer::OfStack;
     }
-    if (probe(preferred).answer == Answer::OfServer ||
-        (probe(preferred).answer != Answer::None && probe(other).answer != Answer::None)) {
+    const bool isReached = probe(preferred).answer == Answer::OfServer;
+    const bool areBothAnswered =
+        probe(preferred).answer != Answer::None && probe(other).answer != Answer::None;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           (isReached         ? "send register as received response to probe"
+            : areBothAnswered ? "send register regardless of probe failure, as responses have been "
+                                "received for both IP versions"
+                              : "wait for response to probe on other IP version")
+               << ", preferred IP configuration: " << stack.transports().ipVersionInUse()
+               << " IP version selected: " << (stack.sip().preferIpv6() ? "V6" : "V4"));
+    if (isReached || areBothAnswered) {
         sendRegistration();
     } else {
         mTimer.async_wait(this, 0, nullptr);
@@ -106,6 +120,9 @@ bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
 }
 
 void ConnectivityProbes::onTimer(unsigned short, void*) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "onTimer(REG_AFTER_CONN_PROBE_TIMER_ID) mHandle="
+               << mAccount.handle() << ", send register as probe has timed-out");
     sendRegistration();
 }
 
@@ -114,8 +131,7 @@ void ConnectivityProbes::sendRegistration() {
     cancel();
     if (!registration || !mAccount.isEnabled()) return;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "registers over " << (mAccount.stack()->sip().preferIpv6() ? "V6" : "V4")
-                             << " mHandle=" << mAccount.handle());
+           "sendRegisterAfterConnProbe() mHandle=" << mAccount.handle());
     mAccount.stack()->dum()->send(registration);
 }
 

@@ -101,7 +101,12 @@ const NameAddr* ContactBinding::Address::findIn(const List& contacts) const {
     for (const NameAddr& contact : contacts) {
         if (!isSameAs(of(contact))) continue;
         if (!host.empty()) return &contact;
-        if (match) return nullptr;
+        if (match) {
+            LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+                   "Found binding matching the rport: "
+                       << port << " but could not isolate to a single contact");
+            return nullptr;
+        }
         match = &contact;
     }
     return match;

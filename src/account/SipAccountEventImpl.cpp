@@ -39,6 +39,9 @@ public:
 private:
     int onAccountStatusChanged(SipAccountHandle handle,
                                const SipAccountStatusChangedEvent& event) override {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountEventImpl::onAccountStatusChanged() called for account: "
+                   << handle << " status: " << event.accountStatus);
         AccountSnapshot& state = stateOf(handle);
         copyFields(event, state);
         state.statusReason = event.reason;
@@ -47,6 +50,9 @@ private:
     }
 
     int onError(SipAccountHandle handle, const ErrorEvent& event) override {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountEventImpl::onError() called for account: " << handle << " error: "
+                                                                     << event.errorText);
         AccountSnapshot& state = stateOf(handle);
         state.hasError = true;
         state.errorText = event.errorText;

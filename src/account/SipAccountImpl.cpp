@@ -76,15 +76,19 @@ SipAccountImpl::SipAccountImpl(SipAccountHandle handle, const resip::Data& insta
       mInstanceId(instanceId),
       mShutdownTimer(phone->getSdkReactor()) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::SipAccountImpl(): Constructor: mHandle: " << mHandle);
+           "SipAccountImpl::SipAccountImpl(): Constructor: " << this << " mHandle: " << mHandle
+                                                             << " mInterface: " << mOwner
+                                                             << " mPhone: " << mPhone);
 }
 
 SipAccountImpl::~SipAccountImpl() {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::~SipAccountImpl(): Destructor: mHandle: " << mHandle);
+           "SipAccountImpl::~SipAccountImpl(): Destructor: " << this << " mHandle: " << mHandle
+                                                             << " mInterface: " << mOwner
+                                                             << " mPhone: " << mPhone);
     if (const auto disabler = mDisabler.lock()) disabler->detach();
     mAfterShutdown = AfterShutdown::Stay;
-    if (!isShutDown()) finishShutdown();
+    if (!isShutDown()) forceShutDown();
     forEachFeature(&SipAccountAwareFeature::release);
     if (mOwner) mOwner->accountDestroyed(mHandle);
 }
@@ -113,11 +117,18 @@ int SipAccountImpl::applySettings() {
     }
     const NetworkTransport network = networkTransport();
     const SipAccountSettings& next = *settingsFor(mConfigured, network);
+    mSettings.try_emplace(TransportNone);
     if (needsRestart(getSettings(), next)) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountSettings for transport " << network << ", mHandle=" << mHandle << ":"
                                                    << InLines(next));
-        if (isEnabled()) restart();
+        if (isEnabled()) {
+            LOG_AT(
+                Info, LogSubsystem::SIP_ACCOUNT,
+                "SipAccountImpl::applySettings is about to call SipAccountImpl::disable() mHandle="
+                    << mHandle);
+            restart();
+        }
     }
     mSettings = std::exchange(mConfigured, {});
 
@@ -130,8 +141,11 @@ int SipAccountImpl::applySettings() {
 
 const SipAccountSettings& SipAccountImpl::getSettings() const {
     static const SipAccountSettings none;
-    const auto* settings = settingsFor(mSettings, networkTransport());
-    return settings ? *settings : none;
+    if (const auto* settings = settingsFor(mSettings, networkTransport())) return *settings;
+    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::getSettings() called but settings not setup yet (perhaps account not "
+           "initialized?");
+    return none;
 }
 
 // ---- Restrictions
@@ -142,6 +156,7 @@ void SipAccountImpl::addRestriction(Restriction restriction, bool force) {
                                                      << force);
     const bool isNew = mRestrictions.insert(restriction).second;
     if (force) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::addRestriction forcing disable");
         disable(true);
         return;
     }
@@ -159,6 +174,8 @@ void SipAccountImpl::addRestriction(Restriction restriction, bool force) {
                                                                        << " module(s)");
         return;
     }
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::addRestriction is about to call SipAccountImpl::disable()");
     disabler->detach();
     mDisabler.reset();
     if (restriction == Restriction::NetworkRestriction) {
@@ -171,8 +188,18 @@ void SipAccountImpl::addRestriction(Restriction restriction, bool force) {
 void SipAccountImpl::removeRestriction(Restriction restriction, bool enableWhenClear) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::removeRestriction mHandle=" << mHandle << " " << restriction);
-    if (!mRestrictions.erase(restriction)) return;
-    if (enableWhenClear && !isEnabled() && mRestrictions.empty()) enable();
+    if (!mRestrictions.erase(restriction)) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::removeRestriction mHandle="
+                   << mHandle << " tried to remove account restriction " << restriction
+                   << " but it doesn't exist");
+        return;
+    }
+    if (!enableWhenClear || isEnabled() || isRestricted()) return;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::removeRestriction mHandle="
+               << mHandle << " is about to call SipAccountImpl::enable()");
+    enable();
 }
 
 void SipAccountImpl::setNetworkRestricted(NetworkTransport network, bool restricted) {
@@ -233,22 +260,27 @@ int SipAccountImpl::enable() {
     try {
         security = AccountStack::makeSecurity(*this, {mCertificateSources, mCertificateFolder});
     } catch (const std::exception& error) {
-        return failToStart(error, Status::Status_Unregistered);
+        return failToStart("SipAccountImpl::enable: runtime error exception: ", error,
+                           Status::Status_Unregistered);
     }
     try {
         requireWritable(getSettings());
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
         fillProfile();
+    } catch (const resip::Transport::Exception& error) {
+        return failToStart("enable(): Error initializing transports: ", error,
+                           Status::Status_Failure);
     } catch (const std::exception& error) {
-        return failToStart(error, Status::Status_Failure);
+        return failToStart("SipAccountImpl::enable: runtime error exception: ", error,
+                           Status::Status_Failure);
     }
     start();
     return kSuccess;
 }
 
-int SipAccountImpl::failToStart(const std::exception& why, Status::Status status) {
-    LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::enable: " << why.what() << " mHandle=" << mHandle);
+int SipAccountImpl::failToStart(const char* what, const std::exception& why,
+                                Status::Status status) {
+    LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, what << why.what() << " mHandle=" << mHandle);
     mState = State::Released;
     mStack.reset();
     // The application has no use for our files and lines.
@@ -263,12 +295,16 @@ void SipAccountImpl::start() {
     mStack->dum()->setClientRegistrationHandler(mRegistration.get());
     addFeatures();
     mStack->run();
+    LOG_AT(
+        Info, LogSubsystem::SIP_ACCOUNT,
+        "SipAccountImpl::initRegistration(): mHandle=" << mHandle << " mEnabled=" << isEnabled());
     beginRegistration(false);
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "MasterProfile:" << InLines(*mStack->profile()));
     mPhone->getSdkReactor()->interrupt();
 }
 
 void SipAccountImpl::fillProfile() {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::populateMasterProfile()");
     const auto profile = mStack->profile();
     fillMasterProfile(*profile, getSettings(), mInstanceId);
     forEachFeature(&SipAccountAwareFeature::adornMasterProfile, *profile);
@@ -277,7 +313,15 @@ void SipAccountImpl::fillProfile() {
 void SipAccountImpl::setDecorator() {
     const bool usesAlias = mUseAlias && getSettings().sipTransportType != SipAccountTransport_UDP;
     std::optional<ZMMessageDecorator::Nat64> nat64;
-    if (const auto prefix = usesAlias ? std::nullopt : mStack->nat64Prefix()) {
+    if (usesAlias) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::populateMasterProfile(): account: "
+                   << mHandle << " useAlias driving outbound decorator");
+    } else if (const auto prefix = mStack->nat64Prefix()) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::setMessageDecoratorForNAT64IfRequired(): NAT64 driving outbound "
+               "decorator for host "
+                   << kNat64Source);
         nat64 = ZMMessageDecorator::Nat64{*prefix, kNat64Source, kNat64Port};
     }
     mStack->profile()->setOutboundDecorator(std::make_shared<ZMMessageDecorator>(usesAlias, nat64));
@@ -302,10 +346,16 @@ resip::Data SipAccountImpl::getNat64SourceOverride() const {
 void SipAccountImpl::overrideContactBehindNat64(const resip::Tuple& server) {
     const auto profile = mStack->profile();
     const auto prefix = mStack->nat64Prefix();
-    if (!prefix || !prefix->matches(server)) return profile->unsetOverrideHostAndPort();
+    if (!prefix || !prefix->matches(server)) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Contact has not been found, atleast unset the override host and port to prevent "
+               "use of stale local contacts");
+        return profile->unsetOverrideHostAndPort();
+    }
     resip::Uri uri;
     uri.setHost(kNat64Source);
     uri.setPort(kNat64Port);
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "setOverrideHostAndPort for NAT64 to " << uri);
     profile->setOverrideHostAndPort(uri);
 }
 
@@ -329,7 +379,11 @@ void SipAccountImpl::addFeatures() {
 int SipAccountImpl::disable(bool force) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::disable(" << force << ") mHandle=" << mHandle);
-    if (mAfterShutdown == AfterShutdown::Enable) mAfterShutdown = AfterShutdown::Stay;
+    if (mAfterShutdown == AfterShutdown::Enable) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::disable canceling queued re-enable");
+        mAfterShutdown = AfterShutdown::Stay;
+    }
     if (!isEnabled()) return kSuccess;
     beginShutdown();
     fireStatus(makeStatus(Status::Status_Unregistering));
@@ -348,6 +402,7 @@ void SipAccountImpl::beginShutdown() {
     forEachFeature(&SipAccountAwareFeature::onDumBeingDestroyed);
     mStack->probes().cancel();
     mRegistration->end();
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::disable initiating dum shutdown");
     mStack->dum()->shutdown(this);
     mShutdownTimer.expires_from_now(kShutdownPatienceMs);
     mShutdownTimer.async_wait(this, 0, nullptr);
@@ -361,6 +416,8 @@ void SipAccountImpl::onBindingsRemoved(const SipAccountStatusChangedEvent& statu
 }
 
 void SipAccountImpl::onDumCanBeDeleted() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onDumCanBeDeleted() mHandle=" << mHandle);
     // Later, since the dialog layer is still in the call; and not if the timer was faster.
     mPhone->getSdkReactor()->post(resip::makeReadCallback(
         +[](SipAccountImpl* account) {
@@ -370,8 +427,12 @@ void SipAccountImpl::onDumCanBeDeleted() {
 }
 
 void SipAccountImpl::onTimer(unsigned short, void*) {
-    LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl: shuts down by force mHandle=" << mHandle);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "onTimer(DISABLE_TIMER_ID) mHandle=" << mHandle);
+    forceShutDown();
+}
+
+void SipAccountImpl::forceShutDown() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::forceShutDown() mHandle=" << mHandle);
     finishShutdown();
 }
 
@@ -482,6 +543,9 @@ void SipAccountImpl::fireError(const orv::string& text) {
 
 void SipAccountImpl::fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges) {
     if (onlyChanges && event.accountStatus == mLastStatus) return;
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::fireAccountStatusEvent(): account: " << mHandle << " status: "
+                                                                 << event.accountStatus);
     mLastStatus = event.accountStatus;
     if (mStack && mRegistration) mStack->onStatus(event.accountStatus);
     if (mOwner) {
@@ -549,6 +613,10 @@ void SipAccountImpl::allCallsEnded() {
     if (!mStack) return;
     mStack->unfreezeDns();
     if (std::exchange(mResetsDnsAfterCalls, false)) {
+        LOG_AT(
+            Debug, LogSubsystem::SIP_ACCOUNT,
+            "Resetting DNS -- this operation was previously deferred during a network change due "
+            "to an active call. SIP registration will also refresh");
         mStack->resetDns(false);
         mStack->failover().startAnew();
         requestRegistrationRefresh(0);

@@ -205,11 +205,13 @@ private:
     void setDecorator();
     void beginRegistration(bool isForNetworkChange);
     std::uint32_t expiryAfterNetworkChanges() const;
-    int failToStart(const std::exception& why, SipAccountStatusChangedEvent::Status status);
+    int failToStart(const char* what, const std::exception& why,
+                    SipAccountStatusChangedEvent::Status status);
     void addFeatures();
     void beginShutdown();
     void onDumCanBeDeleted() override;
     void onTimer(unsigned short timerId, void*) override;
+    void forceShutDown();
     void finishShutdown();
     void restart();
 

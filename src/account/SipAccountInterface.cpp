@@ -43,8 +43,13 @@ SipAccountInterface::SipAccountInterface(PhoneInterface* phone)
       mPhoneRef(phone),
       mNetwork(
           dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone))) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface(): " << this << " Constructor");
     mNetwork->addSdkObserver(this);
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "Current network interfaces: " << localAddresses());
+}
+
+SipAccountInterface::~SipAccountInterface() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "~SipAccountInterface(): " << this << " Destructor");
 }
 
 // ---- Life. Accounts unregister while the phone waits; those that take too long end as they are.
@@ -52,13 +57,22 @@ SipAccountInterface::SipAccountInterface(PhoneInterface* phone)
 void SipAccountInterface::PreRelease() {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::PreRelease()");
     mNetwork->removeSdkObserver(this);
-    for (const auto& [handle, account] : std::map(mAccounts)) destroyImpl(*account);
+    for (const auto& [handle, account] : std::map(mAccounts)) {
+        if (!account->isEnabled()) {
+            LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
+                   "Account with handle " << handle << " is not enabled; proceed to destroy");
+        }
+        destroyImpl(*account);
+    }
 }
 
 void SipAccountInterface::Release() {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::Release()");
     mNetwork->removeSdkObserver(this);
     for (const auto& [handle, account] : mAccounts) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountInterface::Release(): "
+                   << this << " initiating a force-clean of the sip account: " << account);
         account->disown();
         account->destroy(true);
     }
@@ -141,7 +155,8 @@ void SipAccountInterface::createImpl(SipAccountHandle handle,
         return fireError("Phone was not initialized. " + name + " was not created.");
     }
     if (mAccounts.contains(handle)) return fireError(name + " exists already.");
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::createImpl " << handle);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountInterface::createImpl" << (settings ? "WithSettings " : " ") << handle);
     // It keeps the state of the accounts from their beginning, for queues that are registered
     // later.
     SipAccountEventManager::getInterface(this);
@@ -153,8 +168,11 @@ void SipAccountInterface::createImpl(SipAccountHandle handle,
         account->applySettings();
     }
     account->addRestriction(Restriction::UserDisabledRestriction, false);
-    const NetworkTransport network = mNetwork->networkTransport();
-    if (network == TransportNone || account->isNetworkRestricted(network)) {
+    if (mNetwork->networkTransport() == TransportNone) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Adding network restriction because network change manager reports no transport "
+               "available. Interfaces: "
+                   << localAddresses());
         account->addRestriction(Restriction::NetworkRestriction, false);
     }
 }
@@ -173,11 +191,14 @@ int SipAccountInterface::configureTransportAccountSettings(SipAccountHandle hand
 }
 
 int SipAccountInterface::applySettings(SipAccountHandle handle) {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "Orvane::SipAccount::SipAccountInterface::applySettings " << handle);
     return postTo(handle, "applySettings",
                   [](SipAccountImpl& account) { account.applySettings(); });
 }
 
 int SipAccountInterface::enable(SipAccountHandle handle) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountInterface::enable " << handle);
     return post([=, this] { enableImpl(handle); });
 }
 
@@ -197,6 +218,8 @@ void SipAccountInterface::enableImpl(SipAccountHandle handle) {
 }
 
 int SipAccountInterface::disable(SipAccountHandle handle, bool force) {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountInterface::disable " << handle << ", force: " << force);
     return postTo(handle, "disable",
                   [=, this](SipAccountImpl& account) { disableImpl(account, force); });
 }
@@ -215,6 +238,8 @@ void SipAccountInterface::fireDisabled(SipAccountHandle handle) {
 }
 
 int SipAccountInterface::destroy(SipAccountHandle handle) {
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "Orvane::SipAccount::SipAccountInterface::destroy " << handle);
     return postTo(handle, nullptr, [this](SipAccountImpl& account) { destroyImpl(account); });
 }
 
@@ -344,7 +369,12 @@ void SipAccountInterface::setNetworkRestrictionImpl(SipAccountImpl& account,
                << ", restricted: " << restricted);
     if (account.isNetworkRestricted(transport) == restricted) return;
     account.setNetworkRestricted(transport, restricted);
-    if (transport == mNetwork->networkTransport()) onNetworkChange({transport, {}, {}});
+    if (transport != mNetwork->networkTransport()) return;
+    LOG_AT(
+        Debug, LogSubsystem::SIP_ACCOUNT,
+        "SipAccountInterface::setNetworkRestrictionImpl(): Triggering network change for handle: "
+            << account.handle() << ", transport: " << transport << ", restricted: " << restricted);
+    onNetworkChange({transport, {}, {}});
 }
 
 int SipAccountInterface::onNetworkChange(const NetworkChangeEvent& event) {
@@ -369,12 +399,17 @@ void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
         return;
     }
     const bool restricted = account.isNetworkRestricted(network);
+    const char* const kind = restricted ? "restricted" : "unrestricted";
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "handleNetworkChangeEvent - " << (restricted ? "restricted" : "unrestricted")
-                                         << " network, transport=" << network);
+           "handleNetworkChangeEvent - " << kind << " network, transport=" << network);
     if (restricted) account.addRestriction(Restriction::NetworkRestriction, false);
     // With a restriction it is still enabled when calls keep it from ending.
-    if (account.isEnabled()) account.handleNetworkChange(event);
+    if (account.isEnabled()) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "handleNetworkChangeEvent - refreshing on " << kind
+                                                           << " network, transport=" << network);
+        account.handleNetworkChange(event);
+    }
     if (!restricted) account.removeRestriction(Restriction::NetworkRestriction, true);
 }
 

@@ -151,7 +151,7 @@ public:
     void Release() override;
 
 private:
-    ~SipAccountInterface() override = default;
+    ~SipAccountInterface() override;
 
     template <typename Work>
     int post(Work work);

@@ -98,6 +98,8 @@ int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
 }
 
 int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "refreshRegOnNetworkChangeImpl() mHandle=" << mHandle << " mEnabled=" << isEnabled());
     forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
                    SipNetworkChangeInitiatedEvent{network, false});
     fireInternal("SipAccountHandlerInternal::onNetworkChange",
@@ -129,9 +131,15 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {
 
 /// Bindings on networks that come and go shall not outlive them for long.
 std::uint32_t SipAccountImpl::expiryAfterNetworkChanges() const {
-    const std::uint32_t expiry = getSettings().registrationIntervalSeconds;
-    return mNetworkChanges.count() < kManyChanges ? expiry
-                                                  : std::min(expiry, kExpiryWhenChangesAreMany);
+    const bool areMany = mNetworkChanges.count() >= kManyChanges;
+    const std::uint32_t usual = getSettings().registrationIntervalSeconds;
+    const std::uint32_t expiry = areMany ? std::min(usual, kExpiryWhenChangesAreMany) : usual;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           (areMany ? "Detected " : "Detected only ")
+               << mNetworkChanges.count()
+               << " network changes in specified interval; setting new registration expiry to "
+               << (areMany ? "(smallval) " : "(bigval) ") << expiry << " expiry");
+    return expiry;
 }
 
 }  // namespace SipAccount
