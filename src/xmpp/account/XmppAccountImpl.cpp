@@ -118,6 +118,18 @@ void logResource(const XmppAccountSettings& settings, const std::string& boundRe
     }
 }
 
+void logReason(XmppAccountHandle account, const Xmpp::StreamEnd& end) {
+    if (end.reason == Reason::ResumeRefused) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "stream resumption failed: handle=" << account);
+    } else if (end.reason == Reason::BindRefused) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Resource binding error: handle=" << account << " gloox error=" << end.condition);
+    } else if (end.reason == Reason::StreamError) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "Gloox stream error: handle=" << account << " error=" << end.condition);
+    }
+}
+
 /// The version of TLS to speak.
 int versionOf(int version) {
     if (version == SipAccount::TLS_DEFAULT) return SipAccount::SSL_HIGHEST;
@@ -543,6 +555,7 @@ void XmppAccountImpl::giveUpResuming() {
 }
 
 void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
+    logReason(mHandle, end);
     const XmppAccountErrorCode code = codeOf(end.reason);
     bool triesAgain = true;
     bool isAtOnce = false;
@@ -553,20 +566,11 @@ void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
         case Reason::LoginRefused:
             triesAgain = false;
             break;
-        case Reason::ResumeRefused:
-            LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-                   "stream resumption failed: handle=" << mHandle);
-            break;
         case Reason::BindRefused:
-            LOG_AT(
-                Info, LogSubsystem::XMPP_ACCOUNT,
-                "Resource binding error: handle=" << mHandle << " gloox error=" << end.condition);
             mBoundResource.clear();
             triesAgain = mSettings.fallbackOnResourceConflict;
             break;
         case Reason::StreamError:
-            LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-                   "Gloox stream error: handle=" << mHandle << " error=" << end.condition);
             if (end.condition == "see-other-host" && mSettings.enableSeeOtherHost) {
                 LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                        "Reconnect immediately with see-other-host: " << end.text);

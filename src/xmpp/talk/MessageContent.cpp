@@ -26,6 +26,12 @@ void replaceAll(std::string& text, std::string_view from, std::string_view to) {
 
 }  // namespace
 
+const std::string& idIn(const Element& child, const char* kind, const LogSubsystem& log) {
+    const std::string& id = child.attribute("id");
+    if (child && id.empty()) LOG_AT(Warning, log, "Invalid " << kind << " tag");
+    return id;
+}
+
 std::string readHtml(const Element& message) {
     const Element& body = message.child("html", kXhtmlIm).child("body", kXhtml);
     if (!body) return {};

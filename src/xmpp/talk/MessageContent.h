@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/LogSubsystem.h"
 #include "xmpp/stream/Element.h"
 #include "xmpp/stream/XmppDateTime.h"
 
@@ -30,6 +31,9 @@ void stampEvent(Event& event, const std::optional<XmppDateTime>& sent) {
         event.millisecond = static_cast<unsigned short>(now % 1000);
     }
 }
+
+/// The id that a message's `child` names. Without one it says nothing, and the log says so.
+const std::string& idIn(const Element& child, const char* kind, const LogSubsystem& log);
 
 /// The inside of a message's XHTML body; "" without one.
 std::string readHtml(const Element& message);

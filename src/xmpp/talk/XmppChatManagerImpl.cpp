@@ -28,6 +28,12 @@ void stamp(Event& event, const Element& message) {
         event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));
 }
 
+void logSuccess(const char* why, const SendMessageSuccessEvent& event) {
+    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+           "onSendMessageSuccess " << why << ": message=" << event.message
+                                   << ", id=" << event.messageId);
+}
+
 }  // namespace
 
 XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
@@ -50,10 +56,15 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
     const auto announce = [&](const char* feature) {
         mSubscriptions.push_back(account.ownDiscoInfo().addFeature(feature));
     };
+    const auto announceReceipts = [&](const char* name, const char* feature) {
+        announce(feature);
+        LOG_AT(Info, LogSubsystem::XMPP_CHAT, name << " is enabled");
+    };
     announce(kChatStates);
     announce(Xmpp::kDelay);
-    if (mIsLegacy || mUsesMarkers) announce(Xmpp::XMLNS_CHAT_MARKERS);
-    if (mUsesReceipts) announce(kReceipts);
+    if (mIsLegacy) announceReceipts("LegacyReceipts", Xmpp::XMLNS_CHAT_MARKERS);
+    if (mUsesMarkers) announceReceipts("ReadReceipts", Xmpp::XMLNS_CHAT_MARKERS);
+    if (mUsesReceipts) announceReceipts("DeliveryReceipts", kReceipts);
     for (const char* feature : {Xmpp::XMLNS_ORIGIN_ID, Xmpp::XMLNS_MESSAGE_CORRECTION,
                                 Xmpp::XMLNS_REACTIONS, Xmpp::XMLNS_MESSAGE_RETRACT}) {
         announce(feature);
@@ -79,6 +90,7 @@ void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& ac
         // The server has all that went before it, and nothing that came later.
         if (account.stream()->isWaiting(sent.event.messageId.c_str())) return;
         mPending.pop_front();
+        logSuccess("triggered by onStreamManagementAck", sent.event);
         fire(sent.chat, "XmppChatHandler::onSendMessageSuccess",
              &XmppChatHandler::onSendMessageSuccess, sent.event);
     }
@@ -126,7 +138,11 @@ void XmppChatManagerImpl::start(XmppChatInfo& chat) {
     if (chat.isStarted || !isConnected()) return;
     begin(chat, ChatType_Outgoing, chat.participants[0]);
     setActive(chat);
-    if (!chat.peer.resource().empty()) discover(chat);
+    if (!chat.peer.resource().empty()) return discover(chat);
+    LOG_AT(Warning, LogSubsystem::XMPP_CHAT,
+           "XmppChatManagerImpl::startChat - target address is not full JID, resource part is "
+           "missing: "
+               << chat.peer);
 }
 
 void XmppChatManagerImpl::begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer) {
@@ -179,6 +195,7 @@ void XmppChatManagerImpl::discover(XmppChatInfo& chat) {
         asked->discoveryTimer.cancel();
         ChatDiscoEvent event;
         event.jid = peer.text();
+        LOG_AT(Debug, LogSubsystem::XMPP_CHAT, "Searching capabilities of: " << peer);
         const auto info = Xmpp::DiscoInfo::read(answer);
         event.supportsCorrection = info.has(Xmpp::XMLNS_MESSAGE_CORRECTION);
         self->warnOfMissing(info, event.jid);
@@ -209,6 +226,9 @@ bool XmppChatManagerImpl::takeMessage(const Element& message) {
     if (!from || message.attribute("type") == "groupchat") return false;
     XmppChatInfo* const chat = chatFor(message, from);
     if (!chat) return false;
+    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+           "XmppChatManagerImpl::handleMessage(): threadId="
+               << message.child("thread").text() << ", messageId=" << message.attribute("id"));
     if (message.attribute("type") == "error") {
         takeError(*chat, message);
         return true;
@@ -245,6 +265,8 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
 }
 
 void XmppChatManagerImpl::takeError(XmppChatInfo& chat, const Element& message) {
+    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+           "XmppChatManagerImpl::handleMessage() error: " << message.toXml());
     if (errorCondition(message) == "feature-not-implemented") chat.peerRefusesEvents = true;
     const std::string& type = message.child("error").attribute("type");
     const std::string& id = message.attribute("id");
@@ -297,10 +319,13 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     const std::string id = events.child("id").text();
     const XmppChatMessageHandle sent = chat.outgoing.handleOf(id);
     if (events.child("delivered")) {
+        LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+               "message delivery confirmation from " << message.attribute("from") << ", id=" << id);
         const auto pending =
             std::find_if(mPending.begin(), mPending.end(),
                          [&](const Pending& one) { return one.event.messageId.view() == id; });
         if (pending != mPending.end()) {
+            logSuccess("triggered by message delivery", pending->event);
             fire(pending->chat, "XmppChatHandler::onSendMessageSuccess",
                  &XmppChatHandler::onSendMessageSuccess, pending->event);
             mPending.erase(pending);
@@ -315,6 +340,9 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
              &XmppChatHandler::onMessageDelivered, event);
     }
     if (events.child("displayed")) {
+        LOG_AT(
+            Debug, LogSubsystem::XMPP_CHAT,
+            "message displayed confirmation from " << message.attribute("from") << ", id=" << id);
         fire(
             chat.handle, "XmppChatHandler::onMessageDisplayed",
             &XmppChatHandler::onMessageDisplayed,
@@ -348,13 +376,19 @@ void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
     const std::string& body = message.child("body").text();
     const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
-    const std::string& reactionTo = reactions.attribute("id");
-    const std::string& retracted =
-        message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT).attribute("id");
+    const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_CHAT);
+    const std::string& retracted = Xmpp::idIn(message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT),
+                                              "message retraction", LogSubsystem::XMPP_CHAT);
     if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return;
 
-    const std::string& originId = message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID).attribute("id");
+    const std::string& originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID),
+                                             "origin", LogSubsystem::XMPP_CHAT);
     const std::string id = message.attribute("id").empty() ? originId : message.attribute("id");
+    if (id.empty()) {
+        LOG_AT(Warning, LogSubsystem::XMPP_CHAT,
+               "XmppChatManagerImpl::handleMessage(): from=" << message.attribute("from")
+                                                             << " got empty message ID");
+    }
     chat.lastReceived = message;
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
     chat.incoming.add(handle, id);
@@ -415,7 +449,8 @@ Element XmppChatManagerImpl::messageTo(const XmppChatInfo& chat) const {
     return message;
 }
 
-void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMessageEvent event) {
+void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, const char* operation, Element message,
+                                      NewMessageEvent event) {
     const std::string id = resip::Random::cryptoHex(16).c_str();
     message.set("id", id);
     message.add(Element("origin-id", Xmpp::XMLNS_ORIGIN_ID).set("id", id));
@@ -430,6 +465,9 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMe
     }
     if (chat.peerKnowsStates) message.add(Element("active", kChatStates));
     mAccount.stream()->send(std::move(message));
+    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+           "XmppChatManagerImpl::" << operation << "(): handle=" << event.message
+                                   << ", threadId=" << chat.thread << ", messageId=" << id);
     chat.outgoing.add(event.message, id);
     onMessageSent(&chat);
     chat.lastState = "active";
@@ -450,6 +488,7 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, Element message, NewMe
         mPending.push_back({chat.handle, success});
         mAccount.stream()->requestAcknowledgement();
     } else {
+        logSuccess("without Stream Management support", success);
         fire(chat.handle, "XmppChatHandler::onSendMessageSuccess",
              &XmppChatHandler::onSendMessageSuccess, success);
     }
@@ -481,7 +520,7 @@ void XmppChatManagerImpl::sendMessage(XmppChatInfo& chat, XmppChatMessageHandle 
     event.htmlText = text.html;
     event.subject = text.subject;
     event.replaces = text.replaces;
-    sendContent(chat, std::move(message), event);
+    sendContent(chat, "sendMessage", std::move(message), event);
 }
 
 void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle handle,
@@ -496,7 +535,7 @@ void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle
     event.message = handle;
     Element message = messageTo(chat);
     message.add(Xmpp::reactionsTo(target, reactions)).add(Xmpp::storeOffline());
-    sendContent(chat, std::move(message), event);
+    sendContent(chat, "sendReaction", std::move(message), event);
 }
 
 void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle handle,
@@ -510,7 +549,7 @@ void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHand
     event.message = handle;
     Element message = messageTo(chat);
     message.add(Xmpp::retractionOf(target)).add(Xmpp::storeOffline());
-    sendContent(chat, std::move(message), event);
+    sendContent(chat, "sendMessageRetraction", std::move(message), event);
 }
 
 void XmppChatManagerImpl::sendIMCommand(XmppChatInfo& chat, XmppChatMessageHandle command, int type,
@@ -541,8 +580,19 @@ void XmppChatManagerImpl::sendEvent(XmppChatInfo& chat, const std::string& name,
     mAccount.stream()->send(messageTo(chat).add(std::move(events)).add(Xmpp::storeOffline()));
 }
 
+/// Whether peers are told by message handles; else the log says that they are not.
+bool XmppChatManagerImpl::isLegacyFor(const char* operation) const {
+    if (!mIsLegacy) {
+        LOG_AT(Warning, LogSubsystem::XMPP_CHAT,
+               "XmppChatManagerImpl::" << operation
+                                       << ": legacyChatXepSupport disabled in account settings!");
+    }
+    return mIsLegacy;
+}
+
 void XmppChatManagerImpl::notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message) {
-    if (!isValid(chat) || !mIsLegacy || !chat.wantedEvents.erase("delivered")) return;
+    if (!isValid(chat) || !isLegacyFor("notifyMessageDelivered")) return;
+    if (!chat.wantedEvents.erase("delivered")) return;
     sendEvent(chat, "delivered", chat.incoming.idOf(message));
 }
 
@@ -553,6 +603,11 @@ void XmppChatManagerImpl::notifyDisplayed(XmppChatInfo& chat, XmppChatMessageHan
 
 void XmppChatManagerImpl::sendMarker(Element message, const std::string& thread,
                                      const std::string& id) {
+    if (!mIsLegacy && !mUsesMarkers) {
+        LOG_AT(Warning, LogSubsystem::XMPP_CHAT,
+               "XmppChatManagerImpl::notifyMessageRead: enableChatReadReceipts disabled in account "
+               "settings");
+    }
     message.set("type", "chat");
     if (!thread.empty()) message.add(Element("thread").setText(thread));
     message.add(
@@ -562,7 +617,7 @@ void XmppChatManagerImpl::sendMarker(Element message, const std::string& thread,
 }
 
 void XmppChatManagerImpl::notifyRead(XmppChatInfo& chat, XmppChatMessageHandle message) {
-    if (!isValid(chat) || !mIsLegacy) return;
+    if (!isValid(chat) || !isLegacyFor("notifyMessageRead")) return;
     notifyRead(chat, chat.thread, chat.incoming.idOf(message));
 }
 

@@ -82,9 +82,11 @@ private:
                      std::string payload);
 
     Xmpp::Element messageTo(const XmppChatInfo& chat) const;
-    void sendContent(XmppChatInfo& chat, Xmpp::Element message, NewMessageEvent event);
+    void sendContent(XmppChatInfo& chat, const char* operation, Xmpp::Element message,
+                     NewMessageEvent event);
     void sendState(XmppChatInfo& chat, const std::string& state);
     void sendEvent(XmppChatInfo& chat, const std::string& name, std::string id);
+    bool isLegacyFor(const char* operation) const;
     void sendMarker(Xmpp::Element message, const std::string& thread, const std::string& id);
     void setActive(XmppChatInfo& chat);
     void awaitInactivity(XmppChatInfo& chat);

@@ -157,6 +157,8 @@ XmppChatMessageHandle XmppChatManagerInterface::sendMessageRetraction(XmppChatHa
 int XmppChatManagerInterface::setHandler(XmppAccountHandle account,
                                          XmppIMCommand::XmppChatIMCommandHandler* handler) {
     return mCommands.set(account, handler, [=, this] {
+        LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+               "XmppChatManagerImpl::setHandler(): im command handler: " << handler);
         if (engines().contains(account)) return true;
         accounts().fireError("XmppChatManager::setHandler with invalid account handle: " +
                              std::to_string(account));
