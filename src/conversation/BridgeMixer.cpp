@@ -4,6 +4,7 @@
 
 #include "Conversation.h"
 #include "Participant.h"
+#include "UserAgentLog.h"
 
 namespace recon {
 namespace {
@@ -21,6 +22,9 @@ void raise(std::int16_t& weight, int output, int input) {
 
 void BridgeMixer::calculateMixWeightsForParticipant(const Participant& participant) {
     const int port = participant.getConnectionPortOnBridge();
+    LOG_AT(Info, kUserAgentLog,
+           "calculatingMixWeigthsForParticipant, handle=" << participant.handle()
+                                                          << ", bridgePort=" << port);
     if (!isPort(port)) return;
     mWeights[port].fill(0);
     for (auto& heard : mWeights) heard[port] = 0;

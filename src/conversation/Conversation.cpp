@@ -22,7 +22,7 @@ bool has(const std::vector<Participant*>& members) {
 Conversation::Conversation(ConversationManager& manager, ConversationHandle handle,
                            std::shared_ptr<ConversationProfile> profile)
     : mManager(manager), mHandle(handle), mProfile(std::move(profile)) {
-    LOG_AT(Info, kUserAgentLog, "conversation " << handle << " begins");
+    LOG_AT(Info, kUserAgentLog, "Conversation created, handle=" << handle);
 }
 
 bool Conversation::hasCalls() const {
@@ -46,15 +46,22 @@ MixGains Conversation::gainsOf(const Participant& participant) const {
 }
 
 void Conversation::add(Participant& participant, MixGains gains) {
-    if (std::find(mMembers.begin(), mMembers.end(), &participant) != mMembers.end()) return;
+    if (std::find(mMembers.begin(), mMembers.end(), &participant) != mMembers.end()) {
+        LOG_AT(Debug, kUserAgentLog,
+               "Conversation::addParticipant: participant "
+                   << participant.handle() << " already in conversation " << mHandle);
+        return;
+    }
     if (gains != MixGains()) mGains[&participant] = gains;
     changeMembers([&] {
         mMembers.push_back(&participant);
         participant.onJoined(*this);
     });
+    LOG_AT(
+        Info, kUserAgentLog,
+        "Participant handle=" << participant.handle() << " added to conversation handle=" << mHandle
+                              << " (BridgePort=" << participant.getConnectionPortOnBridge() << ")");
     mManager.bridgeMixer().calculateMixWeightsForParticipant(participant);
-    LOG_AT(Info, kUserAgentLog,
-           "participant " << participant.handle() << " joins conversation " << mHandle);
 }
 
 void Conversation::remove(Participant& participant) {
@@ -66,7 +73,8 @@ void Conversation::remove(Participant& participant) {
     mGains.erase(&participant);
     mManager.bridgeMixer().calculateMixWeightsForParticipant(participant);
     LOG_AT(Info, kUserAgentLog,
-           "participant " << participant.handle() << " leaves conversation " << mHandle);
+           "Participant handle=" << participant.handle()
+                                 << " removed from conversation handle=" << mHandle);
     if (mIsEnding && mMembers.empty()) mManager.release(*this);
 }
 

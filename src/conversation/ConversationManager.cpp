@@ -25,6 +25,19 @@ std::uint32_t next(std::atomic<std::uint32_t>& counter) {
     return counter.fetch_add(1, std::memory_order_relaxed);
 }
 
+void logCodecs(CodecFactory& factory) {
+    SdpCodecs codecs;
+    factory.getSdpCodecs(true, true, false, codecs);
+    if (codecs.empty()) LOG_AT(Err, kUserAgentLog, "No codec plugins found. Cannot start.");
+    LOG_AT(Info, kUserAgentLog, "Loaded codecs are:");
+    for (const auto& codec : codecs) {
+        LOG_AT(Info, kUserAgentLog,
+               "  " << codec.mimeSubtype << " MediaType: " << codec.mimeType
+                    << " SampleRate: " << codec.rate << " PayloadType: " << codec.payloadType
+                    << " PacketLength: " << codec.packetTime / 1000);
+    }
+}
+
 }  // namespace
 
 ConversationHandle ConversationManager::getNewConversationHandle() {
@@ -53,6 +66,7 @@ ConversationManager::ConversationManager(UserAgent& userAgent,
     mDum.addOutOfDialogHandler(resip::REFER, this);
     mDum.addClientSubscriptionHandler("refer", this);
     mDum.addServerSubscriptionHandler("refer", this);
+    logCodecs(*userAgent.getCodecFactory());
 }
 
 ConversationManager::~ConversationManager() {
@@ -119,10 +133,15 @@ std::shared_ptr<ConversationProfile> ConversationManager::getIncomingConversatio
     }
     const resip::Data called = request.header(resip::h_To).uri().getAorLower();
     for (const auto& [handle, profile] : mProfiles) {
-        if (profile->getDefaultFrom().uri().getAorLower().equalsNoCase(called)) {
-            return profile;
-        }
+        const resip::Data own = profile->getDefaultFrom().uri().getAorLower();
+        LOG_AT(Info, kUserAgentLog,
+               "getIncomingConversationProfile: comparing toAor=" << called
+                                                                  << " to defaultFromAor=" << own);
+        if (own.equalsNoCase(called)) return profile;
     }
+    LOG_AT(Info, kUserAgentLog,
+           "getIncomingConversationProfile: no matching profile found, falling back to default "
+           "outgoing profile");
     return getDefaultOutgoingConversationProfile();
 }
 
@@ -138,7 +157,8 @@ ConversationHandle ConversationManager::createConversation(ConversationProfileHa
     auto base = getConversationProfile(profile);
     if (!base) base = getDefaultOutgoingConversationProfile();
     if (!base) {
-        LOG_AT(Warning, kUserAgentLog, "no conversation without a profile");
+        LOG_AT(Warning, kUserAgentLog,
+               "CreateConversationCmd: unable to retrieve a conversation profile.");
         return handle;
     }
     mConversations[handle] =
@@ -220,6 +240,8 @@ ParticipantHandle ConversationManager::createMediaResourceParticipant(
     const auto handle = getNewParticipantHandle();
     Conversation* const where = getConversation(conversation);
     if (!where) {
+        LOG_AT(Warning, kUserAgentLog,
+               "CreateMediaResourceParticipantCmd: invalid conversation handle.");
         onParticipantDestroyed(handle);
         return handle;
     }
@@ -239,10 +261,16 @@ void ConversationManager::destroyParticipant(ParticipantHandle participant,
 void ConversationManager::shutdown() {
     std::vector<ConversationHandle> conversations;
     for (const auto& [handle, conversation] : mConversations) conversations.push_back(handle);
-    for (const auto handle : conversations) destroyConversation(handle);
+    for (const auto handle : conversations) {
+        LOG_AT(Info, kUserAgentLog, "Destroying conversation: " << handle);
+        destroyConversation(handle);
+    }
     std::vector<ParticipantHandle> participants;
     for (const auto& [handle, participant] : mParticipants) participants.push_back(handle);
-    for (const auto handle : participants) destroyParticipant(handle);
+    for (const auto handle : participants) {
+        LOG_AT(Info, kUserAgentLog, "Destroying participant: " << handle);
+        destroyParticipant(handle);
+    }
 }
 
 void ConversationManager::bury(std::shared_ptr<void> ended) {
@@ -261,6 +289,7 @@ void ConversationManager::release(Conversation& conversation) {
     bury(std::shared_ptr<Conversation>(std::move(entry->second)));
     mConversations.erase(entry);
     onConversationDestroyed(conversation.handle());
+    LOG_AT(Info, kUserAgentLog, "Conversation destroyed, handle=" << conversation.handle());
 }
 
 void ConversationManager::release(Participant& player) {
@@ -288,7 +317,9 @@ void ConversationManager::createRemoteParticipant(ParticipantHandle participant,
                                                   const OutgoingCallOptions& options) {
     Conversation* const where = getConversation(conversation);
     if (!where) {
-        LOG_AT(Warning, kUserAgentLog, "no call without a conversation: " << conversation);
+        LOG_AT(Warning, kUserAgentLog,
+               "CreateRemoteParticipantCmd: invalid conversation handle: "
+                   << conversation << " new participant-handle: " << participant);
         onParticipantTerminated(participant, 0, TerminatedReason::Error, nullptr);
         return onParticipantDestroyed(participant);
     }
@@ -325,7 +356,8 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
         }
     } catch (const resip::BaseException& e) {
         // The call has been deleted, and its leg has told the application.
-        LOG_AT(Warning, kUserAgentLog, "no call can be made: " << e);
+        LOG_AT(Warning, kUserAgentLog,
+               "CreateRemoteParticipantCmd: error creating UACOriginalRemoteParticipant. " << e);
         return;
     }
     call.onInviteMade(std::move(invite));
@@ -335,16 +367,17 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
 
 namespace {
 
+/// `name`: of what the leg is to do.
 template <typename Wish>
-void forLeg(RemoteParticipant* leg, const char* what, Wish wish) {
+void forLeg(RemoteParticipant* leg, const char* name, Wish wish) {
     if (!leg) {
-        LOG_AT(Debug, kUserAgentLog, what << ": there is no such call");
+        LOG_AT(Debug, kUserAgentLog, "RemoteParticipant::" << name << ": there is no such call");
         return;
     }
     try {
         wish(*leg);
     } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog, what << ": " << e);
+        LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::" << name << " exception: " << e);
     }
 }
 
@@ -356,7 +389,7 @@ void ConversationManager::alertParticipant(ParticipantHandle participant, bool e
 
 void ConversationManager::answerParticipant(ParticipantHandle participant,
                                             const CallMediaSettings& settings) {
-    forLeg(getRemoteParticipant(participant), "answer", [&](auto& leg) { leg.accept(settings); });
+    forLeg(getRemoteParticipant(participant), "accept", [&](auto& leg) { leg.accept(settings); });
 }
 
 void ConversationManager::rejectParticipant(ParticipantHandle participant, unsigned statusCode) {
@@ -366,9 +399,12 @@ void ConversationManager::rejectParticipant(ParticipantHandle participant, unsig
 void ConversationManager::redirectParticipant(ParticipantHandle participant,
                                               const resip::NameAddr& destination,
                                               const resip::Data& reason) {
-    forLeg(getRemoteParticipant(participant), "redirect", [&](auto& leg) {
-        leg.transfer().begin({destination, {}, reason});
-    });
+    RemoteParticipant* const found = getRemoteParticipant(participant);
+    if (!found) {
+        LOG_AT(Warning, kUserAgentLog, "Didn't find remoteParticipant for transfer");
+        return;
+    }
+    forLeg(found, "redirect", [&](auto& leg) { leg.transfer().begin({destination, {}, reason}); });
 }
 
 void ConversationManager::redirectToParticipant(ParticipantHandle participant,
@@ -376,7 +412,16 @@ void ConversationManager::redirectToParticipant(ParticipantHandle participant,
                                                 ConversationManager* destinationManager) {
     const ConversationManager& other = destinationManager ? *destinationManager : *this;
     RemoteParticipant* const target = other.getRemoteParticipant(destination);
-    forLeg(getRemoteParticipant(participant), "redirect to participant", [&](auto& leg) {
+    RemoteParticipant* const found = getRemoteParticipant(participant);
+    if (!found || !target) {
+        LOG_AT(
+            Info, kUserAgentLog,
+            "ConversationManager::redirectToParticipant(): failed to retrieve both participants, "
+            "participant handle: "
+                << participant << " participant: " << found << " destination participant handle: "
+                << destination << " participant: " << target);
+    }
+    forLeg(found, "redirectToParticipant", [&](auto& leg) {
         leg.transfer().begin(
             {{}, target ? target->inviteSession() : resip::InviteSessionHandle(), {}});
     });
@@ -384,30 +429,30 @@ void ConversationManager::redirectToParticipant(ParticipantHandle participant,
 
 void ConversationManager::updateMedia(ParticipantHandle participant,
                                       const CallMediaSettings& settings, bool sendOffer) {
-    forLeg(getRemoteParticipant(participant), "update media",
+    forLeg(getRemoteParticipant(participant), "updateMedia",
            [&](auto& leg) { leg.updateMedia(settings, sendOffer); });
 }
 
 void ConversationManager::updateMediaConnection(ParticipantHandle participant) {
-    forLeg(getRemoteParticipant(participant), "update media connection",
+    forLeg(getRemoteParticipant(participant), "updateMediaConnection",
            [&](auto& leg) { leg.updateMediaConnection(); });
 }
 
 void ConversationManager::updateLocalInterfaceOverride(ParticipantHandle participant,
                                                        const resip::Data& address) {
-    forLeg(getRemoteParticipant(participant), "update local interface",
+    forLeg(getRemoteParticipant(participant), "updateLocalInterfaceOverride",
            [&](auto& leg) { leg.set().overrideLocalInterface(address); });
 }
 
 void ConversationManager::provideAppSpecifiedOffer(ParticipantHandle participant,
                                                    const resip::SdpContents& offer) {
-    forLeg(getRemoteParticipant(participant), "provide offer",
+    forLeg(getRemoteParticipant(participant), "provideAppSpecifiedOffer",
            [&](auto& leg) { leg.media().useOffer(offer); });
 }
 
 void ConversationManager::provideAppSpecifiedAnswer(ParticipantHandle participant,
                                                     const resip::SdpContents& answer) {
-    forLeg(getRemoteParticipant(participant), "provide answer",
+    forLeg(getRemoteParticipant(participant), "provideAppSpecifiedAnswer",
            [&](auto& leg) { leg.media().useAnswer(answer); });
 }
 

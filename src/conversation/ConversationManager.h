@@ -192,36 +192,31 @@ public:
     void onReferAccepted(resip::InviteSessionHandle, resip::ClientSubscriptionHandle,
                          const SipMessage&) override;
 
-    void onTrying(resip::AppDialogSetHandle, const SipMessage&) override {}
+    void onTrying(resip::AppDialogSetHandle, const SipMessage&) override;
     void onNonDialogCreatingProvisional(resip::AppDialogSetHandle, const SipMessage&) override;
     /// From whoever follows redirects for the account.
     void onRedirectReceived(resip::AppDialogSetHandle, const SipMessage& response);
 
-    bool onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage&) override { return false; }
-    bool onFailure(resip::ClientOutOfDialogReqHandle, const SipMessage&) override { return false; }
+    bool onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage&) override;
+    bool onFailure(resip::ClientOutOfDialogReqHandle, const SipMessage&) override;
     bool onReceivedRequest(resip::ServerOutOfDialogReqHandle, const SipMessage&) override;
 
-    void onNewSubscription(resip::ClientSubscriptionHandle, const SipMessage&) override {}
-    void onUpdateActive(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
-                        bool) override {
-        onReferNotify(progress, notify);
-    }
-    void onUpdatePending(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
-                         bool) override {
-        onReferNotify(progress, notify);
-    }
-    void onUpdateExtension(resip::ClientSubscriptionHandle progress, const SipMessage& notify,
-                           bool) override {
-        onReferNotify(progress, notify);
-    }
-    int onRequestRetry(resip::ClientSubscriptionHandle, int, const SipMessage&) override {
-        return -1;
-    }
+    void onNewSubscription(resip::ClientSubscriptionHandle, const SipMessage&) override;
+    void onUpdateActive(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    void onUpdatePending(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    void onUpdateExtension(resip::ClientSubscriptionHandle, const SipMessage&, bool) override;
+    int onRequestRetry(resip::ClientSubscriptionHandle, int, const SipMessage&) override;
     void onTerminated(resip::ClientSubscriptionHandle, const SipMessage*) override;
 
-    void onNewSubscription(resip::ServerSubscriptionHandle, const SipMessage&) override {}
+    void onNewSubscription(resip::ServerSubscriptionHandle, const SipMessage&) override;
     void onNewSubscriptionFromRefer(resip::ServerSubscriptionHandle, const SipMessage&) override;
-    void onTerminated(resip::ServerSubscriptionHandle) override {}
+    void onRefresh(resip::ServerSubscriptionHandle, const SipMessage&) override;
+    void onNotifyRejected(resip::ServerSubscriptionHandle, const SipMessage&) override;
+    void onError(resip::ServerSubscriptionHandle, const SipMessage&) override;
+    void onExpired(resip::ServerSubscriptionHandle, SipMessage& notify) override;
+    void onExpiredByClient(resip::ServerSubscriptionHandle, const SipMessage&,
+                           SipMessage& notify) override;
+    void onTerminated(resip::ServerSubscriptionHandle) override;
 
     // ---- For conversations, participants and dialog sets
 
@@ -257,7 +252,8 @@ private:
     friend class Participant;  // files itself
 
     void answerOptions(resip::ServerOutOfDialogReq& request, const SipMessage& message);
-    void onReferNotify(resip::ClientSubscriptionHandle progress, const SipMessage& notify);
+    void onReferNotify(const char* name, resip::ClientSubscriptionHandle progress,
+                       const SipMessage& notify);
     RemoteParticipant* findTarget(const SipMessage& refer) const;
     /// The peer of a call, or its server, wants us to call somebody else. `progress` invalid: and
     /// not to hear of it.

@@ -23,13 +23,44 @@ RemoteParticipant* legOf(const resip::Handle<Usage>& usage) {
     return dialog.isValid() ? dynamic_cast<RemoteParticipant*>(dialog.get()) : nullptr;
 }
 
-template <typename Usage, typename Event>
-void tell(const resip::Handle<Usage>& usage, Event event) {
-    if (RemoteParticipant* const leg = legOf(usage)) event(*leg);
+/// The leg that an event is about, as above. `name` is the event's.
+template <typename Usage>
+RemoteParticipant* hear(const char* name, const resip::Handle<Usage>& usage,
+                        const resip::SipMessage* message) {
+    RemoteParticipant* const leg = legOf(usage);
+    if (!leg) return nullptr;
+    if (message) {
+        LOG_AT(Info, kUserAgentLog, name << ": handle=" << leg->handle() << ", " << *message);
+    } else {
+        LOG_AT(Info, kUserAgentLog, name << ": handle=" << leg->handle());
+    }
+    return leg;
+}
+template <typename Usage>
+RemoteParticipant* hear(const char* name, const resip::Handle<Usage>& usage,
+                        const resip::SipMessage& message) {
+    return hear(name, usage, &message);
 }
 
 RemoteParticipantDialogSet* callOf(const resip::AppDialogSetHandle& set) {
     return set.isValid() ? dynamic_cast<RemoteParticipantDialogSet*>(set.get()) : nullptr;
+}
+
+/// The leg of a call that no place has answered yet. Null when there is none.
+RemoteParticipant* hear(const char* name, const resip::AppDialogSetHandle& set,
+                        const resip::SipMessage& response) {
+    const RemoteParticipantDialogSet* const call = callOf(set);
+    RemoteParticipant* const leg = call ? call->firstLeg() : nullptr;
+    if (leg) {
+        LOG_AT(Info, kUserAgentLog, name << ": handle=" << leg->handle() << ", " << response);
+    } else {
+        LOG_AT(Info, kUserAgentLog, name << "(AppDialogSetHandle): " << response);
+    }
+    return leg;
+}
+
+void logMissingTarget(const resip::SipMessage& refer) {
+    LOG_AT(Warning, kUserAgentLog, "Received refer w/out a Refer-To: " << refer);
 }
 
 }  // namespace
@@ -46,80 +77,93 @@ std::unique_ptr<resip::AppDialogSet> ConversationManager::createAppDialogSet(
 
 void ConversationManager::onNewSession(resip::ClientInviteSessionHandle call, OfferAnswerType,
                                        const SipMessage& response) {
-    tell(call, [&](auto& leg) { leg.onNewSession(response); });
+    if (auto* leg = hear("onNewSession(Client)", call, response)) leg->onNewSession(response);
 }
-void ConversationManager::onNewSession(resip::ServerInviteSessionHandle, OfferAnswerType,
-                                       const SipMessage&) {}
-void ConversationManager::onFailure(resip::ClientInviteSessionHandle, const SipMessage&) {}
+void ConversationManager::onNewSession(resip::ServerInviteSessionHandle call, OfferAnswerType,
+                                       const SipMessage& invite) {
+    hear("onNewSession(Server)", call, invite);
+}
+void ConversationManager::onFailure(resip::ClientInviteSessionHandle call,
+                                    const SipMessage& response) {
+    hear("onFailure", call, response);
+}
 void ConversationManager::onEarlyMedia(resip::ClientInviteSessionHandle call,
                                        const SipMessage& response, const resip::SdpContents& sdp) {
-    tell(call, [&](auto& leg) { leg.onEarlyMedia(response, sdp); });
+    if (auto* leg = hear("onEarlyMedia", call, response)) leg->onEarlyMedia(response, sdp);
 }
 void ConversationManager::onProvisional(resip::ClientInviteSessionHandle call,
                                         const SipMessage& response) {
-    tell(call, [&](auto& leg) { leg.onProvisional(response); });
+    if (auto* leg = hear("onProvisional", call, response)) leg->onProvisional(response);
 }
 void ConversationManager::onConnected(resip::ClientInviteSessionHandle call,
                                       const SipMessage& response) {
-    tell(call, [&](auto& leg) { leg.onAccepted(response); });
+    if (auto* leg = hear("onConnected(Client)", call, response)) leg->onAccepted(response);
 }
 void ConversationManager::onConnected(resip::InviteSessionHandle call, const SipMessage& ack) {
-    tell(call, [&](auto& leg) { leg.onAcknowledged(ack); });
+    if (auto* leg = hear("onConnected", call, ack)) leg->onAcknowledged(ack);
 }
 void ConversationManager::onStaleCallTimeout(resip::ClientInviteSessionHandle call) {
     // It may ring for as long as the user has patience.
-    tell(call, [&](auto& leg) {
-        LOG_AT(Warning, kUserAgentLog, "participant " << leg.handle() << " rings and rings");
-    });
+    if (const auto* leg = legOf(call)) {
+        LOG_AT(Warning, kUserAgentLog, "onStaleCallTimeout: handle=" << leg->handle());
+    }
 }
 void ConversationManager::onTerminated(resip::InviteSessionHandle call, TerminatedReason reason,
                                        const SipMessage* message) {
-    tell(call, [&](auto& leg) { leg.onTerminated(reason, message); });
+    if (auto* leg = legOf(call)) leg->onTerminated(reason, message);
 }
 void ConversationManager::onForkDestroyed(resip::ClientInviteSessionHandle call) {
-    tell(call, [&](auto& leg) { leg.onForkDestroyed(); });
+    if (auto* leg = hear("onForkDestroyed", call, nullptr)) leg->onForkDestroyed();
 }
-void ConversationManager::onRedirected(resip::ClientInviteSessionHandle, const SipMessage&) {}
+void ConversationManager::onRedirected(resip::ClientInviteSessionHandle call,
+                                       const SipMessage& response) {
+    hear("onRedirected", call, response);
+}
 
 void ConversationManager::onAnswer(resip::InviteSessionHandle call, const SipMessage& message,
                                    const resip::SdpContents& answer) {
-    tell(call, [&](auto& leg) { leg.onAnswer(message, answer); });
+    if (auto* leg = hear("onAnswer", call, message)) leg->onAnswer(message, answer);
 }
 void ConversationManager::onOffer(resip::InviteSessionHandle call, const SipMessage& message,
                                   const resip::SdpContents& offer) {
-    tell(call, [&](auto& leg) { leg.onOffer(message, offer); });
+    if (auto* leg = hear("onOffer", call, message)) leg->onOffer(message, offer);
 }
 void ConversationManager::onRemoteSdpChanged(resip::InviteSessionHandle call,
                                              const SipMessage& message,
                                              const resip::SdpContents& sdp) {
-    tell(call, [&](auto& leg) { leg.media().onMoved(sdp, message); });
+    if (auto* leg = hear("onRemoteSdpChanged", call, message)) leg->media().onMoved(sdp, message);
 }
 void ConversationManager::onOfferRequired(resip::InviteSessionHandle call,
                                           const SipMessage& message) {
-    tell(call, [&](auto& leg) { leg.onOfferRequired(message); });
+    if (auto* leg = hear("onOfferRequired", call, message)) leg->onOfferRequired(message);
 }
 void ConversationManager::onOfferRejected(resip::InviteSessionHandle call,
                                           const SipMessage* response) {
-    tell(call, [&](auto& leg) { leg.media().onRefused(response); });
+    if (auto* leg = hear("onOfferRejected", call, response)) leg->media().onRefused(response);
 }
 
 void ConversationManager::onInfo(resip::InviteSessionHandle call, const SipMessage& info) {
-    tell(call, [&](auto& leg) { onParticipantInfo(leg.handle(), info); });
+    if (const auto* leg = hear("onInfo", call, info)) onParticipantInfo(leg->handle(), info);
 }
 void ConversationManager::onInfoFailure(resip::InviteSessionHandle call,
                                         const SipMessage& response) {
-    tell(call, [&](auto& leg) { onParticipantInfoFailure(leg.handle(), response); });
+    const auto* leg = hear("onInfoFailure", call, response);
+    if (leg) onParticipantInfoFailure(leg->handle(), response);
 }
-void ConversationManager::onMessage(resip::InviteSessionHandle call, const SipMessage&) {
+void ConversationManager::onMessage(resip::InviteSessionHandle call, const SipMessage& message) {
+    hear("onMessage", call, message);
     call->rejectNIT(405);  // nobody would read it
 }
 
 // ---- Dialog sets
 
+void ConversationManager::onTrying(resip::AppDialogSetHandle set, const SipMessage& response) {
+    hear("onTrying", set, response);
+}
+
 void ConversationManager::onNonDialogCreatingProvisional(resip::AppDialogSetHandle set,
                                                          const SipMessage& response) {
-    RemoteParticipantDialogSet* const call = callOf(set);
-    RemoteParticipant* const leg = call ? call->firstLeg() : nullptr;
+    RemoteParticipant* const leg = hear("onNonDialogCreatingProvisional", set, response);
     if (!leg) return;
     if (const auto* sdp = resip::SdpContents::find(response.getContents())) {
         leg->onEarlyMedia(response, *sdp);
@@ -135,14 +179,26 @@ void ConversationManager::onRedirectReceived(resip::AppDialogSetHandle set,
 
 // ---- Requests outside of calls
 
+bool ConversationManager::onSuccess(resip::ClientOutOfDialogReqHandle, const SipMessage& response) {
+    LOG_AT(Info, kUserAgentLog, "onSuccess(ClientOutOfDialogReqHandle): " << response);
+    return false;
+}
+
+bool ConversationManager::onFailure(resip::ClientOutOfDialogReqHandle, const SipMessage& response) {
+    LOG_AT(Info, kUserAgentLog, "onFailure(ClientOutOfDialogReqHandle): " << response);
+    return false;
+}
+
 bool ConversationManager::onReceivedRequest(resip::ServerOutOfDialogReqHandle request,
                                             const SipMessage& message) {
+    LOG_AT(Info, kUserAgentLog, "onReceivedRequest(ServerOutOfDialogReqHandle): " << message);
     if (message.method() == resip::OPTIONS) {
         answerOptions(*request, message);
         return true;
     }
     if (message.method() != resip::REFER) return false;
     if (!message.isWellFormed(resip::h_ReferTo)) {
+        logMissingTarget(message);
         request->send(request->reject(400));
     } else if (RemoteParticipant* const leg = findTarget(message)) {
         request->send(request->accept(202));
@@ -182,24 +238,32 @@ RemoteParticipant* ConversationManager::findTarget(const SipMessage& refer) cons
 void ConversationManager::onRefer(resip::InviteSessionHandle call,
                                   resip::ServerSubscriptionHandle progress,
                                   const SipMessage& refer) {
-    tell(call, [&](auto& leg) {
-        if (!refer.isWellFormed(resip::h_ReferTo)) return progress->send(progress->reject(400));
-        progress->send(progress->accept(202));
-        onReferral(leg, progress, refer);
-    });
+    auto* const leg = hear("onRefer", call, refer);
+    if (!leg) return;
+    if (!refer.isWellFormed(resip::h_ReferTo)) {
+        logMissingTarget(refer);
+        return progress->send(progress->reject(400));
+    }
+    progress->send(progress->accept(202));
+    onReferral(*leg, progress, refer);
 }
 
 void ConversationManager::onReferNoSub(resip::InviteSessionHandle call, const SipMessage& refer) {
-    tell(call, [&](auto& leg) {
-        const bool hasTarget = refer.isWellFormed(resip::h_ReferTo);
-        call->acceptReferNoSub(hasTarget ? 202 : 400);
-        if (hasTarget) onReferral(leg, {}, refer);
-    });
+    auto* const leg = hear("onReferNoSub", call, refer);
+    if (!leg) return;
+    if (!refer.isWellFormed(resip::h_ReferTo)) {
+        logMissingTarget(refer);
+        return call->acceptReferNoSub(400);
+    }
+    call->acceptReferNoSub(202);
+    onReferral(*leg, {}, refer);
 }
 
 void ConversationManager::onNewSubscriptionFromRefer(resip::ServerSubscriptionHandle progress,
                                                      const SipMessage& refer) {
+    LOG_AT(Info, kUserAgentLog, "onNewSubscriptionFromRefer(ServerSubscriptionHandle): " << refer);
     if (!refer.isWellFormed(resip::h_ReferTo)) {
+        logMissingTarget(refer);
         progress->send(progress->reject(400));
     } else if (RemoteParticipant* const leg = findTarget(refer)) {
         progress->send(progress->accept(202));
@@ -252,22 +316,77 @@ void ConversationManager::followReferral(RemoteParticipant& leg, const SipMessag
 
 void ConversationManager::onReferRejected(resip::InviteSessionHandle call,
                                           const SipMessage& response) {
-    tell(call, [&](auto& leg) { leg.transfer().onRejected(response); });
+    if (auto* leg = hear("onReferRejected", call, response)) leg->transfer().onRejected(response);
 }
 void ConversationManager::onReferAccepted(resip::InviteSessionHandle call,
                                           resip::ClientSubscriptionHandle,
                                           const SipMessage& response) {
-    tell(call, [&](auto& leg) { leg.transfer().onAccepted(response); });
+    if (auto* leg = hear("onReferAccepted", call, response)) leg->transfer().onAccepted(response);
 }
 
-void ConversationManager::onReferNotify(resip::ClientSubscriptionHandle progress,
+void ConversationManager::onNewSubscription(resip::ClientSubscriptionHandle progress,
+                                            const SipMessage& notify) {
+    hear("onNewSubscription(ClientSub)", progress, notify);
+}
+void ConversationManager::onUpdateActive(resip::ClientSubscriptionHandle progress,
+                                         const SipMessage& notify, bool) {
+    onReferNotify("onUpdateActive(ClientSub)", progress, notify);
+}
+void ConversationManager::onUpdatePending(resip::ClientSubscriptionHandle progress,
+                                          const SipMessage& notify, bool) {
+    onReferNotify("onUpdatePending(ClientSub)", progress, notify);
+}
+void ConversationManager::onUpdateExtension(resip::ClientSubscriptionHandle progress,
+                                            const SipMessage& notify, bool) {
+    onReferNotify("onUpdateExtension(ClientSub)", progress, notify);
+}
+
+void ConversationManager::onReferNotify(const char* name, resip::ClientSubscriptionHandle progress,
                                         const SipMessage& notify) {
+    auto* const leg = hear(name, progress, notify);
     progress->acceptUpdate();
-    tell(progress, [&](auto& leg) { leg.transfer().onNotify(notify); });
+    if (leg) leg->transfer().onNotify(notify);
+}
+
+int ConversationManager::onRequestRetry(resip::ClientSubscriptionHandle progress, int,
+                                        const SipMessage& response) {
+    hear("onRequestRetry(ClientSub)", progress, response);
+    return -1;
 }
 void ConversationManager::onTerminated(resip::ClientSubscriptionHandle progress,
                                        const SipMessage* message) {
-    tell(progress, [&](auto& leg) { leg.transfer().onSubscriptionEnded(message); });
+    auto* const leg = hear("onTerminated(ClientSub)", progress, message);
+    if (leg) leg->transfer().onSubscriptionEnded(message);
+}
+
+// ---- Those who follow a REFER of theirs
+
+void ConversationManager::onNewSubscription(resip::ServerSubscriptionHandle,
+                                            const SipMessage& subscribe) {
+    LOG_AT(Debug, kUserAgentLog,
+           "ConversationManager::onNewSubscription(ServerSubscriptionHandle): " << subscribe);
+}
+void ConversationManager::onRefresh(resip::ServerSubscriptionHandle progress,
+                                    const SipMessage& subscribe) {
+    LOG_AT(Info, kUserAgentLog, "onRefresh(ServerSubscriptionHandle): " << subscribe);
+    ServerSubscriptionHandler::onRefresh(progress, subscribe);
+}
+void ConversationManager::onNotifyRejected(resip::ServerSubscriptionHandle,
+                                           const SipMessage& response) {
+    LOG_AT(Warning, kUserAgentLog, "onNotifyRejected(ServerSubscriptionHandle): " << response);
+}
+void ConversationManager::onError(resip::ServerSubscriptionHandle, const SipMessage& message) {
+    LOG_AT(Warning, kUserAgentLog, "onError(ServerSubscriptionHandle): " << message);
+}
+void ConversationManager::onExpired(resip::ServerSubscriptionHandle, SipMessage& notify) {
+    LOG_AT(Info, kUserAgentLog, "onExpired(ServerSubscriptionHandle): " << notify);
+}
+void ConversationManager::onExpiredByClient(resip::ServerSubscriptionHandle, const SipMessage&,
+                                            SipMessage& notify) {
+    LOG_AT(Info, kUserAgentLog, "onExpiredByClient(ServerSubscriptionHandle): " << notify);
+}
+void ConversationManager::onTerminated(resip::ServerSubscriptionHandle) {
+    LOG_AT(Info, kUserAgentLog, "onTerminated(ServerSubscriptionHandle)");
 }
 
 }  // namespace recon

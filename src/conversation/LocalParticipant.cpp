@@ -2,6 +2,7 @@
 
 #include "ConversationManager.h"
 #include "UserAgent.h"
+#include "UserAgentLog.h"
 #include "media/stack/MediaStack.h"
 
 namespace recon {
@@ -16,6 +17,7 @@ LocalParticipant::~LocalParticipant() {
 }
 
 void LocalParticipant::destroy(const resip::Data&) {
+    LOG_AT(Info, kUserAgentLog, "LocalParticipant destroyed, handle=" << handle());
     mManager.release(*this);
 }
 

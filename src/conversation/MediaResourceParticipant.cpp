@@ -14,6 +14,8 @@ MediaResourceParticipant::MediaResourceParticipant(ConversationManager& manager,
                                                    ParticipantHandle handle,
                                                    const resip::Uri& media)
     : Participant(manager, handle), mMedia(media) {
+    LOG_AT(Info, kUserAgentLog,
+           "MediaResourceParticipant created, handle=" << handle << " url=" << media);
     const resip::Data resource(media.host());
     if (resip::equalsNoCase(media.scheme(), "tone")) {
         const auto tone =
@@ -33,8 +35,18 @@ MediaResourceParticipant::~MediaResourceParticipant() {
 }
 
 void MediaResourceParticipant::startPlay() {
+    LOG_AT(Info, kUserAgentLog,
+           "MediaResourceParticipant playing, handle=" << handle() << " url=" << mMedia);
     if (mType == ResourceType::Invalid) {
-        LOG_AT(Warning, kUserAgentLog, "nothing plays " << mMedia);
+        if (resip::equalsNoCase(mMedia.scheme(), "tone")) {
+            LOG_AT(
+                Warning, kUserAgentLog,
+                "MediaResourceParticipant::startPlay invalid tone identifier: " << mMedia.host());
+        } else {
+            LOG_AT(
+                Warning, kUserAgentLog,
+                "MediaResourceParticipant::startPlay invalid resource type: " << mMedia.scheme());
+        }
         return destroy({});
     }
     mIsPlaying = true;
@@ -48,6 +60,8 @@ void MediaResourceParticipant::startPlay() {
 }
 
 void MediaResourceParticipant::destroy(const resip::Data&) {
+    LOG_AT(Info, kUserAgentLog,
+           "MediaResourceParticipant destroyed, handle=" << handle() << " url=" << mMedia);
     mManager.release(*this);
 }
 

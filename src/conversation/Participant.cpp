@@ -4,6 +4,7 @@
 
 #include "Conversation.h"
 #include "ConversationManager.h"
+#include "UserAgentLog.h"
 
 namespace recon {
 
@@ -54,6 +55,7 @@ void Participant::forgetHandle() {
     if (!mHandle) return;
     const auto entry = mManager.mParticipants.find(mHandle);
     if (entry != mManager.mParticipants.end() && entry->second == this) {
+        LOG_AT(Info, kUserAgentLog, "participant unregistered, handle=" << mHandle);
         mManager.mParticipants.erase(entry);
     }
     mHandle = 0;
