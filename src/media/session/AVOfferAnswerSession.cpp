@@ -52,6 +52,49 @@ bool wantsRtcp(const sdpcontainer::SdpMediaLine& line) {
     });
 }
 
+// ---- For the log
+
+const char* nameOf(MediaType type) {
+    return type == MediaType::Audio ? "Audio" : "Video";
+}
+
+void logCapabilities(const SdpMedium& line) {
+    for (const auto& codec : line.codecs) {
+        LOG_AT(Info, kSessionLog,
+               "Added " << line.name << " codec to session capabilites: id=" << codec.name
+                        << " type=" << line.name << " rate=" << codec.clockRate << " payloadid="
+                        << codec.payloadType << " fmtp=" << codec.formatParameters);
+    }
+}
+
+void logPlan(const StreamPlan& plan) {
+    const auto direction = static_cast<sdpcontainer::Direction>(plan.direction);
+    LOG_AT(Info, kSessionLog,
+           "AVOfferAnswerSession::adjustRTPStreams: mediaDirection="
+               << sdpcontainer::toWord(direction) << ", remoteIp=" << plan.address
+               << ", remotePort=" << plan.rtpPort);
+    for (const auto& codec : plan.receiveLocal) {
+        LOG_AT(Info, kSessionLog, "AVOfferAnswerSession::adjustRTPStreams: receiving: " << codec);
+    }
+    if (plan.address.empty() || plan.rtpPort == 0) {
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: not sending; remoteIPAddress="
+                   << plan.address << ", remoteRtpPort=" << plan.rtpPort);
+        return;
+    }
+    if (plan.sendRemote.empty()) {
+        LOG_AT(Warning, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: something went wrong during SDP "
+               "negotiations, no common codec found.");
+    }
+    for (const auto& codec : plan.sendRemote) {
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: sending to destination address "
+                   << plan.address << ':' << plan.rtpPort << " (RTCP on " << plan.rtcpPort
+                   << "): " << codec);
+    }
+}
+
 bool isBundled(const std::optional<SdpContents>& description) {
     return description && description->session().exists("group");
 }
@@ -73,6 +116,7 @@ void AVOfferAnswerSession::close() {
     for (SessionMedium& medium : mMedia) medium.close();
     mProposal.reset();
     mState = SignalingState::Closed;
+    LOG_AT(Info, kSessionLog, "Closed AVOfferAnswerSession");
 }
 
 // ---- What the owner wants
@@ -95,12 +139,16 @@ int AVOfferAnswerSession::configureVideoStream(const Data& handle, MediaDirectio
 
 int AVOfferAnswerSession::configure(MediaType type, const Data& handle, MediaDirection direction,
                                     const MediaOptions& options) {
+    LOG_AT(Debug, kSessionLog, "AVOfferAnswerSession::configure" << nameOf(type) << "Stream()");
     SessionMedium wanted(handle, type);
     wanted.options = options;
-    if (wanted.describe(*mCodecs).codecs.empty()) {
-        LOG_AT(Warning, kSessionLog, "no codec for the medium " << handle);
+    const SdpMedium capability = wanted.describe(*mCodecs);
+    if (capability.codecs.empty()) {
+        LOG_AT(Warning, kSessionLog,
+               "no codecs added; not adding " << capability.name << " media to SDP");
         return -1;
     }
+    logCapabilities(capability);
     if (options.encryption == SecureMediaMode::Dtls) {
         const Data& aor = mSettings.certAor;
         mFlows.initializeDtlsFactory(aor.empty() ? Data("anonymous@invalid") : aor,
@@ -133,11 +181,17 @@ AVOfferAnswerSession::RtpStreams AVOfferAnswerSession::streams() const {
 // ---- Making a description
 
 int AVOfferAnswerSession::createOffer(bool rebuildCodecs) {
-    return propose(SdpType::Offer, rebuildCodecs);
+    const int result = propose(SdpType::Offer, rebuildCodecs);
+    LOG_AT(Info, kSessionLog, "createOffer; provideOffer res = " << result);
+    if (result != 0) LOG_AT(Warning, kSessionLog, "Failed to create offer");
+    return result;
 }
 
 int AVOfferAnswerSession::createAnswer() {
-    return mRemote ? propose(SdpType::Answer, false) : -2;
+    LOG_AT(Debug, kSessionLog, "AVOfferAnswerSession::createAnswer(): session-id: " << mId);
+    const int result = mRemote ? propose(SdpType::Answer, false) : -2;
+    if (result != 0) LOG_AT(Warning, kSessionLog, "Failed to create answer for remote offer");
+    return result;
 }
 
 int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
@@ -177,7 +231,12 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
         }
         if (!medium.streams || !medium.streams->isOpen()) {
             refuse(medium, StreamFailure::NoPath);
+            continue;
         }
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::configure"
+                   << nameOf(medium.type) << "Stream(): adding a new " << toString(medium.type)
+                   << " stream to the local SDP on port: " << medium.streams->port());
     }
 }
 
@@ -202,6 +261,7 @@ void AVOfferAnswerSession::finishProposal() {
     finish(draft);
     mProposal->lines = draft.lines;
     mProposal->isReady = true;
+    LOG_AT(Info, kSessionLog, "onMediaStreamReadyImpl: firing onSdpReady");
     mListener.onSdpReady(mProposal->type, draft.sdp);
 }
 
@@ -323,7 +383,10 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
 void AVOfferAnswerSession::finish(Draft& draft) const {
     const auto lines = draft.sdp.session().media();
     for (std::size_t i = 0; i < lines.size(); ++i) {
-        if (lines[i].port == 0) continue;
+        if (lines[i].port == 0) {
+            LOG_AT(Info, kSessionLog, "rejecting medium " << lines[i].name);
+            continue;
+        }
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }
@@ -334,6 +397,8 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
 int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType type) {
     const bool offered = type == SdpType::Offer;
     if (!mProposal || !mProposal->isReady || (mProposal->type == SdpType::Offer) != offered) {
+        LOG_AT(Warning, kSessionLog,
+               "AVOfferAnswerSession::setLocalDescription but it was not created last");
         return refuse("It is not the one that was created last");
     }
     if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
@@ -356,9 +421,11 @@ int AVOfferAnswerSession::setRemoteDescription(const SdpContents& sdp, SdpType t
         try {
             SdpBodyConverter::convert(sdp);
         } catch (const resip::ParseException& e) {
-            return refuse(std::string("It is malformed: ") + e.what());
+            return refuseMalformed(e);
         }
     } else if (!mLocal) {
+        LOG_AT(Warning, kSessionLog,
+               "AVOfferAnswerSession::setRemoteDescription but mLocalSDP is null");
         return refuse("Nothing has been offered");
     } else if (adjust(*mLocal, &sdp, mLines, true) != 0) {
         return -1;
@@ -392,11 +459,14 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
         plan = planStream(ours, ours.mediaLines[i], theirs, answer, terms, *mCodecs);
         applySettings(*plan);
         if (!plan->protectionMissing) continue;
+        LOG_AT(Err, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: Secure media is required and no valid "
+               "support found in remote sdp!");
         return refuse("The peer does not protect the medium " + medium->handle.toString());
     }
     for (const auto& [medium, plan] : plans) {
         if (plan) {
-            LOG_AT(Info, kSessionLog, "medium " << medium->handle << ": " << *plan);
+            logPlan(*plan);
             const bool mayReceive = medium->type != MediaType::Audio || !mAudioReceivePaused;
             medium->follow(*plan, offered, mayReceive);
         } else {
@@ -405,13 +475,17 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     }
     return 0;
 } catch (const resip::ParseException& e) {
-    return refuse(std::string("It is malformed: ") + e.what());
+    return refuseMalformed(e);
 }
 
 int AVOfferAnswerSession::refuse(const std::string& why) {
-    LOG_AT(Warning, kSessionLog, "a description is refused. " << why);
     mRefusal = why;
     return -1;
+}
+
+int AVOfferAnswerSession::refuseMalformed(const resip::ParseException& e) {
+    LOG_AT(Warning, kSessionLog, "buildSdpAnswer: exception parsing SDP offer: " << e.what());
+    return refuse(std::string("It is malformed: ") + e.what());
 }
 
 void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
@@ -435,12 +509,18 @@ void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
 // ---- Further receivers
 
 template <typename Action>
-int AVOfferAnswerSession::forEachReceiver(const SdpContents& receiver, Action action) {
+int AVOfferAnswerSession::forEachReceiver(const char* caller, const SdpContents& receiver,
+                                          Action action) {
     for (const SdpMedium& line : receiver.session().media()) {
         if (line.name != "audio" || line.connections().empty()) continue;
         for (const SessionMedium& medium : mMedia) {
             if (medium.type != MediaType::Audio || !medium.streams) continue;
-            action(*medium.streams->network().rtpFlow(), line.connections()[0].address,
+            const Data& address = line.connections()[0].address;
+            LOG_AT(Debug, kSessionLog,
+                   "AVOfferAnswerSession::"
+                       << caller << "(): session-id:  " << mId << " media-stream: " << medium.handle
+                       << " destination ip: " << address << " port: " << line.port);
+            action(*medium.streams->network().rtpFlow(), address,
                    static_cast<std::uint16_t>(line.port));
         }
     }
@@ -448,21 +528,24 @@ int AVOfferAnswerSession::forEachReceiver(const SdpContents& receiver, Action ac
 }
 
 int AVOfferAnswerSession::addAdditionalDestination(const SdpContents& receiver) {
-    return forEachReceiver(receiver, [this](auto& flow, const Data& address, std::uint16_t port) {
+    const auto add = [this](auto& flow, const Data& address, std::uint16_t port) {
         flow.addAdditionalDestinationWithQos(address, port, mSettings.mediaDscp);
-    });
+    };
+    return forEachReceiver("addAdditionalDestination", receiver, add);
 }
 
 int AVOfferAnswerSession::removeAdditionalDestination(const SdpContents& receiver) {
-    return forEachReceiver(receiver, [](auto& flow, const Data& address, std::uint16_t port) {
+    const auto remove = [](auto& flow, const Data& address, std::uint16_t port) {
         flow.removeAdditionalDestination(address, port);
-    });
+    };
+    return forEachReceiver("removeAdditionalDestination", receiver, remove);
 }
 
 int AVOfferAnswerSession::pauseTxMedia(const SdpContents& receiver) {
-    return forEachReceiver(receiver, [](auto& flow, const Data& address, std::uint16_t port) {
+    const auto pause = [](auto& flow, const Data& address, std::uint16_t port) {
         flow.pauseTxMedia(address, port);
-    });
+    };
+    return forEachReceiver("pauseTxMedia", receiver, pause);
 }
 
 // ---- News of the network
@@ -482,6 +565,11 @@ void AVOfferAnswerSession::post(const MediaStream& stream,
 void AVOfferAnswerSession::onMediaStreamReady(MediaStream& stream,
                                               const flowmanager::RtpRtcpTuples& tuples) {
     post(stream, [tuples](AVOfferAnswerSession& self, SessionMedium& medium) {
+        LOG_AT(Info, kSessionLog,
+               "processMediaStreamReadyEvent: this="
+                   << &self << " sessionRtpTuple=" << tuples.sessionRtp
+                   << " sessionRtcpTuple=" << tuples.sessionRtcp
+                   << " hostRtpTuple=" << tuples.localRtp << " hostRtcpTuple=" << tuples.localRtcp);
         auto shown = tuples;
         const Settings& settings = self.mSettings;
         if (medium.streams->usesIce() && settings.useRandomPortsInIceCandidates) {
@@ -521,6 +609,9 @@ void AVOfferAnswerSession::onIceComplete(MediaStream& stream, const reTurn::IceC
                                          const reTurn::IceCandidate& remoteRtcp, bool) {
     const IcePath path{localRtp, localRtcp, remoteRtp, remoteRtcp};
     post(stream, [path](AVOfferAnswerSession& self, SessionMedium& medium) {
+        LOG_AT(Info, kSessionLog,
+               "processIceCompleteEvent: this=" << &self << " rtpTuple=" << path.localRtp.address
+                                                << " rtcpTuple=" << path.localRtcp.address);
         medium.streams->onPath(path);
         self.reportUsable();
     });
@@ -539,6 +630,9 @@ void AVOfferAnswerSession::onIceFailed(MediaStream& stream, const StunTuple& rtp
 
 void AVOfferAnswerSession::onDtlsHandshakeComplete(MediaStream& stream) {
     post(stream, [](AVOfferAnswerSession& self, SessionMedium& medium) {
+        LOG_AT(Info, kSessionLog,
+               "onDtlsHandshakeCompleteImpl: this=" << &self << " mediaStream="
+                                                    << &medium.streams->network());
         medium.onKeys();
         self.reportUsable();
     });
@@ -565,7 +659,9 @@ void AVOfferAnswerSession::refuse(SessionMedium& medium, StreamFailure failure) 
 
 void AVOfferAnswerSession::reportUsable() {
     for (SessionMedium& medium : mMedia) {
-        if (medium.becomesUsable()) mListener.onMediaStreamUsable(medium.handle);
+        if (!medium.becomesUsable()) continue;
+        LOG_AT(Info, kSessionLog, "calling onMediaStreamUsable for msid " << medium.handle);
+        mListener.onMediaStreamUsable(medium.handle);
     }
 }
 

@@ -141,15 +141,17 @@ private:
     int adjust(const resip::SdpContents& local, const resip::SdpContents* remote,
                const Lines& lines, bool offered);
     int refuse(const std::string& why);
+    int refuseMalformed(const resip::ParseException& e);
     void applySettings(StreamPlan& plan) const;
     template <typename Action>
-    int forEachReceiver(const resip::SdpContents& receiver, Action action);
+    int forEachReceiver(const char* caller, const resip::SdpContents& receiver, Action action);
 
     const std::weak_ptr<MediaStack> mStack;
     const std::shared_ptr<CodecFactory> mCodecs;
     flowmanager::FlowManager& mFlows;
     resip::Reactor& mWorker;
     Listener& mListener;
+    const resip::Data mId = resip::Random::cryptoBase64(4);  ///< for the log
     const resip::Data mCname = resip::Random::cryptoHex(8);
     RTPPortAllocator mPorts;
 

@@ -54,6 +54,7 @@ public:
     /// The sound device stays open for the next streams.
     void keepDevice() { mKeepDevice = true; }
 
+    unsigned port() const { return mPort; }
     /// Of the stream on the network, by which its news are known.
     std::uint64_t id() const { return mNetwork->id(); }
     flowmanager::MediaStream& network() const { return *mNetwork; }

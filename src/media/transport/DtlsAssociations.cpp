@@ -51,8 +51,9 @@ public:
 };
 
 DtlsAssociations::DtlsAssociations(resip::Reactor& reactor,
-                                   std::shared_ptr<dtls::DtlsFactory> factory, Owner& owner)
-    : mReactor(reactor), mFactory(std::move(factory)), mOwner(owner) {}
+                                   std::shared_ptr<dtls::DtlsFactory> factory, unsigned component,
+                                   Owner& owner)
+    : mReactor(reactor), mFactory(std::move(factory)), mComponent(component), mOwner(owner) {}
 
 DtlsAssociations::~DtlsAssociations() = default;
 
@@ -65,9 +66,11 @@ std::shared_ptr<SrtpSession> DtlsAssociations::inboundSession() const {
 }
 
 DtlsAssociations::Association& DtlsAssociations::open(const Peer& peer, DtlsSocket::Role role) {
+    const char* const side = role == DtlsSocket::Role::Client ? "Client" : "Server";
     LOG_AT(Info, FLOWMANAGER,
-           "Creating DTLS " << (role == DtlsSocket::Role::Client ? "Client" : "Server")
-                            << " socket, endpoint=" << peer.address);
+           "Flow::createDtlsSocket" << side << "(): Creating DTLS " << side
+                                    << " socket, componentId=" << mComponent
+                                    << ", endpoint=" << peer.address);
     if (mOpen.size() >= kMostOpen) {
         const auto oldest = std::find_if(mOpen.begin(), mOpen.end(), [this](const auto& one) {
             return !one->isClient() && one->peer != mPath;
@@ -144,15 +147,22 @@ DtlsAssociations::AssociationPtr DtlsAssociations::take(const Association& one) 
 }
 
 void DtlsAssociations::onHandshakeCompleted(Association& one) {
-    if (mFingerprint.empty()) return;  // the peer's description has not come yet
     const resip::Data shown = one.socket.remoteFingerprint();
+    if (mFingerprint.empty()) {  // the peer's description has not come yet
+        LOG_AT(Info, FLOWMANAGER,
+               "Remote fingerprint = " << shown << "  ComponentId=" << mComponent);
+        return;
+    }
     if (shown == mFingerprint && one.isFinished()) return establish(one);
-    LOG_AT(Err, FLOWMANAGER, "fingerprint mismatch: " << shown << " vs. " << mFingerprint);
+    LOG_AT(Err, FLOWMANAGER,
+           "DtlsSocket::checkFingerprint(): " << &one.socket << ": fingerprint mismatch: " << shown
+                                              << " vs. " << mFingerprint);
     onEnded(one, DtlsFailure::Fingerprint);
 }
 
 void DtlsAssociations::establish(Association& one) {
-    LOG_AT(Info, FLOWMANAGER, "Flow Dtls Handshake Completed! Remote fingerprint is valid");
+    LOG_AT(Info, FLOWMANAGER,
+           "Remote fingerprint = " << mFingerprint << " is valid!  ComponentId=" << mComponent);
     mEstablished = take(one);
     mOwner.onDtlsEstablished();
 }

@@ -33,8 +33,9 @@ public:
         ~Owner() = default;
     };
 
+    /// `component`: the flow's, for the log.
     DtlsAssociations(resip::Reactor& reactor, std::shared_ptr<dtls::DtlsFactory> factory,
-                     Owner& owner);
+                     unsigned component, Owner& owner);
     ~DtlsAssociations();
 
     /// What comes from another is worth nothing any more. An empty one changes nothing.
@@ -70,6 +71,7 @@ private:
 
     resip::Reactor& mReactor;
     const std::shared_ptr<dtls::DtlsFactory> mFactory;
+    const unsigned mComponent;
     Owner& mOwner;
     resip::Data mFingerprint;
     std::optional<Peer> mPath;      ///< where the flow's path leads

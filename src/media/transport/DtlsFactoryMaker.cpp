@@ -10,6 +10,7 @@ namespace {
 std::shared_ptr<dtls::DtlsFactory> make(const resip::Data& aor, int tlsVersion,
                                         const resip::Data& ciphers,
                                         const resip::Data& dhParameters) {
+    LOG_AT(Debug, FLOWMANAGER, "initializeDtlsFactory begin");
     try {
         const auto identity = resip::BaseSecurity::generateUserCert(aor, 365, 2048);
         if (identity.isComplete()) {
@@ -17,7 +18,9 @@ std::shared_ptr<dtls::DtlsFactory> make(const resip::Data& aor, int tlsVersion,
         }
         LOG_AT(Err, FLOWMANAGER, "Unable to create a client cert, cannot use Dtls-Srtp.");
     } catch (const std::exception& error) {
-        LOG_AT(Err, FLOWMANAGER, "Caught " << error.what() << ", cannot use Dtls-Srtp");
+        LOG_AT(Err, FLOWMANAGER,
+               "Caught BaseSecurity::Exception "
+                   << error.what() << " while trying to create client cert, cannot use Dtls-Srtp");
     }
     return nullptr;
 }
@@ -45,6 +48,7 @@ bool DtlsFactoryMaker::start(const resip::Data& aor, int tlsVersion, const resip
 }
 
 void DtlsFactoryMaker::finish(std::shared_ptr<dtls::DtlsFactory> factory) {
+    LOG_AT(Debug, FLOWMANAGER, "initializeDtlsFactory end");
     std::lock_guard lock(mMutex);
     mFactory = std::move(factory);
     mIsMaking = false;

@@ -115,12 +115,15 @@ void DtlsSocket::enter(State next) {
 }
 
 void DtlsSocket::startClient() {
+    LOG_AT(Debug, flowmanager::FLOWMANAGER, "DtlsSocket::startClient(): " << this);
     if (mState != State::New) return;
     enter(State::Handshaking);
     goOn();
 }
 
 void DtlsSocket::handlePacket(std::span<const std::uint8_t> datagram) {
+    LOG_AT(Debug, flowmanager::FLOWMANAGER,
+           "DtlsSocket::handlePacketMaybe(..): " << this << " len: " << datagram.size());
     if (mState == State::Ended) return;
     if (mState == State::New) enter(State::Handshaking);
     mReceived = datagram;
@@ -154,8 +157,9 @@ void DtlsSocket::goOn() {
         }
     }
     if (isDone || isBroken || error == SSL_ERROR_ZERO_RETURN) {
-        LOG_AT(Warning, flowmanager::FLOWMANAGER,
-               "DtlsSocket: handshake failed, SSL error " << error << ' ' << lastError());
+        LOG_AT(Err, flowmanager::FLOWMANAGER,
+               "DtlsSocket::doHandshakeIteration(): " << this << ": other SSL error: " << error
+                                                      << ' ' << lastError());
         mTimer.cancel();
         enter(State::Ended);
         return mHandler.onHandshakeFailed(*this);
@@ -167,13 +171,17 @@ void DtlsSocket::armTimer() {
     timeval left{};
     if (DTLSv1_get_timeout(mSsl.get(), &left) != 1) return mTimer.cancel();
     // A millisecond more: OpenSSL does nothing before its time.
-    mTimer.expires_from_now(
-        static_cast<std::uint32_t>(left.tv_sec * 1000 + left.tv_usec / 1000 + 1));
+    const auto ms = static_cast<std::uint32_t>(left.tv_sec * 1000 + left.tv_usec / 1000 + 1);
+    LOG_AT(Debug, flowmanager::FLOWMANAGER,
+           "DtlsSocket::doHandshakeIteration(): "
+               << this << ": SSL_ERROR_WANT_READ with timeout (ms): " << ms);
+    mTimer.expires_from_now(ms);
     mTimer.async_wait(this, 0, nullptr);
 }
 
 void DtlsSocket::onTimer(unsigned short, void*) {
     if (mState != State::Handshaking) return;
+    LOG_AT(Debug, flowmanager::FLOWMANAGER, "DtlsSocket::forceRetransmit(): " << this);
     ERR_clear_error();
     if (DTLSv1_handle_timeout(mSsl.get()) >= 0) return armTimer();
     LOG_AT(Warning, flowmanager::FLOWMANAGER, "DtlsSocket: the peer does not answer");
@@ -194,6 +202,7 @@ std::optional<DtlsSocket::SrtpKeys> DtlsSocket::exportKeys() const {
                         kLabel, sizeof kLabel - 1, nullptr, 0, 0) != 1) {
         return std::nullopt;
     }
+    LOG_AT(Info, flowmanager::FLOWMANAGER, "SRTP Extension negotiated profile=" << profile->name);
     const auto suite = profile->id == SRTP_AES128_CM_SHA1_80 ? flowmanager::AesCm128Tag80
                                                              : flowmanager::AesCm128Tag32;
     const char* const salts = material + 2 * kKey;

@@ -33,6 +33,7 @@ StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
 
 FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple& local)
     : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {
+    LOG_AT(Debug, FLOWMANAGER, "Flow(): " << this);
     forgetDtls();
 }
 
@@ -44,14 +45,23 @@ void FlowImpl::post(Work work) {
         }));
 }
 
-void FlowImpl::enter(State next) {
+const char* FlowImpl::nameOf(State state) {
     static constexpr const char* kNames[] = {
         "Unconnected", "ConnectingServer", "Binding", "Allocating", "Ready", "Failed"};
+    return kNames[static_cast<int>(state)];
+}
+
+void FlowImpl::enter(State next) {
     const auto old = std::exchange(mState, next);
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::changeFlowState: " << this << ", oldState=" << kNames[static_cast<int>(old)]
-                                     << ", newState=" << kNames[static_cast<int>(next)]
-                                     << ", componentId=" << mComponent);
+           "Flow::changeFlowState: " << this << ", oldState=" << nameOf(old) << ", newState="
+                                     << nameOf(next) << ", componentId=" << mComponent);
+}
+
+void FlowImpl::logFailure(const char* step, const asio_error_code& error) const {
+    LOG_AT(Warning, FLOWMANAGER,
+           "Flow::" << step << ": " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                    << " error=" << error.value << '(' << error << "), componentId=" << mComponent);
 }
 
 // ---- Gathering addresses
@@ -59,6 +69,8 @@ void FlowImpl::enter(State next) {
 void FlowImpl::initialize() {
     mSocket = mStream->sockets().createSocket(*mReactor, mStream->resolver(), *this, mLocal,
                                               mStream->settings().mediaKind);
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow(): " << this << " flow created for " << mLocal << "  ComponentId=" << mComponent);
     if (!mSocket) return;
     if (mSocket->bindError() == asio_error_code{}) {
         std::lock_guard lock(mAddressMutex);
@@ -79,7 +91,8 @@ void FlowImpl::activate(std::uint8_t portProperties, std::uint64_t reservationTo
     mPortProperties = portProperties;
     mReservationToken = reservationToken;
     if (const auto error = mSocket->bindError(); error != asio_error_code{}) {
-        return fail("bind", error);
+        logFailure("activate", error);
+        return fail(error);
     }
     const auto& settings = mStream->settings();
     if (settings.mode != MediaStream::NoNatTraversal && !settings.serverHost.empty()) {
@@ -96,8 +109,10 @@ void FlowImpl::activate(std::uint8_t portProperties, std::uint64_t reservationTo
 
 void FlowImpl::onConnectSuccess(const StunTuple& server) {
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::onConnectSuccess: " << this << " address=" << server
-                                      << ", componentId=" << mComponent);
+           "Flow::onConnectSuccess: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                                      << ", address=" << server.getAddress().addressText()
+                                      << ", port=" << server.getPort() << ", componentId="
+                                      << mComponent << ", flowState=" << nameOf(mState));
     if (mMuxed) return;
     if (mState == State::ConnectingServer) {
         askServer();
@@ -120,7 +135,8 @@ void FlowImpl::askServer() {
 }
 
 void FlowImpl::onConnectFailure(const asio_error_code& error) {
-    if (mState == State::ConnectingServer) return fail("onConnectFailure", error);
+    logFailure("onConnectFailure", error);
+    if (mState == State::ConnectingServer) return fail(error);
     if (!std::exchange(mLooksForPeer, false)) return;
     setPath(std::nullopt);
     mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
@@ -133,8 +149,10 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
     }
     if (mState != State::Binding) return;
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::onBindSuccess: " << this << " reflexive=" << reflexive << ", stunServer=" << from
-                                   << ", componentId=" << mComponent);
+           "Flow::onBindSuccess: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                                   << ", reflexive=" << reflexive << ", componentId=" << mComponent
+                                   << ", stunServer=" << from << ", fromRelay=" << viaRelay
+                                   << ", flowState=" << nameOf(mState));
     {
         std::lock_guard lock(mAddressMutex);
         mReflexive = reflexive;
@@ -142,22 +160,32 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
     becomeReady();
 }
 
-void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool,
+void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool viaRelay,
                              const resip::Data& id) {
+    LOG_AT(Warning, FLOWMANAGER,
+           "Flow::onBindFailure: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                                   << " error=" << error.value << '(' << error
+                                   << "), remote STUN-capable address=" << from
+                                   << ", fromRelay=" << viaRelay << "  tid=" << id);
     if (mState == State::Ready) return mStream->ice().onCheckFailure(mComponent, id, error.value);
     if (mState != State::Binding) return;
-    LOG_AT(Warning, FLOWMANAGER,
-           "Flow::onBindFailure: " << this << " error=" << error << ", stunServer=" << from
-                                   << ", componentId=" << mComponent);
-    if (mSocket->useNextServerAddress()) return askServer();
+    if (mSocket->useNextServerAddress()) {
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::onBindFailure: " << this << " trying next A record: "
+                                       << mSocket->getConnectedTuple());
+        return askServer();
+    }
     becomeReady();  // with the local address alone
 }
 
 void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& relayed,
-                                   unsigned lifetime, unsigned, std::uint64_t reservationToken) {
+                                   unsigned lifetime, unsigned bandwidth,
+                                   std::uint64_t reservationToken) {
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::onAllocationSuccess: " << this << " reflexive=" << reflexive
-                                         << ", relay=" << relayed << ", lifetime=" << lifetime
+           "Flow::onAllocationSuccess: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                                         << ", reflexive=" << reflexive << ", relay=" << relayed
+                                         << ", lifetime=" << lifetime << ", bandwidth=" << bandwidth
+                                         << ", reservationToken=" << reservationToken
                                          << ", componentId=" << mComponent);
     // It may have been given up while the server was busy.
     const bool isWanted = mState == State::Allocating && !mMuxed &&
@@ -175,9 +203,7 @@ void FlowImpl::onAllocationSuccess(const StunTuple& reflexive, const StunTuple& 
 
 void FlowImpl::onAllocationFailure(const asio_error_code& error) {
     if (mState != State::Allocating) return;
-    LOG_AT(Warning, FLOWMANAGER,
-           "Flow::onAllocationFailure: " << this << " error=" << error
-                                         << ", componentId=" << mComponent);
+    logFailure("onAllocationFailure", error);
     const bool isSilent = error.value == asio_error_code::ResponseTimeout;
     if (isSilent && mSocket->useNextServerAddress()) return askServer();
     // Not every server lends neighbouring ports, and a description can name any.
@@ -189,20 +215,22 @@ void FlowImpl::onAllocationFailure(const asio_error_code& error) {
         return askServer();
     }
     if (isSilent || mStream->settings().mode != MediaStream::Ice) {
-        return fail("onAllocationFailure", error);
+        return fail(error);
     }
     enter(State::Binding);
     mSocket->sendBindRequest();
 }
 
 void FlowImpl::onRefreshSuccess(unsigned lifetime) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onRefreshSuccess: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
+                                      << ", lifetime=" << lifetime
+                                      << ", componentId=" << mComponent);
     if (lifetime == 0) publishRoute();
 }
 
 void FlowImpl::onRefreshFailure(const asio_error_code& error) {
-    LOG_AT(
-        Warning, FLOWMANAGER,
-        "Flow::onRefreshFailure: " << this << " error=" << error << ", componentId=" << mComponent);
+    logFailure("onRefreshFailure", error);
     if (mSocket->hasAllocation()) return;
     const bool carriedMedia = mPath && mPath->viaRelay;
     publishRoute();
@@ -224,10 +252,7 @@ void FlowImpl::becomeReady() {
     if (pending) connectTo(*pending);
 }
 
-void FlowImpl::fail(const char* step, const asio_error_code& error) {
-    LOG_AT(
-        Warning, FLOWMANAGER,
-        "Flow::" << step << ": " << this << " error=" << error << ", componentId=" << mComponent);
+void FlowImpl::fail(const asio_error_code& error) {
     enter(State::Failed);
     mStream->onFlowError(mComponent,
                          static_cast<unsigned>(error.value < 0 ? error.socketError : error.value));
@@ -280,9 +305,10 @@ void FlowImpl::setActiveDestination(const resip::Data& address, std::uint16_t po
 
 void FlowImpl::connectTo(Destination destination) {
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::setActiveDestinationImpl(): " << this << ' ' << destination.address << ':'
-                                                << destination.port
-                                                << " Candidates: " << destination.remote.size());
+           "Flow::setActiveDestinationImpl(): "
+               << this << ' ' << destination.address << ':' << destination.port
+               << " Candidates: " << destination.remote.size()
+               << " Remote Candidates: " << destination.remoteCandidatesAttribute.size());
     if (!mSocket || mState == State::Failed) return;
     if (mState != State::Ready) {
         mPending = std::move(destination);
@@ -305,7 +331,9 @@ void FlowImpl::connectByIce(const Destination& destination) {
             !isUsable(peer)) {
             return;
         }
-        LOG_AT(Info, FLOWMANAGER, "ICE mismatch detected; fall back to using c= line");
+        LOG_AT(Info, FLOWMANAGER,
+               "Flow::setActiveDestinationImpl(): "
+                   << this << " ICE mismatch detected; fall back to using c= line");
         return connectDirectly(destination);
     }
     if (found) ice.restart();
@@ -394,6 +422,10 @@ void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::
         if (!socket) return;
         socket->setConnectedTuple(peer);
         socket->setDscp(dscp);
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::addAdditionalDestinationWithQosImpl(): fd: "
+                   << mSocket->getSocketDescriptor() << " additional dest-address: " << peer
+                   << " additional fd: " << socket->getSocketDescriptor() << " dscp: " << dscp);
         mFurther.push_back({std::move(socket)});
         publishRoute();
     });
@@ -476,7 +508,7 @@ void FlowImpl::startDtlsClient() {
 void FlowImpl::forgetDtls() {
     DtlsAssociations::Owner& owner = *this;
     if (!mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
-    mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), owner);
+    mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), mComponent, owner);
     beginDtls();
 }
 
@@ -486,6 +518,7 @@ void FlowImpl::beginDtls() {
 
 void FlowImpl::sendRecord(const DtlsAssociations::Peer& peer, std::span<const std::uint8_t> bytes) {
     if (!mSocket) return;
+    LOG_AT(Debug, FLOWMANAGER, "Dtls write to connected flow.  ComponentId=" << mComponent);
     if (peer.viaRelay) {
         mSocket->sendViaRelay(peer.address, bytes);
     } else {
@@ -494,11 +527,15 @@ void FlowImpl::sendRecord(const DtlsAssociations::Peer& peer, std::span<const st
 }
 
 void FlowImpl::onDtlsEstablished() {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow Dtls Handshake Completed! ComponentId=" << mComponent << ", Flow=" << this);
     mStream->onDtlsEstablished();
 }
 
 void FlowImpl::onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why) {
-    LOG_AT(Err, FLOWMANAGER, "Flow Dtls failed!  ComponentId=" << mComponent);
+    if (why != DtlsFailure::Closed) {
+        LOG_AT(Err, FLOWMANAGER, "Flow Dtls Handshake failed!  ComponentId=" << mComponent);
+    }
     // What somebody else has tried is of no account. The peer may be faster than its description.
     if (!mPath || *mPath == peer) mStream->onDtlsFailed(why);
 }
@@ -541,7 +578,7 @@ void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> dat
         if (isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
     }
     const bool isRefused = srtp ? data.empty() : !mayBeClear() || isStranger(source, isRtcp);
-    if (isRefused) return countRefused();
+    if (isRefused) return refuse(source, srtp.get());
     const auto handler = mHandler;
     handler->onReceiveSuccess(*this, toResipTuple(source), data, isRtcp);
 }
@@ -563,18 +600,30 @@ bool FlowImpl::isStranger(const StunTuple& source, bool isRtcp) {
 }
 
 /// Anybody can send anything, and as much of it as he likes.
-void FlowImpl::countRefused() {
+void FlowImpl::refuse(const StunTuple& source, const SrtpSession* srtp) {
     constexpr unsigned kPacketsPerLine = 1000;
     if (mRefused++ % kPacketsPerLine != 0) return;
-    LOG_AT(Info, FLOWMANAGER,
-           "Flow: dropping media of strangers, or that no key fits, ComponentId="
-               << mComponent << ", before: " << mRefused - 1);
+    if (srtp) {
+        LOG_AT(Err, FLOWMANAGER,
+               "Flow::processReceivedData(): " << this << " Unable to SRTP unprotect the "
+                                               << (mComponent == kRtcp ? "RTCP" : "RTP")
+                                               << " packet (componentid=" << mComponent
+                                               << ") received from " << source.getAddress()
+                                               << ", error code=" << srtp->refusal());
+    } else if (!mayBeClear()) {
+        LOG_AT(Warning, FLOWMANAGER,
+               "Flow::onReceiveSuccess(): "
+                   << this
+                   << " discarding incoming SRTP since we don't have an inbound SRTP session yet");
+    } else {
+        LOG_AT(
+            Info, FLOWMANAGER,
+            "Flow::onReceiveSuccess(): " << this << " discarding media of a stranger: " << source);
+    }
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {
-    LOG_AT(
-        Warning, FLOWMANAGER,
-        "Flow::onReceiveFailure: " << this << " error=" << error << ", componentId=" << mComponent);
+    logFailure("onReceiveFailure", error);
     if (const auto handler = mHandler) handler->onReceiveFailure(*this, error);
 }
 
@@ -591,6 +640,9 @@ void FlowImpl::shutdown() {
         std::exchange(mSocket, nullptr)->close();
     }
     mStream = nullptr;
+    LOG_AT(
+        Info, FLOWMANAGER,
+        "Flow(): " << this << " flow destroyed for " << mLocal << "  ComponentId=" << mComponent);
     if (const auto handler = std::exchange(mHandler, nullptr)) handler->onFlowDestroyed(*this);
 }
 

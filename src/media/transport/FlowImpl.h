@@ -129,10 +129,12 @@ private:
     /// Runs `work` on the reactor, unless the flow has been shut down by then.
     template <typename Work>
     void post(Work work);
+    static const char* nameOf(State state);
     void enter(State next);
+    void logFailure(const char* step, const reTurn::asio_error_code& error) const;
     void askServer();
     void becomeReady();
-    void fail(const char* step, const reTurn::asio_error_code& error);
+    void fail(const reTurn::asio_error_code& error);
     void connectTo(Destination destination);
     void connectByIce(const Destination& destination);
     void connectDirectly(const Destination& destination);
@@ -143,7 +145,8 @@ private:
     std::shared_ptr<const SendRoute> makeRoute() const;
     void receiveMedia(const reTurn::StunTuple& source, std::span<std::uint8_t> data);
     bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
-    void countRefused();
+    /// `srtp`: whose key does not fit; null: there is none.
+    void refuse(const reTurn::StunTuple& source, const SrtpSession* srtp);
 
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();

@@ -1,5 +1,7 @@
 #include "IceAgent.h"
 
+#include <sstream>
+
 #include "MediaStreamImpl.h"
 #include "TransportLog.h"
 #include "base/Clock.h"
@@ -33,6 +35,17 @@ std::uint64_t random64() {
     return std::uint64_t{resip::Random::getCryptoRandom()} << 32 | resip::Random::getCryptoRandom();
 }
 
+const char* nameOf(unsigned component) {
+    return component == kRtp ? "RTP" : "RTCP";
+}
+
+/// For the log: where a pair begins and ends.
+std::string ends(const IceCandidatePair& pair) {
+    std::ostringstream out;
+    out << "[local=" << pair.local.address << "] - [remote=" << pair.remote.address << ']';
+    return out.str();
+}
+
 }  // namespace
 
 IceAgent::IceAgent(MediaStreamImpl& stream)
@@ -44,6 +57,13 @@ IceAgent::IceAgent(MediaStreamImpl& stream)
 
 FlowImpl* IceAgent::flow(unsigned component) const {
     return component == kRtp ? mStream.rtp() : mStream.separateRtcp();
+}
+
+std::string IceAgent::describe(unsigned component) const {
+    std::ostringstream out;
+    out << flow(component) << " {{ICE}} (" << flow(kRtp) << '/' << flow(kRtcp) << ") ("
+        << nameOf(component) << ')';
+    return out.str();
 }
 
 // ---- What the owner says
@@ -106,6 +126,10 @@ void IceAgent::start() {
         if (!flow(component) || at(component).state != State::Wanted) continue;
         at(component).state = State::Checking;
         begins = true;
+        LOG_AT(Info, FLOWMANAGER,
+               "Flow::scheduleConnectivityChecks(): " << flow(component)
+                                                      << " Schedule ICE connectivity checks for "
+                                                      << nameOf(component) << " Flow");
     }
     if (!begins) return;
     mStage = Stage::Looking;
@@ -123,8 +147,9 @@ void IceAgent::tick() {
         if (IceCandidatePair* const pair = one.list.next()) check(component, *pair);
     }
     const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
-    for (const Component& one : mComponents) {
-        if (isLate && one.state == State::Checking && one.list.isEmpty()) return fail();
+    for (const unsigned component : {kRtp, kRtcp}) {
+        const Component& one = at(component);
+        if (isLate && one.state == State::Checking && one.list.size() == 0) return fail(component);
     }
     finishIfComplete();
     if (mStage != Stage::Looking) return;
@@ -133,9 +158,14 @@ void IceAgent::tick() {
 }
 
 void IceAgent::check(unsigned component, IceCandidatePair& pair) {
-    pair.state = IceCandidatePair::State::InProgress;
+    pair.enter(IceCandidatePair::State::InProgress);
     if (pair.remote.address == flow(component)->getLocalTuple()) {
-        pair.state = IceCandidatePair::State::Failed;  // ourselves
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::onTimer(): " << flow(component)
+                                   << " remote candidate has the same ip:port as our local "
+                                      "binding; skip this one "
+                                   << pair.remote.address.getAddress());
+        pair.enter(IceCandidatePair::State::Failed);
         return failIfHopeless();
     }
     send(component, pair, false, isControlling() ? kTransmissions : kTransmissionsAsControlled);
@@ -157,14 +187,20 @@ void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidat
          .maxTransmissions = maxTransmissions,
          .intervalMs = kIntervalMs});
     LOG_AT(Debug, FLOWMANAGER,
-           "{{ICE}} component " << component << " (connchk) (tid=" << pair.transactionId << ") "
-                                << pair);
+           "Flow::onTimer(): " << describe(component) << " (connchk) (tid=" << pair.transactionId
+                               << ") [usingRelay=" << pair.isRelayed()
+                               << "]) for candidate-pair:\n\t\t" << pair);
 }
 
 void IceAgent::onCheckSuccess(unsigned component, const resip::Data& id, const StunTuple& mapped,
                               const StunTuple& from, bool viaRelay) {
     Component& one = at(component);
     if (one.state == State::Complete) return;
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::processCandidate(): " << flow(component) << " (" << nameOf(component)
+                                        << ") Reflexive: " << mapped << " Server-Tuple: " << from
+                                        << " Relay: " << (viaRelay ? "yes" : "no")
+                                        << " TID: " << id);
     if (one.list.onSuccess(id, mapped, from, viaRelay)) {
         nominate(component);
     } else {
@@ -195,7 +231,9 @@ bool IceAgent::acceptsRoleOf(const IncomingCheck& check) {
     // RFC 8445 7.3.1.1: the larger tie-breaker controls.
     const bool weControl = mTieBreaker >= check.tieBreaker;
     if (weControl == isControlling()) return false;
-    LOG_AT(Info, FLOWMANAGER, "{{ICE}} role conflict: we are the other one from now on");
+    LOG_AT(Info, FLOWMANAGER,
+           "{{ICE}} role conflict: we are " << (weControl ? "controlling" : "controlled")
+                                            << " from now on");
     mIsControlling = weControl;
     return true;
 }
@@ -203,6 +241,11 @@ bool IceAgent::acceptsRoleOf(const IncomingCheck& check) {
 void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming) {
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onIncomingBindRequestProcessed(): "
+               << describe(component) << " (incoming connchk), sourceTupleFromWire="
+               << incoming.source << ", fromRelay=" << incoming.viaRelay
+               << ", iceComplete=" << (one.state == State::Complete));
     if (one.state == State::Complete || !receiver) return;
     one.list.setLocal(receiver->getLocalTuple(), receiver->getRelayTuple());
     IceCandidatePair* const pair = one.list.onIncomingCheck(incoming);
@@ -235,9 +278,21 @@ void IceAgent::nominate(unsigned component) {
     one.nominated = *pair;
     one.state = State::Complete;
     LOG_AT(Info, FLOWMANAGER,
-           "{{ICE}} nominating ICE candidate pair, component " << component << ' ' << *pair);
+           "Flow::processCandidate(): " << receiver << " {{ICE}} nominating ICE candidate pair ("
+                                        << nameOf(component) << ") " << ends(*pair));
     receiver->socket().cancelPendingChecks();
-    if (isControlling()) send(component, *one.nominated, true, kTransmissions);
+    if (isControlling()) {
+        send(component, *one.nominated, true, kTransmissions);
+        LOG_AT(Info, FLOWMANAGER,
+               "Flow::processCandidate(): "
+                   << receiver
+                   << " {{ICE}} nominated ICE candidate pair and sent conn chk (with "
+                      "USE-CANDIDATE) ("
+                   << nameOf(component) << ") " << ends(*one.nominated));
+    }
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::connectToNominatedCandidate(): " << describe(component) << ' '
+                                                   << ends(*one.nominated));
     receiver->usePath(*one.nominated);
     if (isRtcp || at(kRtcp).state != State::Checking) return finishIfComplete();
     at(kRtcp).list.prefer(*one.nominated);
@@ -262,12 +317,17 @@ void IceAgent::finishIfComplete() {
 
 void IceAgent::failIfHopeless() {
     for (const unsigned component : {kRtp, kRtcp}) {
-        if (at(component).state == State::Checking && at(component).list.hasFailed()) return fail();
+        const Component& one = at(component);
+        if (one.state == State::Checking && one.list.hasFailed()) return fail(component);
     }
 }
 
-void IceAgent::fail() {
-    LOG_AT(Info, FLOWMANAGER, "{{ICE}} all remote candidates have failed");
+void IceAgent::fail(unsigned component) {
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onBindFailure: "
+               << flow(component) << ' ' << nameOf(component) << ": all "
+               << at(component).list.size()
+               << " remote candidates have failed; no more remote candidates to try");
     const bool wasControlling = isControlling();
     stop();
     mStream.onIceFailed(wasControlling);

@@ -62,6 +62,8 @@ private:
     Component& at(unsigned component) { return mComponents[component - 1]; }
     const Component& at(unsigned component) const { return mComponents[component - 1]; }
     FlowImpl* flow(unsigned component) const;
+    /// For the log: the flow, and which one of both it is.
+    std::string describe(unsigned component) const;
     void start();
     void tick();
     void check(unsigned component, IceCandidatePair& pair);
@@ -72,7 +74,8 @@ private:
     bool lacksRtcp() const;
     void finishIfComplete();
     void failIfHopeless();
-    void fail();
+    /// `component`: for which no path was found.
+    void fail(unsigned component);
 
     MediaStreamImpl& mStream;
     const std::uint64_t mTieBreaker;

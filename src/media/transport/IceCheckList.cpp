@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ostream>
 
+#include "TransportLog.h"
+
 namespace flowmanager {
 
 using reTurn::IceCandidate;
@@ -18,6 +20,11 @@ constexpr std::size_t kMostPairs = 100;
 constexpr const char* kHostFoundation = "1";
 constexpr const char* kReflexiveFoundation = "2";
 constexpr const char* kRelayFoundation = "3";
+
+const char* nameOf(State state) {
+    static constexpr const char* kNames[] = {"Waiting", "InProgress", "Succeeded", "Failed"};
+    return kNames[static_cast<int>(state)];
+}
 
 bool canBeChecked(const StunTuple& address) {
     return address.getTransportType() == StunTuple::UDP && address.getPort() != 0 &&
@@ -35,10 +42,18 @@ bool haveSameFoundations(const IceCandidatePair& a, const IceCandidatePair& b) {
 
 }  // namespace
 
+void IceCandidatePair::enter(State next) {
+    const State old = std::exchange(state, next);
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::changeCandidateState: " << this << ", oldState=" << nameOf(old)
+                                          << ", newState=" << nameOf(next) << " {" << local.address
+                                          << "-->" << remote.address << '}');
+}
+
 std::ostream& operator<<(std::ostream& out, const IceCandidatePair& pair) {
-    static constexpr const char* kStates[] = {"Waiting", "InProgress", "Succeeded", "Failed"};
-    return out << '{' << kStates[static_cast<int>(pair.state)] << ' ' << pair.local.address << "-->"
-               << pair.remote.address << '}';
+    return out << "{Pair: " << &pair << " State: " << nameOf(pair.state)
+               << "\n\t\t      Local: " << pair.local << "\n\t\t      Remote: " << pair.remote
+               << '}';
 }
 
 void IceCheckList::setLocal(const StunTuple& host, const StunTuple& relay) {
@@ -60,6 +75,10 @@ void IceCheckList::append(IceCandidate local, const IceCandidate& remote) {
     if (local.address == StunTuple() || mPairs.size() >= kMostPairs) return;
     const unsigned delay = local.type == IceCandidate::Relay ? mRelayDelay : 0;
     mPairs.push_back({.local = std::move(local), .remote = remote, .delay = delay});
+    LOG_AT(Debug, FLOWMANAGER,
+           "Flow::setActiveDestinationImpl(): added ice candidate pair to ICE check list for local "
+               << (mPairs.back().isRelayed() ? "relay" : "host")
+               << " candidate: " << mPairs.back());
 }
 
 void IceCheckList::add(const std::vector<IceCandidate>& remote) {
@@ -70,7 +89,11 @@ void IceCheckList::add(const std::vector<IceCandidate>& remote) {
             if (pair.remote.address != candidate.address) continue;
             // The peer's check was faster than its description.
             pair.remote = candidate;
-            if (pair.state == State::Failed) pair.state = State::Waiting;
+            if (pair.state == State::Failed) pair.enter(State::Waiting);
+            LOG_AT(Debug, FLOWMANAGER,
+                   "Flow::setActiveDestinationImpl(): Updating existing candidates inserted due to "
+                   "receiving BIND requests before the SDP answer: "
+                       << pair);
             isKnown = true;
         }
         if (isKnown) continue;
@@ -104,10 +127,10 @@ IceCandidatePair* IceCheckList::onSuccess(const resip::Data& id, const StunTuple
     for (IceCandidatePair& pair : mPairs) {
         if (pair.transactionId != id) continue;
         if (pair.remote.address != from || pair.isRelayed() != viaRelay) {
-            pair.state = State::Failed;  // RFC 8445 7.2.5.2.1: the way back is another
+            pair.enter(State::Failed);  // RFC 8445 7.2.5.2.1: the way back is another
             return nullptr;
         }
-        pair.state = State::Succeeded;
+        pair.enter(State::Succeeded);
         if (pair.local.type == IceCandidate::Host && pair.local.address != mapped) {
             pair.local.related = pair.local.address;
             pair.local.address = mapped;
@@ -123,7 +146,7 @@ IceCandidatePair* IceCheckList::onSuccess(const resip::Data& id, const StunTuple
 IceCandidatePair* IceCheckList::onFailure(const resip::Data& id) {
     for (IceCandidatePair& pair : mPairs) {
         if (pair.transactionId != id || pair.state != State::InProgress) continue;
-        pair.state = State::Failed;
+        pair.enter(State::Failed);
         return &pair;
     }
     return nullptr;

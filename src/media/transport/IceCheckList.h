@@ -19,6 +19,7 @@ struct IceCandidatePair {
     bool asControlling = false;  ///< our role in that check
 
     bool isRelayed() const { return local.type == reTurn::IceCandidate::Relay; }
+    void enter(State next);
 };
 
 std::ostream& operator<<(std::ostream& out, const IceCandidatePair& pair);
@@ -52,7 +53,7 @@ public:
     IceCandidatePair* next();
     /// Whether nothing is left to hope for. Not so while the list is empty.
     bool hasFailed() const;
-    bool isEmpty() const { return mPairs.empty(); }
+    std::size_t size() const { return mPairs.size(); }
     bool knows(const reTurn::StunTuple& remote) const;
 
     /// A pair that works, for the controlling side. Best with the foundations of `rtp`, which may

@@ -111,10 +111,12 @@ void MediaStreamImpl::endFlows() {
 }
 
 void MediaStreamImpl::resetFlows() {
+    LOG_AT(Info, FLOWMANAGER, "MediaStream::resetFlowsImpl()");
     mReactor->execute(resip::makeStaticReadCallback([this] { endFlows(); }));
 }
 
 void MediaStreamImpl::shutdown() {
+    LOG_AT(Info, FLOWMANAGER, "MediaStream::shutdownImpl()");
     {
         std::lock_guard lock(mHandlerMutex);
         mHandler = nullptr;
@@ -132,6 +134,7 @@ FlowImpl* MediaStreamImpl::separateRtcp() const {
 }
 
 void MediaStreamImpl::onFlowReady(unsigned component) {
+    LOG_AT(Debug, FLOWMANAGER, "onFlowReady: " << component);
     FlowImpl* const rtcp = separateRtcp();
     if (component == kRtp && rtcp && mSettings.mode == TurnAllocation && !rtcp->isActivated()) {
         return rtcp->activate(TurnAsyncSocket::kNoPortProperties, mRtp->reservationToken());

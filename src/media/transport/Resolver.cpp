@@ -4,8 +4,8 @@
 #include <map>
 #include <mutex>
 
-#include "TransportLog.h"
 #include "base/BaseException.h"
+#include "base/Log.h"
 #include "dns/DnsStub.h"
 #include "dns/IpSynth.h"
 #include "reactor/Reactor.h"
@@ -90,7 +90,7 @@ private:
             mStub =
                 std::make_shared<DnsStub>(DnsStub::DnsSettings(), nullptr, &mReactor.interruptor());
         } catch (const BaseException& error) {
-            LOG_AT(Warning, reTurn::RETURN, "Resolver: " << error);
+            LOG_AT(Warning, Subsystem::RESIP, "Resolver: " << error);
             return false;
         }
         mDrivesStub = true;
@@ -188,6 +188,8 @@ bool Resolver::lookupStaticCache(const Data& host, const Data& port, ResolverHan
 void Resolver::async_resolveImpl(const Data& host, bool v4, bool v6, const Data& port,
                                  ResolverHandler* handler, unsigned short requestId,
                                  void* userData) {
+    LOG_AT(Debug, Subsystem::RESIP,
+           "Resolver::async_resolveImpl() " << this << " begin for " << host);
     Impl::Question question{.host = host,
                             .port = port.toInt(),
                             .handler = handler,

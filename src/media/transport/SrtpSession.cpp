@@ -42,6 +42,35 @@ bool fits(const SrtpKey& key) {
            key.key.size() == MediaStream::getSrtpCryptoPolicy(key.suite).cipherKeyLength;
 }
 
+/// By srtp_err_status_t.
+constexpr const char* kErrors[] = {
+    "nothing to report",
+    "unspecified failure",
+    "unsupported parameter",
+    "couldn't allocate memory",
+    "couldn't deallocate properly",
+    "couldn't initialize",
+    "can't process as much data as requested",
+    "authentication failure",
+    "cipher failure",
+    "replay check failed (bad index)",
+    "replay check failed (index too old)",
+    "algorithm failed test routine",
+    "unsupported operation",
+    "no appropriate context found",
+    "unable to perform desired validation",
+    "can't use key any more",
+    "error in use of socket",
+    "error in use POSIX signals",
+    "nonce check failed",
+    "couldn't read data",
+    "couldn't write data",
+    "error pasring data",
+    "error encoding data",
+    "error while using semaphores",
+    "error while using pfkey",
+};
+
 void onEvent(srtp_event_data_t* data) {
     const char* const text =
         data->event == event_ssrc_collision       ? "SRTP SSRC collision"
@@ -100,12 +129,28 @@ bool SrtpSession::startLibrary() {
     return false;
 }
 
+void SrtpSession::logUnusable(Direction direction, const SrtpKey& key) {
+    const char* const suite = srtpCryptoSuiteToString(key.suite);
+    if (key.suite == InvalidCryptoSuite) {
+        LOG_AT(Err, FLOWMANAGER,
+               "Unable to create " << (direction == Direction::Inbound ? "inbound" : "outbound")
+                                   << " SRTP session, invalid crypto suite=" << suite);
+    } else if (direction == Direction::Inbound) {
+        LOG_AT(Err, FLOWMANAGER,
+               "Unable to create inbound SRTP session, invalid keyLen=" << key.key.size());
+    } else {
+        LOG_AT(Err, FLOWMANAGER,
+               "MediaStream::createOutboundSRTPSessionImpl(): Unable to create outbound SRTP "
+               "session, invalid local keyLen: "
+                   << key.key.size() << " cipher keyLen: "
+                   << MediaStream::getSrtpCryptoPolicy(key.suite).cipherKeyLength
+                   << " for crypto suite: " << suite);
+    }
+}
+
 std::shared_ptr<SrtpSession> SrtpSession::create(Direction direction, const SrtpKey& key) {
     if (!fits(key)) {
-        LOG_AT(Err, FLOWMANAGER,
-               "Unable to create SRTP session, invalid keyLen="
-                   << key.key.size()
-                   << " for crypto suite: " << srtpCryptoSuiteToString(key.suite));
+        logUnusable(direction, key);
         return nullptr;
     }
     std::shared_ptr<SrtpSession> session(new SrtpSession(direction, key));
@@ -119,9 +164,16 @@ SrtpSession::Context SrtpSession::open(bool shortRtcpTags) const {
     const Policy policy(mDirection, mKey, shortRtcpTags);
     srtp_t context = nullptr;
     if (const auto status = srtp_create(&context, &policy.policy)) {
-        LOG_AT(Err, FLOWMANAGER,
-               "Unable to create SRTP session, cipher=" << srtpCryptoSuiteToString(mKey.suite)
-                                                        << " error code=" << status);
+        if (mDirection == Direction::Inbound) {
+            LOG_AT(Err, FLOWMANAGER,
+                   "Unable to create srtp in session, cipher="
+                       << srtpCryptoSuiteToString(mKey.suite) << " error code=" << status);
+        } else {
+            LOG_AT(Err, FLOWMANAGER,
+                   "MediaStream::createOutboundSRTPSessionImpl(): Unable to create srtp out "
+                   "session, error code="
+                       << status);
+        }
         return nullptr;
     }
     return Context(context);
@@ -129,8 +181,19 @@ SrtpSession::Context SrtpSession::open(bool shortRtcpTags) const {
 
 bool SrtpSession::changeSuite(const SrtpKey& key) {
     std::lock_guard lock(mMutex);
-    if (key.key != mKey.key || !fits(key)) return false;
-    if (key == mKey) return true;
+    if (!fits(key)) return false;
+    const bool isInbound = mDirection == Direction::Inbound;
+    const char* const prefix = isInbound ? "" : "MediaStream::createOutboundSRTPSessionImpl(): ";
+    if (key == mKey) {
+        LOG_AT(
+            Info, FLOWMANAGER,
+            prefix << (isInbound ? "Inbound" : "Outbound") << " SRTP session settings unchanged.");
+        return true;
+    }
+    LOG_AT(Info, FLOWMANAGER,
+           prefix << "Re-creating " << (isInbound ? "inbound" : "outbound")
+                  << " SRTP session with new settings.");
+    if (key.key != mKey.key) return false;
     const Policy policy(mDirection, key, false);
     if (srtp_update(mContext.get(), &policy.policy)) return false;
     mKey = key;
@@ -154,8 +217,18 @@ std::span<std::uint8_t> SrtpSession::unprotect(std::span<std::uint8_t> packet, b
     const int status =
         isRtcp ? unprotectRtcp(packet.data(), size)
                : srtp_unprotect_mki(mContext.get(), packet.data(), &size, mKey.mkiLength > 0);
-    if (status != srtp_err_status_ok) return {};
+    if (status != srtp_err_status_ok) {
+        mRefusal = status;
+        return {};
+    }
     return packet.first(static_cast<std::size_t>(size));
+}
+
+std::string SrtpSession::refusal() const {
+    std::lock_guard lock(mMutex);
+    const auto status = static_cast<std::size_t>(mRefusal);
+    const char* const text = status < std::size(kErrors) ? kErrors[status] : "unrecognized error";
+    return std::to_string(mRefusal) + '(' + text + ')';
 }
 
 int SrtpSession::unprotectRtcp(std::uint8_t* packet, int& length) {

@@ -38,6 +38,9 @@ public:
     /// The packet in clear, at its place. Empty when it is forged, damaged or a copy.
     std::span<std::uint8_t> unprotect(std::span<std::uint8_t> packet, bool isRtcp);
 
+    /// Why the latest packet that came was refused: "7(authentication failure)".
+    std::string refusal() const;
+
     /// RFC 4568 signs RTCP with 80 bits even where the suite's name says 32. Whether the peer of
     /// this inbound session takes the name at its word.
     bool hasShortRtcpTags() const;
@@ -52,6 +55,7 @@ private:
     struct Policy;
 
     SrtpSession(Direction direction, SrtpKey key) : mDirection(direction), mKey(std::move(key)) {}
+    static void logUnusable(Direction direction, const SrtpKey& key);
     Context open(bool shortRtcpTags) const;
     int unprotectRtcp(std::uint8_t* packet, int& length);
 
@@ -61,6 +65,7 @@ private:
     Context mContext;
     Context mShortTagContext;  ///< inbound: RTCP with 32 bits, once some has come
     bool mShortRtcpTags = false;
+    int mRefusal = 0;  ///< an srtp_err_status_t
 };
 
 }  // namespace flowmanager

@@ -66,6 +66,7 @@ resip::Data StunTransactions::start(StunTransaction transaction) {
 
 void StunTransactions::onTimer(Entry& entry) {
     if (entry.transaction.transmissions < entry.transaction.maxTransmissions) {
+        LOG_AT(Debug, RETURN, "RequestEntry::requestTimerExpired: retransmitting...");
         return entry.transmit();
     }
     const auto ended = mEntries.extract(entry.transaction.request.id());
@@ -81,7 +82,8 @@ std::unique_ptr<StunTransaction> StunTransactions::finish(const StunMessage& res
     const bool mustBeSigned =
         response.getClass() == StunMessage::Success || response.has(StunMessage::MessageIntegrity);
     if (mustBeSigned && !transaction.key.empty() && !response.isSignedWith(transaction.key)) {
-        LOG_AT(Warning, RETURN, "Stun message integrity is bad! " << response);
+        LOG_AT(Warning, RETURN,
+               "TurnAsyncSocket::handleStunMessage: Stun message integrity is bad! " << response);
         return nullptr;
     }
     auto finished = std::make_unique<StunTransaction>(std::move(transaction));

@@ -138,12 +138,17 @@ void TurnAllocation::renew(Peer& peer) {
         ask(std::move(message));
     };
     // A channel brings a permission along.
-    if (!peer.isBound) request(StunMessage::CreatePermission);
+    if (!peer.isBound) {
+        LOG_AT(Info, RETURN, "CreatePermission with TurnXorPeerAddress: " << peer.address);
+        request(StunMessage::CreatePermission);
+    }
     if (peer.channel != 0) request(StunMessage::ChannelBind);
 }
 
 void TurnAllocation::setActivePeer(const StunTuple& address) {
     if (!isActive()) return;
+    LOG_AT(Debug, RETURN,
+           "TurnAsyncSocket::doSetActiveDestination: Active Destination set to: " << address);
     mActivePeer = &peer(address);
     if (mActivePeer->channel != 0) return;  // a peer has one number for all its time
     mLastChannel = mLastChannel == kLastChannel ? kFirstChannel : mLastChannel + 1;
@@ -236,7 +241,6 @@ void TurnAllocation::onRefreshed(const StunMessage& response) {
 }
 
 void TurnAllocation::onFailed(const StunMessage& request, int error) {
-    LOG_AT(Warning, RETURN, "TURN server " << mServer << ": " << request << " error " << error);
     switch (request.getMethod()) {
         case StunMessage::Allocate:
             mState = State::None;
@@ -244,6 +248,8 @@ void TurnAllocation::onFailed(const StunMessage& request, int error) {
             return;
         case StunMessage::Refresh:
             if (mState != State::Active || error == kAllocationMismatch) return end(error);
+            LOG_AT(Warning, RETURN,
+                   "TURN server " << mServer << ": " << request << ", error " << error);
             return startTimer(mPeriods.retryMs);
         default:
             return onPeerAnswered(request, error);
@@ -256,8 +262,23 @@ void TurnAllocation::onPeerAnswered(const StunMessage& request, int error) {
     const bool isChannel = request.getMethod() == StunMessage::ChannelBind;
     one->timer.expires_from_now(error == 0 ? mPeriods.peerMs : mPeriods.retryMs);
     one->timer.async_wait(this, kPeerTimer, one);
-    if (!isChannel || !mHandler) return;
-    if (error != 0) return mHandler->onChannelBindFailure({error});
+    if (!isChannel) {
+        if (error == 0) return;
+        LOG_AT(Warning, RETURN,
+               "TURN server " << mServer << ": " << request << ", error " << error);
+        return;
+    }
+    if (error != 0) {
+        LOG_AT(Err, RETURN,
+               "TurnAsyncSocket::handleChannelBindResponse: Received ChannelBindResponse error: "
+                   << error);
+        if (mHandler) mHandler->onChannelBindFailure({error});
+        return;
+    }
+    LOG_AT(Debug, RETURN,
+           "TurnAsyncSocket::handleChannelBindResponse: Channel "
+               << one->channel << " is now bound to " << one->address);
+    if (!mHandler) return;
     one->isBound = true;
     mHandler->onChannelBindSuccess(one->channel);
 }

@@ -45,6 +45,8 @@ public:
     /// Success, or why the local address could not be bound.
     virtual asio_error_code bindError() const = 0;
     virtual StunTuple getLocalTuple() const = 0;
+    /// -1: there is none.
+    virtual int getSocketDescriptor() const = 0;
     /// Marks what is sent from now on.
     virtual void setDscp(int dscp) = 0;
 

@@ -34,6 +34,16 @@ bool isDtlsOrMedia(std::span<const std::uint8_t> data) {
     return (data[0] >= 20 && data[0] <= 63) || (data[0] >= 128 && data[0] <= 191);
 }
 
+/// At a low level: anybody can send anything.
+void logUnreadable(std::span<const std::uint8_t> data) {
+    constexpr std::size_t kShown = 100;
+    const auto begin = data.first(std::min(data.size(), kShown));
+    LOG_AT(
+        Debug, RETURN,
+        "TurnAsyncSocket::handleReceivedData: failed to parse TurnAsyncPacketType_STUN: "
+            << resip::Data(reinterpret_cast<const char*>(begin.data()), begin.size()).toBase64());
+}
+
 IncomingCheck describe(const StunMessage& request, const StunTuple& source, bool viaRelay) {
     IncomingCheck check{.source = source, .viaRelay = viaRelay};
     check.priority = request.number(StunMessage::Priority).value_or(0);
@@ -76,7 +86,7 @@ TurnAsyncUdpSocket::TurnAsyncUdpSocket(resip::Reactor& reactor,
     if (mSocket) {
         mLocal = StunTuple(StunTuple::UDP, mSocket->localAddress());
     } else {
-        LOG_AT(Err, RETURN, "Error binding socket " << local << " - " << mBindError);
+        LOG_AT(Err, RETURN, "Error binding socket " << local.getAddress() << " - " << mBindError);
     }
 }
 
@@ -202,7 +212,9 @@ void TurnAsyncUdpSocket::cancelPendingChecks() {
 void TurnAsyncUdpSocket::transmit(const StunTransaction& transaction) {
     const auto bytes = bytesOf(transaction.bytes);
     LOG_AT(Debug, RETURN,
-           "Sending STUN message: " << transaction.request << " to " << transaction.to);
+           "Sending STUN message: " << transaction.request
+                                    << (transaction.viaRelay ? " via TURN server (1) to " : " to ")
+                                    << transaction.to);
     if (transaction.viaRelay) return sendViaRelay(transaction.to, bytes);
     sendDirect(transaction.to, bytes);
     // A check opens a NAT, which may swallow the packet that does it.
@@ -240,7 +252,7 @@ void TurnAsyncUdpSocket::onReadable() {
 void TurnAsyncUdpSocket::handleReceivedData(const StunTuple& source, std::span<std::uint8_t> data) {
     if (isStun(data)) {
         const auto message = StunMessage::parse(data);
-        if (!message) return;
+        if (!message) return logUnreadable(data);
         const bool isData = message->getClass() == StunMessage::Indication &&
                             message->getMethod() == StunMessage::DataIndication;
         if (isData) return handleDataIndication(*message, source, data);
@@ -259,6 +271,13 @@ void TurnAsyncUdpSocket::handleChannelData(const StunTuple& source, std::span<st
     const auto channel = static_cast<std::uint16_t>(data[0] << 8 | data[1]);
     const std::size_t length = static_cast<std::size_t>(data[2] << 8 | data[3]);
     const auto peer = mAllocation.peerOf(channel);
+    if (!peer) {
+        LOG_AT(
+            Warning, RETURN,
+            "TurnAsyncSocket::handleReceivedData: receive channel data for non-existing channel! "
+            "supposed channel: "
+                << channel);
+    }
     // The server may pad: what stands behind the length is no part of the packet.
     if (peer && length <= data.size() - 4) handleRelayedData(*peer, data.subspan(4, length));
 }
@@ -286,7 +305,9 @@ void TurnAsyncUdpSocket::handleRelayedData(const StunTuple& peer, std::span<std:
 
 void TurnAsyncUdpSocket::handleStunMessage(const StunMessage& message, const StunTuple& source,
                                            bool viaRelay) {
-    LOG_AT(Debug, RETURN, "handle incoming STUN message: " << message << " from: " << source);
+    LOG_AT(Debug, RETURN,
+           "TurnAsyncSocket::handleReceivedData: handle incoming STUN message: "
+               << message << " from: " << source);
     switch (message.getClass()) {
         case StunMessage::Success:
         case StunMessage::Error:
@@ -300,7 +321,10 @@ void TurnAsyncUdpSocket::handleStunMessage(const StunMessage& message, const Stu
 
 void TurnAsyncUdpSocket::handleResponse(const StunMessage& response, const StunTuple& source,
                                         bool viaRelay) {
-    if (!response.unknownAttributes().empty()) return;
+    if (!response.unknownAttributes().empty()) {
+        LOG_AT(Debug, RETURN, "Ignoring Response with unknown comprehension required attributes.");
+        return;
+    }
     const auto transaction = mTransactions.finish(response);
     if (!transaction || mTransactions.answerChallenge(*transaction, response)) return;
     if (response.getMethod() != StunMessage::Binding) {
@@ -334,7 +358,13 @@ bool TurnAsyncUdpSocket::isSignedForUs(const StunMessage& request) const {
 
 void TurnAsyncUdpSocket::handleRequest(const StunMessage& request, const StunTuple& source,
                                        bool viaRelay) {
-    if (!mHandler || !isSignedForUs(request)) return;
+    if (!mHandler) return;
+    if (!isSignedForUs(request)) {
+        LOG_AT(Debug, RETURN,
+               "TurnAsyncSocket::handleStunMessage: Stun message integrity is bad! "
+                   << request.idText());
+        return;
+    }
     if (viaRelay && !std::exchange(mHasSkippedRelayedCheck, true)) return;
     StunMessage refusal(StunMessage::Error, request);
     if (request.getMethod() != StunMessage::Binding) {
@@ -356,6 +386,8 @@ void TurnAsyncUdpSocket::handleRequest(const StunMessage& request, const StunTup
         refusal.addError(487, "Role Conflict");
         return answer(std::move(refusal), source, viaRelay);
     }
+    LOG_AT(Debug, RETURN,
+           "Sending response to BIND " << (viaRelay ? "via relay " : "") << "to " << source);
     StunMessage response(StunMessage::Success, request);
     response.addAddress(StunMessage::XorMappedAddress, source.getAddress());
     answer(std::move(response), source, viaRelay);

@@ -33,6 +33,7 @@ public:
     void close() override;
     asio_error_code bindError() const override { return mBindError; }
     StunTuple getLocalTuple() const override { return mLocal; }
+    int getSocketDescriptor() const override { return mSocket ? mSocket->descriptor() : -1; }
     void setDscp(int dscp) override;
 
     void setCredentials(const resip::Data& user, const resip::Data& password,
