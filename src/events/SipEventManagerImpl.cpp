@@ -123,12 +123,22 @@ void SipEventManagerImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSetFa
 /// Peers and servers go on telling the contact that they know.
 void SipEventManagerImpl::onRegistrationSuccess(
     const SipAccount::SipRegistrationSuccessEvent& event) {
+    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+           "SipEventManagerImpl::onRegistrationSuccess(): subscription list size: "
+               << mRecords.size() << " server: " << event.server
+               << " localContact: " << event.localContact.uri().text()
+               << " overrideSourceIpForNAT64: " << event.overrideSourceIp);
     const std::string contact(event.localContact.uri().text());
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
             if (!subscription || !subscription->isAnswered || isEnding(*subscription)) return;
             if (subscription->server == event.server && subscription->contact == contact) return;
+            LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+                   "SipEventManagerImpl::onRegistrationSuccess(): recreate subscription with "
+                   "subscription handle: "
+                       << handle << " (event: " << subscription->package
+                       << ") as the contact header may have been updated " << contact);
             reset(*subscription);
             start(*subscription);
         });
@@ -136,6 +146,7 @@ void SipEventManagerImpl::onRegistrationSuccess(
 }
 
 void SipEventManagerImpl::onDumBeingDestroyed() {
+    LOG_AT(Info, LogSubsystem::SIP_EVENT, "SipEventManagerImpl::onDumBeingDestroyed()");
     FeatureEngine::onDumBeingDestroyed();
     mOurs.clear();
     mTheirs.clear();
@@ -225,6 +236,9 @@ void SipEventManagerImpl::reset(Subscription& subscription) {
 
 void SipEventManagerImpl::refresh(Subscription& subscription) {
     if (subscription.clientSubscription.isValid()) {
+        LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+               "Refreshing subscription " << subscription.handle << "(" << subscription.package
+                                          << ")");
         return subscription.clientSubscription->requestRefresh();
     }
     LOG_AT(Err, LogSubsystem::SIP_EVENT, "Unable to refresh subscription " << subscription.handle);
@@ -311,6 +325,23 @@ void SipEventManagerImpl::onUpdateExtension(resip::ClientSubscriptionHandle clie
 
 int SipEventManagerImpl::onRequestRetry(resip::ClientSubscriptionHandle, int,
                                         const resip::SipMessage& response) {
+    LOG_AT(Info, LogSubsystem::SIP_EVENT,
+           "SipEventManagerImpl::onRequestRetry() handling internally generated 408/503: "
+               << response.brief());
+    const int seconds = retrySecondsAfter(response);
+    if (seconds < 0) {
+        LOG_AT(Info, LogSubsystem::SIP_EVENT,
+               "Failing the subscription, no retry will be attempted");
+    } else {
+        LOG_AT(Info, LogSubsystem::SIP_EVENT,
+               "Retry subscription due to internally-generated 408/503 from stack in "
+                   << seconds << " seconds");
+    }
+    return seconds;
+}
+
+/// Negative: never.
+int SipEventManagerImpl::retrySecondsAfter(const resip::SipMessage& response) {
     if (response.exists(resip::h_XAlternativesAvailable)) return 5;
     if (response.header(resip::h_StatusLine).statusCode() != 503) return nextRetryInterval();
     // Look-ups that failed and connections that broke mend themselves.
@@ -454,6 +485,13 @@ void SipEventManagerImpl::notify(Subscription& subscription, const SipEventState
     const resip::GenericContents contents = bodyOf(state, body);
     const bool isNothing = state.mimeType.empty() && contents.bodyData().empty();
     server->send(server->update(isNothing ? nullptr : &contents));
+}
+
+void SipEventManagerImpl::onRefresh(resip::ServerSubscriptionHandle server,
+                                    const resip::SipMessage& subscribe) {
+    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+           "received refresh for SipEventManagerImpl, handle " << server.getId());
+    ServerSubscriptionHandler::onRefresh(server, subscribe);
 }
 
 void SipEventManagerImpl::onNotifyRejected(resip::ServerSubscriptionHandle server,

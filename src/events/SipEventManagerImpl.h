@@ -98,6 +98,7 @@ private:
                       const resip::SipMessage* message) override;
     void onReadyToSend(resip::ClientSubscriptionHandle client, resip::SipMessage&) override;
 
+    int retrySecondsAfter(const resip::SipMessage& response);
     int nextRetryInterval();
     void beginAgain(Subscription& subscription);
     void onTimer(unsigned short, void* subscription) override;
@@ -106,6 +107,8 @@ private:
     // ---- Those of peers
     void onNewSubscription(resip::ServerSubscriptionHandle server,
                            const resip::SipMessage& subscribe) override;
+    void onRefresh(resip::ServerSubscriptionHandle server,
+                   const resip::SipMessage& subscribe) override;
     void onNotifyRejected(resip::ServerSubscriptionHandle server,
                           const resip::SipMessage& response) override;
     void onTerminated(resip::ServerSubscriptionHandle server) override;

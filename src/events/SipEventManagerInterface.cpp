@@ -53,8 +53,17 @@ SipAccountHandle SipEventManagerInterface::accountOf(unsigned int subscription) 
 
 bool SipEventManagerInterface::recreateSubscription(SipAccountHandle account,
                                                     SipEventSubscriptionHandle subscription) {
+    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+           "SipEventManagerInterface::recreateSubscription(): recreate subscription, account: "
+               << account << ", subscription: " << subscription);
     const auto engine = engines().find(account);
-    if (engine == engines().end() || engine->second->whyNotReady()) return false;
+    if (engine == engines().end() || engine->second->whyNotReady()) {
+        LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+               "SipEventManagerInterface::recreateSubscription(): error recreating subscription, "
+               "account: "
+                   << account << ", subscription: " << subscription);
+        return false;
+    }
     if (Subscription* const former = engine->second->find(subscription)) {
         engine->second->reset(*former);
     } else {

@@ -51,7 +51,12 @@ SipEventPublicationManagerImpl::Publication* SipEventPublicationManagerImpl::of(
 }
 
 void SipEventPublicationManagerImpl::forget(SipEventPublicationHandle handle) {
-    if (const Publication* const publication = find(handle)) mSent.erase(publication->dialogs);
+    const Publication* const publication = find(handle);
+    if (!publication) return;
+    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+           "SipEventPublicationManagerImpl::removeCreationInfo(): "
+               << this << " removing creation info with publication handle: " << handle);
+    mSent.erase(publication->dialogs);
     mRecords.erase(handle);
 }
 
@@ -138,6 +143,11 @@ bool SipEventPublicationManagerImpl::ignoresFailure(const resip::SipMessage& res
 /// elsewhere, or when the server is back.
 void SipEventPublicationManagerImpl::onRegistrationSuccess(
     const SipAccount::SipRegistrationSuccessEvent& event) {
+    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+           "SipEventPublicationManagerImpl::onRegistrationSuccess(): publication list size: "
+               << mRecords.size() << " server: " << event.server
+               << " localContact: " << event.localContact.uri().text()
+               << " overrideSourceIpForNAT64: " << event.overrideSourceIp);
     const std::string contact(event.localContact.uri().text());
     for (auto& [handle, publication] : mRecords) {
         if (!publication.publication.isValid()) continue;
@@ -152,6 +162,7 @@ void SipEventPublicationManagerImpl::onRegistrationSuccess(
 }
 
 void SipEventPublicationManagerImpl::onDumBeingDestroyed() {
+    LOG_AT(Info, LogSubsystem::SIP_EVENT, "SipEventPublicationManagerImpl::onDumBeingDestroyed()");
     FeatureEngine::onDumBeingDestroyed();
     mSent.clear();
     for (const auto& [handle, publication] : std::exchange(mRecords, {})) {

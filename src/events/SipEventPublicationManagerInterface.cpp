@@ -37,6 +37,9 @@ SipEventPublicationHandle SipEventPublicationManagerInterface::createPublication
     SipAccountHandle account, const SipEventPublicationSettings& settings) {
     const SipEventPublicationHandle publication = nextHandle();
     post([=, this] {
+        LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+               "SipEventPublicationManagerInterface::createPublicationImpl(): account handle: "
+                   << account << " publication handle: " << publication);
         if (auto* const engine = engineToCreate(
                 account, "SipEventPublicationManagerInterface::createPublicationImpl", "")) {
             engine->create(publication, settings);
@@ -63,8 +66,14 @@ int SipEventPublicationManagerInterface::end(SipEventPublicationHandle publicati
 }
 
 int SipEventPublicationManagerInterface::refresh(SipEventPublicationHandle publication) {
-    return postFor(publication, [](Engine&, Publication& record) {
-        if (record.publication.isValid()) record.publication->refresh();
+    return post([=, this] {
+        if (!engineWith(publication)) {
+            LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+                   "Invalid publication handle for SipEventPublicationManager::refresh");
+        }
+        doFor(publication, [](Engine&, Publication& record) {
+            if (record.publication.isValid()) record.publication->refresh();
+        });
     });
 }
 

@@ -128,7 +128,9 @@ void SipChatManagerImpl::onSent(SipChatInfo& chat, const SipChatInfo::Sent& sent
 
 void SipChatManagerImpl::onReceived(SipChatInfo& chat, const std::string& text) {
     if (text.empty()) {
-        LOG_AT(Warning, LogSubsystem::SIP_CHAT, "a message without content is none");
+        LOG_AT(Warning, LogSubsystem::SIP_CHAT,
+               "Incoming MSRP message does not contain any bytes in its content section. Won't "
+               "attempt to parse content.");
         return;
     }
     const CpimMessage message = CpimMessage::parse(text);

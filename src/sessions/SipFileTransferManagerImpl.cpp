@@ -46,7 +46,12 @@ void SipFileTransferManagerImpl::configure(SipFileTransferInfo& transfer,
         return;
     }
     const auto path = localPath(detail.localFilePath.view(), detail.localFileName.view());
-    if (!isRegularFile(path)) return;
+    const bool isFile = isRegularFile(path);
+    LOG_AT(Debug, LogSubsystem::SIP_FILETRANSFER,
+           "IsRegularFile: fileName=" << detail.localFileName
+                                      << " filePath=" << detail.localFilePath
+                                      << " result=" << isFile);
+    if (!isFile) return;
     if (detail.remoteFileName.empty()) {
         detail.remoteFileName =
             item.remoteFileName.empty() ? detail.localFileName : item.remoteFileName;
