@@ -32,9 +32,9 @@ int SipMWIInternalEventHandler::onNewSubscription(SipEventSubscriptionHandle sub
                                                   const SipEvent::NewSubscriptionEvent& event) {
     LOG_AT(Debug, LogSubsystem::SIP_MWI,
            "SipMWIInternalEventHandler::onNewSubscription(): subscription: "
-               << subscription << " account: " << event.account
-               << " subscription-type: " << event.subscriptionType << " event-package: "
-               << event.eventPackage << " remote-address: " << event.remoteAddress);
+               << subscription << " account: " << event.account << " subscription-type: "
+               << event.subscriptionType << " event-package: " << event.eventPackage
+               << " remote-address: " << event.remoteAddress);
     if (event.subscriptionType != SipEvent::SipSubscriptionType_Outgoing) {
         return mModule->events().reject(subscription, 489);  // we have no messages for others
     }

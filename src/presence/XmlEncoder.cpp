@@ -130,11 +130,18 @@ private:
     static std::string_view nameOf(Enum value) {
         const std::string_view name = EnumMap<Enum>::findKey(value);
         if (name.empty()) {
-            LOG_AT(Err, LogSubsystem::SIP_PRESENCE,
-                   "XML Presence - ERROR: No key found in map for enum value " << int(value));
+            LOG_AT(Err, LogSubsystem::SIP_PRESENCE, "XML Presence - ERROR: " << complaint(value));
         }
         return name;
     }
+    template <typename Enum>
+    static std::string complaint(Enum value) {
+        return "No key found in map for enum value " + std::to_string(int(value));
+    }
+    static std::string complaint(BasicStatus value) {
+        return "Invalid value of status.basic '" + std::to_string(int(value)) + "'";
+    }
+    static std::string complaint(ActiveIdle) { return "Invalid active/idle value for user-input"; }
 
     std::ostream& mOut;
 };

@@ -18,10 +18,10 @@ std::string_view withoutPrefix(std::string_view name) {
     return name.substr(name.find(':') + 1);
 }
 
-/// Where an element stands: "presence.tuple.status".
+/// Where an element stands: "ROOT.presence.tuple.status".
 std::string pathOf(const XmlElement& element) {
     const XmlElement parent = element.parent();
-    return (parent ? pathOf(parent) + "." : "") + std::string(element.name());
+    return (parent ? pathOf(parent) : "ROOT") + "." + std::string(element.name());
 }
 
 /// Reads one element, by local names alone. The description is gone through once for the element
@@ -42,7 +42,10 @@ public:
             mChildName = mChild.name();
             mIsTaken = false;
             describe(*this, record);
-            if (!mIsTaken) report(mChild, "skipped");
+            if (!mIsTaken) {
+                report(mChild,
+                       "Unrecognized child of '" + std::string(mElement.name()) + "' element");
+            }
         }
         return mIsValid;
     }
@@ -59,7 +62,9 @@ public:
 
     void attribute(std::string_view name, orv::string& value) {
         if (mChild) return;
-        if (!mElement.hasAttribute(name)) report(mElement, "Missing required property");
+        if (!mElement.hasAttribute(name)) {
+            report(mElement, "Missing required property " + std::string(name));
+        }
         value = mElement.attribute(name);
     }
     template <typename T>
@@ -72,7 +77,12 @@ public:
 
     template <typename T>
     void text(T& value) {
-        if (!mChild) mIsValid = take(mElement.text(), value);
+        if (mChild) return;
+        const std::string text = mElement.text();
+        mIsValid = take(text, value);
+        if (mIsValid) return;
+        const std::string kind = std::is_same_v<T, BasicStatus> ? "basic status" : "active/idle";
+        report(mElement, "Invalid " + kind + " value '" + text + "'");
     }
 
     void children() {}
@@ -191,7 +201,7 @@ private:
         return known.has_value();
     }
 
-    void report(const XmlElement& where, const char* what) {
+    void report(const XmlElement& where, const std::string& what) {
         mIsClean = false;
         LOG_AT(Warning, LogSubsystem::SIP_PRESENCE,
                "XML Presence - ERROR @" << pathOf(where) << ": " << what);

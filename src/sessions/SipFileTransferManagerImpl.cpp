@@ -48,9 +48,8 @@ void SipFileTransferManagerImpl::configure(SipFileTransferInfo& transfer,
     const auto path = localPath(detail.localFilePath.view(), detail.localFileName.view());
     const bool isFile = isRegularFile(path);
     LOG_AT(Debug, LogSubsystem::SIP_FILETRANSFER,
-           "IsRegularFile: fileName=" << detail.localFileName
-                                      << " filePath=" << detail.localFilePath
-                                      << " result=" << isFile);
+           "IsRegularFile: fileName=" << detail.localFileName << " filePath="
+                                      << detail.localFilePath << " result=" << isFile);
     if (!isFile) return;
     if (detail.remoteFileName.empty()) {
         detail.remoteFileName =
