@@ -80,9 +80,17 @@ long long change(soci::session& session, const std::string& sql, const Uses&... 
 
 // ---- Reactions: {"alice":["👍"]} in the file, {"👍":["alice"]} for the application
 
-nlohmann::json readReactions(const std::string& stored) {
-    auto reactions = nlohmann::json::parse(stored, nullptr, false);
-    return reactions.is_object() ? reactions : nlohmann::json::object();
+/// `what` is for the log.
+nlohmann::json readReactions(const std::string& stored, const char* what) {
+    if (stored.empty()) return nlohmann::json::object();
+    try {
+        auto reactions = nlohmann::json::parse(stored);
+        return reactions.is_object() ? reactions : nlohmann::json::object();
+    } catch (const nlohmann::json::parse_error& error) {
+        LOG_AT(Debug, LogSubsystem::XMPP_ROSTER,
+               "Ignore parsing reactions " << what << " failure: " << error.what());
+        return nlohmann::json::object();
+    }
 }
 
 std::string write(const nlohmann::json& value) {
@@ -91,7 +99,7 @@ std::string write(const nlohmann::json& value) {
 
 orv::vector<orv::string> byReaction(const std::string& stored) {
     std::map<std::string, std::set<std::string>> participants;
-    const nlohmann::json all = readReactions(stored);
+    const nlohmann::json all = readReactions(stored, "data string");
     for (const auto& [participant, reactions] : all.items()) {
         for (const auto& reaction : reactions) {
             if (reaction.is_string()) participants[reaction].insert(participant);
@@ -384,7 +392,7 @@ bool MessageStoreImpl::storeMessage(const MessageInfo& message, const std::strin
 bool MessageStoreImpl::markDeleted(const std::string& stanzaID, const Author& by) {
     if (stanzaID.empty()) return false;
     const std::string address = text(by.address), nickname = text(by.nickname);
-    return write("marking a message deleted", [&](soci::session& session) {
+    return write("storing a message", [&](soci::session& session) {
         if (nickname.empty()) {
             change(session, "UPDATE Messages SET isDeleted = 1 WHERE stanzaID = :stanzaID;",
                    use(stanzaID));
@@ -421,7 +429,7 @@ bool MessageStoreImpl::updateReactions(const std::string& participant, const std
         session << "SELECT reactions FROM Messages WHERE stanzaID = :stanzaID;",
             into(stored, isThere), use(stanzaID);
         if (!session.got_data()) return true;
-        nlohmann::json next = readReactions(isThere == soci::i_null ? "" : stored);
+        nlohmann::json next = readReactions(isThere == soci::i_null ? "" : stored, "column");
         next.erase(participant);
         for (const orv::string& reaction : reactions) next[participant].push_back(text(reaction));
         stored = MessageStore::write(next);
