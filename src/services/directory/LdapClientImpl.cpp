@@ -30,11 +30,14 @@ LdapClientImpl::LdapClientImpl(LdapClientHandle handle, LdapManagerInterface& mo
 LdapClientImpl::~LdapClientImpl() = default;
 
 void LdapClientImpl::applySettings(const LdapClientSettings& settings) {
-    LOG_AT(Debug, LogSubsystem::LDAP,
-           "LdapApplySettings: mUserName = "
-               << settings.userName << ", mServerUrl = " << settings.serverUrl << ", encryption = "
-               << settings.encryption << ", cert_strategy = " << settings.certStrategy
-               << ", connection_timeout = " << settings.connectionTimeout);
+    const auto log = [](const char* name, const auto& value) {
+        LOG_AT(Debug, LogSubsystem::LDAP, "LdapApplySettings: " << name << " = " << value);
+    };
+    log("mUserName", settings.userName);
+    log("mServerUrl", settings.serverUrl);
+    log("encryption", settings.encryption);
+    log("cert_strategy", settings.certStrategy);
+    log("connection_timeout", settings.connectionTimeout);
     mSettings = settings;
 }
 
@@ -46,6 +49,8 @@ void LdapClientImpl::setDataMap(const LdapDataMap& attributes) {
 void LdapClientImpl::connect() {
     disconnect();
     LOG_AT(Info, LogSubsystem::LDAP, "Connect ");
+    LOG_AT(Debug, LogSubsystem::LDAP, "LdapConnect: mServerUrl = " << mSettings.serverUrl);
+    LOG_AT(Debug, LogSubsystem::LDAP, "LdapConnect: mUserName = " << mSettings.userName);
     std::string problem = "Failed to initialize LDAP connection";
     if (const auto server = LdapServer::parse(mSettings.serverUrl.view(), mSettings.encryption)) {
         mConnection = std::make_unique<LdapConnection>(*mModule.phone()->asioHolder(), mCall);
@@ -86,15 +91,16 @@ void LdapClientImpl::disconnect() {
 }
 
 void LdapClientImpl::search(const LdapSearch& wish) {
+    LOG_AT(Info, LogSubsystem::LDAP, "Search: <" << wish.filter << ">");
     LOG_AT(Info, LogSubsystem::LDAP,
-           "Search: <" << wish.filter << ">, timeout = " << wish.timeout
-                       << " max entry = " << wish.maxEntries);
+           "Search: timeout = " << wish.timeout << " max entry = " << wish.maxEntries);
     if (!mayBegin()) return;
     LdapDataEvent found;
     const LdapAnswer answer = fetch(wish, 0, [&](LdapDataPageEvent&& page) {
         if (found.entries.empty()) return found.entries.swap(page.entries);
         for (LdapDataMap& person : page.entries) found.entries.push_back(std::move(person));
     });
+    LOG_AT(Info, LogSubsystem::LDAP, "accumulated result: " << found.entries.size());
     report(answer);
     if (!found.entries.empty()) {
         mModule.report(mHandle, &LdapHandler::onSearchCompleted, std::move(found));
@@ -106,9 +112,10 @@ void LdapClientImpl::search(const LdapSearch& wish) {
 }
 
 void LdapClientImpl::searchPaged(const LdapSearch& wish, int pageSize) {
+    LOG_AT(Info, LogSubsystem::LDAP, "SearchPaged: <" << wish.filter << ">");
     LOG_AT(Info, LogSubsystem::LDAP,
-           "SearchPaged: <" << wish.filter << ">, timeout = " << wish.timeout
-                            << " page size = " << pageSize << ", max entry = " << wish.maxEntries);
+           "SearchPaged: timeout = " << wish.timeout << " page size = " << pageSize
+                                     << " max entry = " << wish.maxEntries);
     if (!mayBegin()) return;
     report(fetch(wish, pageSize, [this](LdapDataPageEvent&& page) {
         mModule.report(mHandle, &LdapHandler::onSearchPageReceived, std::move(page));
@@ -204,7 +211,9 @@ void LdapClientImpl::report(const LdapAnswer& answer) {
     if (answer.result == LdapAnswer::Result::NoSuchObject) {
         return fail(LdapError_NoResults, "No such objects");
     }
-    LOG_AT(Info, LogSubsystem::LDAP, "Warning: Error in search: " << answer.text);
+    LOG_AT(Info, LogSubsystem::LDAP,
+           "Warning: Error in " << (mHasPaging ? "paged " : "")
+                                << "ldap_search_ext_s:" << answer.text);
     fail(LdapError_Search, answer.text);
 }
 
