@@ -135,7 +135,7 @@ std::string Capture::open(const Device& device, const orv::string& fileName) {
     if (device.hasBroadcast) {
         bpf_program program{};
         if (pcap.compile(mHandle, &program, kFilter, 0, 0) != 0) {
-            LOG_AT(Err, LogSubsystem::PHONE, "capture filter: " << pcap.geterr(mHandle));
+            LOG_AT(Err, LogSubsystem::EXTERNAL, "capture filter: " << pcap.geterr(mHandle));
             return "Could not compile filter.";
         }
         const bool isSet = pcap.setfilter(mHandle, &program) == 0;

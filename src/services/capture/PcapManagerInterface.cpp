@@ -42,7 +42,7 @@ public:
         return post([=, this] { startCaptureImpl(fileName); });
     }
     int stopCapture() override {
-        LOG_AT(Info, LogSubsystem::PHONE, "Stopping PCAP capture");
+        LOG_AT(Info, LogSubsystem::EXTERNAL, "Stopping PCAP capture");
         return post([this] { stopCaptureImpl(); });
     }
     int process(int timeout) override { return EventSource::process(timeout); }
@@ -70,7 +70,7 @@ private:
         fireEvent("PcapHandler", member, kOnly, event);
     }
     void fail(const std::string& text) {
-        LOG_AT(Err, LogSubsystem::PHONE, text);
+        LOG_AT(Err, LogSubsystem::EXTERNAL, text);
         fire(&PcapHandler::onError, ErrorEvent{text});
     }
 
@@ -101,7 +101,7 @@ private:
         fire(&PcapHandler::onCaptureStarted,
              CaptureStartedEvent{
                  {device->description.name, device->description.description, {}, false}});
-        LOG_AT(Info, LogSubsystem::PHONE, "Starting PCAP capture");
+        LOG_AT(Info, LogSubsystem::EXTERNAL, "Starting PCAP capture");
         mCapture = std::move(capture);
         mCapture->start([this] { post([this] { onCaptureEnd(); }); });
         awaitProgress();
@@ -137,19 +137,31 @@ private:
         awaitProgress();
     }
 
+    static void log(const Device& device) {
+        const orv::string& description = device.description.description;
+        LOG_AT(Debug, LogSubsystem::EXTERNAL,
+               "Found capture interface: "
+                   << (description.empty() ? "no description" : description.c_str())
+                   << (device.isLoopback ? " loopback " : ""));
+        for (const std::string& address : device.addresses) {
+            LOG_AT(Info, LogSubsystem::EXTERNAL, "IP address : " << address);
+        }
+    }
+
     /// The one that the application wants, or else the one on the way to the server.
     const Device* choose(const std::vector<Device>& devices) const {
         const std::string address = mInterfaceName.empty() ? preferredAddress() : std::string();
         for (const Device& device : devices) {
-            LOG_AT(Debug, LogSubsystem::PHONE,
-                   "Found capture interface: " << device.description.name << " "
-                                               << device.description.ipAddress
-                                               << (device.isLoopback ? " loopback" : ""));
+            if (mInterfaceName.empty()) log(device);
             const bool isWanted = mInterfaceName.empty()
                                       ? std::ranges::count(device.addresses, address) != 0
                                       : device.description.name == mInterfaceName;
             if (!isWanted) continue;
-            LOG_AT(Info, LogSubsystem::PHONE, "Capture interface: " << device.description.name);
+            if (mInterfaceName.empty()) {
+                LOG_AT(Info, LogSubsystem::EXTERNAL, "This is the preferred interface");
+            } else {
+                LOG_AT(Info, LogSubsystem::EXTERNAL, "Capture interface: " << mInterfaceName);
+            }
             return &device;
         }
         return nullptr;
@@ -185,7 +197,7 @@ private:
 
 PcapManager* PcapManager::getInterface(Phone* phone) {
     if (!Capture::isPossible()) {
-        LOG_AT(Err, LogSubsystem::PHONE, "Could not load libpcap.so.0.8");
+        LOG_AT(Err, LogSubsystem::EXTERNAL, "Could not load libpcap.so.0.8");
         return nullptr;
     }
     return PhoneInterface::getOrCreateModule<PcapManagerInterface>(phone, "PcapManagerInterface");
