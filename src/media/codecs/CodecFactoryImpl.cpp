@@ -9,12 +9,15 @@
 #include "OpusCodecImpl.h"
 #include "RtxCodecImpl.h"
 #include "VP8CodecImpl.h"
+#include "base/Log.h"
 #include "media/engine/VoECodec.h"
 #include "media/engine/video/ViECodec.h"
 #include "media/sdp/SdpCodec.h"
 
 namespace webrtc_recon {
 namespace {
+
+constexpr resip::Subsystem kCodecLog{"RESIP:APP"};
 
 /// The plainest of its forms; null when the engine does not have it.
 const webrtc::CodecInst* findEngineCodec(std::string_view name) {
@@ -92,6 +95,21 @@ CodecFactoryImpl::CodecFactoryImpl() {
         }
     }
     mVideo.push_back(std::make_shared<RtxCodecImpl>());
+
+    for (const auto& audio : mAudio) {
+        const webrtc::CodecInst& codec = audio->codec;
+        LOG_AT(
+            Debug, kCodecLog,
+            "addAudioCodec: plname=" << codec.plname << ", pacsize=" << codec.pacsize
+                                     << ", plfreq=" << codec.plfreq << ", pltype=" << codec.pltype
+                                     << ", channels=" << codec.channels << ", rate=" << codec.rate);
+    }
+    for (const auto& video : mVideo) {
+        for (const auto& form : video->forms()) {
+            LOG_AT(Debug, kCodecLog,
+                   "addVideoCodec: plname=" << video->name() << ", pltype=" << form.codec.plType);
+        }
+    }
 }
 
 CodecFactoryImpl::Codecs CodecFactoryImpl::audioCodecs() const {

@@ -126,6 +126,7 @@ void MediaManagerInterface::update(const MediaStackSettings& settings) {
     }
     mSettings = settings;
     if (!needsRestart) return;
+    LOG_AT(Info, LogSubsystem::MEDIA, "Restarting MediaStack...");
     stop();
     start();
 }

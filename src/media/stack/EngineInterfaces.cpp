@@ -72,6 +72,7 @@ std::unique_ptr<EngineInterfaces> EngineInterfaces::own(resip::Reactor& worker,
     }
     auto engine = webrtc::VoiceEngine::Create({.encoderThreads = options.encoderThreads});
     if (!engine) return nullptr;
+    LOG_AT(Info, kStreamLog, "Initializing MediaStack");
     std::unique_ptr<EngineInterfaces> created(new EngineInterfaces(std::move(engine)));
     return created->start(worker, options) ? std::move(created) : nullptr;
 }

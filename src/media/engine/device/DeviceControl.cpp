@@ -1,9 +1,24 @@
 #include "DeviceControl.h"
 
+#include "../EngineClock.h"
 #include "base/trace/Trace.h"
 
 namespace webrtc {
 inline namespace engine {
+namespace {
+
+void warnIfSlow(AudioDevice::Direction direction, std::int64_t ms) {
+    constexpr int kSlow = 3;
+    const int seconds = static_cast<int>(ms / 1000);
+    if (seconds < kSlow) return;
+    Trace::write(TraceKind::Warning, "AudioDevice", -1,
+                 "Took %d seconds to invoke %s()! This is abnormal and can lead to delays in call "
+                 "setup. Try: a) Removing or disabling unecessary audio devices on the system, or "
+                 "b) Upgrading audio device driver of current audio device",
+                 seconds, direction == AudioDevice::Record ? "InitMicrophone" : "InitSpeaker");
+}
+
+}  // namespace
 
 void DeviceControl::end() {
     close(AudioDevice::Record);
@@ -49,7 +64,10 @@ void DeviceControl::restart(AudioDevice::Direction direction) {
 }
 
 void DeviceControl::start(AudioDevice::Direction direction) {
-    if (mDevice->start(direction, mClient) == 0) {
+    const std::int64_t began = EngineClock::ms();
+    const int result = mDevice->start(direction, mClient);
+    warnIfSlow(direction, EngineClock::ms() - began);
+    if (result == 0) {
         mState[direction] = Running;
         return;
     }

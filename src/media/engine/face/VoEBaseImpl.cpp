@@ -3,6 +3,7 @@
 #include "../device/AudioDeviceDummy.h"
 #include "../device/FileDevice.h"
 #include "../device/SoundServerDevice.h"
+#include "base/trace/Trace.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -18,6 +19,7 @@ std::unique_ptr<AudioDevice> VoEBaseImpl::makeDevice() {
         case AudioLayer::File:
             return std::make_unique<FileDevice>(mCore.inputFile, mCore.outputFile, mCore.files);
         case AudioLayer::Dummy:
+            Trace::write(TraceKind::Info, "AudioDevice", -1, "Dummy Audio APIs will be utilized");
             return std::make_unique<AudioDeviceDummy>();
         default:
             return std::make_unique<SoundServerDevice>([this] { mCore.soundServerLost(); },

@@ -549,21 +549,33 @@ int VideoEngineImpl::RemoveRenderer(int id) {
 // ---- ViEConference
 
 int VideoEngineImpl::AddToConference(int id, bool on, int group) {
+    Trace::write(TraceKind::ApiCall, "VideoEngine", id,
+                 "ViEConference::AddToConference(channel=%d, enable=%d)", id, on);
     return with(id, [&](VideoChannel& channel) {
         on ? mConference.join(id, group, channel.sender()) : mConference.leave(id);
     });
 }
 int VideoEngineImpl::AddToPassthruConference(int receive, int send) {
+    Trace::write(TraceKind::ApiCall, "VideoEngine", receive,
+                 "ViEConference::AddToPassthruConference(receive_channel=%d, send_channel=%d)",
+                 receive, send);
     const auto source = find(receive);
     const auto sink = find(send);
-    if (!source || !sink) return fail(kNoChannel, "no such channel");
+    if (!source || !sink) {
+        return fail(kNoChannel, "Channel not found in ViEConference::AddChannelToPassthruMix");
+    }
     mPassthrough.connect(*source, *sink);
     return 0;
 }
 int VideoEngineImpl::RemoveFromPassthruConference(int receive, int send) {
+    Trace::write(TraceKind::ApiCall, "VideoEngine", receive,
+                 "ViEConference::RemoveFromPassthruConference(receive_channel=%d, send_channel=%d)",
+                 receive, send);
     const auto source = find(receive);
     const auto sink = find(send);
-    if (!source || !sink) return fail(kNoChannel, "no such channel");
+    if (!source || !sink) {
+        return fail(kNoChannel, "Channel not found in ViEConference::RemoveChannelFromPassthruMix");
+    }
     mPassthrough.disconnect(*source, *sink);
     return 0;
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "H264Units.h"
+#include "base/trace/Trace.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -47,6 +48,10 @@ VideoDecoder::Result OpenH264Decoder::Decode(const EncodedImage& image, VideoFra
     constexpr int kLost = dsRefLost | dsBitstreamError | dsDepLayerLost | dsNoParamSets;
     if (state & kHard) return Failed;
     const bool isConcealed = (state & dsDataErrorConcealed) != 0;
+    if (isConcealed) {
+        Trace::write(TraceKind::Debug, "VideoCoding", -1,
+                     "openh264 decoder error concealed for timestamp %u", image.timestamp);
+    }
     if ((state & kLost) != 0 && !isConcealed) return Damaged;
 
     if (info.iBufferStatus == 1) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/trace/Trace.h"
+
 namespace webrtc {
 inline namespace engine {
 namespace {
@@ -82,6 +84,8 @@ int OpenH264Encoder::InitEncode(const VideoCodec& settings, std::size_t payloadR
 }
 
 bool OpenH264Encoder::open(int width, int height) {
+    Trace::write(TraceKind::Debug, "VideoCoding", -1, "OpenH264Encoder::Encode(..) %dx%d", width,
+                 height);
     SSpatialLayerConfig& layer = mParameters.sSpatialLayers[0];
     mParameters.iPicWidth = layer.iVideoWidth = width;
     mParameters.iPicHeight = layer.iVideoHeight = height;

@@ -32,7 +32,8 @@ void sizeFor(const std::vector<Tile>& tiles, unsigned& width, unsigned& height) 
 std::shared_ptr<ControlRenderer> ControlRenderer::create(unsigned id) {
     const ControlCall call(id);
     if (!call.details()) {
-        Trace::write(TraceKind::Error, "VideoEngine", -1, "there is no control %u", id);
+        Trace::write(TraceKind::Error, "VideoEngine", -1,
+                     "VideoRenderWindowsImpl::Init UI video control id %u is not valid", id);
         return nullptr;
     }
     std::shared_ptr<ControlRenderer> renderer(new ControlRenderer(id));
