@@ -14,26 +14,38 @@ public:
 
     bool registerWebhook(const orv::string& uri, CompletionCallback callback,
                          void* context) override {
-        const auto refuse = [&](const char* why) {
+        if (uri.empty() || !callback) {
             LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
-                   "CompletionQueue::registerWebhook(" << uri << ") - " << why);
+                   "CompletionQueue::registerWebhook() - empty URI or null callback, ignoring");
             return false;
-        };
-        if (uri.empty() || !callback) return refuse("empty URI or null callback, ignoring");
+        }
         std::lock_guard lock(mMutex);
-        const bool isFree = mWaiting.try_emplace(uri, callback, context).second;
-        return isFree || refuse("URI already registered, rejecting duplicate");
+        if (!mWaiting.try_emplace(uri, callback, context).second) {
+            LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
+                   "CompletionQueue::registerWebhook("
+                       << uri << ") - URI already registered, rejecting duplicate");
+            return false;
+        }
+        LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+               "CompletionQueue::registerWebhook(" << uri << ") - registered");
+        return true;
     }
 
     void completeWebhook(const orv::string& uri, int status, const orv::string& error,
                          const orv::string& result) override {
+        if (uri.empty()) return;
         std::unique_lock lock(mMutex);
         const auto entry = mWaiting.extract(uri);
         lock.unlock();
+        if (!entry) {
+            LOG_AT(
+                Debug, LogSubsystem::PEERCONNECTION,
+                "CompletionQueue::completeWebhook(" << uri << ") - URI not registered, ignoring");
+            return;
+        }
         LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
-               "CompletionQueue::completeWebhook(" << uri << ") - status=" << status
-                                                   << (entry ? "" : ", URI not registered"));
-        if (!entry) return;
+               "CompletionQueue::completeWebhook("
+                   << uri << ") - dispatching callback, status=" << status);
         mPhone->callbackReactor()->post(resip::makeStaticReadCallback(
             [waiting = entry.mapped(), answer = CompletionResult{uri, status, error, result}] {
                 const auto [callback, context] = waiting;

@@ -12,15 +12,22 @@ namespace {
 
 using Result = AuthRequest::Result;
 
+constexpr const char* kWhere = "CloudServerConnection::AuthRequestor::postAuthRequest(): ";
+
 Result read(const CloudRequests::Answer& answer) {
     if (answer.status != 200) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "failure response: " << answer.status);
         return {Result::Refused, "",
                 "response: " + std::to_string(answer.status) + ": " + answer.body};
     }
     rapidjson::Document document;
-    if (!Json::parse(answer.body, document)) return {Result::Refused, "", ""};
+    if (!Json::parse(answer.body, document)) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "response parse error");
+        return {Result::Refused, "", ""};
+    }
     const rapidjson::Value* const token = Json::findMember(document, "token");
     if (!token || !token->IsString()) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "response missing token");
         return {Result::Refused, "",
                 R"(incomplete response from authentication server, missing "token")"};
     }
@@ -52,19 +59,27 @@ Result AuthRequest::send(CloudRequests& requests) const {
                              .isTraced = true};
     if (!serverPublicKey.empty()) {
         const auto body = sealed(post.body, serverPublicKey);
-        if (!body) return {Result::Refused, "", "failed to encrypt add user request body"};
+        if (!body) {
+            const char* const error = "failed to encrypt add user request body";
+            LOG_AT(Err, LogSubsystem::PUSH_SERVER,
+                   "CloudServerConnection::AuthRequestor::doAuth(): " << error);
+            return {Result::Refused, "", error};
+        }
         post.body = *body;
     }
     LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
-           "auth server url: " << qesh::CurlTrace::withoutUser(url)
-                               << " request: " << text("<redacted>"));
+           kWhere << "auth server url: " << qesh::CurlTrace::withoutUser(url)
+                  << " request: " << text("<redacted>"));
     CloudRequests::Answer answer = requests.post(post);
     if (answer.curlCode != 0) {
-        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
-               "authentication failed, and is tried once more: " << answer.error);
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "curlpp exception: " << answer.error);
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "curlpp attempt authentication retry");
         answer = requests.post(post);
     }
-    if (answer.curlCode != 0) return {Result::Unreachable, "", "exception: " + answer.error};
+    if (answer.curlCode != 0) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "curlpp exception: " << answer.error);
+        return {Result::Unreachable, "", "exception: " + answer.error};
+    }
     return read(answer);
 }
 

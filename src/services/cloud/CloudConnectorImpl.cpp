@@ -30,6 +30,10 @@ void CloudConnectorImpl::requestService(const ServiceDescription& description) {
 }
 
 void CloudConnectorImpl::disconnectService(const ServiceDescription& description) {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorImpl::disconnectService(): service: "
+               << description.service << " region: " << description.region << " service list: "
+               << mServices.size() << " connection list:" << mConnections.size());
     const ServiceDesc service{description.region, description.service};
     const auto entry = mServices.find(service);
     if (entry == mServices.end()) {
@@ -41,6 +45,10 @@ void CloudConnectorImpl::disconnectService(const ServiceDescription& description
         return fire(event);
     }
     const orv::string uri = entry->second;
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorImpl::disconnectService(): removing "
+               << uri << " from service to uri mapping for service: " << service.service
+               << " region: " << service.region);
     mServices.erase(entry);
     mLeft.insert(service);
     if (mConnections.contains(uri)) return leave(service, uri);
@@ -55,6 +63,9 @@ void CloudConnectorImpl::leave(const ServiceDesc& service, const orv::string& ur
         connection->removeService(service);
         mModule.removePhone(mHandle, service, connection->phone());
     } else {
+        LOG_AT(
+            Debug, LogSubsystem::PUSH_SERVER,
+            "CloudConnectorImpl::disconnectService(): destroying connection to server for " << uri);
         connection->disconnect();
     }
 }
@@ -88,6 +99,8 @@ void CloudConnectorImpl::onTokenRefused(const AuthRequest::Result& result) {
 }
 
 void CloudConnectorImpl::onToken(const std::string& token) {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorImpl::connectToServices(): auth server: " << mSettings.authServerUrl);
     mLogin.locate(
         {.url = std::string(mSettings.orchestrationServerUrl),
          .token = token,
@@ -121,6 +134,8 @@ void CloudConnectorImpl::onServers(const OrchestrationRequest::Result& result,
 
 void CloudConnectorImpl::assign(const ServiceDesc& service, const orv::string& uri) {
     const orv::string former = std::exchange(mServices[service], uri);
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "mMapServiceToUri[" << service.region << "," << service.service << "] set to " << uri);
     if (former != uri && mConnections.contains(former)) leave(service, former);
     if (uri.empty()) return;
     Connection& connection = mConnections[uri];
@@ -211,9 +226,12 @@ void CloudConnectorImpl::fire(const orv::string& serverUri, const Services& serv
 }
 
 void CloudConnectorImpl::fire(const ServiceConnectionStatusEvent& event) {
+    mLastStatus = event.status;
     LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
-           "connector " << mHandle << ": " << nameOf(event.status) << ' ' << event.serverUri << ' '
-                        << event.statusDesc);
+           "CloudConnectorInterface::onServiceConnectionStatusChanged handle "
+               << mHandle << " event: ServiceConnectionStatusEvent serverUri: " << event.serverUri
+               << " services:  status: " << nameOf(event.status)
+               << " statusDesc: " << event.statusDesc);
     mModule.fire("CloudConnectorHandler::onServiceConnectionStatusChanged",
                  &CloudConnectorHandler::onServiceConnectionStatusChanged, mHandle, event);
 }
@@ -237,6 +255,14 @@ void CloudConnectorImpl::addUser(const AddUserRequest& request) {
 }
 
 void CloudConnectorImpl::connectToServices() {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorInterface::connectToServicesImpl for handle "
+               << mHandle << " last mLastServiceConnectionStatus: " << mLastStatus);
+    if (mLastStatus == ServiceConnectionStatus_Connected) {
+        LOG_AT(Warning, LogSubsystem::PUSH_SERVER,
+               "App is trying to call connectToServices but mLastServiceConnectionStatus is "
+               "already ServiceConnectionStatus_Connected");
+    }
     if (mLeaving) {
         mComesBack = true;
     } else {
@@ -245,6 +271,9 @@ void CloudConnectorImpl::connectToServices() {
 }
 
 void CloudConnectorImpl::logout() {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorImpl::logout(): handle: " << mHandle << " servers connections: "
+                                                    << mConnections.size());
     mLogin.stop();
     mComesBack = false;
     if (mLeaving) return;  // one answer for both
@@ -254,6 +283,9 @@ void CloudConnectorImpl::logout() {
     if (entry == mConnections.end()) return finishLogout(true);
     mLeaving = entry->second;
     mLeaving->logout();
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorImpl::logout(): successfully initiated logout from connection to "
+               << entry->first);
     mModule.phone()->getSdkReactor()->postMS(
         resip::makeStaticReadCallback([weak = weak_from_this(), logout = mLogouts] {
             const auto self = weak.lock();
@@ -268,8 +300,15 @@ void CloudConnectorImpl::onLogoutAnswer(const CloudServerConnection& connection,
     const std::string place =
         " when attempting to logout from connection to " + std::string(connection.getServerUrl());
     if (status == Status::LoggedOut) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudConnectorImpl::handleCloudServerConnectionStatusChanged(): successfully "
+               "logged out from connection to "
+                   << connection.getServerUrl());
         finishLogout(true);
     } else {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudConnectorImpl::handleCloudServerConnectionStatusChanged(): "
+                   << (status == Status::LogoutFailure ? "remote error" : "error") << place);
         finishLogout(false, (status == Status::LogoutFailure ? "Remote error" : "Error") + place);
     }
 }
@@ -284,6 +323,7 @@ void CloudConnectorImpl::finishLogout(bool success, const std::string& error) {
 }
 
 void CloudConnectorImpl::destroy() {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER, "CloudConnectorImpl::destroy(): handle: " << mHandle);
     mComesBack = false;
     if (mLeaving) onLogoutAnswer(*Connection(mLeaving), Status::Disconnected);
     mLogin.stop();

@@ -65,7 +65,8 @@ private:
     std::map<orv::string, Connection> mConnections;  ///< by server
     Connection mLeaving;                             ///< whose answer to a log-out is awaited
     unsigned mLogouts = 0;                           ///< counts
-    bool mComesBack = false;                         ///< is to log in again once he is logged out
+    ServiceConnectionStatus mLastStatus = ServiceConnectionStatus_Disconnected;  ///< as reported
+    bool mComesBack = false;  ///< is to log in again once he is logged out
 };
 
 }  // namespace Orvane::CloudConnector

@@ -48,14 +48,17 @@ CloudConnectorHandle CloudConnectorInterface::createCloudConnector() {
     return connector;
 }
 
-int CloudConnectorInterface::post(CloudConnectorHandle connector,
+int CloudConnectorInterface::post(const char* name, CloudConnectorHandle connector,
                                   std::function<void(CloudConnectorImpl&)> work) {
     mPhone->getSdkReactor()->post(resip::makeStaticReadCallback([=, this, work = std::move(work)] {
         const auto entry = mConnectors.find(connector);
         if (entry != mConnectors.end()) {
             work(*std::shared_ptr(entry->second));
         } else {
-            LOG_AT(Debug, LogSubsystem::PUSH_SERVER, "there is no cloud connector " << connector);
+            LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+                   "CloudConnectorInterface::" << name << "Impl(): " << this
+                                               << " connector handle: " << connector
+                                               << " not found");
         }
     }));
     return 0;
@@ -63,34 +66,38 @@ int CloudConnectorInterface::post(CloudConnectorHandle connector,
 
 int CloudConnectorInterface::setConnectionSettings(CloudConnectorHandle connector,
                                                    const CloudConnectorSettings& settings) {
-    return post(connector, [=](CloudConnectorImpl& impl) { impl.setConnectionSettings(settings); });
+    return post("setConnectionSettings", connector,
+                [=](CloudConnectorImpl& impl) { impl.setConnectionSettings(settings); });
 }
 
 int CloudConnectorInterface::requestService(CloudConnectorHandle connector,
                                             const ServiceDescription& service) {
-    return post(connector, [=](CloudConnectorImpl& impl) { impl.requestService(service); });
+    return post("requestService", connector,
+                [=](CloudConnectorImpl& impl) { impl.requestService(service); });
 }
 
 int CloudConnectorInterface::connectToServices(CloudConnectorHandle connector) {
-    return post(connector, [](CloudConnectorImpl& impl) { impl.connectToServices(); });
+    return post("connectToServices", connector,
+                [](CloudConnectorImpl& impl) { impl.connectToServices(); });
 }
 
 int CloudConnectorInterface::disconnectService(CloudConnectorHandle connector,
                                                const ServiceDescription& service) {
-    return post(connector, [=](CloudConnectorImpl& impl) { impl.disconnectService(service); });
+    return post("disconnectService", connector,
+                [=](CloudConnectorImpl& impl) { impl.disconnectService(service); });
 }
 
 int CloudConnectorInterface::addUser(CloudConnectorHandle connector,
                                      const AddUserRequest& request) {
-    return post(connector, [=](CloudConnectorImpl& impl) { impl.addUser(request); });
+    return post("addUser", connector, [=](CloudConnectorImpl& impl) { impl.addUser(request); });
 }
 
 int CloudConnectorInterface::logout(CloudConnectorHandle connector) {
-    return post(connector, [](CloudConnectorImpl& impl) { impl.logout(); });
+    return post("logout", connector, [](CloudConnectorImpl& impl) { impl.logout(); });
 }
 
 int CloudConnectorInterface::destroy(CloudConnectorHandle connector) {
-    return post(connector, [=, this](CloudConnectorImpl& impl) {
+    return post("destroy", connector, [=, this](CloudConnectorImpl& impl) {
         end(connector, impl);
         mConnectors.erase(connector);
     });
@@ -102,7 +109,12 @@ void CloudConnectorInterface::end(CloudConnectorHandle connector, CloudConnector
 }
 
 int CloudConnectorInterface::onNetworkChange(const NetworkChangeEvent& event) {
+    const bool isOffline = event.networkTransport == TransportNone;
     for (const auto& [connector, impl] : std::map(mConnectors)) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudConnectorInterface::onNetworkChangeImpl(): "
+                   << (isOffline ? "no network" : "unrestricted network")
+                   << ", cloud connector handle: " << connector);
         impl->onNetworkChange(event.networkTransport);
     }
     return 0;
@@ -113,7 +125,15 @@ int CloudConnectorInterface::onNetworkChange(const NetworkChangeEvent& event) {
 Phone* CloudConnectorInterface::getPhone(CloudConnectorHandle connector,
                                          const ServiceDescription& service) {
     const auto phone = mPhones->find(connector, {service.region, service.service});
-    return phone ? phone->get() : nullptr;
+    if (!phone) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudConnectorInterface::getPhone(): " << this << " connector handle: " << connector
+                                                       << " no phone mapping found for service: "
+                                                       << service.service
+                                                       << " region: " << service.region);
+        return nullptr;
+    }
+    return phone->get();
 }
 
 /// Runs `work` inside `process`, after the events so far. The module may be gone by then.

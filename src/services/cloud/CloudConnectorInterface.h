@@ -60,7 +60,9 @@ public:
 private:
     int onNetworkChange(const NetworkChangeEvent& event) override;
 
-    int post(CloudConnectorHandle connector, std::function<void(CloudConnectorImpl&)> work);
+    /// `name` is the caller's, for the log.
+    int post(const char* name, CloudConnectorHandle connector,
+             std::function<void(CloudConnectorImpl&)> work);
     void queue(std::function<void(CloudPhones&)> work);
     void end(CloudConnectorHandle connector, CloudConnectorImpl& impl);
 

@@ -18,8 +18,11 @@ orv::string preferredAddress() {
 
 }  // namespace
 
-CloudLogin::CloudLogin(PhoneInterface* phone, Owner& owner, const char* threadName)
-    : mPhone(phone), mOwner(owner), mRequests(std::make_shared<CloudRequests>(phone, threadName)) {}
+CloudLogin::CloudLogin(PhoneInterface* phone, Owner& owner, const char* name)
+    : mPhone(phone),
+      mName(name),
+      mOwner(owner),
+      mRequests(std::make_shared<CloudRequests>(phone, name)) {}
 
 CloudLogin::~CloudLogin() {
     mRequests->end();
@@ -29,6 +32,9 @@ void CloudLogin::start() {
     ++mAttempt;
     mLocalAddress = preferredAddress();
     if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
+        LOG_AT(Info, LogSubsystem::PUSH_SERVER,
+               mName << "::connectToServices(): network restriction is in effect, local-ip: "
+                     << mLocalAddress);
         mState = State::Waiting;
         mOwner.onNoNetwork();
     } else {
@@ -63,10 +69,15 @@ void CloudLogin::onNetworkChange(NetworkTransport transport) {
         if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
         return;
     }
-    const orv::string address = preferredAddress();
-    if (std::exchange(mLocalAddress, address) != address) {
-        LOG_AT(Info, LogSubsystem::PUSH_SERVER, "the network is now that of " << address);
+    const orv::string former = std::exchange(mLocalAddress, preferredAddress());
+    if (mLocalAddress != former) {
+        LOG_AT(Info, LogSubsystem::PUSH_SERVER,
+               mName << "::removeRestriction(): network interface switch to " << mLocalAddress
+                     << " from " << former);
         mOwner.onOtherAddress();
+    } else {
+        LOG_AT(Info, LogSubsystem::PUSH_SERVER,
+               mName << "::removeRestriction(): network interface switch is not required");
     }
     begin();
 }

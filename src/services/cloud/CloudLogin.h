@@ -37,8 +37,8 @@ public:
         ~Owner() = default;
     };
 
-    /// The thread for its requests gets this name.
-    CloudLogin(PhoneInterface* phone, Owner& owner, const char* threadName);
+    /// `name` is the owner's class. The thread for its requests gets it, too.
+    CloudLogin(PhoneInterface* phone, Owner& owner, const char* name);
     /// Waits for nobody, and the owner hears no more.
     ~CloudLogin();
 
@@ -73,6 +73,7 @@ private:
              std::function<void(const OrchestrationRequest::Result&)> then);
 
     PhoneInterface* const mPhone;
+    const char* const mName;  ///< whose log-in it is, for the log
     Owner& mOwner;
     const std::shared_ptr<CloudRequests> mRequests;
     State mState = State::Off;

@@ -13,6 +13,17 @@ constexpr int kLoginPatienceMs = 30'000;
 
 }  // namespace
 
+const char* nameOf(CloudServerConnectionStatus status) {
+    switch (status) {
+        case CloudServerConnectionStatus::LoggedOut:
+            return "loggedout";
+        case CloudServerConnectionStatus::LogoutFailure:
+            return "logoutfailure";
+        default:
+            return nameOf(static_cast<ServiceConnectionStatus>(status));
+    }
+}
+
 CloudServerConnection::~CloudServerConnection() {
     if (!mClient) return;
     mClient->removeObserver(this);
@@ -24,20 +35,46 @@ bool CloudServerConnection::findClient() {
     if (mClient) return true;
     mPhone = std::make_shared<CloudPhone>(mOuter, [weak = weak_from_this()] {
         const auto self = weak.lock();
-        if (!self) return;
+        if (!self) {
+            LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+                   "CloudServerConnection::cloudPhoneReleased(): invalid connector");
+            return;
+        }
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudServerConnection::cloudPhoneReleased(): reset cloud phone and json client, as "
+               "released may have been triggered by application releasing the phone context");
         self->mClient = nullptr;
         self->mStaleEnds = 0;
         if (self->mStatus != Status::Disconnected) self->setStatus(Status::Disconnected);
     });
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudServerConnection::initialize(): " << this << " master-sdk phone: " << mOuter
+                                                   << " created internal phone: " << mPhone->get());
     mClient = dynamic_cast<JsonApi::JsonApiClientInterface*>(
         JsonApi::JsonApiClient::getInterface(mPhone->get()));
     if (mClient) mClient->addObserver(this);
-    return mClient;
+    return hasClient("connect");
+}
+
+bool CloudServerConnection::hasClient(const char* caller) const {
+    if (mClient) return true;
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudServerConnection::" << caller << "(): " << this
+                                     << " phone: " << (mPhone ? mPhone->get() : nullptr)
+                                     << " json client not initialized");
+    return false;
 }
 
 int CloudServerConnection::connect(const orv::string& serverUrl, const orv::string& authToken,
                                    const orv::string& realm, bool ignoreCertVerification) {
-    if (serverUrl.empty()) return kFailed;
+    LOG_AT(
+        Debug, LogSubsystem::PUSH_SERVER,
+        "CloudServerConnection::connect(): serverUrl: " << serverUrl << " authToken: <redacted>");
+    if (serverUrl.empty()) {
+        LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+               "CloudServerConnection::connect(): " << this << " server url not initialized");
+        return kFailed;
+    }
     const bool isSameServer =
         serverUrl == mServerUrl && ignoreCertVerification == mIgnoresCertificate;
     mServerUrl = serverUrl;
@@ -89,12 +126,13 @@ void CloudServerConnection::dialAgain() {
 }
 
 void CloudServerConnection::disconnect() {
-    if (mClient) mClient->disconnect();
-    setStatus(mClient ? Status::Disconnecting : Status::Disconnected);
+    const bool hasLine = hasClient("disconnect");
+    if (hasLine) mClient->disconnect();
+    setStatus(hasLine ? Status::Disconnecting : Status::Disconnected);
 }
 
 void CloudServerConnection::logout() {
-    if (mClient) mClient->logout();
+    if (hasClient("logout")) mClient->logout();
 }
 
 void CloudServerConnection::dropIncomingJsonMessages(bool drop) {

@@ -26,6 +26,8 @@ enum class CloudServerConnectionStatus {
     LogoutFailure,
 };
 
+const char* nameOf(CloudServerConnectionStatus status);
+
 class CloudServerConnection;
 
 class CloudServerConnectionObserver {
@@ -82,6 +84,7 @@ private:
     int onStatusChanged(int handle, const JsonApi::StatusChangedEvent& event) override;
 
     bool findClient();
+    bool hasClient(const char* caller) const;
     void dial();
     void dialAgain();
     void logIn();

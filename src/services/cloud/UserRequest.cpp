@@ -9,7 +9,11 @@ UserRequest::Result UserRequest::send(CloudRequests& requests) const {
     const auto body = sealed(R"({ "username": )" + quoted(user.username.view()) +
                                  R"(, "password": )" + quoted(user.password.view()) + " }",
                              std::string(user.serverPublicKey));
-    if (!body) return {-1, "failed to encrypt add user request body"};
+    if (!body) {
+        const char* const error = "failed to encrypt add user request body";
+        LOG_AT(Err, LogSubsystem::PUSH_SERVER, "CloudConnectorImpl::addUser(): " << error);
+        return {-1, error};
+    }
     const CloudRequests::Answer answer =
         requests.post({.url = std::string(user.serverUrl),
                        .body = *body,

@@ -160,7 +160,13 @@ void CloudConferences::createNewConference(const CloudConferenceSettings& settin
     // The service may have told of it before, by a number of its own.
     const auto known =
         std::ranges::find(mConferences, wanted.conferenceId, &ConferenceState::conferenceId);
-    if (known != mConferences.end()) handle = known->bridgeConference;
+    if (known != mConferences.end() && known->bridgeConference != handle) {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::createNewConference(): conference handle mismatch for: "
+                   << wanted.conferenceId << " updating handle from: " << handle
+                   << " to: " << known->bridgeConference);
+        handle = known->bridgeConference;
+    }
     ConferenceState* conference = findAtBridge(handle);
     if (!conference) conference = &add(handle, wanted.conferenceId);
     conference->conferenceId = wanted.conferenceId;
@@ -169,6 +175,9 @@ void CloudConferences::createNewConference(const CloudConferenceSettings& settin
     conference->isBeingCreated = true;
     bridge->setStreamingEnabled(handle, true);
     bridge->setRecordingEnabled(handle, false);
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::createNewConference(): conference created: {"
+               << handle << ", id: " << wanted.conferenceId << "}");
 }
 
 void CloudConferences::destroyConference(CloudConferenceHandle conference) {
@@ -198,6 +207,8 @@ void CloudConferences::queryParticipantList(CloudConferenceHandle conference) {
 void CloudConferences::updateInfo(ConferenceState& conference, const ConferenceInfo& info) {
     conference.info = info;
     const NatTraversalServerInfo& relay = info.natTraversalServerInfo;
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "pre-resolve NAT traversal server hostname: " << relay.natTraversalServerHostname);
     if (relay.natTraversalServerHostname.empty()) return;
     dynamic_cast<PeerConnection::PeerConnectionManagerInterface&>(
         *PeerConnection::PeerConnectionManager::getInterface(&phone()))
@@ -207,6 +218,10 @@ void CloudConferences::updateInfo(ConferenceState& conference, const ConferenceI
 
 int CloudConferences::onConferenceDetails(unsigned int bridgeConference,
                                           const ConferenceDetailsResult& details) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::onConferenceDetails(): incoming conference: {"
+               << bridgeConference << ", label: " << details.conferenceInfo.label
+               << ", token: " << details.conferenceToken << "}");
     // A conference that we create may come back by another number than ours.
     const auto renumbered = std::ranges::find_if(mConferences, [&](const ConferenceState& one) {
         return !one.conferenceId.empty() && one.conferenceId == details.conferenceToken &&
@@ -252,6 +267,8 @@ int CloudConferences::onConferenceList(const orv::vector<ConferenceDetailsResult
 
 int CloudConferences::onConferenceEnded(unsigned int bridgeConference,
                                         const ConferenceBridge::ConferenceEndedEvent&) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::onConferenceEnded(" << bridgeConference << ")");
     if (ConferenceState* const conference = findAtBridge(bridgeConference)) {
         for (const auto session : sessionsOf(*conference)) endSession(session->handle());
         fire("onConferenceEnded", &ConferenceConnectorHandler::onConferenceEnded,
@@ -267,6 +284,8 @@ int CloudConferences::onConferenceEnded(unsigned int bridgeConference,
 
 int CloudConferences::onParticipantListState(unsigned int bridgeConference,
                                              const ParticipantListState& state) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::onParticipantListState(" << bridgeConference << ")");
     ConferenceState* const conference = findAtBridge(bridgeConference);
     if (!conference) return 0;
     bool canCreateConference = false;
@@ -358,7 +377,10 @@ void CloudConferences::join(ConferenceState& conference,
 
 void CloudConferences::leave(ConferenceState& conference) {
     const unsigned int participant = std::exchange(conference.webParticipant, kNone);
-    if (participant != kNone && mBridge) mBridge->destroyWebParticipant(participant);
+    if (participant == kNone || !mBridge) return;
+    LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+           "calling destroyWebParticipant(" << participant << ")");
+    mBridge->destroyWebParticipant(participant);
 }
 
 int CloudConferences::onWebParticipantCreated(unsigned int bridgeConference,
@@ -381,6 +403,8 @@ bool CloudConferences::sendOffer(ConferenceState& conference,
 
 int CloudConferences::onPeerConnectionAnswer(unsigned int bridgeConference,
                                              const PeerConnectionAnswerEvent& answer) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "XXX ConferenceConnectorImpl::onPeerConnectionAnswer(" << bridgeConference << ")");
     const ConferenceState* const conference = findAtBridge(bridgeConference);
     if (!conference || conference->webParticipant != answer.participant) return 0;
     for (const auto session : sessionsOf(*conference)) {

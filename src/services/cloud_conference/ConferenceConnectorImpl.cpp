@@ -45,6 +45,9 @@ ConferenceConnectorImpl::ConferenceConnectorImpl(ConferenceConnectorInterface& m
       mConferences(module, handle) {}
 
 ConferenceConnectorImpl::~ConferenceConnectorImpl() {
+    LOG_AT(
+        Debug, LogSubsystem::CONF_CONNECTOR,
+        "ConferenceConnectorImpl::~ConferenceConnectorImpl(): " << this << " handle: " << mHandle);
     mLogin.stop();
     mConferences.end();
     if (mConnection) mConnection->disconnect();
@@ -71,6 +74,9 @@ void ConferenceConnectorImpl::connectToService() {
 }
 
 void ConferenceConnectorImpl::disconnectFromService() {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::disconnectService(): conference-handle: "
+               << mHandle << " server-connection: " << mConnection.get());
     mLogin.stop();
     if (mConnection) {
         mConnection->disconnect();
@@ -80,7 +86,11 @@ void ConferenceConnectorImpl::disconnectFromService() {
 }
 
 void ConferenceConnectorImpl::dropIncomingJsonMessages(bool drop) {
-    if (mConnection) mConnection->dropIncomingJsonMessages(drop);
+    if (!mConnection) return;
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::dropIncomingJsonMessages(): "
+               << this << " handle: " << mHandle << " drop message enable: " << drop);
+    mConnection->dropIncomingJsonMessages(drop);
 }
 
 void ConferenceConnectorImpl::fire(const orv::string& serverUri, ServiceConnectionStatus status,
@@ -106,6 +116,10 @@ AuthRequest ConferenceConnectorImpl::tokenRequest() {
 }
 
 void ConferenceConnectorImpl::onTokenRefused(const AuthRequest::Result& result) {
+    LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::connectToServices(): connector: "
+               << mHandle << " failure connecting to service, error-code: " << result.code
+               << " error-details: " << result.error);
     fire(mSettings.authServerUrl,
          result.code == AuthRequest::Result::Refused ? ServiceConnectionStatus_AuthFailure
                                                      : ServiceConnectionStatus_ConnFailure,
@@ -113,18 +127,35 @@ void ConferenceConnectorImpl::onTokenRefused(const AuthRequest::Result& result) 
 }
 
 void ConferenceConnectorImpl::onToken(const std::string& token) {
-    if (mSettings.joinUrl.empty()) return askOrchestration(token);
+    if (mSettings.joinUrl.empty()) {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::connectToServices(): connector: "
+                   << mHandle << " joinUrl needs to be initialized, do first-time connect");
+        return askOrchestration(token);
+    }
     const JoinRequest request{std::string(mSettings.joinUrl), token,
                               mSettings.ignoreCertVerification,
                               mSettings.orchestrationTimeoutSeconds};
-    mLogin.run<JoinRequest::Result>([=](CloudRequests& requests) { return request.send(requests); },
-                                    [=, this](const JoinRequest::Result& result) {
-                                        if (!result.webSocketUrl.empty())
-                                            return connectTo(result.webSocketUrl, token);
-                                        if (!result.hasTimedOut) return askOrchestration(token);
-                                        mLogin.finish(false);
-                                        fire(mSettings.joinUrl, ServiceConnectionStatus_Destroyed);
-                                    });
+    mLogin.run<JoinRequest::Result>(
+        [=](CloudRequests& requests) { return request.send(requests); },
+        [=, this](const JoinRequest::Result& result) { onJoinAnswer(result, token); });
+}
+
+void ConferenceConnectorImpl::onJoinAnswer(const JoinRequest::Result& result,
+                                           const std::string& token) {
+    if (!result.webSocketUrl.empty()) return connectTo(result.webSocketUrl, token);
+    if (result.hasTimedOut) {
+        LOG_AT(Warning, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::connectToServices(): connector: "
+                   << mHandle << " timed out connecting to service.");
+        mLogin.finish(false);
+        return fire(mSettings.joinUrl, ServiceConnectionStatus_Destroyed);
+    }
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::connectToServices(): connector: "
+               << mHandle << " user has never logged into this server, do first-time connect for: "
+               << mSettings.username << " joinUrl: " << mSettings.joinUrl);
+    askOrchestration(token);
 }
 
 void ConferenceConnectorImpl::askOrchestration(const std::string& token) {
@@ -135,6 +166,11 @@ void ConferenceConnectorImpl::askOrchestration(const std::string& token) {
                    .timeoutSeconds = mSettings.orchestrationTimeoutSeconds},
                   [=, this](const OrchestrationRequest::Result& result) {
                       if (!result.servers.empty()) return connectTo(result.servers[0].uri, token);
+                      LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+                             "ConferenceConnectorImpl::doFirstTimeConnect(): connector: "
+                                 << mHandle << " service urls not populated, region: "
+                                 << mSettings.regionCode << " service: " << kService
+                                 << " trigger connection failure, error: " << result.error);
                       mLogin.finish(false);
                       fire(mSettings.orchestrationServerUrl, ServiceConnectionStatus_ConnFailure,
                            result.error);
@@ -152,6 +188,11 @@ void ConferenceConnectorImpl::connectTo(const orv::string& address, const std::s
     std::string_view realm = mSettings.orchestrationServerUrl.view();
     if (realm.ends_with(kPath)) realm.remove_suffix(kPath.size());
     if (!mConnection) {
+        LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::doFirstTimeConnect(): connector: "
+                   << mHandle
+                   << " cloud server connection never initialized, create connection for service: "
+                   << kService);
         CloudServerConnectionObserver& observer = *this;
         mConnection = std::make_shared<CloudServerConnection>(&mModule.phone(), observer);
         mConnection->addService({mSettings.regionCode, kService});
@@ -173,6 +214,11 @@ void ConferenceConnectorImpl::onOtherAddress() {
 
 void ConferenceConnectorImpl::handleCloudServerConnectionStatusChanged(
     CloudServerConnection& connection, Status status) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::handleCloudServerConnectionStatusChanged(): "
+               << this << " callback-connection: " << &connection
+               << " callback-status: " << nameOf(status) << " conference-handle: " << mHandle
+               << " service-uri: " << connection.getServerUrl());
     if (status != Status::Connected) {
         mConferences.disconnect();
     } else if (PhoneInterface* const service = connection.phone()->get()) {

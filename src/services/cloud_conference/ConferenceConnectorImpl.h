@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CloudConferences.h"
+#include "JoinRequest.h"
 #include "services/cloud/CloudLogin.h"
 #include "services/cloud/CloudServerConnection.h"
 
@@ -36,6 +37,7 @@ private:
     void handleCloudServerConnectionStatusChanged(CloudConnector::CloudServerConnection& connection,
                                                   Status status) override;
 
+    void onJoinAnswer(const JoinRequest::Result& result, const std::string& token);
     void askOrchestration(const std::string& token);
     void connectTo(const orv::string& address, const std::string& token);
     void fire(const orv::string& serverUri, ServiceConnectionStatus status,

@@ -66,26 +66,32 @@ int ConferenceConnectorInterface::post(std::function<void()> work) {
     return 0;
 }
 
-int ConferenceConnectorInterface::postTo(ConferenceConnectorHandle connector,
+int ConferenceConnectorInterface::postTo(const char* text, ConferenceConnectorHandle connector,
                                          std::function<void(ConferenceConnectorImpl&)> work) {
     return post([=, this, work = std::move(work)] {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR, text << connector);
         if (ConferenceConnectorImpl* const impl = find(connector)) work(*impl);
     });
 }
 
-int ConferenceConnectorInterface::postToOwner(const Numbers& numbers, unsigned int number,
+int ConferenceConnectorInterface::postToOwner(const char* text, const Numbers& numbers,
+                                              unsigned int number,
                                               std::function<void(CloudConferences&)> work) {
     return post([=, this, &numbers, work = std::move(work)] {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR, text << number);
         const auto owner = numbers.find(number);
         if (owner != numbers.end()) work(find(owner->second)->conferences());
     });
 }
 
-int ConferenceConnectorInterface::postToSession(CloudConferenceSessionHandle session,
+int ConferenceConnectorInterface::postToSession(const char* text,
+                                                CloudConferenceSessionHandle session,
                                                 std::function<void(ConferenceSession&)> work) {
-    return postToOwner(mSessions, session, [=, work = std::move(work)](CloudConferences& owner) {
-        if (ConferenceSession* const found = owner.findSession(session)) work(*found);
-    });
+    return postToOwner(text, mSessions, session,
+                       [=, work = std::move(work)](CloudConferences& owner) {
+                           if (ConferenceSession* const found = owner.findSession(session))
+                               work(*found);
+                       });
 }
 
 // ---- Connectors
@@ -101,55 +107,59 @@ ConferenceConnectorHandle ConferenceConnectorInterface::createConferenceConnecto
 }
 
 int ConferenceConnectorInterface::destroyConferenceConnector(ConferenceConnectorHandle connector) {
-    return postTo(connector,
-                  [=, this](ConferenceConnectorImpl&) { mConnectors.extract(connector); });
+    return postTo(
+        "ConferenceConnectorInterface::destroyConferenceConnectorImpl(): conn: ", connector,
+        [=, this](ConferenceConnectorImpl&) { mConnectors.extract(connector); });
 }
 
 int ConferenceConnectorInterface::setConnectionSettings(
     ConferenceConnectorHandle connector, const ConferenceConnectorSettings& settings) {
-    return postTo(connector,
+    return postTo("setConnectionSettings - handle: ", connector,
                   [=](ConferenceConnectorImpl& impl) { impl.setConnectionSettings(settings); });
 }
 
 int ConferenceConnectorInterface::connectToConferenceService(ConferenceConnectorHandle connector) {
-    return postTo(connector, [](ConferenceConnectorImpl& impl) { impl.connectToService(); });
+    return postTo("ConferenceConnectorInterface::connectToConferenceService(): conn: ", connector,
+                  [](ConferenceConnectorImpl& impl) { impl.connectToService(); });
 }
 
 int ConferenceConnectorInterface::disconnectFromConferenceService(
     ConferenceConnectorHandle connector) {
-    return postTo(connector, [](ConferenceConnectorImpl& impl) { impl.disconnectFromService(); });
+    return postTo("ConferenceConnectorInterface::disconnectFromConferenceService(): conn: ",
+                  connector, [](ConferenceConnectorImpl& impl) { impl.disconnectFromService(); });
 }
 
 int ConferenceConnectorInterface::dropIncomingJsonMessages(ConferenceConnectorHandle connector,
                                                            bool enable) {
-    return postTo(connector,
-                  [=](ConferenceConnectorImpl& impl) { impl.dropIncomingJsonMessages(enable); });
+    return postTo(
+        "ConferenceConnectorInterface::dropIncomingJsonMessagesImpl(): connector handle: ",
+        connector, [=](ConferenceConnectorImpl& impl) { impl.dropIncomingJsonMessages(enable); });
 }
 
 // ---- Conferences
 
 int ConferenceConnectorInterface::queryConferenceList(ConferenceConnectorHandle connector) {
-    return postTo(connector,
+    return postTo("queryConferenceList - handle: ", connector,
                   [](ConferenceConnectorImpl& impl) { impl.conferences().queryConferenceList(); });
 }
 
 int ConferenceConnectorInterface::createNewConference(ConferenceConnectorHandle connector,
                                                       const CloudConferenceSettings& settings) {
-    return postTo(connector, [=](ConferenceConnectorImpl& impl) {
+    return postTo("createNewConference - handle: ", connector, [=](ConferenceConnectorImpl& impl) {
         impl.conferences().createNewConference(settings);
     });
 }
 
 int ConferenceConnectorInterface::queryParticipantList(CloudConferenceHandle conference) {
-    return postToOwner(mConferences, conference, [=](CloudConferences& conferences) {
-        conferences.queryParticipantList(conference);
-    });
+    return postToOwner(
+        "queryParticipantList - handle: ", mConferences, conference,
+        [=](CloudConferences& conferences) { conferences.queryParticipantList(conference); });
 }
 
 int ConferenceConnectorInterface::destroyConference(CloudConferenceHandle conference) {
-    return postToOwner(mConferences, conference, [=](CloudConferences& conferences) {
-        conferences.destroyConference(conference);
-    });
+    return postToOwner(
+        "destroyConference - handle: ", mConferences, conference,
+        [=](CloudConferences& conferences) { conferences.destroyConference(conference); });
 }
 
 // ---- Sessions
@@ -158,56 +168,64 @@ CloudConferenceSessionHandle ConferenceConnectorInterface::createConferenceSessi
     CloudConferenceHandle conference, const CloudConferenceSessionSettings& settings) {
     static std::atomic<CloudConferenceSessionHandle> next{1};
     const CloudConferenceSessionHandle session = next++;
-    postToOwner(mConferences, conference, [=, this](CloudConferences& conferences) {
-        mSessions[session] = mConferences[conference];
-        conferences.createSession(conference, session, settings);
-    });
+    postToOwner("createConferenceSession - conference handle: ", mConferences, conference,
+                [=, this](CloudConferences& conferences) {
+                    mSessions[session] = mConferences[conference];
+                    conferences.createSession(conference, session, settings);
+                });
     return session;
 }
 
 int ConferenceConnectorInterface::setSessionSettings(
     CloudConferenceSessionHandle session, const CloudConferenceSessionSettings& settings) {
-    return postToSession(session, [=](ConferenceSession& found) { found.setSettings(settings); });
+    return postToSession("setSessionSettings - session handle: ", session,
+                         [=](ConferenceSession& found) { found.setSettings(settings); });
 }
 
 int ConferenceConnectorInterface::setSessionMediaSettings(
     CloudConferenceSessionHandle session, const CloudConferenceSessionMediaSettings& settings) {
-    return postToSession(session, [=](ConferenceSession& found) { found.setMedia(settings); });
+    return postToSession("setSessionMediaSettings - session handle: ", session,
+                         [=](ConferenceSession& found) { found.setMedia(settings); });
 }
 
 int ConferenceConnectorInterface::startSession(CloudConferenceSessionHandle session) {
-    return postToSession(session, [](ConferenceSession& found) { found.start(); });
+    return postToSession("startSession - session handle: ", session,
+                         [](ConferenceSession& found) { found.start(); });
 }
 
 int ConferenceConnectorInterface::endSession(CloudConferenceSessionHandle session) {
-    return postToOwner(mSessions, session,
+    return postToOwner("endSessionImpl - session handle: ", mSessions, session,
                        [=](CloudConferences& conferences) { conferences.endSession(session); });
 }
 
 int ConferenceConnectorInterface::updateSessionMedia(CloudConferenceSessionHandle session) {
-    return postToSession(session, [](ConferenceSession& found) { found.updateMedia(); });
+    return postToSession("updateSessionMedia - session handle: ", session,
+                         [](ConferenceSession& found) { found.updateMedia(); });
 }
 
 int ConferenceConnectorInterface::setParticipantPermissions(
     CloudConferenceSessionHandle session, CloudConferenceParticipantHandle participant,
     const ConferenceSessionPermissions& permissions) {
     return postToSession(
-        session, [=](ConferenceSession& found) { found.setPermissions(participant, permissions); });
+        "setParticipantPermissions - session handle: ", session,
+        [=](ConferenceSession& found) { found.setPermissions(participant, permissions); });
 }
 
 int ConferenceConnectorInterface::pauseSessionPlayout(CloudConferenceSessionHandle session) {
-    return postToSession(session, [](ConferenceSession& found) { found.pausePlayout(true); });
+    return postToSession("pauseSessionPlayout - session handle: ", session,
+                         [](ConferenceSession& found) { found.pausePlayout(true); });
 }
 
 int ConferenceConnectorInterface::resumeSessionPlayout(CloudConferenceSessionHandle session) {
-    return postToSession(session, [](ConferenceSession& found) { found.pausePlayout(false); });
+    return postToSession("resumeSessionPlayout - session handle: ", session,
+                         [](ConferenceSession& found) { found.pausePlayout(false); });
 }
 
 int ConferenceConnectorInterface::setMediaInactivityMonitor(CloudConferenceSessionHandle session,
                                                             bool enabled, int inactivityInterval) {
-    return postToSession(session, [=](ConferenceSession& found) {
-        found.setInactivityMonitor(enabled, inactivityInterval);
-    });
+    return postToSession(
+        "ConferenceConnectorInterface::setMediaInactivityMonitorImpl(): session handle: ", session,
+        [=](ConferenceSession& found) { found.setInactivityMonitor(enabled, inactivityInterval); });
 }
 
 }  // namespace Orvane::ConferenceConnector

@@ -101,12 +101,13 @@ private:
     using Numbers = std::map<unsigned int, ConferenceConnectorHandle>;
 
     int post(std::function<void()> work);
-    /// Nothing happens when there is no such connector, conference or session.
-    int postTo(ConferenceConnectorHandle connector,
+    /// Logs `text` and the handle. Nothing else happens when there is no such connector, conference
+    /// or session.
+    int postTo(const char* text, ConferenceConnectorHandle connector,
                std::function<void(ConferenceConnectorImpl&)> work);
-    int postToOwner(const Numbers& numbers, unsigned int number,
+    int postToOwner(const char* text, const Numbers& numbers, unsigned int number,
                     std::function<void(CloudConferences&)> work);
-    int postToSession(CloudConferenceSessionHandle session,
+    int postToSession(const char* text, CloudConferenceSessionHandle session,
                       std::function<void(ConferenceSession&)> work);
     int onNetworkChange(const NetworkChangeEvent& event) override;
     void onFireEvent(ConferenceConnectorHandle connector, const char* name) override;

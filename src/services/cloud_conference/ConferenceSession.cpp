@@ -38,6 +38,8 @@ public:
 private:
     void onScreenShareError() override {
         mWorker.post(resip::makeStaticReadCallback([self = shared_from_this()] {
+            LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+                   "ConferenceConnectorImpl::onScreenShareError");
             if (self->mSession) self->mSession->mConferences.endSession(self->mSession->mHandle);
         }));
     }
@@ -90,6 +92,8 @@ void ConferenceSession::start() {
         }
     }
     mConnection = mPeers.createPeerConnection();
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::startSession(..): pc = " << mConnection);
     mPeers.addSdkObserver(this, mConnection);
     mState = State::Offering;
     mType = mConference.type;
@@ -243,8 +247,7 @@ int ConferenceSession::onCreateOfferResult(PeerConnectionHandle, const CreateOff
     mPeers.setLocalDescription(mConnection, offer);
     mConferences.join(mConference, mSettings);
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
-           "session " << mHandle << " offers\n"
-                      << resip::redactedSdp(offer.sdpString.view()));
+           "XXX sendPeerConnectionOffer: " << resip::redactedSdp(offer.sdpString.view()));
     mIsAwaitingAnswer = mConferences.sendOffer(mConference, offer);
     if (mIsAwaitingAnswer) reportMedia(SessionMediaStatus_OfferSent);
     return 0;
@@ -258,6 +261,8 @@ void ConferenceSession::onAnswer(const SessionDescription& answer) {
 
 int ConferenceSession::onSetRemoteSessionDescriptionResult(
     PeerConnectionHandle, const SetRemoteSessionDescriptionResult& result) {
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::onSetRemoteSessionDescriptionResult(" << mConnection << ")");
     mState = State::Connected;
     ConferenceSessionStatusChangedEvent event;
     bool isSendingPictures = false;
@@ -290,7 +295,7 @@ int ConferenceSession::onSetRemoteSessionDescriptionResult(
 
 int ConferenceSession::onError(PeerConnectionHandle, const PeerConnection::ErrorEvent& error) {
     LOG_AT(Warning, LogSubsystem::CONF_CONNECTOR,
-           "session " << mHandle << " has failed: " << error.errorText);
+           "ConferenceConnectorImpl::onError(" << mConnection << "): " << error.errorText);
     mState = State::Failed;
     mIsAwaitingAnswer = false;
     report(SessionStatus_ConnectionFailed);

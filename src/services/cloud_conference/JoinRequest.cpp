@@ -12,6 +12,20 @@ namespace {
 constexpr int kTries = 10;
 constexpr int kBusy = 408;
 
+std::string readAddress(const std::string& body) {
+    const auto refuse = [](const char* why) {
+        LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::doGetConferenceWsUrlFlow(): response " << why);
+        return "";
+    };
+    rapidjson::Document document;
+    if (!Json::parse(body, document)) return refuse("parse error");
+    const rapidjson::Value* const address = Json::findMember(document, "websocketUrl");
+    if (!address) return refuse("missing websocketUrl");
+    if (!address->IsString()) return refuse("websocketUrl type mismatch");
+    return {address->GetString(), address->GetStringLength()};
+}
+
 }  // namespace
 
 JoinRequest::Result JoinRequest::send(CloudConnector::CloudRequests& requests) const {
@@ -26,13 +40,16 @@ JoinRequest::Result JoinRequest::send(CloudConnector::CloudRequests& requests) c
     }
     Result result;
     result.hasTimedOut = answer.curlCode == CURLE_OPERATION_TIMEDOUT;
-    rapidjson::Document document;
-    if (answer.status == 200 && Json::parse(answer.body, document)) {
-        Json::ReadMember(document, "websocketUrl", result.webSocketUrl);
-    }
-    if (result.webSocketUrl.empty()) {
-        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
-               "the conference service tells no address: " << answer.status << ' ' << answer.error);
+    if (answer.curlCode != 0) {
+        LOG_AT(
+            Debug, LogSubsystem::CONF_CONNECTOR,
+            "ConferenceConnectorImpl::doGetConferenceWsUrlFlow(): runtime error: " << answer.error);
+    } else if (answer.status != 200) {
+        LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::doGetConferenceWsUrlFlow(): failure response: "
+                   << answer.status);
+    } else {
+        result.webSocketUrl = readAddress(answer.body);
     }
     return result;
 }
