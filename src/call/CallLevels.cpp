@@ -11,6 +11,7 @@ namespace SipConversation {
 
 void CallLevels::add(SipCall& call) {
     if (!mMonitor) {
+        LOG_AT(Info, LogSubsystem::SIP_CALL, "Starting AudioLevelMonitor");
         const auto volumes = [stack = mBridge.mediaStack()] {
             return stack->engine() ? stack->engine()->volume : nullptr;
         };

@@ -29,7 +29,10 @@ resip::Data localAddress(const SipAccount::Account& account) {
     const orv::string& given = account.getSettings().sourceAddress;
     if (isAddress(given)) return given.view();
     const auto towards = [](const char* destination) {
-        return IpHelpers::getPreferredLocalIpAddress(destination);
+        const orv::string local = IpHelpers::getPreferredLocalIpAddress(destination);
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "getPreferredLocalIpAddress (using " << destination << ") - " << local);
+        return local;
     };
     orv::string found;
     if (!account.server().isAnyAddress()) {
@@ -140,9 +143,10 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
     profile.includePAssertedIdentity = settings.includePAssertedIdentity;
     fillAnswerModes(profile, settings.answerMode);
     LOG_AT(Debug, LogSubsystem::SIP_CALL,
-           "media of account " << account.handle() << " use " << profile.localInterfaceOverride
-                               << ", NAT traversal " << profile.natTraversalMode << " by "
-                               << server.host << ":" << server.port);
+           "ReconConversationManagerImpl::updateConversationProfile(): NAT Traversal Mode: "
+               << settings.natTraversalMode << ", natTraversalServerAddr: " << server.host
+               << ", natTraversalServerPort: " << server.port << ", Found srcIp: "
+               << profile.localInterfaceOverride << ", account: " << account.handle());
 }
 
 }  // namespace SipConversation

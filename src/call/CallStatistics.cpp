@@ -196,6 +196,8 @@ public:
         if (mEngine.rtpRtcp->GetSentRTCPStatistics(mChannel, block) == 0) {
             remote.streamStatistics = toStreamStatistics(block);
             remote.lastSenderReportReceived = remote.lastRtcpReceived;
+        } else {
+            LOG_AT(Debug, LogSubsystem::CALL_QUALITY, "Video GetSentRTCPStatistics not available");
         }
         return remote;
     }
@@ -252,11 +254,12 @@ void CallStatistics::rate(const AudioStatistics& local, const RemoteAudioStatist
         rate({local.streamStatistics.fractionLost, remote.streamStatistics.fractionLost, received,
               local.streamDataCounters.packetsSent, local.streamStatistics.rttMs, mStaleLooks});
     LOG_AT(Info, LogSubsystem::CALL_QUALITY,
-           "incoming fraction lost: " << local.streamStatistics.fractionLost
-                                      << "/256, rttMs: " << local.streamStatistics.rttMs
-                                      << ", packets received: " << received
-                                      << ", packets sent: " << local.streamDataCounters.packetsSent
-                                      << ", call quality: " << getCallQualityText(mQuality));
+           "=========== Brief audio stats: incoming fraction lost: ("
+               << local.streamStatistics.fractionLost << "/256), rttMs: "
+               << local.streamStatistics.rttMs << ", packets received: " << received
+               << ", packets sent: " << local.streamDataCounters.packetsSent
+               << ", numIntvWithoutUpdate: " << mStaleLooks
+               << ", call quality: " << getCallQualityText(mQuality));
 }
 
 std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(

@@ -1,5 +1,6 @@
 #include "CallStreams.h"
 
+#include "base/LogSubsystem.h"
 #include "media/devices/SoundResource.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEDtmf.h"
@@ -92,6 +93,7 @@ bool CallStreams::play(Sound sound) {
 }
 
 bool CallStreams::playSound(const orv::string& resource, bool repeat) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL, "playSound invoke media stack api: " << resource);
     switch (Media::getSoundSourceType(resource.view())) {
         case Media::SoundSourceType::Tone:
             return play([](RtpStreamImpl& stream) {
@@ -121,6 +123,7 @@ bool CallStreams::playSound(const orv::string& resource, bool repeat) {
 }
 
 void CallStreams::playStream(PlaySoundStream* stream) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL, "playSoundStream invoke media stack api");
     if (!stream) return stopSound();
     play([source = std::make_shared<PlaySoundStreamToInStream>(stream)](RtpStreamImpl& audio) {
         return audio.playFileStream(source) == 0;
@@ -131,6 +134,7 @@ void CallStreams::stopSound() {
     if (!std::exchange(mSound, nullptr)) return;
     const auto stream = audio();
     if (!stream) return;
+    LOG_AT(Debug, LogSubsystem::SIP_CALL, "stopPlaySound invoke media stack api");
     stream->stopFile();
     stream->stopTone();
     stream->stopSeq();

@@ -1,6 +1,7 @@
 #include "CallVideo.h"
 
 #include "base/Clock.h"
+#include "base/LogSubsystem.h"
 #include "media/devices/VideoSurface.h"
 #include "media/stack/MediaStackImpl.h"
 #include "media/stack/MixerImpl.h"
@@ -53,7 +54,10 @@ void CallVideo::show() {
 }
 
 void CallVideo::sendKeyFrame() {
-    if (const auto video = stream()) video->sendKeyFrame();
+    const auto video = stream();
+    if (!video) return;
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "INFO request triggered a send key video frame");
+    video->sendKeyFrame();
 }
 
 void CallVideo::onKeyFrameWanted() {

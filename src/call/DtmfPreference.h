@@ -3,6 +3,9 @@
 #include <orvane/SipConversationManager.h>
 
 #include <array>
+#include <string>
+
+#include "base/LogSubsystem.h"
 
 namespace Orvane {
 namespace SipConversation {
@@ -24,6 +27,9 @@ public:
             mModes[place] = mode;
         }
     }
+    void log(const char* operation) const {
+        LOG_AT(Info, LogSubsystem::SIP_CALL, "DTMF preference at " << operation << ": " << text());
+    }
     bool wantsRtpEvents() const { return waysOf(mModes[0]).asRtpEvent; }
 
     /// The first way that is open. `hasStream`: there is sound; `refusesInfo`: the peer has refused
@@ -42,6 +48,11 @@ public:
     }
 
 private:
+    std::string text() const {
+        std::string digits;
+        for (const int mode : mModes) digits += std::to_string(mode);
+        return digits;
+    }
     static DtmfWays waysOf(int mode) {
         switch (mode) {
             case DtmfMode_RFC2833:

@@ -68,6 +68,16 @@ ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::callOf(
     return entry == mLegs.end() ? nullptr : entry->second->shared_from_this();
 }
 
+ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::knownCallOf(
+    ParticipantHandle participant) const {
+    auto call = callOf(participant);
+    if (!call) {
+        LOG_AT(Warning, LogSubsystem::SIP_CALL,
+               "Could not find SipConversationHandle for recon ParticipantHandle " << participant);
+    }
+    return call;
+}
+
 template <typename Usage>
 ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::callOf(
     const resip::Handle<Usage>& usage) const {
@@ -112,12 +122,22 @@ void ReconConversationManagerImpl::onRegistered(const resip::NameAddr& contact) 
     const resip::Data before = mProfile->localInterfaceOverride;
     updateProfile();
     const resip::NameAddr formerContact = std::exchange(mContact, contact);
-    const bool hasMoved = before != mProfile->localInterfaceOverride || mOwner.ignoresBinding() ||
-                          (!formerContact.uri().empty() && formerContact != contact);
+    const bool hasNewBinding = !formerContact.uri().empty() && formerContact != contact;
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "ReconConversationManagerImpl::hasLocalBindingUpdated(): current-binding: "
+               << formerContact.uri().getAOR(true) << " new-binding: " << contact.uri().getAOR(true)
+               << " has-updated: " << hasNewBinding);
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "updateLocalContact: " << contact);
+    const bool hasMoved =
+        before != mProfile->localInterfaceOverride || mOwner.ignoresBinding() || hasNewBinding;
     if (!hasMoved) return;
     if (mOwner.handsOverByCode()) {
         const CallPtr kept = mOwner.keepOneCall();
         if (kept && &kept->bridge() == this) {
+            LOG_AT(Info, LogSubsystem::SIP_CALL,
+                   "ReconConversationManagerImpl::startStarcodeHandovers(): send starcode for "
+                   "active call: "
+                       << kept->handle());
             handOver(*kept, SipAVConversationManagerImpl::nextHandle());
         }
         return;
@@ -126,7 +146,17 @@ void ReconConversationManagerImpl::onRegistered(const resip::NameAddr& contact) 
 }
 
 void ReconConversationManagerImpl::handOver(SipCall& call, SipConversationHandle successor) {
-    if (!mOwner.account().isEnabled()) return;
+    constexpr const char* kOperation =
+        "SipConversationManager::networkChangeStarcodeHandoverImpl(): ";
+    const SipAccount::Account& account = mOwner.account();
+    if (!account.isEnabled()) {
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
+               kOperation << "network change handover attempted while account " << account.handle()
+                          << " was disabling for conversation handle: " << call.handle());
+        return;
+    }
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           kOperation << "original conversation handle: " << call.handle());
     addCall(successor)->startHandover(call, mOwner.settings().networkChangeHandoverStarcode);
 }
 
@@ -141,6 +171,12 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
         uri.setPort(0);
         contact.setUri(uri);
     }
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "updateLocalContact: updating local contact from " << leg->getLocalContact() << " to "
+                                                              << contact << " for account-handle "
+                                                              << mOwner.account().handle());
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "updateMediaConnection (send re-INVITE) for recon remote participant " << participant);
     leg->setLocalContact(contact);
     updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
     updateMediaConnection(participant);
@@ -158,8 +194,14 @@ void ReconConversationManagerImpl::offer(ParticipantHandle participant, const Si
     event.conversationType = kind.conversationType;
     event.conversationToReplace = kind.conversationToReplace;
     event.conversationToJoin = kind.conversationToJoin;
-    addCall(SipAVConversationManagerImpl::nextHandle())
-        ->onOffered(participant, invite, std::move(event));
+    if (!resip::SdpContents::find(invite.getContents())) {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL, "onIncomingParticipant: Empty INVITE - no SDP Offer");
+    }
+    const auto offered = addCall(SipAVConversationManagerImpl::nextHandle());
+    LOG_AT(Stack, LogSubsystem::SIP_CALL,
+           "ReconConversationManagerImpl::onNewSession(): added new conversation: "
+               << offered->handle());
+    offered->onOffered(participant, invite, std::move(event));
 }
 
 void ReconConversationManagerImpl::onIncomingParticipant(ParticipantHandle participant,
@@ -195,6 +237,9 @@ void ReconConversationManagerImpl::onRequestOutgoingParticipant(ParticipantHandl
     if (!asked) return rejectParticipant(participant, 603);
     const auto request =
         addCall(SipAVConversationManagerImpl::nextHandle(), SipCall::State::Requested);
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "ReconConversationManagerImpl::onRequestOutgoingParticipant(): added new conversation: "
+               << request->handle());
     request->onRequested(participant, refer, *asked);
     asked->onTransferRequested(request);
 }
@@ -253,14 +298,14 @@ void ReconConversationManagerImpl::onParticipantDestroyed(ParticipantHandle part
 
 void ReconConversationManagerImpl::onParticipantInfo(ParticipantHandle participant,
                                                      const SipMessage& info) {
-    if (const auto call = callOf(participant)) return call->onInfo(info);
+    if (const auto call = knownCallOf(participant)) return call->onInfo(info);
     const auto session = getInviteSession(participant);
     if (session.isValid()) session->acceptNIT(200);
 }
 
 void ReconConversationManagerImpl::onParticipantInfoFailure(ParticipantHandle participant,
                                                             const SipMessage&) {
-    if (const auto call = callOf(participant)) call->onInfoAnswered(true);
+    if (const auto call = knownCallOf(participant)) call->onInfoAnswered(true);
 }
 
 void ReconConversationManagerImpl::onInfoSuccess(resip::InviteSessionHandle session,
@@ -305,7 +350,7 @@ void ReconConversationManagerImpl::onReferResponse(resip::InviteSessionHandle se
 
 void ReconConversationManagerImpl::onParticipantMediaStreamCreated(
     ParticipantHandle participant, std::shared_ptr<recon::RtpStream> stream) {
-    if (const auto call = callOf(participant)) call->onStreamCreated(stream);
+    if (const auto call = knownCallOf(participant)) call->onStreamCreated(stream);
 }
 
 void ReconConversationManagerImpl::onParticipantMediaChangeRequested(

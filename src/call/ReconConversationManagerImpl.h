@@ -126,6 +126,8 @@ private:
 
     /// Null for participants that are no calls, and for calls that have ended.
     CallPtr callOf(recon::ParticipantHandle participant) const;
+    /// The same for news that only a call can get: that there is none is logged.
+    CallPtr knownCallOf(recon::ParticipantHandle participant) const;
     template <typename Usage>
     CallPtr callOf(const resip::Handle<Usage>& usage) const;
     /// Reports an incoming call. `event` says of what kind it is.

@@ -59,8 +59,9 @@ const SipConversationSettings& SipAVConversationManagerImpl::settings() const {
 void SipAVConversationManagerImpl::setDefaultSettings(const SipConversationSettings& settings,
                                                       NetworkTransport transport) {
     LOG_AT(Info, LogSubsystem::SIP_CALL,
-           "call settings of account " << mAccount.handle() << " for transport " << transport << ":"
-                                       << InLines(settings));
+           "SipAVConversationManagerImpl::setDefaultSettings (account handle="
+               << mAccount.handle() << "): " << InLines(settings)
+               << "\nNetworkTransport: " << transport);
     mSettings[transport] = settings;
     if (!mBridge) return;
     mUserAgent->setPortRanges(settings);
@@ -73,7 +74,9 @@ void SipAVConversationManagerImpl::setAnswerMode(const AnswerModeSettings& mode,
     const auto entry = mSettings.find(transport);
     if (entry == mSettings.end()) {
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
-               "setAnswerMode: there are no settings for transport " << transport);
+               "SipAVConversationManagerImpl::setAnswerMode(): no conversation settings found for "
+               "transport: "
+                   << transport);
         return;
     }
     SipConversationSettings settings = entry->second;
@@ -134,6 +137,12 @@ void SipAVConversationManagerImpl::addHandlers(
 
 void SipAVConversationManagerImpl::onRegistrationSuccess(
     const SipAccount::SipRegistrationSuccessEvent& event) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "onRegistrationSuccess - updateConversationProfileLocalIp for best route to server: "
+               << event.server << " localContact: " << event.localContact
+               << " overrideSourceIpForNAT64: " << event.overrideSourceIp
+               << " binding-populated: " << !event.localContact.uri().host().empty()
+               << " ignore-binding: " << mIgnoresBinding);
     if (!mBridge) return;
     mOverrideSourceIp = event.overrideSourceIp;
     mBridge->onRegistered(event.localContact);
@@ -150,6 +159,8 @@ void SipAVConversationManagerImpl::findStunServer() {
 
 void SipAVConversationManagerImpl::onRedirectReceived(const SipMessage& response,
                                                       resip::AppDialogSetHandle dialogs) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "onRedirectReceived(AppDialogSetHandle): " << dialogs.getId());
     if (mBridge) mBridge->onRedirectReceived(dialogs, response);
 }
 
@@ -185,6 +196,9 @@ void SipAVConversationManagerImpl::onCallEnded() {
 bool SipAVConversationManagerImpl::canDisable(
     const std::shared_ptr<SipAccount::SipAccountImplDisabler>& disabler) {
     if (mCallsInProgress == 0) return true;
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerImpl::canDisable requesting deferred disable, mCallsInProgress="
+               << mCallsInProgress);
     mDisabler = disabler;
     return false;
 }

@@ -18,7 +18,7 @@ SipConversationManager* SipConversationManager::getInterface(Phone* phone) {
 
 SipAVConversationManagerInterface::SipAVConversationManagerInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipConversation", &LogSubsystem::SIP_CALL),
+    : FeatureModule(phone, accounts, "ConversationManager", &LogSubsystem::SIP_CALL),
       mMedia(
           dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(phone))) {
     accounts->setCalls(this);
@@ -49,12 +49,26 @@ int SipAVConversationManagerInterface::with(SipConversationHandle call, Work wor
     });
 }
 
+template <typename Work>
+int SipAVConversationManagerInterface::withKnown(SipConversationHandle call, const char* operation,
+                                                 Work work) {
+    return post([=, this]() mutable {
+        if (const auto found = find(call)) return work(*found);
+        LOG_AT(Err, LogSubsystem::SIP_CALL,
+               "CreationInfo not found in SipAVConversationManagerInterface::"
+                   << operation << "() for conversation " << call << "!");
+    });
+}
+
 // ---- Accounts
 
 int SipAVConversationManagerInterface::setDefaultSettings(SipAccountHandle account,
                                                           const SipConversationSettings& settings,
                                                           NetworkTransport transport) {
     return post([=, this] {
+        if (!accounts().getAccount(account)) {
+            return fireError("Invalid account handle for SipAVConversationManager::init");
+        }
         if (!admit(account, "setDefaultSettings")) return;
         engines().at(account)->setDefaultSettings(settings, transport);
     });
@@ -77,6 +91,7 @@ int SipAVConversationManagerInterface::setDtmfMode(SipAccountHandle account, uns
                                                    DtmfMode mode) {
     return postTo(account, "setDtmfMode", [=](SipAVConversationManagerImpl& calls) {
         calls.dtmfPreference().set(ordinal, mode);
+        calls.dtmfPreference().log("setDtmfModeImpl");
     });
 }
 
@@ -116,6 +131,9 @@ SipConversationHandle SipAVConversationManagerInterface::createConversation(
 
 void SipAVConversationManagerInterface::createConversationImpl(SipAccountHandle account,
                                                                SipConversationHandle call) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerInterface::createConversationImpl(), account="
+               << account << " handle=" << call);
     const auto refuse = [&](const char* why) {
         fireError(std::string("SipAVConversationManagerInterface::createConversation called ") +
                   why + ": " + std::to_string(account) +
@@ -151,17 +169,29 @@ int SipAVConversationManagerInterface::start(SipConversationHandle call) {
 
 int SipAVConversationManagerInterface::configureMedia(SipConversationHandle call,
                                                       const MediaInfo& media) {
-    return with(call, [=](SipCall& found) { found.wishes.configure(media); });
+    return withKnown(call, "configureMediaImpl", [=](SipCall& found) {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "SipAVConversationManagerInterface::configureMedia("
+                   << call << ", " << (media.mediaType == MediaType_Audio ? "audio" : "video")
+                   << ", direction " << media.mediaDirection << ")");
+        found.wishes.configure(media);
+    });
 }
 
 int SipAVConversationManagerInterface::setMediaEnabled(SipConversationHandle call, MediaType type,
                                                        bool enabled) {
-    return with(call,
-                [=](SipCall& found) { found.wishes.enable(type, enabled, MediaDirection_None); });
+    LOG_AT(Debug, LogSubsystem::SIP_CALL, "SipAVConversationManagerInterface::setMediaEnabled()");
+    return withKnown(call, "setMediaEnabledImpl", [=](SipCall& found) {
+        found.wishes.enable(type, enabled, MediaDirection_None);
+    });
 }
 
 int SipAVConversationManagerInterface::setMediaEnabledByDirection(SipConversationHandle call,
                                                                   MediaType type, bool enabled) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerInterface::setMediaEnabledByDirection(conversation "
+               << call << ", media " << (type == MediaType_Video ? "video" : "audio")
+               << ", enabled " << (enabled ? "true" : "false") << ")");
     return with(
         call, [=](SipCall& found) { found.wishes.enable(type, enabled, MediaDirection_Inactive); });
 }
@@ -178,12 +208,23 @@ int SipAVConversationManagerInterface::setBestEffortMediaEncryption(SipConversat
 
 int SipAVConversationManagerInterface::setMediaCryptoSuites(
     SipConversationHandle call, const orv::vector<MediaCryptoSuite>& suites) {
-    return with(call, [=](SipCall& found) { found.wishes.setCryptoSuites(suites); });
+    return with(call, [=](SipCall& found) {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "SipAVConversationManagerInterface::setMediaCryptoSuitesImpl(): CRYPTO Suites size: "
+                   << suites.size());
+        found.wishes.setCryptoSuites(suites);
+    });
 }
 
 int SipAVConversationManagerInterface::setCryptoSuitesForMedia(
     SipConversationHandle call, MediaType type, const orv::vector<MediaCryptoSuite>& suites) {
-    return with(call, [=](SipCall& found) { found.wishes.setCryptoSuites(suites, type); });
+    return with(call, [=](SipCall& found) {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "SipAVConversationManagerInterface::setCryptoSuitesForMediaImpl(): CRYPTO Suites "
+               "size: "
+                   << suites.size() << " for media-type: " << type);
+        found.wishes.setCryptoSuites(suites, type);
+    });
 }
 
 int SipAVConversationManagerInterface::setCallGeolocationInfo(SipConversationHandle call,
@@ -209,6 +250,9 @@ int SipAVConversationManagerInterface::setForceTarget(SipConversationHandle call
 
 int SipAVConversationManagerInterface::setExternalSdpHandlingEnabled(SipConversationHandle call,
                                                                      bool enabled) {
+    LOG_AT(
+        Info, LogSubsystem::SIP_CALL,
+        "SipConversationManager::setExternalSdpHandlingEnabled(" << call << ", " << enabled << ")");
     return with(call, [=](SipCall& found) { found.wishes.writesSdp = enabled; });
 }
 
@@ -271,14 +315,26 @@ int SipAVConversationManagerInterface::rejectIncomingTransferRequest(SipConversa
 
 int SipAVConversationManagerInterface::transfer(SipConversationHandle transferee,
                                                 const orv::string& target) {
-    return with(transferee, [=](SipCall& found) { found.transfer(target); });
+    return post([=, this] {
+        if (const auto found = find(transferee)) return found->transfer(target);
+        LOG_AT(Warning, LogSubsystem::SIP_CALL,
+               "Didn't find conversation for handle " << transferee);
+    });
 }
 
 int SipAVConversationManagerInterface::transfer(SipConversationHandle target,
                                                 SipConversationHandle transferee,
                                                 bool endTransfereeOnSuccess) {
-    return with(transferee, [=, this](SipCall& found) {
-        if (const auto other = find(target)) found.transfer(*other, endTransfereeOnSuccess);
+    return post([=, this] {
+        const auto other = find(target);
+        const auto found = find(transferee);
+        if (other && found) return found->transfer(*other, endTransfereeOnSuccess);
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
+               "SipConversationManager::transferImpl(): transfer failed as could not retrieve sip "
+               "call creation info, transferTargetConversation: "
+                   << target << " transfer-target: " << (other != nullptr)
+                   << " transfereeConversation: " << transferee
+                   << " transferee: " << (found != nullptr));
     });
 }
 
@@ -301,17 +357,39 @@ std::shared_ptr<SipCall> SipAVConversationManagerInterface::keepOneCall() {
             }
         }
     }
+    constexpr const char* kOperation =
+        "SipConversationManager::endCallsNotApplicableForStarcodeNetworkChange(): ";
     const auto kept = talking.size() == 1 ? talking.front() : nullptr;
     for (const auto& call : live) {
-        if (call != kept) call->end();
+        if (call == kept) continue;
+        if (talking.size() > 1) {
+            LOG_AT(Debug, LogSubsystem::SIP_CALL,
+                   kOperation << "ending call: " << call->handle()
+                              << " as more than one call is active");
+        } else {
+            LOG_AT(Debug, LogSubsystem::SIP_CALL,
+                   kOperation << "ending inactive call: " << call->handle()
+                              << " in state: " << call->reportedState());
+        }
+        call->end();
     }
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           kOperation << "total call-states: " << live.size() << " active-calls: " << talking.size()
+                      << " ended-calls: " << live.size() - (kept ? 1 : 0)
+                      << " surviving call (not-ended): " << (kept ? kept->handle() : 0));
     return kept;
 }
 
 SipConversationHandle SipAVConversationManagerInterface::networkChangeStarcodeHandover(
     SipConversationHandle call) {
     const SipConversationHandle successor = nextHandle();
-    with(call, [=](SipCall& found) { found.bridge().handOver(found, successor); });
+    post([=, this] {
+        if (const auto found = find(call)) return found->bridge().handOver(*found, successor);
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
+               "SipConversationManager::networkChangeStarcodeHandoverImpl(): invalid conversation "
+               "handle: "
+                   << call);
+    });
     return successor;
 }
 
@@ -354,7 +432,12 @@ int SipAVConversationManagerInterface::setAudioDeviceCloseDelay(SipConversationH
 void SipAVConversationManagerInterface::addConversationToRecorder(int recorder,
                                                                   unsigned int conversation) {
     const auto call = find(conversation);
-    if (!call) return;
+    if (!call) {
+        LOG_AT(Err, LogSubsystem::SIP_CALL,
+               "didn't add conversation " << conversation << " to recorder " << recorder
+                                          << " since creation info not found");
+        return;
+    }
     call->streams().addRecorder(recorder);
     auto* const analytics = dynamic_cast<Analytics::AnalyticsManagerInt*>(
         phone()->getInterfaceByName("AnalyticsManager"));
@@ -455,7 +538,11 @@ int SipAVConversationManagerInterface::setCallInitiatedFromPush(SipConversationH
     return 0;
 }
 
-int SipAVConversationManagerInterface::setCallKitMode(SipConversationHandle) {
+int SipAVConversationManagerInterface::setCallKitMode(SipConversationHandle call) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipConversationManager::Orvane::SipConversation::SipAVConversationManagerInterface::"
+           "setCallKitMode("
+               << call << ")");
     return kFailed;
 }
 

@@ -163,6 +163,9 @@ private:
     /// Posts what is to be done with a call. One that is not there needs nothing.
     template <typename Work>
     int with(SipConversationHandle call, Work work);
+    /// The same; that there is no such call is logged.
+    template <typename Work>
+    int withKnown(SipConversationHandle call, const char* operation, Work work);
     void createConversationImpl(SipAccountHandle account, SipConversationHandle call);
 
     Media::MediaManagerInterface* const mMedia;  ///< outlives this as a module of the phone

@@ -105,6 +105,9 @@ void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason 
 void SipCall::finish(ConversationEndedEvent event) {
     if (mState == State::Ended) return;
     const auto self = shared_from_this();
+    LOG_AT(Stack, LogSubsystem::SIP_CALL,
+           "ReconConversationManagerImpl::finalizeConversation(): retrieved conversation: "
+               << mHandle << " from participant: " << mCurrent.participant);
     reportFinalStatistics();
     mBridge.levels().remove(*this);
     event.callQualityReport = mStreams.end();
@@ -121,6 +124,7 @@ void SipCall::finish(ConversationEndedEvent event) {
 }
 
 void SipCall::end() {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "SipConversationManager::end(" << mHandle << ")");
     ConversationEndedEvent event = describeEnd(resip::InviteSessionHandler::LocalBye, nullptr);
     event.responseTimeMs = mBridge.responseTimeMs(mCurrent.participant);
     finish(event);
@@ -142,13 +146,20 @@ void SipCall::addTarget(const orv::string& typed) {
 }
 
 void SipCall::start() {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerInterface::startImpl(" << mHandle << ")");
     if (mState != State::Created) return fireError("start() was called for a call that has begun");
     if (!mBridge.owner().account().isEnabled()) {
-        return fireError("Call creation attempted while account was disabling.");
+        constexpr const char* kText = "Call creation attempted while account was disabling.";
+        LOG_AT(Err, LogSubsystem::SIP_CALL,
+               "SipAVConversationManagerInterface::startImpl: " << kText);
+        return fireError(kText);
     }
     if (!mTarget) return fireError("Cannot start conversation. No participants have been added");
     mRemote = *mTarget;
     mAnswerMode = mBridge.owner().settings().answerMode;
+    mBridge.owner().dtmfPreference().log("startImpl");
+    logCryptoSuites("startImpl");
     fireInitiated(ConversationType_Outgoing);
     if (mState != State::Created) return;  // a listener has ended it
     enter(State::Calling, describeOutgoing());
@@ -174,6 +185,7 @@ void SipCall::startHandover(SipCall& original, const orv::string& code) {
     event.conversationType = ConversationType_OutgoingNetworkChangeHandover;
     event.conversationToReplace = original.handle();
     mBridge.levels().handOver(original, *this);
+    logCryptoSuites("networkChangeStarcodeHandoverImpl");
     enter(State::Calling, event);
     if (mState == State::Calling) call(LegPurpose::First);
 }
@@ -214,6 +226,17 @@ void SipCall::call(LegPurpose purpose) {
     } catch (const std::exception& error) {
         fireError(std::string("the call cannot be made: ") + error.what());
         finish(describeEnd(resip::InviteSessionHandler::Error, nullptr));
+    }
+}
+
+void SipCall::logCryptoSuites(const char* operation) const {
+    if (!wishes.bestEffortMediaEncryption) return;
+    for (const MediaInfo& medium : wishes.media) {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "SipAVConversationManagerInterface::"
+                   << operation << ": CRYPTO Suites size: "
+                   << medium.mediaEncryptionOptions.mediaCryptoSuites.size()
+                   << " for media-type: " << medium.mediaType);
     }
 }
 
@@ -283,6 +306,8 @@ void SipCall::onAlerting(recon::ParticipantHandle participant, const SipMessage&
                          mLastRinging->remoteDisplayName == event.remoteDisplayName;
     if (isKnown) return;
     mLastRinging = event;
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "Firing onConversationStateChanged remote ringing for " << event.remoteAddress);
     // A call that its server moves to somebody else stays connected.
     enter(mState == State::Connected ? State::Connected : State::Ringing, event);
 }
@@ -305,6 +330,10 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
     auto event = describeState(ConversationState_Connected, message);
     nameRemote(event, message);
     mLastRinging.reset();
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "ReconConversationManagerImpl::onParticipantConnected(): "
+               << &mBridge << " account: " << mBridge.owner().account().handle()
+               << " conversation: " << mHandle);
     enter(State::Connected, event);
     if (const auto former = std::exchange(mHandedOver, {}).lock()) former->end();
     if (std::exchange(mMovesWhenConnected, false)) move();
@@ -389,6 +418,7 @@ void SipCall::accept() {
 }
 
 void SipCall::reject(unsigned statusCode) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "SipConversationManager::reject(" << mHandle << ")");
     constexpr unsigned kBusy = 486;
     const bool isOffer = mPeerOffer.has_value();
     if (statusCode == 0) statusCode = isOffer ? kNotAcceptable : kBusy;
@@ -397,7 +427,9 @@ void SipCall::reject(unsigned statusCode) {
                          std::to_string(statusCode));
     }
     if (!isOffer && !isUnanswered()) {
-        return fireError("reject() was called without a call or an offer to refuse");
+        return fireError(
+            "Tried to reject conversation, but no remote participant is available to reject " +
+            std::to_string(mHandle));
     }
     const auto self = shared_from_this();
     mPeerOffer.reset();
@@ -445,6 +477,7 @@ void SipCall::acceptTransferRequest() {
     if (mState != State::Requested) return fireError("no transfer asks for this call");
     const auto self = shared_from_this();
     mAnswerMode = mBridge.owner().settings().answerMode;
+    logCryptoSuites("acceptIncomingTransferRequestImpl");
     mCurrent.conversation = mBridge.openConversation(true);
     mLegs.front().conversation = mCurrent.conversation;
     mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);

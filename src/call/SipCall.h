@@ -52,6 +52,7 @@ public:
     State state() const noexcept { return mState; }
     /// It counts as one of the account's.
     bool isLive() const noexcept { return mState >= State::Calling && mState < State::Ended; }
+    ConversationState reportedState() const;
     bool isOnHold() const noexcept { return mIsOnHold; }
     ReconConversationManagerImpl& bridge() const noexcept { return mBridge; }
     CallStreams& streams() noexcept { return mStreams; }
@@ -155,7 +156,7 @@ private:
     void describeVideo(ConversationMediaChangedEvent& event) const;
     /// For the library's own modules.
     void reportFinalStatistics();
-    ConversationState reportedState() const;
+    void logCryptoSuites(const char* operation) const;
 
     ReconConversationManagerImpl& mBridge;
     const SipConversationHandle mHandle;

@@ -22,9 +22,26 @@
 
 namespace Orvane {
 namespace SipConversation {
+namespace {
+
+/// What the log says of a message that is taken. Null for the types that are not.
+const char* describeInfo(const resip::Mime& type) {
+    if (resip::equalsNoCase(type.type(), "text")) return "Received text in an INFO request body";
+    if (type == resip::Mime("application", "media_control+xml")) {
+        return "Accepting a media_control+xml INFO";
+    }
+    if (type == resip::Mime("application", "dtmf-relay")) return "Accepting a dtmf-relay INFO";
+    if (type == resip::Mime("message", "sipfrag")) return "Accepting a message/sipfrag INFO";
+    return nullptr;
+}
+
+}  // namespace
+
 // ---- Media
 
 void SipCall::hold(bool on) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "SipConversationManager::" << (on ? "hold(" : "unhold(") << mHandle << ")");
     if (!mCurrent.conversation) return;
     const auto self = shared_from_this();
     mIsOnHold = on;
@@ -32,6 +49,7 @@ void SipCall::hold(bool on) {
 }
 
 void SipCall::sendMediaChangeRequest() {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "sendMediaChangeRequest(" << mHandle << ")");
     const auto self = shared_from_this();
     mBridge.updateMedia(mCurrent.participant, mediaSettings(), true);
 }
@@ -48,6 +66,9 @@ void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipM
 
 void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
                              const recon::NegotiatedMedium& video, const SipMessage* message) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "onParticipantMediaChanged remoteAudioCryptoSuiteMode = "
+               << static_cast<int>(audio.secureMode));
     onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
     mVideo.follow(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Video));
     const SipCallCreationInfo wished = wanted();
@@ -132,7 +153,8 @@ void SipCall::reportFinalStatistics() {
         mStatistics.collect(mStreams, mVideo, *mBridge.mediaStack(), {true, true, true});
     if (!figures) return;
     LOG_AT(Info, LogSubsystem::CALL_QUALITY,
-           "call " << mHandle << " at its end:" << InLines(figures->conversationStatistics));
+           "=========== CONVERSATION STATISTICS =============\nconversation: "
+               << mHandle << InLines(figures->conversationStatistics));
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
                          &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,
                          *figures);
@@ -174,11 +196,15 @@ std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& des
 }
 
 void SipCall::provideOffer(const SessionDescription& offer) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "SipConversationManager::provideSdpOffer(" << mHandle << ")");
     const auto sdp = readSdp(offer);
     if (sdp) mBridge.provideAppSpecifiedOffer(mCurrent.participant, *sdp);
 }
 
 void SipCall::provideAnswer(const SessionDescription& answer) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "SipConversationManager::provideSdpAnswer(" << mHandle << ")");
     const auto sdp = readSdp(answer);
     if (sdp) mBridge.provideAppSpecifiedAnswer(mCurrent.participant, *sdp);
 }
@@ -197,6 +223,10 @@ void SipCall::transfer(const orv::string& typed) {
 void SipCall::transfer(SipCall& target, bool endOnSuccess) {
     const auto self = shared_from_this();
     mEndsOnTransferSuccess = endOnSuccess;
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipConversationManager::transferImpl(): transfer-target participant handle: "
+               << target.mCurrent.participant
+               << " transferee participant handle: " << mCurrent.participant);
     mBridge.redirectToParticipant(mCurrent.participant, target.mCurrent.participant,
                                   &target.mBridge);
 }
@@ -233,6 +263,7 @@ void SipCall::sendDigit(unsigned tone, bool playLocally) {
 }
 
 void SipCall::playSound(const orv::string& resource, bool repeat) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "playSound (conversation=" << mHandle << ")");
     if (mStreams.playSound(resource, repeat)) return;
     fireError("playSound() cannot play '" + std::string(resource) + "'");
 }
@@ -262,24 +293,32 @@ void SipCall::onInfo(const SipMessage& info) {
     SipAVConversationManagerImpl& owner = mBridge.owner();
 
     if (info.isWellFormed(resip::h_Event)) {  // a button of the user's other device
-        session->acceptNIT(200);
         const auto& event = info.header(resip::h_Event);
-        if (event == "talk") owner.fire(mHandle, BroadsoftTalkEvent{});
-        if (event == "hold") owner.fire(mHandle, BroadsoftHoldEvent{});
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
+               "Received INFO message with Event header (event: " << event << ")");
+        session->acceptNIT(200);
+        if (event == "talk") {
+            LOG_AT(Info, LogSubsystem::SIP_CALL,
+                   "Recognized Broadsoft talk event, sending to handler");
+            owner.fire(mHandle, BroadsoftTalkEvent{});
+        } else if (event == "hold") {
+            LOG_AT(Info, LogSubsystem::SIP_CALL,
+                   "Recognized Broadsoft hold event, sending to handler");
+            owner.fire(mHandle, BroadsoftHoldEvent{});
+        }
         return;
     }
     const bool hasBody = !info.rawBody().empty();
     const bool hasType = info.isWellFormed(resip::h_ContentType);
     const resip::Mime type = hasType ? info.header(resip::h_ContentType) : resip::Mime();
-    const bool isKnown = resip::equalsNoCase(type.type(), "text") ||
-                         type == resip::Mime("application", "media_control+xml") ||
-                         type == resip::Mime("application", "dtmf-relay") ||
-                         type == resip::Mime("message", "sipfrag");
-    if (hasBody && !isKnown) {
+    const char* const taken =
+        hasBody ? describeInfo(type) : "Response 200 for INFO request without body";
+    if (!taken) {
         LOG_AT(Warning, LogSubsystem::SIP_CALL,
                "Unsupported MIME type for INFO request body: " << type << ", send 415");
         return session->rejectNIT(415);
     }
+    LOG_AT(Info, LogSubsystem::SIP_CALL, taken);
     session->acceptNIT(200);
     if (type == resip::Mime("application", "media_control+xml")) mVideo.sendKeyFrame();
     if (type != resip::Mime("message", "sipfrag")) return;

@@ -81,6 +81,9 @@ private:
     }
     int onConversationEnded(SipConversationHandle call,
                             const ConversationEndedEvent& event) override {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "SipConversationStateImpl::onConversationEnded(): conversation: "
+                   << call << " state: " << event.conversationState);
         update(call, [&](SipConversationState& state) {
             copyFields(event, state);
             state.localHold = state.remoteHold = false;

@@ -40,14 +40,17 @@ public:
     }
 
 protected:
-    /// `name` is what the errors call the feature: "SipInstantMessage". With a `log` the events are
-    /// written there.
+    /// `name` is what the errors call the feature: "SipInstantMessage"; `operations`, where they
+    /// are about what it does for an account, if that differs. With a `log` the events are written
+    /// there.
     FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
-                  const char* name, const LogSubsystem* log = nullptr)
+                  const char* name, const LogSubsystem* log = nullptr,
+                  const char* operations = nullptr)
         : EventSource2<EventHandler<Handler, Key>>(phone, log != nullptr,
                                                    log ? *log : LogSubsystem::PHONE),
           mAccounts(accounts),
-          mName(name) {}
+          mName(name),
+          mOperations(operations ? operations : name) {}
     ~FeatureModule() override = default;
 
     /// See AppHandlers::set.
@@ -72,7 +75,7 @@ protected:
         if (!needsEngine) return false;
         if (served->isEnabled()) {
             fireError(mName + "::" + operation +
-                      " came after the account was enabled: " + std::to_string(account));
+                      " was called after account enabled: " + std::to_string(account));
             return false;
         }
         makeEngine(*served);
@@ -88,9 +91,9 @@ protected:
             return engine->second;
         }
         if (!mAccounts->getAccount(account)) {
-            fireError("Invalid account handle for " + mName + "::" + operation);
+            fireError("Invalid account handle for " + mOperations + "::" + operation);
         } else {
-            fireError(mName + "::" + operation +
+            fireError(mOperations + "::" + operation +
                       " was called before handler was set for account: " + std::to_string(account));
         }
         return nullptr;
@@ -117,6 +120,7 @@ protected:
 private:
     SipAccount::SipAccountInterface* const mAccounts;
     const std::string mName;
+    const std::string mOperations;
     AppHandlers<Handler, Key> mHandlers{*this, *this};
     std::map<SipAccountHandle, Engine*> mEngines;  ///< of the worker
 };

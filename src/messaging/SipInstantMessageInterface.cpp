@@ -26,7 +26,7 @@ SipInstantMessageManager* SipInstantMessageManager::getInterface(Phone* phone) {
 
 SipInstantMessageInterface::SipInstantMessageInterface(PhoneInterface* phone,
                                                        SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipInstantMessage") {}
+    : FeatureModule(phone, accounts, "SipInstantMessage", nullptr, "SipInstantMessageInterface") {}
 
 // ---- Incoming messages
 
@@ -89,7 +89,10 @@ SipInstantMessageImpl* SipInstantMessageInterface::engineToSend(SipAccountHandle
                       : name + " was called before account enabled: " + std::to_string(account));
         return nullptr;
     }
-    return engineOf(account, operation);
+    const auto engine = engines().find(account);
+    if (engine != engines().end()) return engine->second;
+    fireError(name + " failed to find account in mInstantMessageMap");
+    return nullptr;
 }
 
 unsigned int SipInstantMessageInterface::sendMessage(SipAccountHandle account,

@@ -90,7 +90,10 @@ void AudioImpl::watchDevices() {
     mWatch->id = mWatch->server->watch([=, this, weak = std::weak_ptr(mWatch)](SoundEvent event) {
         if (event == SoundEvent::Lost) return;
         worker->post(resip::makeStaticReadCallback([=, this] {
-            if (!weak.expired()) reportDevices();
+            if (weak.expired()) return;
+            LOG_AT(Debug, LogSubsystem::MEDIA,
+                   "device add/remove detected (via internal detection)");
+            reportDevices();
         }));
     });
 }
@@ -199,13 +202,23 @@ void AudioImpl::setRenderDevice(unsigned int id, AudioDeviceRole role) {
 void AudioImpl::applyCaptureDevice() {
     if (!engine() || !mCaptureDevice) return;
     const auto index = captureDeviceIndex(*mCaptureDevice);
-    if (!index || engine()->hardware->SetRecordingDevice(*index) != 0) logRefusal("to record");
+    if (!index || engine()->hardware->SetRecordingDevice(*index) != 0) {
+        return logRefusal("to record");
+    }
+    std::string name = "predefined", guid;
+    if (*index >= 0) engine()->hardware->GetRecordingDeviceName(*index, name, guid);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "AudioImpl::setCaptureDevice " << *mCaptureDevice << " (" << name << ")");
 }
 
 void AudioImpl::applyRenderDevice() {
     if (!engine() || !mRenderDevice) return;
     const auto index = renderDeviceIndex(*mRenderDevice);
-    if (!index || engine()->hardware->SetPlayoutDevice(*index) != 0) logRefusal("to play");
+    if (!index || engine()->hardware->SetPlayoutDevice(*index) != 0) return logRefusal("to play");
+    std::string name = "predefined", guid;
+    if (*index >= 0) engine()->hardware->GetPlayoutDeviceName(*index, name, guid);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "AudioImpl::setRenderDeviceImpl " << *mRenderDevice << " (" << name << ")");
 }
 
 // ---- Sounds
@@ -244,7 +257,11 @@ void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
     }
     sound.player = std::make_shared<PlaySoundHelper>(*mMedia.phone()->getSdkReactor(),
                                                      [this, handle] { endSound(handle, true); });
-    if (!sound.player->start(ownEngine(usage), this, resource, soundDeviceIndex(role), repeat)) {
+    const int index = soundDeviceIndex(role);
+    if (!sound.player->start(ownEngine(usage), this, resource, index, repeat)) {
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "psh->playSound(..) failed: " << handle << ", " << index << ", " << usage << ", "
+                                             << resource << ", " << repeat);
         endSound(handle, false);
     }
 }
@@ -279,6 +296,8 @@ void AudioImpl::setSpeakerMute(bool muted) {
 void AudioImpl::setMicSoftwareVolume(bool enabled, unsigned int level) {
     constexpr float kLoudest = 1.4F;
     mMicVolume = {enabled, static_cast<float>(std::min(level, 100u)) * kLoudest / 100};
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "AudioImpl::setMicSoftwareMute(" << enabled << ", " << mMicVolume->factor << " )");
     applyVolumes();
 }
 
@@ -325,14 +344,16 @@ bool AudioImpl::hasMeter() {
 void AudioImpl::startMonitoringCaptureDeviceLevels(unsigned int id) {
     const auto index = captureDeviceIndex(id);
     if (!index || !hasMeter() || !mMeter->startCapture(*index)) {
-        LOG_AT(Err, LogSubsystem::MEDIA, "No levels of the capture device " << id);
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "startMonitoringCaptureDeviceLevelsImpl couldn't find deviceId " << id);
     }
 }
 
 void AudioImpl::startMonitoringRenderDeviceLevels(unsigned int id, const resip::Data& resource) {
     const auto index = renderDeviceIndex(id);
     if (!index || !hasMeter() || !mMeter->startRender(*index, soundFile(resource).toString())) {
-        LOG_AT(Err, LogSubsystem::MEDIA, "No levels of the render device " << id);
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "startMonitoringRenderDeviceLevelsImpl couldn't find deviceId " << id);
     }
 }
 

@@ -57,6 +57,15 @@ void changeCodec(const webrtc_recon::MediaStackImpl& stack, unsigned int id, Cha
     }
 }
 
+/// Each argument after its label.
+template <typename T, typename... Rest>
+void writeArguments(std::ostream& out, const char* separator, const char* label, const T& value,
+                    const Rest&... rest) {
+    out << separator << label;
+    writeForLog(out, value);
+    if constexpr (sizeof...(rest) > 0) writeArguments(out, ", ", rest...);
+}
+
 template <typename Face>
 Face* audioInterface(MediaManager* manager) {
     auto* const media = dynamic_cast<MediaManagerInterface*>(manager);
@@ -90,16 +99,20 @@ unsigned int AudioInterface::newSoundHandle() {
     return next++;
 }
 
+template <typename Work>
+int AudioInterface::post(Work work) {
+    phone()->getSdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
+    return 0;
+}
+
 template <typename Work, typename... Args>
 int AudioInterface::post(const char* call, Work work, const Args&... args) {
     if (resip::Log::isOn(resip::Log::Debug, LogSubsystem::MEDIA)) {
         resip::LogLine line(resip::Log::Debug, LogSubsystem::MEDIA, __FILE__, __LINE__);
         line.stream() << "AudioInterface::" << call;
-        [[maybe_unused]] const char* gap = " ";
-        ((line.stream() << std::exchange(gap, ", "), writeForLog(line.stream(), args)), ...);
+        if constexpr (sizeof...(args) > 0) writeArguments(line.stream(), " ", args...);
     }
-    phone()->getSdkReactor()->post(resip::makeStaticReadCallback(std::move(work)));
-    return 0;
+    return post(std::move(work));
 }
 
 // ---- Events
@@ -110,7 +123,8 @@ int AudioInterface::setHandler(AudioHandler* handler) {
 
 template <typename Member, typename Event>
 void AudioInterface::fire(const char* name, Member member, const Event& event) {
-    LOG_AT(Debug, LogSubsystem::MEDIA, "fire " << name << ' ' << event);
+    const char* const what = name + std::strlen("on");
+    LOG_AT(Debug, LogSubsystem::MEDIA, "fire" << what << " args " << event);
     fireEvent({}, name, member, event);
 }
 
@@ -179,13 +193,15 @@ int AudioInterface::queryDeviceList(const orv::string& completionUri) {
 }
 
 int AudioInterface::setCaptureDevice(unsigned int deviceId, AudioDeviceRole role) {
-    return post(
-        "setCaptureDevice", [=, this] { mImpl.setCaptureDevice(deviceId); }, deviceId, role);
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "AudioInterface::setCaptureDevice " << deviceId << ", " << role);
+    return post([=, this] { mImpl.setCaptureDevice(deviceId); });
 }
 
 int AudioInterface::setRenderDevice(unsigned int deviceId, AudioDeviceRole role) {
-    return post(
-        "setRenderDevice", [=, this] { mImpl.setRenderDevice(deviceId, role); }, deviceId, role);
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "AudioInterface::setRenderDevice " << deviceId << ", " << role);
+    return post([=, this] { mImpl.setRenderDevice(deviceId, role); });
 }
 
 // ---- Sounds
@@ -213,13 +229,14 @@ unsigned int AudioInterface::play(AudioDeviceRole role, int usage, const orv::st
             if (!uri.empty()) mSoundUris[handle] = uri;
             mImpl.playSound(handle, role, usage, resource.view(), repeat);
         },
-        role, usage, resource, repeat, handle);
+        "role: ", role, "audioUsage: ", usage, "resourceUri: ", resource, "repeat: ", repeat,
+        "returned handle: ", handle);
     return handle;
 }
 
 int AudioInterface::stopPlaySound(unsigned int soundHandle) {
     return post(
-        "stopPlaySound", [=, this] { mImpl.stopPlaySound(soundHandle); }, soundHandle);
+        "stopPlaySound", [=, this] { mImpl.stopPlaySound(soundHandle); }, "sound:", soundHandle);
 }
 
 // ---- Codecs
@@ -256,7 +273,7 @@ int AudioInterface::setCodecEnabled(unsigned int codecId, bool enabled) {
     return post(
         "setCodecEnabled",
         [=, this] { changeCodec(stack(), codecId, [&](auto& codec) { codec.enabled = enabled; }); },
-        codecId, enabled);
+        "codecId: ", codecId, "enabled: ", enabled);
 }
 
 int AudioInterface::setCodecPriority(unsigned int codecId, unsigned int priority) {
@@ -265,7 +282,7 @@ int AudioInterface::setCodecPriority(unsigned int codecId, unsigned int priority
         [=, this] {
             changeCodec(stack(), codecId, [&](auto& codec) { codec.priority = priority; });
         },
-        codecId, priority);
+        "codecId: ", codecId, "priority: ", priority);
 }
 
 int AudioInterface::setCodecPayloadType(unsigned int codecId, unsigned int payloadType) {
@@ -276,7 +293,7 @@ int AudioInterface::setCodecPayloadType(unsigned int codecId, unsigned int paylo
             changeCodec(stack(), codecId,
                         [&](auto& codec) { codec.codec.pltype = static_cast<int>(payloadType); });
         },
-        codecId, payloadType);
+        "codecId: ", codecId, "payloadType: ", payloadType);
 }
 
 int AudioInterface::setTelephoneEventPayloadType(unsigned int payloadType) {
@@ -287,7 +304,7 @@ int AudioInterface::setTelephoneEventPayloadType(unsigned int payloadType) {
             const auto codec = stack().codecs().getAudioCodecByName("telephone-event", -1);
             if (codec) codec->codec.pltype = static_cast<int>(payloadType);
         },
-        payloadType);
+        "payloadType: ", payloadType);
 }
 
 int AudioInterface::setCodecConfig(const OpusConfig& config) {
@@ -300,7 +317,7 @@ int AudioInterface::setCodecConfig(const OpusConfig& config) {
                                 config.bitrate);
             }
         },
-        config);
+        "config: ", config);
 }
 
 int AudioInterface::setCodecConfig(const G729Config& config) {
@@ -312,31 +329,36 @@ int AudioInterface::setCodecConfig(const G729Config& config) {
                 g729->configure(config.useAnnexB, config.useRFC7261);
             }
         },
-        config);
+        "config: ", config);
 }
 
 // ---- Volumes
 
 int AudioInterface::setMicMute(bool enabled) {
     return post(
-        "setMicMute", [=, this] { stack().setMicMute(enabled); }, enabled);
+        "setMicMute",
+        [=, this] {
+            LOG_AT(Info, LogSubsystem::MEDIA, "AudioImpl::setMicMute(" << enabled << ")");
+            stack().setMicMute(enabled);
+        },
+        "enabled: ", enabled);
 }
 int AudioInterface::setSpeakerMute(bool enabled) {
     return post(
-        "setSpeakerMute", [=, this] { mImpl.setSpeakerMute(enabled); }, enabled);
+        "setSpeakerMute", [=, this] { mImpl.setSpeakerMute(enabled); }, "enabled: ", enabled);
 }
 int AudioInterface::setMicVolume(unsigned int level) {
     return post(
-        "setMicVolume", [=, this] { mImpl.setMicVolume(level); }, level);
+        "setMicVolume", [=, this] { mImpl.setMicVolume(level); }, "level: ", level);
 }
 int AudioInterface::setMicSoftwareVolume(bool enabled, unsigned int level) {
     return post(
-        "setMicSoftwareVolume", [=, this] { mImpl.setMicSoftwareVolume(enabled, level); }, enabled,
-        level);
+        "setMicSoftwareVolume", [=, this] { mImpl.setMicSoftwareVolume(enabled, level); },
+        "enabled: ", enabled, "level: ", level);
 }
 int AudioInterface::setSpeakerVolume(unsigned int level) {
     return post(
-        "setSpeakerVolume", [=, this] { mImpl.setSpeakerVolume(level); }, level);
+        "setSpeakerVolume", [=, this] { mImpl.setSpeakerVolume(level); }, "level: ", level);
 }
 
 int AudioInterface::queryDeviceVolume() {
@@ -355,22 +377,22 @@ int AudioInterface::setEchoCancellationMode(AudioDeviceRole role, EchoCancellati
     return post(
         "setEchoCancellationMode",
         [=, this] { stack().changeProcessing([&](auto& processing) { processing.choose(mode); }); },
-        role, mode);
+        "role: ", role, "mode: ", mode);
 }
 
 int AudioInterface::setNoiseSuppressionMode(AudioDeviceRole role, NoiseSuppressionMode mode) {
     return post(
         "setNoiseSuppressionMode",
         [=, this] { stack().changeProcessing([&](auto& processing) { processing.choose(mode); }); },
-        role, mode);
+        "role: ", role, "mode: ", mode);
 }
 
 int AudioInterface::setVadMode(AudioDeviceRole role, VadMode mode) {
     if (mode < VadMode_None || mode > VadMode_AggressiveHigh) return kFailed;
     return post(
         "setVadMode",
-        [=, this] { stack().setVadSettings(mode != VadMode_None, std::max(mode - 1, 0)); }, role,
-        mode);
+        [=, this] { stack().setVadSettings(mode != VadMode_None, std::max(mode - 1, 0)); },
+        "role: ", role, "mode: ", mode);
 }
 
 int AudioInterface::setGainSettings(const GainSettings& settings) {
@@ -381,7 +403,7 @@ int AudioInterface::setGainSettings(const GainSettings& settings) {
             const int mode = settings.rxConfig.mode;
             if (mode == kOff || mode == kOn) stack().setRxGainBoost(mode == kOn);
         },
-        settings);
+        "settings: ", settings);
 }
 
 int AudioInterface::setMicAGCEnabled(bool enabled) {
@@ -390,7 +412,7 @@ int AudioInterface::setMicAGCEnabled(bool enabled) {
         [=, this] {
             stack().changeProcessing([&](auto& processing) { processing.setMicAgc(enabled); });
         },
-        enabled);
+        "enabled: ", enabled);
 }
 
 int AudioInterface::setHardwareEchoCancellationEnabled(bool enabled) {
@@ -400,7 +422,7 @@ int AudioInterface::setHardwareEchoCancellationEnabled(bool enabled) {
             stack().changeProcessing(
                 [&](auto& processing) { processing.useHardwareEchoCancellation(enabled); });
         },
-        enabled);
+        "enabled: ", enabled);
 }
 
 int AudioInterface::setHardwareNoiseSuppressionEnabled(bool enabled) {
@@ -410,19 +432,20 @@ int AudioInterface::setHardwareNoiseSuppressionEnabled(bool enabled) {
             stack().changeProcessing(
                 [&](auto& processing) { processing.useHardwareNoiseSuppression(enabled); });
         },
-        enabled);
+        "enabled: ", enabled);
 }
 
 int AudioInterface::setLowLatencyPlayoutEnabled(bool enabled) {
     return post(
-        "setLowLatencyPlayoutEnabled", [=, this] { mImpl.setLowLatencyPlayout(enabled); }, enabled);
+        "setLowLatencyPlayoutEnabled", [=, this] { mImpl.setLowLatencyPlayout(enabled); },
+        "enabled: ", enabled);
 }
 
 int AudioInterface::setAudioDscp(unsigned int mediaDscp) {
     if (mediaDscp > kHighestDscp) return kFailed;
     return post(
         "setAudioDscp", [=, this] { stack().config().mediaDscp = static_cast<int>(mediaDscp); },
-        mediaDscp);
+        "mediaDscp: ", mediaDscp);
 }
 
 int AudioInterface::setUseQosFastlane(bool useQosFastlane, bool markPackets) {
@@ -432,7 +455,7 @@ int AudioInterface::setUseQosFastlane(bool useQosFastlane, bool markPackets) {
             stack().config().audioQosFastlane = useQosFastlane;
             stack().config().audioQosFastlaneMarking = useQosFastlane && markPackets;
         },
-        useQosFastlane, markPackets);
+        "useQosFastlane: ", useQosFastlane);
 }
 
 // ---- Levels and streams
@@ -440,7 +463,7 @@ int AudioInterface::setUseQosFastlane(bool useQosFastlane, bool markPackets) {
 int AudioInterface::startMonitoringCaptureDeviceLevels(unsigned int deviceId) {
     return post(
         "startMonitoringCaptureDeviceLevels",
-        [=, this] { mImpl.startMonitoringCaptureDeviceLevels(deviceId); }, deviceId);
+        [=, this] { mImpl.startMonitoringCaptureDeviceLevels(deviceId); }, "deviceId: ", deviceId);
 }
 int AudioInterface::stopMonitoringCaptureDeviceLevels() {
     return post("stopMonitoringCaptureDeviceLevels",
@@ -451,7 +474,7 @@ int AudioInterface::startMonitoringRenderDeviceLevels(unsigned int deviceId,
     return post(
         "startMonitoringRenderDeviceLevels",
         [=, this] { mImpl.startMonitoringRenderDeviceLevels(deviceId, resourceUri.view()); },
-        deviceId, resourceUri);
+        "deviceId: ", deviceId, "resourceUri: ", resourceUri);
 }
 int AudioInterface::stopMonitoringRenderDeviceLevels() {
     return post("stopMonitoringRenderDeviceLevels",
@@ -466,7 +489,7 @@ int AudioInterface::connectAudioStreams(int recvStreamId, int sendStreamId) {
                 engine->conference->AddToPassthruConference(recvStreamId, sendStreamId);
             }
         },
-        recvStreamId, sendStreamId);
+        "recvStreamId: ", recvStreamId, "sendStreamId: ", sendStreamId);
 }
 
 int AudioInterface::disconnectAudioStreams(int recvStreamId, int sendStreamId) {
@@ -477,7 +500,7 @@ int AudioInterface::disconnectAudioStreams(int recvStreamId, int sendStreamId) {
                 engine->conference->RemoveFromPassthruConference(recvStreamId, sendStreamId);
             }
         },
-        recvStreamId, sendStreamId);
+        "recvStreamId: ", recvStreamId, "sendStreamId: ", sendStreamId);
 }
 
 int AudioInterface::setAudioDeviceFile(const orv::string& inputAudiofileNameUtf8,
@@ -488,31 +511,40 @@ int AudioInterface::setAudioDeviceFile(const orv::string& inputAudiofileNameUtf8
             stack().setAudioDeviceFile(inputAudiofileNameUtf8.c_str(),
                                        outputAudiofileNameUtf8.c_str());
         },
-        inputAudiofileNameUtf8, outputAudiofileNameUtf8);
+        "inputAudiofileNameUtf8: ", inputAudiofileNameUtf8,
+        "outputAudiofileNameUtf8: ", outputAudiofileNameUtf8);
 }
 
 // ---- What this platform does not have
 
-int AudioInterface::setHardwareAutomaticGainControlEnabled(bool) {
-    return 0;
+int AudioInterface::setHardwareAutomaticGainControlEnabled(bool enabled) {
+    return post(
+        "setHardwareAutomaticGainControlEnabled", [] {}, "enabled: ", enabled);
 }
-int AudioInterface::setLowLatencyAudioTrackEnabled(bool) {
-    return 0;
+int AudioInterface::setLowLatencyAudioTrackEnabled(bool enabled) {
+    return post(
+        "setLowLatencyAudioTrackEnabled", [] {}, "enabled: ", enabled);
 }
-int AudioInterface::setAudioSource(int) {
+int AudioInterface::setAudioSource(int audioSource) {
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "AudioInterface::setAudioSource audioSource: " << audioSource);
     return kFailed;
 }
-int AudioInterface::activatePlayAndRecordMode(bool) {
-    return 0;
+int AudioInterface::activatePlayAndRecordMode(bool activate) {
+    return post(
+        "activatePlayAndRecordMode", [] {}, "activate: ", activate);
 }
-int AudioInterface::setAudioSessionActivated(bool) {
-    return 0;
+int AudioInterface::setAudioSessionActivated(bool activated) {
+    return post(
+        "setAudioSessionActivated", [] {}, "activated: ", activated);
 }
-int AudioInterface::setAudioInterruptionsHandlingEnabled(bool) {
-    return 0;
+int AudioInterface::setAudioInterruptionsHandlingEnabled(bool enabled) {
+    return post(
+        "setAudioInterruptionsHandlingEnabled", [] {}, "enabled: ", enabled);
 }
-int AudioInterface::setAVFAudioEnabled(bool) {
-    return 0;
+int AudioInterface::setAVFAudioEnabled(bool enabled) {
+    return post(
+        "setAVFAudioEnabled", [] {}, "enabled: ", enabled);
 }
 
 }  // namespace Media

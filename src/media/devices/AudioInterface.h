@@ -111,7 +111,9 @@ private:
     void fireSystemAudioServiceError(const SystemAudioServiceErrorEvent& event) override;
     void fireSoundEnded(unsigned int soundHandle, bool complete) override;
 
-    /// Logs the call, with its arguments, and posts the work.
+    template <typename Work>
+    int post(Work work);
+    /// Logs the call first. Each argument comes after its label: `"codecId: ", codecId`.
     template <typename Work, typename... Args>
     int post(const char* call, Work work, const Args&... args);
     template <typename Member, typename Event>

@@ -16,7 +16,8 @@ std::unique_ptr<LevelMeter> LevelMeter::create(
     webrtc_recon::SoundServiceObserver* serviceObserver, AudioLevelObserver& observer) {
     auto engine = webrtc_recon::EngineInterfaces::own(worker, options);
     if (!engine) {
-        LOG_AT(Err, LogSubsystem::MEDIA, "The level meter cannot start an engine");
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "AudioLevelMonitor::initDevice() - failed to init PlaySoundDevice");
         return nullptr;
     }
     engine->addObserver(serviceObserver);

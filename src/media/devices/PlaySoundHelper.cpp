@@ -13,7 +13,7 @@ namespace {
 /// What the device still has to play when the engine has given it everything.
 constexpr std::uint32_t kDrainMs = 100;
 
-bool fail(const char* why) {
+bool fail(const std::string& why) {
     LOG_AT(Err, LogSubsystem::MEDIA, "playSound - " << why);
     return false;
 }
@@ -31,10 +31,10 @@ bool PlaySoundHelper::start(const webrtc_recon::EngineInterfaces::Options& optio
     LOG_AT(Info, LogSubsystem::MEDIA, "playSound - " << resource);
     if (resource.empty()) return fail("resourceUri empty");
     mEngine = webrtc_recon::EngineInterfaces::own(mWorker, options);
-    if (!mEngine) return fail("could not start an engine");
+    if (!mEngine) return fail("could not create PlaySoundDevice");
     mEngine->addObserver(observer);
     if (mEngine->hardware->SetPlayoutDevice(device) != 0 && device >= 0) {
-        return fail("unable to SetPlayoutDevice(..)");
+        return fail("unable to SetPlayoutDevice(..) with idx " + std::to_string(device));
     }
     mChannel = mEngine->base->CreateChannel();
     if (mChannel < 0) return fail("could not CreateChannel");
@@ -77,7 +77,10 @@ void PlaySoundHelper::onTimer(unsigned short, void*) {
 
 void PlaySoundHelper::OnLocallyPlayingFileFinished(int) {
     mWorker.post(resip::makeStaticReadCallback([weak = weak_from_this()] {
-        if (const auto self = weak.lock()) self->endAfter(kDrainMs);
+        const auto self = weak.lock();
+        if (!self) return;
+        LOG_AT(Info, LogSubsystem::MEDIA, "PlaySoundHelper::onLocallyPlayingFileFinishedImpl");
+        self->endAfter(kDrainMs);
     }));
 }
 

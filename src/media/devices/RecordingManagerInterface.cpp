@@ -168,7 +168,9 @@ bool RecordingManagerInterface::isAllowed() const {
 void RecordingManagerInterface::onPermissionGranted(int, Permission permission) {
     if (permission != Permission_WriteFiles) return;
     for (auto& [handle, recorder] : mRecorders) {
-        if (std::exchange(recorder.startsWhenAllowed, false)) start(handle, recorder);
+        if (!std::exchange(recorder.startsWhenAllowed, false)) continue;
+        LOG_AT(Info, LogSubsystem::MEDIA, "Granted write files permission. Starting recorder.");
+        start(handle, recorder);
     }
 }
 

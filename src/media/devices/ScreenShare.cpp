@@ -75,7 +75,9 @@ ScreenShare::~ScreenShare() {
 }
 
 void ScreenShare::setMaxFramerate(unsigned framesPerSecond) {
-    if (framesPerSecond > 0) mMaxFramerate = framesPerSecond;
+    if (framesPerSecond == 0) return;
+    LOG_AT(Debug, LogSubsystem::MEDIA, "Screen capture max frame rate set to: " << framesPerSecond);
+    mMaxFramerate = framesPerSecond;
 }
 
 void ScreenShare::run() {

@@ -12,6 +12,7 @@
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/codecs/OpenH264CodecImpl.h"
 #include "media/codecs/RtxCodecImpl.h"
+#include "media/engine/video/ViEBase.h"
 #include "media/engine/video/ViERender.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
@@ -63,6 +64,12 @@ unsigned codecId(const webrtc_recon::ZmsiVideoCodec& codec) {
 /// RTX is switched on and off by itself.
 bool isListed(const webrtc_recon::ZmsiVideoCodec& codec) {
     return !codec.is(webrtc_recon::RtxCodecImpl::kName);
+}
+
+/// What the camera is to give, as the log shows it.
+std::string describe(const webrtc::CaptureCapability& format) {
+    return std::to_string(format.width) + "x" + std::to_string(format.height) + " @ " +
+           std::to_string(format.maxFPS) + "fps";
 }
 
 }  // namespace
@@ -143,9 +150,13 @@ VideoDeviceListUpdatedEvent VideoImpl::deviceList() {
     VideoDeviceListUpdatedEvent event;
     if (!engine()) return event;
     const int count = engine()->capture->NumberOfCaptureDevices();
+    LOG_AT(Debug, LogSubsystem::MEDIA, "VideoImpl::queryDeviceList numCaptureDevs=" << count);
     for (int i = 0; i < count; ++i) {
         std::string name, id;
-        if (engine()->capture->GetCaptureDevice(i, name, id) != 0) continue;
+        if (engine()->capture->GetCaptureDevice(i, name, id) != 0) {
+            LOG_AT(Err, LogSubsystem::MEDIA, "VideoImpl::queryDeviceList error");
+            continue;
+        }
         VideoDeviceInfo info;
         info.friendlyName = name;
         info.id = audioId(id.empty() ? name : id);
@@ -177,7 +188,11 @@ void VideoImpl::setCaptureDevice(unsigned int id) {
         const bool isSame = mKind == Kind::Camera && mCameraId == camera;
         mKind = Kind::Camera;
         mCameraId = camera;
-        if (isSame || !mCapture.isRunning()) return;
+        if (isSame) return;
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "VideoImpl::setCaptureDevice deviceId " << id << " maps to guid " << camera
+                                                       << " friendlyName " << name);
+        if (!mCapture.isRunning()) return;
         stopCapture();
         return startCapture();
     }
@@ -197,10 +212,15 @@ VideoImpl::Capture VideoImpl::openCamera() {
     std::string name;
     if (mCameraId.empty() && capture.NumberOfCaptureDevices() > 0) {
         capture.GetCaptureDevice(0, name, mCameraId);
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "VideoImpl::startLocalVideoCapture no capture device selected; defaulting to "
+                   << name << " guid " << mCameraId);
     }
     Capture opened{Kind::Camera};
     if (mCameraId.empty() || capture.AllocateCaptureDevice(mCameraId, opened.id) != 0) return {};
     capture.RegisterObserver(opened.id, *mObserver);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::startLocalVideoCapture: setup capture for " << describe(mFormat));
     if (capture.StartCapture(opened.id, mFormat) == 0) return opened;
     close(opened);
     return {};
@@ -232,6 +252,8 @@ void VideoImpl::close(Capture& capture) {
     closed.source.reset();
     engine()->capture->StopCapture(closed.id);
     engine()->capture->ReleaseCaptureDevice(closed.id);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::stopLocalVideoCapture: stopped capturing (captureId " << closed.id << ")");
 }
 
 void VideoImpl::startCapture() {
@@ -239,14 +261,22 @@ void VideoImpl::startCapture() {
         mWantsCapture = true;
         return;
     }
-    if (mCapture.isRunning()) return;
+    if (mCapture.isRunning()) {
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "VideoImpl::startLocalVideoCapture: already capturing; captureId=" << mCapture.id);
+        return;
+    }
     mCapture = mKind == Kind::Custom        ? openCustom()
                : mKind == Kind::ScreenShare ? openShare()
                                             : openCamera();
     if (!mCapture.isRunning()) {
-        LOG_AT(Err, LogSubsystem::MEDIA, "no camera, or another program has it");
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "Failed to allocate capture device " << mCameraId
+                                                    << " err: " << engine()->base->LastError());
         return mEvents.fireVideoCaptureStateChanged(kNoCamera);
     }
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::startLocalVideoCapture: allocated capture device " << mCapture.id);
     setTurns(mCameraTurns, mImageTurns);
     mixer().setCameraCaptureDevice(mCapture.id);
     showLocal();
@@ -273,12 +303,15 @@ void VideoImpl::onNoPicture(bool raised) {
     }
     mNoPictureTimer.cancel();
     if (std::exchange(mIsPictureMissing, false)) {
+        LOG_AT(Info, LogSubsystem::MEDIA, "Camera capture no picture alarm cleared");
         mEvents.fireVideoCaptureStateChanged(kPicturesAgain);
     }
 }
 
 void VideoImpl::onTimer(unsigned short, void*) {
     mIsPictureMissing = true;
+    LOG_AT(Warning, LogSubsystem::MEDIA,
+           "Camera capture no picture alarm active since " << kNoPictureMs / 1000 << " sec ago");
     mEvents.fireVideoCaptureStateChanged(kNoPicture);
 }
 
@@ -286,6 +319,8 @@ void VideoImpl::onTimer(unsigned short, void*) {
 
 void VideoImpl::setLocalTarget(void* surface, VideoSurfaceType type) {
     hideLocal();
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::startLocalVideoRender: set local render surface " << surface);
     mLocalSurface = surface;
     mLocalSurfaceType = type;
     showLocal();
@@ -298,14 +333,28 @@ void VideoImpl::showLocal() {
     mIsLocalShown = render.AddRenderer(mCapture.id, mLocalSurface,
                                        toSurfaceType(mLocalSurface, mLocalSurfaceType), kOverPeers,
                                        0, 0, 1, 1) == 0;
-    if (mIsLocalShown) render.StartRender(mCapture.id);
+    if (!mIsLocalShown) {
+        LOG_AT(Err, LogSubsystem::MEDIA,
+               "VideoImpl::attachLocalVideoCaptureRender: failed to add renderer; last error: "
+                   << engine()->base->LastError());
+        return;
+    }
+    render.StartRender(mCapture.id);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::attachLocalVideoCaptureRender: started render (captureId " << mCapture.id
+                                                                                  << ")");
 }
 
 void VideoImpl::hideLocal() {
-    if (std::exchange(mIsLocalShown, false)) engine()->render->RemoveRenderer(mCapture.id);
+    if (!std::exchange(mIsLocalShown, false)) return;
+    engine()->render->RemoveRenderer(mCapture.id);
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::stopLocalVideoRender: stopped rendering (captureId " << mCapture.id << ")");
 }
 
 void VideoImpl::setIncomingTarget(int stream, void* surface, VideoSurfaceType type) {
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "setIncomingVideoRenderTarget2(" << stream << ", " << surface << ")");
     if (surface && surface == mLocalSurface) hideLocal();
     mixer().addVideoRenderer(std::max(stream, webrtc_recon::VideoMixer::kDefaultTarget), surface,
                              toSurfaceType(surface, type));
@@ -348,6 +397,8 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
         size.width = std::min(size.width, mFormat.width);
         size.height = std::min(size.height, mFormat.height);
     }
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "VideoImpl::setPreferredResolution(..) - set to " << size.width << " x " << size.height);
     codec.maxWidth = size.width;
     codec.maxHeight = size.height;
     if (auto* const h264 = dynamic_cast<webrtc_recon::OpenH264CodecImpl*>(&codec)) {
@@ -359,6 +410,8 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
 }
 
 void VideoImpl::setPreferredResolution(unsigned int codecId, VideoCaptureResolution resolution) {
+    LOG_AT(Info, LogSubsystem::MEDIA,
+           "VideoImpl::setPreferredResolution(resolution=" << resolution << ")");
     changeCodecs(codecId, [&](webrtc_recon::ZmsiVideoCodec& codec) {
         mResolutions[&codec] = resolution;
         apply(codec, resolution);
@@ -392,6 +445,8 @@ void VideoImpl::updateFormat() {
     if (format.width == mFormat.width && format.height == mFormat.height) return;
     mFormat = format;
     if (mCapture.kind != Kind::Camera) return;
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::setPreferredResolution: restart capture: " << describe(mFormat));
     engine()->capture->StopCapture(mCapture.id);
     engine()->capture->StartCapture(mCapture.id, mFormat);
 }
@@ -404,6 +459,8 @@ void VideoImpl::setPreviewResolution(VideoCaptureResolution resolution) {
                              : webrtc::CaptureCapability{352, 288, 30};
     mIsFormatFixed = true;
     if (mCapture.kind != Kind::Camera) return;
+    LOG_AT(Debug, LogSubsystem::MEDIA,
+           "VideoImpl::setLocalVideoPreviewResolution: setup capture: " << describe(mFormat));
     engine()->capture->StopCapture(mCapture.id);
     engine()->capture->StartCapture(mCapture.id, mFormat);
 }

@@ -54,9 +54,9 @@ template <typename... Args>
 void VideoInterface::log(const char* call, const Args&... args) const {
     if (!resip::Log::isOn(resip::Log::Debug, LogSubsystem::MEDIA)) return;
     resip::LogLine line(resip::Log::Debug, LogSubsystem::MEDIA, __FILE__, __LINE__);
-    line.stream() << "VideoInterface::" << call;
+    line.stream() << "Orvane::Media::VideoInterface::" << call;
     [[maybe_unused]] const char* gap = " ";
-    ((line.stream() << std::exchange(gap, ", ") << args), ...);
+    ((line.stream() << std::exchange(gap, ",") << args), ...);
 }
 
 template <typename Work, typename... Args>
@@ -75,6 +75,7 @@ int VideoInterface::execute(const char* call, Work work, const Args&... args) {
 }
 
 void VideoInterface::updatePerformanceProfile(DevicePerformanceProfile profile) {
+    log("updatePerformanceProfile", profile);
     mImpl.setProfile(profile);
 }
 
@@ -87,7 +88,8 @@ int VideoInterface::setHandler(VideoHandler* handler) {
 
 template <typename Member, typename Event>
 void VideoInterface::fire(const char* name, Member member, const Event& event) {
-    LOG_AT(Debug, LogSubsystem::MEDIA, "fire " << name << ' ' << event);
+    const char* const what = name + std::strlen("on");
+    LOG_AT(Debug, LogSubsystem::MEDIA, "fire" << what << ' ' << event);
     mHandlers.fireEvent({}, name, member, event);
 }
 
@@ -348,6 +350,7 @@ int VideoInterface::queryScreenshareDeviceList(ScreenshareDeviceListHandler* han
         [=, this] {
             if (!isCallableHandler(handler)) return;
             const auto list = mImpl.screenList(includeScreens, includeWindows);
+            LOG_AT(Debug, LogSubsystem::MEDIA, "fireScreenshareDeviceListUpdated");
             if (dynamic_cast<VideoSyncHandler*>(handler)) {
                 return handler->onScreenshareDeviceListUpdated(list);
             }
