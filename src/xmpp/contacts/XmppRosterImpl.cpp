@@ -63,11 +63,16 @@ Xmpp::Element itemElement(const Xmpp::Jid& contact, const orv::string& name,
     return item;
 }
 
-XmppRosterPresenceEvent presenceEvent(RosterItem item, const std::string& resource) {
+/// `what` is what the log calls it.
+XmppRosterPresenceEvent presenceEvent(const char* what, RosterItem item,
+                                      const std::string& resource) {
     XmppRosterPresenceEvent event;
     event.compositeCannedPresence = XmppCannedPresence(item);
     event.rosterItem = std::move(item);
     event.resource = resource;
+    LOG_AT(Debug, LogSubsystem::XMPP_ROSTER,
+           "Orvane >> " << what << " status:" << event.compositeCannedPresence.status
+                        << " Note: " << event.compositeCannedPresence.note);
     return event;
 }
 
@@ -198,14 +203,15 @@ void XmppRosterImpl::onItemRemoved(const Xmpp::Jid& contact) {
 }
 
 void XmppRosterImpl::onPresence(const Xmpp::Jid& from) {
-    const auto event = presenceEvent(itemOf(from), from.resource());
+    const auto event = presenceEvent("handleRosterPresence", itemOf(from), from.resource());
     mModule.remember(mHandle, event.rosterItem);
     fire("XmppRosterHandler::onRosterPresence", &XmppRosterHandler::onRosterPresence, event);
 }
 
 void XmppRosterImpl::onSelfPresence(const Xmpp::Jid& from) {
     fire("XmppRosterHandler::onSelfPresence", &XmppRosterHandler::onSelfPresence,
-         presenceEvent(read(mAccount.stream()->address(), mAccount.roster().self(),
+         presenceEvent("handleSelfPresence",
+                       read(mAccount.stream()->address(), mAccount.roster().self(),
                             mModule.richPresenceNode()),
                        from.resource()));
 }

@@ -70,6 +70,11 @@ bool XmppVCardManagerImpl::takePresence(const Xmpp::Element& presence) {
     if (isNew || known->second != hash) {
         known->second = hash;
         fetchVCard(from);
+    } else {
+        LOG_AT(Debug, LogSubsystem::XMPP_VCARD,
+               "XmppVCardManagerImpl::handlePresence(): " << this << " duplicate VcardUpdate hash ("
+                                                          << hash << ") for jid: "
+                                                          << presence.attribute("from"));
     }
     return false;  // others want to look, too
 }
@@ -77,6 +82,9 @@ bool XmppVCardManagerImpl::takePresence(const Xmpp::Element& presence) {
 // ---- Cards
 
 void XmppVCardManagerImpl::fetchVCard(const Xmpp::Jid& jid) {
+    LOG_AT(Debug, LogSubsystem::XMPP_VCARD,
+           "XmppVCardManagerImpl::fetchVCard(): " << this << " handle: " << mHandle
+                                                  << " vcard jid: " << jid);
     Xmpp::Element iq("iq");
     iq.set("type", "get").set("to", jid.text()).add(Xmpp::Element("vCard", kCard));
     ask(Fetch, std::move(iq), jid, [this, jid](const Xmpp::Element& answer) {

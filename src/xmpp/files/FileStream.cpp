@@ -112,10 +112,7 @@ private:
             mDone += mBytes.size();
             return true;
         }
-        LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
-               "failed to read, or it has another size by now: " << mPath.string());
-        end(FileTransferItemEndReason_BadFile);
-        return false;
+        return failWithFile(mSource ? "failed to read: " : "failed to open to read: ");
     }
     void sendNext() {
         if (mIsOver) return;
@@ -136,7 +133,7 @@ private:
     bool store(std::string_view bytes) {
         if (!mSink) {
             mSink.emplace(mPath, mSize);
-            if (!mSink->isReady()) return failToWrite();
+            if (!mSink->isReady()) return failWithFile("failed to open to write: ");
         }
         if (bytes.size() > mSize - mDone) {
             LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
@@ -144,19 +141,19 @@ private:
             end(FileTransferItemEndReason_BadConnection);
             return false;
         }
-        if (!mSink->write(mDone, bytes)) return failToWrite();
+        if (!mSink->write(mDone, bytes)) return failWithFile("failed to write to file: ");
         mDone += bytes.size();
         report();
         return true;
     }
-    bool failToWrite() {
-        LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, "failed to write: " << mPath.string());
+    bool failWithFile(const char* what) {
+        if (!mIsOver) tell(&FileStream::Handler::onFileError, what + mPath.string());
         end(FileTransferItemEndReason_BadFile);
         return false;
     }
     void finishIfComplete() {
         if (mDone != mSize) return;
-        if (!mSink->finish()) return void(failToWrite());
+        if (!mSink->finish()) return void(failWithFile("failed to write to file: "));
         mSink.reset();
         end(FileTransferItemEndReason_Complete);
     }

@@ -28,6 +28,8 @@ public:
         virtual void onBlockStored() = 0;
         /// When it has changed; the first time also as soon as anything has arrived.
         virtual void onProgress(int percent) = 0;
+        /// The file can be neither read nor written. `onEnded` follows.
+        virtual void onFileError(const std::string& text) = 0;
         /// Once.
         virtual void onEnded(FileTransferItemEndReason reason) = 0;
 

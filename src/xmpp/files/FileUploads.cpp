@@ -31,6 +31,16 @@ std::list<std::string> headersOf(const OrvXepHTTPFileUpload& slot) {
     return headers;
 }
 
+/// For the log.
+std::string placeText(const FileUploads::Place& place) {
+    return "transfer=" + std::to_string(place.transfer) + " item=" + std::to_string(place.item);
+}
+
+/// What stands behind it may let anybody in.
+std::string withoutQuery(const std::string& url) {
+    return url.substr(0, url.find('?'));
+}
+
 }  // namespace
 
 FileUploads::~FileUploads() {
@@ -60,6 +70,10 @@ void FileUploads::cancelAll() {
 }
 
 void FileUploads::requestSlot(const std::shared_ptr<Upload>& upload) {
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+           "OrvXepHTTPFileUpload: " << placeText(upload->place) << " remote=" << upload->service
+                                    << " file=" << upload->file.path.string()
+                                    << " size=" << upload->file.size);
     Xmpp::Element iq("iq");
     iq.set("type", "get").set("to", upload->service.text());
     iq.add(OrvXepHTTPFileUpload::request(upload->file.name, upload->file.size));
@@ -71,6 +85,9 @@ void FileUploads::requestSlot(const std::shared_ptr<Upload>& upload) {
 
 void FileUploads::onSlot(const std::shared_ptr<Upload>& upload, const Xmpp::Element& answer) {
     if (answer.child("error").child("file-too-large", Xmpp::XMLNS_HTTP_UPLOAD)) {
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+               "XmppFileTransferManagerImpl::handleIq(): file-too-large error for upload: "
+                   << placeText(upload->place));
         return end(upload, FileTransferItemEndReason_FileTooLarge);
     }
     const auto slot = OrvXepHTTPFileUpload::read(answer);
@@ -80,12 +97,18 @@ void FileUploads::onSlot(const std::shared_ptr<Upload>& upload, const Xmpp::Elem
                "The server gives no usable place for an upload: " << errorCondition(answer));
         return end(upload, FileTransferItemEndReason_BadConnection);
     }
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+           "Put: " << withoutQuery(slot.putUrl)
+                   << " Authorization: <redacted> Cookie: <redacted> Get: "
+                   << withoutQuery(slot.getUrl));
     upload->url = slot.getUrl;
     const auto& internal = mAccount.internalSettings();
     upload->http = HttpFileUpload::start(
         mPhone,
-        {upload->file.path, upload->file.size, slot.putUrl, headersOf(slot),
-         mAccount.settings().httpFileUploadTransferRate, isSafe,
+        {"account: " + std::string(mAccount.settings().username) +
+             " handle: " + std::to_string(mAccount.handle()),
+         placeText(upload->place), upload->file.path, upload->file.size, slot.putUrl,
+         headersOf(slot), mAccount.settings().httpFileUploadTransferRate, isSafe,
          CurlPPSSL(mPhone->sslCipherOptions(), internal.uploadCertAcceptanceMode,
                    internal.uploadCertPath, internal.uploadCertFlag, "", "")},
         [this, weak = std::weak_ptr(upload)](int percent) {

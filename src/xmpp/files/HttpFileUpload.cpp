@@ -83,6 +83,9 @@ FileTransferItemEndReason HttpFileUpload::perform() {
         request.setOpt(LowSpeedLimit(5));
         request.setOpt(LowSpeedTime(kStall.count()));
         if (mRequest.bytesPerSecond) {
+            LOG_AT(
+                Info, LogSubsystem::XMPP_FILETRANSFER,
+                "curl_easy_setopt CURLOPT_MAX_SEND_SPEED_LARGE rate=" << mRequest.bytesPerSecond);
             curl_easy_setopt(handle, CURLOPT_MAX_SEND_SPEED_LARGE,
                              static_cast<curl_off_t>(mRequest.bytesPerSecond));
         }
@@ -90,16 +93,20 @@ FileTransferItemEndReason HttpFileUpload::perform() {
         const long status = curlpp::infos::ResponseCode::get(request);
         if (status / 100 == 2) return FileTransferItemEndReason_Complete;
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
-               "The web server answers an upload with " << status);
+               "The web server answers an upload with " << status << ": " << mRequest.place);
     } catch (const curlpp::LibcurlRuntimeError& error) {
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
-               "An upload failed: " << error.whatCode() << " " << error.what());
+               "CurlPP runtime error during XEP-0363 upload: "
+                   << mRequest.account << " " << mRequest.place
+                   << " error code=" << error.whatCode() << " error=" << error.what());
         if (isShort) return FileTransferItemEndReason_BadFile;
         if (error.whatCode() == CURLE_ABORTED_BY_CALLBACK) {
             return FileTransferItemEndReason_Cancelled;
         }
     } catch (const std::exception& error) {
-        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "An upload failed: " << error.what());
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+               "Exception error during XEP-0363 upload: " << mRequest.place
+                                                          << " error=" << error.what());
     }
     return FileTransferItemEndReason_BadConnection;
 }

@@ -20,6 +20,8 @@ namespace Orvane::XmppFileTransfer {
 class HttpFileUpload : public std::enable_shared_from_this<HttpFileUpload> {
 public:
     struct Request {
+        std::string account;  ///< for the log, as the next
+        std::string place;
         std::filesystem::path path;
         std::uint64_t size = 0;
         std::string url;

@@ -17,9 +17,11 @@ unsigned int nextId() {  // of the worker
 
 }  // namespace
 
-XmppFilePassage::XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, std::string sid,
-                                 Xmpp::Jid peer)
+XmppFilePassage::XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, const char* side,
+                                 std::string sid, Xmpp::Jid peer, const std::string& fileName)
     : mEngine(engine),
+      mSide("XMPP FT (" + std::string(side) + "): "),
+      mName(" [" + sid + ", " + fileName + "]"),
       mId(nextId()),
       mPlace(place),
       mSid(std::move(sid)),
@@ -43,6 +45,12 @@ void XmppFilePassage::onTimer(unsigned short, void*) {
     });
 }
 
+void XmppFilePassage::attempt(int type) {
+    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
+           mSide << "handleStreamTypeAttempted() " << type << mName);
+    mTriedTypes |= type;
+}
+
 void XmppFilePassage::end(FileTransferItemEndReason reason) {
     if (isOver()) return;
     mLife.reset();
@@ -52,10 +60,25 @@ void XmppFilePassage::end(FileTransferItemEndReason reason) {
                            reason == FileTransferItemEndReason_BadConnection;
     if (mFile && isFailure) mFile->keep();
     mFile.reset();
-    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
-           "finished with " << reason << ", tried stream types: " << mTriedTypes << " [" << mSid
-                            << "]");
+    logEnd(reason);
     mEngine.onPassageEnded(*this, reason);
+}
+
+void XmppFilePassage::logEnd(FileTransferItemEndReason reason) const {
+    switch (reason) {
+        case FileTransferItemEndReason_Complete:
+            LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, mSide << "finished COMPLETE" << mName);
+            break;
+        case FileTransferItemEndReason_BadFile:
+        case FileTransferItemEndReason_BadConnection:
+            LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+                   mSide << "finished FAILED with attempted stream type=" << mTriedTypes
+                         << " reason=" << reason << mName);
+            break;
+        default:
+            LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+                   mSide << "finished NOT complete reason=" << reason << mName);
+    }
 }
 
 void XmppFilePassage::ask(Xmpp::Element iq, std::function<void(const Xmpp::Element&)> onAnswer,
@@ -89,6 +112,11 @@ void XmppFilePassage::openFile(FileStream::Direction direction, const std::files
                                std::uint64_t size) {
     FileStream::Handler& self = *this;
     mFile.emplace(mEngine.filesThread(), mEngine.worker(), self, direction, path, size);
+}
+
+void XmppFilePassage::onFileError(const std::string& text) {
+    LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, mSide << text << mName);
+    mEngine.fireError(mPlace.transfer, text);
 }
 
 void XmppFilePassage::onProgress(int percent) {

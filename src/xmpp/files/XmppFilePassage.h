@@ -36,12 +36,15 @@ public:
     void end(FileTransferItemEndReason reason);
 
 protected:
-    XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, std::string sid,
-                    Xmpp::Jid peer);
+    /// `side` and `fileName` are for the log: "sender".
+    XmppFilePassage(XmppFileTransferManagerImpl& engine, Place place, const char* side,
+                    std::string sid, Xmpp::Jid peer, const std::string& fileName);
     ~XmppFilePassage() = default;
 
     /// From now on this ends when the peer has gone. Of strangers nobody else tells us.
     void watchPeer();
+    /// Remembers that this FileTransferStreamType is tried.
+    void attempt(int type);
     /// Nothing more is to come: the last word to the peer.
     virtual void takeLeave(FileTransferItemEndReason reason) = 0;
 
@@ -61,14 +64,19 @@ protected:
     void onTimer(unsigned short id, void*) override;
     // FileStream::Handler
     void onProgress(int percent) override;
+    void onFileError(const std::string& text) override;
     void onEnded(FileTransferItemEndReason reason) override { end(reason); }
 
     XmppFileTransferManagerImpl& mEngine;
+    const std::string mSide;  ///< how lines of the log begin
+    const std::string mName;  ///< and how they end
     std::optional<FileStream> mFile;
-    int mTriedTypes = 0;
     std::shared_ptr<int> mLife = std::make_shared<int>();  ///< null when it is over
 
 private:
+    void logEnd(FileTransferItemEndReason reason) const;
+
+    int mTriedTypes = 0;
     const unsigned int mId;
     const Place mPlace;
     const std::string mSid;

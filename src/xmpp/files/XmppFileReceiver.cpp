@@ -26,13 +26,15 @@ Number number(const std::string& text) {
 
 XmppFileReceiver::XmppFileReceiver(XmppFileTransferManagerImpl& engine, Place place,
                                    Element request, FileOffer offer)
-    : XmppFilePassage(engine, place, offer.sid, Xmpp::Jid(request.attribute("from"))),
+    : XmppFilePassage(engine, place, "receiver", offer.sid, Xmpp::Jid(request.attribute("from")),
+                      offer.name),
       mOffer(std::move(offer)),
       mUnanswered{std::move(request)},
       mTimer(&engine.worker()) {}
 
 void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes) {
     if (mState != State::Offered || isOver()) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER, mSide << "accept file" << mName);
     constexpr int kOurs = FileTransferStreamType_Socks5 | FileTransferStreamType_InBand;
     // Whoever offers to send in band may do so when nothing else works.
     if (streamTypes) streamTypes |= FileTransferStreamType_InBand;
@@ -40,7 +42,7 @@ void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes
     if (!mTypes) return end(FileTransferItemEndReason_BadConnection);
     const int first = mTypes & FileTransferStreamType_Socks5 ? FileTransferStreamType_Socks5
                                                              : FileTransferStreamType_InBand;
-    mTriedTypes |= first;
+    attempt(first);
     mState = State::Accepted;
     watchPeer();
     openFile(FileStream::Direction::In, path, mOffer.size);
@@ -50,6 +52,7 @@ void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes
 
 void XmppFileReceiver::reject(const std::string& reason) {
     if (mState != State::Offered || isOver()) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER, mSide << "reject file" << mName);
     stream().send(errorTo(mUnanswered.front(), "forbidden", "cancel", reason));
     mUnanswered.clear();
     end(FileTransferItemEndReason_Cancelled);
@@ -83,9 +86,8 @@ void XmppFileReceiver::arm(std::chrono::seconds time) {
 void XmppFileReceiver::onTimer(unsigned short id, void* data) {
     if (id == Pulse) return XmppFilePassage::onTimer(id, data);
     LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
-           "XMPP FT (receiver): cancel due to "
-               << (mState == State::FallingBack ? "fallback" : "connect") << " timeout [" << sid()
-               << ", " << mOffer.name << "]");
+           mSide << "cancel due to " << (mState == State::FallingBack ? "fallback" : "connect")
+                 << " timeout" << mName);
     end(FileTransferItemEndReason_Cancelled);
 }
 
@@ -127,6 +129,7 @@ void XmppFileReceiver::onConnected(const std::string& jid) {
         query.set("sid", sid()).add(Element("streamhost-used").set("jid", jid));
         return stream().send(answerTo(request).add(std::move(query)));
     }
+    LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER, mSide << "stream failed to connect" << mName);
     stream().send(errorTo(request, "item-not-found"));
     if (!(mTypes & FileTransferStreamType_InBand)) {
         return end(FileTransferItemEndReason_BadConnection);
@@ -146,7 +149,7 @@ void XmppFileReceiver::takeOpen(const Element& request) {
         (!stanza.empty() && stanza != "iq")) {
         return stream().send(errorTo(request, "not-acceptable"));
     }
-    mTriedTypes |= FileTransferStreamType_InBand;
+    attempt(FileTransferStreamType_InBand);
     mBlockSize = blockSize;
     stream().send(answerTo(request));
 }

@@ -17,7 +17,7 @@ constexpr std::chrono::minutes kTurn{10};
 
 XmppFileSender::XmppFileSender(XmppFileTransferManagerImpl& engine, Place place, Xmpp::Jid peer,
                                FileOffer offer, std::filesystem::path path)
-    : XmppFilePassage(engine, place, offer.sid, std::move(peer)),
+    : XmppFilePassage(engine, place, "sender", offer.sid, std::move(peer), offer.name),
       mOffer(std::move(offer)),
       mPath(std::move(path)) {}
 
@@ -52,6 +52,8 @@ void XmppFileSender::begin(int streamType) {
 void XmppFileSender::fail(const Element& answer) {
     const std::string condition = errorCondition(answer);
     const std::string& text = answer.child("error").child("text").text();
+    LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER,
+           "XMPP FT: handleFTRequestError(): " << answer.toXml());
     mEngine.fireError(place().transfer, text.empty() ? condition : text);
     const bool isRefused = condition == "forbidden" || condition == "service-unavailable";
     end(isRefused ? FileTransferItemEndReason_RemoteCancelled
@@ -61,7 +63,7 @@ void XmppFileSender::fail(const Element& answer) {
 // ---- SOCKS5
 
 void XmppFileSender::offerHosts() {
-    mTriedTypes |= FileTransferStreamType_Socks5;
+    attempt(FileTransferStreamType_Socks5);
     mFile->expect(destination(stream().address(), peer()));
     mHosts = mEngine.streamHosts();
     Element query("query", kBytestreams);
@@ -90,7 +92,9 @@ void XmppFileSender::onHostChosen(const Element& answer) {
 }
 
 void XmppFileSender::onConnected(const std::string& jid) {
-    jid.empty() ? end(FileTransferItemEndReason_BadConnection) : activate(Xmpp::Jid(jid));
+    if (!jid.empty()) return activate(Xmpp::Jid(jid));
+    LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, mSide << "stream failed to connect" << mName);
+    end(FileTransferItemEndReason_BadConnection);
 }
 
 void XmppFileSender::activate(const Xmpp::Jid& proxy) {
@@ -112,7 +116,7 @@ Element XmppFileSender::inBand(const char* name) const {
 }
 
 void XmppFileSender::openInBand() {
-    mTriedTypes |= FileTransferStreamType_InBand;
+    attempt(FileTransferStreamType_InBand);
     mIsInBand = true;
     Element open = inBand("open");
     open.set("block-size", kBlockSize).set("stanza", "iq");

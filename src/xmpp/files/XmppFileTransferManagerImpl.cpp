@@ -45,6 +45,12 @@ void replaceIfSet(orv::string& old, const orv::string& value) {
     if (!value.empty()) old = value;
 }
 
+void logHost(const char* origin, const StreamHost& host) {
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+           "Stream host (" << origin << ") - jid: " << host.jid << ", host: " << host.host
+                           << ", port: " << host.port);
+}
+
 }  // namespace
 
 XmppFileTransferManagerImpl::XmppFileTransferManagerImpl(XmppAccount::XmppAccountImpl& account,
@@ -163,13 +169,17 @@ void XmppFileTransferManagerImpl::onServiceDiscovered(const Jid& service,
         mUploadService = service.bare();
         mMaxFileSize = maxFileSize(info);
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
-               "Discovered HTTP File Upload service: service=" << service << " max-file-size="
-                                                               << mMaxFileSize);
+               "Discovered XEP-0363 HTTP File Upload service: service= "
+                   << mUploadService << " max-file-size=" << mMaxFileSize);
     }
 }
 
 void XmppFileTransferManagerImpl::onServiceDiscoveryCompleted() {
-    if (mAccount.settings().enableRemoteStreamHostDiscovery && mProxy) askProxy();
+    if (!mProxy) {
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "No proxy service has been discovered");
+    } else if (mAccount.settings().enableRemoteStreamHostDiscovery) {
+        askProxy();
+    }
     // A handler that brought this engine into being is not registered before the next turn.
     worker().post(resip::makeStaticReadCallback([this, life = std::weak_ptr(mLife)] {
         if (life.expired()) return;
@@ -181,6 +191,7 @@ void XmppFileTransferManagerImpl::onServiceDiscoveryCompleted() {
 }
 
 void XmppFileTransferManagerImpl::askProxy() {
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "Sending remote stream host query to " << mProxy);
     Element iq("iq");
     iq.set("type", "get").set("to", mProxy.text()).add(Element("query", kBytestreams));
     stream()->ask(std::move(iq), [this, life = std::weak_ptr(mLife)](const Element& answer) {
@@ -190,10 +201,12 @@ void XmppFileTransferManagerImpl::askProxy() {
             StreamHost found{host.attribute("jid"), host.attribute("host"), 0};
             const std::string& port = host.attribute("port");
             std::from_chars(port.data(), port.data() + port.size(), found.port);
+            logHost("disco", found);
             if (found.host == "127.0.0.1") {
                 LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER,
-                       "The proxy " << found.jid << " calls itself 127.0.0.1, where nobody else "
-                                    << "finds it");
+                       "XMPP FT: IP of " << found.jid
+                                         << " has been returned as 127.0.0.1. May need to set "
+                                            "xmpp.proxy.externalip property on your XMPP server");
             }
             const bool isUsable = !found.jid.empty() && !found.host.empty() && found.port > 0;
             if (isUsable) mProxyHosts.push_back(std::move(found));
@@ -204,8 +217,10 @@ void XmppFileTransferManagerImpl::askProxy() {
 std::vector<StreamHost> XmppFileTransferManagerImpl::streamHosts() const {
     std::vector<StreamHost> hosts;
     if (mListening) hosts = localStreamHosts(stream()->address().text(), filesThread().port());
+    for (const StreamHost& host : hosts) logHost("local", host);
     for (const orv::string& proxy : mAccount.settings().fileTransfileProxies) {
         hosts.push_back(readStreamHost(proxy.view()));
+        logHost("setting", hosts.back());
     }
     hosts.insert(hosts.end(), mProxyHosts.begin(), mProxyHosts.end());
     return hosts;
@@ -252,11 +267,19 @@ void XmppFileTransferManagerImpl::start(FileTransfer& transfer) {
     if (!mAccount.isConnected()) {
         return fireError(transfer.handle, "XmppFileTransferManager is invalid for start()");
     }
+    const bool isUpload = mUploadService && transfer.remote == mUploadService;
+    LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+           "use XEP-0363 for file transfer: " << transfer.handle << " " << isUpload);
     std::vector<XmppFileTransferItemHandle> offered;
     for (const auto handle : std::vector(transfer.items)) {
         const auto item = mItems.find(handle);
         if (item == mItems.end() || !prepare(transfer, item->second)) continue;
-        if (offer(transfer, item->second)) offered.push_back(handle);
+        if (isUpload) {
+            upload(transfer, item->second);
+            offered.push_back(handle);
+        } else if (offer(transfer, item->second)) {
+            offered.push_back(handle);
+        }
     }
     announce(transfer, FileTransferState_LocalOriginated, FileTransferType_Outgoing, offered);
 }
@@ -277,21 +300,23 @@ bool XmppFileTransferManagerImpl::prepare(const FileTransfer& transfer, FileItem
     }
     if (size != item.detail.fileSizeBytes) {
         LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
-               path << " has " << size << " bytes and not " << item.detail.fileSizeBytes);
+               "mismatched file size provided in XmppFileTransferItemDetail: transfer="
+                   << transfer.handle << " item=" << item.detail.handle
+                   << " fileSizeBytes=" << item.detail.fileSizeBytes << " actual size=" << size);
     }
     item.detail.fileSizeBytes = size;
     return true;
 }
 
+void XmppFileTransferManagerImpl::upload(const FileTransfer& transfer, const FileItem& item) {
+    const XmppFileTransferItemDetail& detail = item.detail;
+    mUploads.add({transfer.handle, detail.handle}, mUploadService,
+                 {item.localPath, detail.fileSizeBytes, std::string(detail.localfileName.view())});
+}
+
 bool XmppFileTransferManagerImpl::offer(const FileTransfer& transfer, const FileItem& item) {
     const XmppFileTransferItemDetail& detail = item.detail;
     const Place place{transfer.handle, detail.handle};
-    if (mUploadService && transfer.remote == mUploadService) {
-        mUploads.add(
-            place, mUploadService,
-            {item.localPath, detail.fileSizeBytes, std::string(detail.localfileName.view())});
-        return true;
-    }
     const auto resources = resourcesOf(transfer.remote);
     if (resources.empty()) {
         refuse(place, FileTransferItemEndReason_BadConnection,
@@ -353,6 +378,8 @@ void XmppFileTransferManagerImpl::dropOthers(const XmppFileSender& chosen) {
 
 bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     FileOffer offer = FileOffer::read(iq.child("si", kStreamInitiation));
+    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
+           "XMPP FT (receiver): handleFTRequest() [" << offer.sid << ", " << offer.name << "]");
     const std::string name = offer.name.substr(offer.name.find_last_of("/\\") + 1);
     const Jid from(iq.attribute("from"));
     const bool isName = !name.empty() && name != "." && name != "..";
@@ -440,7 +467,8 @@ Xmpp::Stream::Taker XmppFileTransferManagerImpl::forReceiver(
             std::shared_ptr(sender->second)->end(FileTransferItemEndReason_BadConnection);
             return true;
         }
-        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "There is no stream [" << sid << "]");
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+               "XMPP FT (receiver): close orphan stream [" << sid << "]");
         stream()->send(errorTo(iq, "item-not-found"));
         return true;
     };

@@ -96,6 +96,7 @@ private:
     std::vector<Xmpp::Jid> resourcesOf(const Xmpp::Jid& remote) const;
 
     bool prepare(const FileTransfer& transfer, FileItem& item);
+    void upload(const FileTransfer& transfer, const FileItem& item);
     bool offer(const FileTransfer& transfer, const FileItem& item);
     void refuse(const Place& place, FileTransferItemEndReason reason, const std::string& text);
     void announce(const FileTransfer& transfer, FileTransferState state, FileTransferType type,

@@ -161,6 +161,15 @@ bool XmppFileTransferManagerInterface::mayUse(const XmppFileTransferManagerImpl&
 }
 
 void XmppFileTransferManagerInterface::onPermissionGranted(int, Permission permission) {
+    if (permission == Permission_ReadFiles) {
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+               "Granted read file permission. Sending pending outgoing files");
+    } else if (permission == Permission_WriteFiles) {
+        LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
+               "Granted write file permission. Accepting pending incoming files");
+    } else {
+        return;
+    }
     for (const auto transfer : std::exchange(mWaiting[permission], {})) {
         permission == Permission_ReadFiles ? start(transfer) : accept(transfer);
     }
