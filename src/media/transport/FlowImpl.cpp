@@ -288,6 +288,8 @@ void FlowImpl::releaseAllocation() {
 
 void FlowImpl::setRtcpMuxed() {
     mMuxed = true;
+    // Nobody will answer. One that has keys stays: its goodbye would mean the whole medium.
+    if (mDtls && !mDtls->isEstablished()) mDtls = nullptr;
     publishRoute();
     releaseAllocation();
 }
@@ -507,7 +509,7 @@ void FlowImpl::startDtlsClient() {
 
 void FlowImpl::forgetDtls() {
     DtlsAssociations::Owner& owner = *this;
-    if (!mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
+    if (mMuxed || !mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
     mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), mComponent, owner);
     beginDtls();
 }
@@ -533,6 +535,7 @@ void FlowImpl::onDtlsEstablished() {
 }
 
 void FlowImpl::onDtlsFailed(const DtlsAssociations::Peer& peer, DtlsFailure why) {
+    if (mMuxed) return;
     if (why != DtlsFailure::Closed) {
         LOG_AT(Err, FLOWMANAGER, "Flow Dtls Handshake failed!  ComponentId=" << mComponent);
     }

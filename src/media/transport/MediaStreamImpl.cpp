@@ -79,6 +79,7 @@ void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
     const auto make = [&] {
         mRtp = std::make_shared<FlowImpl>(*this, kRtp, rtp);
         if (rtcp != StunTuple()) mRtcp = std::make_shared<FlowImpl>(*this, kRtcp, rtcp);
+        if (mRtcp && mRtcpMux) mRtcp->setRtcpMuxed();
     };
     // Only a new stream is unknown to its reactor, and needs not wait for it.
     if (std::exchange(mIsNew, false)) {

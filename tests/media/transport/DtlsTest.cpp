@@ -4,6 +4,23 @@
 namespace flowmanager {
 namespace {
 
+std::shared_ptr<DatagramSocket> bind(const char* address) {
+    reTurn::asio_error_code error;
+    return DatagramSocket::bind(*resip::GenericIPAddress::parse(address), error);
+}
+
+/// What comes within two seconds.
+std::span<const std::uint8_t> receive(DatagramSocket& socket, std::span<std::uint8_t> buffer) {
+    resip::GenericIPAddress source;
+    reTurn::asio_error_code error;
+    std::span<const std::uint8_t> received;
+    for (int i = 0; i < 200 && received.empty(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        received = socket.receive(buffer, source, error);
+    }
+    return received;
+}
+
 TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     const TestReactors reactors;
     FlowManager first(*reactors.pool), second(*reactors.pool);
@@ -45,10 +62,6 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     FlowManager manager(*reactors.pool);
     manager.initializeDtlsFactory("a@example.org", 1001, "", "");
     const resip::Data fingerprint = manager.getMyCertFingerprint();
-    const auto bind = [](const char* address) {
-        reTurn::asio_error_code error;
-        return DatagramSocket::bind(*resip::GenericIPAddress::parse(address), error);
-    };
 
     // A ClientHello, to be sent again by many.
     std::array<std::uint8_t, 1500> buffer;
@@ -58,12 +71,7 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
         TestStream caller(manager);
         secure(caller, fingerprint, true);
         caller.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, listener->localAddress()));
-        resip::GenericIPAddress source;
-        reTurn::asio_error_code error;
-        for (int i = 0; i < 200 && hello.empty(); ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            hello = listener->receive(buffer, source, error);
-        }
+        hello = receive(*listener, buffer);
         ASSERT_FALSE(hello.empty());
     }
 
@@ -97,6 +105,24 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     EXPECT_TRUE(plain.log.waitFor("rtp back"));
     ends = true;
     strangers.join();
+}
+
+TEST(Dtls, FlowForRtcpIsSilentWhenItIsGivenUp) {
+    const TestReactors reactors(1);
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const auto rtp = bind("127.0.0.1"), rtcp = bind("127.0.0.1");
+    TestStream caller(manager, {.rtcp = true});
+    secure(caller, manager.getMyCertFingerprint(), true);
+    caller.stream->setRtcpMux(true);
+    caller.stream->rtcpFlow()->setActiveDestination(
+        "127.0.0.1", static_cast<std::uint16_t>(rtcp->localAddress().getPort()), {}, {}, false);
+    caller.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, rtp->localAddress()));
+    std::array<std::uint8_t, 1500> buffer;
+    EXPECT_FALSE(receive(*rtp, buffer).empty());
+    resip::GenericIPAddress source;
+    reTurn::asio_error_code error;
+    EXPECT_TRUE(rtcp->receive(buffer, source, error).empty());
 }
 
 TEST(Dtls, StreamsMayEndAtAnyMoment) {
