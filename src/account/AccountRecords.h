@@ -15,6 +15,9 @@ RECORD(SipParameterType) {
 RECORD(SipResponseType) {
     FIELDS(method, responseCode);
 }
+inline std::ostream& operator<<(std::ostream& out, const SipResponseType& type) {
+    return out << type.method << '/' << type.responseCode;
+}
 
 namespace SipAccount {
 

@@ -171,7 +171,7 @@ void AccountRegistration::refresh(unsigned seconds) {
 }
 
 void AccountRegistration::startAnew() {
-    mTimer.cancel();
+    stopTimer();
     discard();
     resetBackoff();
     mRouteFailures = 0;
@@ -199,7 +199,7 @@ void AccountRegistration::discard() {
 
 void AccountRegistration::end() {
     enter(AccountRegState::Unregistering);
-    mTimer.cancel();
+    stopTimer();
     if (!mRegistration.isValid()) return;
     try {
         mRegistration->end();
@@ -233,6 +233,12 @@ void AccountRegistration::startTimer(Step next, unsigned seconds) {
     mTimer.async_wait(this, static_cast<unsigned short>(next), nullptr);
 }
 
+void AccountRegistration::stopTimer() {
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "Stop registration retry timer mHandle=" << mAccount.handle());
+    mTimer.cancel();
+}
+
 void AccountRegistration::onTimer(unsigned short next, void*) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "onTimer(RETRY_TIMER_ID) mHandle=" << mAccount.handle());
@@ -242,7 +248,7 @@ void AccountRegistration::onTimer(unsigned short next, void*) {
 }
 
 void AccountRegistration::tryAgain() {
-    mTimer.cancel();
+    stopTimer();
     if (mRegistration.isValid()) {  // another request has failed, and not a REGISTER
         mAccount.refreshForNetworkChange(mAccount.networkTransport());
         return;
@@ -458,7 +464,7 @@ bool AccountRegistration::isForeign(const ClientRegistrationHandle& registration
 
 void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                                     const SipMessage& response) {
-    mTimer.cancel();
+    stopTimer();
     resetBackoff();
     mLacksDns = false;
     mIsMoving = false;
@@ -589,8 +595,9 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
     event.responseTimeMs = mRegistration->getAppDialogSet()->getResponseTime();
     event.callId = response.header(resip::h_CallID).value();
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-           "callId=" << event.callId << " localIP=" << event.localIpAddress
-                     << " localPort=" << event.localPort);
+           "args.accountBindingIpAddress = " << event.accountBindingIpAddress << " callId="
+                                             << event.callId << " localIP=" << event.localIpAddress
+                                             << " localPort=" << event.localPort);
     mAccount.fireStatus(event);
 }
 

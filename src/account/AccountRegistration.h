@@ -75,6 +75,7 @@ private:
     void resetBackoff();
     unsigned nextWait();
     void startTimer(Step next, unsigned seconds);
+    void stopTimer();
     void tryAgain();
 
     /// The account is shutting down: `what` counts no more.

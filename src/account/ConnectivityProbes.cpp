@@ -66,15 +66,15 @@ void ConnectivityProbes::sendProbe(IpV version) {
 
 bool ConnectivityProbes::onSuccess(resip::ClientOutOfDialogReqHandle,
                                    const resip::SipMessage& response) {
-    return onAnswer(response);
+    return onAnswer("onSuccess", response);
 }
 
 bool ConnectivityProbes::onFailure(resip::ClientOutOfDialogReqHandle,
                                    const resip::SipMessage& response) {
-    return onAnswer(response);
+    return onAnswer("onFailure", response);
 }
 
-bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
+bool ConnectivityProbes::onAnswer(const char* callback, const resip::SipMessage& response) {
     const std::string_view callId = response.header(resip::h_CallID).value();
     const auto asked = std::find_if(mProbes.begin(), mProbes.end(), [&](const Probe& probe) {
         return probe.request && probe.request->header(resip::h_CallID).value() == callId;
@@ -105,10 +105,13 @@ bool ConnectivityProbes::onAnswer(const resip::SipMessage& response) {
     const bool areBothAnswered =
         probe(preferred).answer != Answer::None && probe(other).answer != Answer::None;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           (isReached         ? "send register as received response to probe"
-            : areBothAnswered ? "send register regardless of probe failure, as responses have been "
-                                "received for both IP versions"
-                              : "wait for response to probe on other IP version")
+           "SipAccountImpl::"
+               << callback << "(): "
+               << (isReached ? "send register as received response to probe"
+                   : areBothAnswered
+                       ? "send register regardless of probe failure, as responses have been "
+                         "received for both IP versions"
+                       : "wait for response to probe on other IP version")
                << ", preferred IP configuration: " << stack.transports().ipVersionInUse()
                << " IP version selected: " << (stack.sip().preferIpv6() ? "V6" : "V4"));
     if (isReached || areBothAnswered) {

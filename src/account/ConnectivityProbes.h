@@ -38,7 +38,7 @@ private:
     };
 
     void sendProbe(resip::IpVersion version);
-    bool onAnswer(const resip::SipMessage& response);
+    bool onAnswer(const char* callback, const resip::SipMessage& response);
     Probe& probe(resip::IpVersion version) { return mProbes[static_cast<std::size_t>(version)]; }
     void onTimer(unsigned short timerId, void*) override;
     void sendRegistration();

@@ -52,6 +52,10 @@ ContactBinding::ContactBinding(const resip::SipMessage& response, const NameAddr
         via.received().empty() || resip::GenericIPAddress::parse(via.received()).has_value();
     if (via.rport() <= 0 || !isAddress) return;
     if (settings.useRport) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               (via.received().empty()
+                    ? "useRport enabled but response includes only the rport parameter"
+                    : "useRport enabled and response includes received and rport parameters"));
         mSeen = Address{via.received(), via.rport()};
     } else {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
@@ -81,6 +85,9 @@ NameAddr ContactBinding::accepted() const {
     }
     if (mBound.size() == 1 && resip::toTransportType(mBound.front().uri().param("transport")) ==
                                   resip::TransportType::TCP) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Matching contact binding based on TCP transport as response contains only one "
+               "contact binding");
         return mBound.front();
     }
     if (mOurs.empty()) return {};

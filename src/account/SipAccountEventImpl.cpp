@@ -41,7 +41,7 @@ private:
                                const SipAccountStatusChangedEvent& event) override {
         LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
                "SipAccountEventImpl::onAccountStatusChanged() called for account: "
-                   << handle << " status: " << event.accountStatus);
+                   << handle << " status: " << int{event.accountStatus});
         AccountSnapshot& state = stateOf(handle);
         copyFields(event, state);
         state.statusReason = event.reason;

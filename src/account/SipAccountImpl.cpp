@@ -545,7 +545,7 @@ void SipAccountImpl::fireStatus(const SipAccountStatusChangedEvent& event, bool 
     if (onlyChanges && event.accountStatus == mLastStatus) return;
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::fireAccountStatusEvent(): account: " << mHandle << " status: "
-                                                                 << event.accountStatus);
+                                                                 << int{event.accountStatus});
     mLastStatus = event.accountStatus;
     if (mStack && mRegistration) mStack->onStatus(event.accountStatus);
     if (mOwner) {

@@ -48,11 +48,23 @@ bool isOwnAddress(const resip::Data& address) try {
 
 bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previous,
                                                const NetworkChangeEvent& event) const {
-    if (event.networkTransport == TransportNone) return false;
-    if (previous && previous->networkTransport == TransportNone) return false;
+    const auto passOver = [](const char* why) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::shouldIgnoreNetworkChange(): starcode ignore network change filter "
+               "not applicable as "
+                   << why);
+        return false;
+    };
+    if (event.networkTransport == TransportNone) return passOver("there is no network");
+    if (previous && previous->networkTransport == TransportNone) {
+        return passOver("previous network was none and we must handle this network change");
+    }
 
-    if (mRegistration && hasCalls() && mOwner->calls()->usesStarcodeHandover(mHandle) &&
-        isOwnAddress(mRegistration->localHost())) {
+    if (!mRegistration || !hasCalls()) {
+        passOver("there are no calls");
+    } else if (!mOwner->calls()->usesStarcodeHandover(mHandle)) {
+        passOver("network change handover is not set to starcode");
+    } else if (isOwnAddress(mRegistration->localHost())) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::shouldIgnoreNetworkChange(): should ignore network change to: "
                    << event.networkTransport << " as call interface: " << mRegistration->localHost()

@@ -57,6 +57,7 @@ Phone* Phone::create() {
     auto* worker = startedReactor("PhoneInterface-Master");
     BackgroundManager::instance().addReactor(worker);
     auto* phone = new PhoneInterface({worker, std::move(asio), true}, true);
+    LOG_AT(Debug, LogSubsystem::PHONE, "Phone::create(): phone-interface: " << phone);
     phone->setLogLevel(LogLevel_None);
     return phone;
 }
@@ -65,7 +66,11 @@ PhoneInternal* PhoneInternal::create(int threadPoolThreadIdx) {
     if (threadPoolThreadIdx < 0) return nullptr;
     const auto slot = sdkPoolSlot(static_cast<unsigned>(threadPoolThreadIdx));
     slot.worker->addRef();
-    return new PhoneInterface({slot.worker, slot.asio, false}, true);
+    auto* phone = new PhoneInterface({slot.worker, slot.asio, false}, true);
+    LOG_AT(Debug, LogSubsystem::PHONE,
+           "Phone::create(): phone-interface: " << phone
+                                                << " threadPoolThreadIdx: " << threadPoolThreadIdx);
+    return phone;
 }
 
 PhoneInternal* PhoneInternal::create(PhoneInternal* other) {
@@ -76,7 +81,12 @@ PhoneInternal* PhoneInterface::create(PhoneInternal* other, resip::Reactor* logg
     auto* sharing = from(other);
     if (!sharing) return nullptr;
     sharing->getSdkReactor()->addRef();
-    return new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false}, !loggerReactor);
+    auto* phone =
+        new PhoneInterface({sharing->getSdkReactor(), sharing->mAsio, false}, !loggerReactor);
+    LOG_AT(Debug, LogSubsystem::PHONE,
+           "PhoneInterface::create(): phone-internal: " << other << " phone-interface: " << phone
+                                                        << " external-logger: " << loggerReactor);
+    return phone;
 }
 
 PhoneInterface* PhoneInterface::createInner(PhoneInterface* outer) {
@@ -108,7 +118,8 @@ PhoneInterface::PhoneInterface(Threads threads, bool controlsLog)
     mAsio->post(&LogOwner::setForThread, threads.worker);
     addSdkObserver(&mDefaultPhoneHandler);
     addSdkObserver(&mDefaultErrorHandler);
-    LOG_AT(Debug, LogSubsystem::PHONE, "PhoneInterface::PhoneInterface(): " << this);
+    LOG_AT(Debug, LogSubsystem::PHONE,
+           "PhoneInterface::PhoneInterface(): " << this << (mOwnsWorker ? " default" : " reactor"));
     // The first module, and so the last to be released: most others observe it.
     NetworkChangeManager::getInterface(this);
 }

@@ -146,7 +146,9 @@ void PhoneInterface::Hook::callAtEnd() const noexcept {
 void PhoneInterface::Remains::end() {
     pump->awaitCalls();
     logging.reset();
+    LOG_AT(Debug, LogSubsystem::PHONE, "About to reset shared asio service pointer");
     asio.reset();
+    LOG_AT(Debug, LogSubsystem::PHONE, "Done reset of shared asio service pointer");
     for (resip::Reactor* reactor : reactors) reactor->release();
 }
 

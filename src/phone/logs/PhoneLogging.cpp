@@ -150,6 +150,7 @@ int PhoneLogging::createLocalFileLogger(const orv::string& id, bool enabled) {
     return guarded("Creating a phone's own log file", [&] {
         Lock lock(mMutex);
         if (mFile) return;
+        LOG_AT(Debug, LogSubsystem::PHONE, "About to create a per user log for id " << id);
         mFile = std::make_unique<FileLog>(fileNameOf(id), mDirectory, mWorker, this);
         if (!mLocalLogger) mLocalLogger = std::make_unique<LocalLogger>();
         mControlsLog = false;

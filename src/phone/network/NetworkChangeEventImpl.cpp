@@ -26,6 +26,7 @@ private:
     void onQueueRegistered(bool) override { mNetwork->start(); }
 
     int onNetworkChange(const NetworkChangeEvent& event) override {
+        LOG_AT(Debug, LogSubsystem::PHONE, "NetworkChangeEventImpl::onNetworkChange() called");
         NetworkChangeSnapshot snapshot;
         snapshot.networkTransport = event.networkTransport;
         snapshot.interfacesUp = event.interfacesUp;

@@ -75,6 +75,9 @@ void NetworkChangeManagerImpl::start() {
 }
 
 void NetworkChangeManagerImpl::stop() {
+    if (mStarted) {
+        LOG_AT(Debug, LogSubsystem::PHONE, "NetworkChangeManager_Polling::release() shutting down");
+    }
     shutdown();
     join();
 }
