@@ -61,6 +61,7 @@ void OpusAdaptation::onTick() {
 void OpusAdaptation::setPacketSize(int samples) {
     webrtc::CodecInst codec;
     if (mEngine.codec->GetSendCodec(mChannel, codec) != 0 || codec.pacsize == samples) return;
+    if (samples == k40Ms && codec.pacsize != k20Ms) return;  // the application wants it otherwise
     if (mLongestPacketMs > 0 && samples > codec.plfreq * mLongestPacketMs / 1000) return;
     if (samples == k40Ms) {
         LOG_AT(Info, kStreamLog,

@@ -61,6 +61,13 @@ TEST(OpusAdaptation, FollowsLosses) {
         EXPECT_EQ(packetSize(), 960);
         for (int i = 0; i < 9; ++i) adaptation.onTick();
         EXPECT_GE(rtp.forcedBitrate(), 64000);
+
+        webrtc::CodecInst longer = opus;
+        longer.pacsize = 2880;
+        ASSERT_EQ(engine->codec->SetSendCodec(channel, longer), 0);
+        rtp.setForcedBitrate(12000);
+        adaptation.onPacketsLost(100, 5);
+        EXPECT_EQ(packetSize(), 2880);
     }
     worker->release();
 }
