@@ -215,7 +215,12 @@ void Capture::take(const pcap_pkthdr& header, const unsigned char* packet) {
 void Capture::drain() {
     char error[PCAP_ERRBUF_SIZE];
     std::unique_lock lock(mStopMutex);
-    if (!mProblem.empty() || library().setnonblock(mHandle, 1, error) != 0) return;
+    if (!mProblem.empty()) return;
+    if (library().setnonblock(mHandle, 1, error) != 0) {
+        LOG_AT(Err, LogSubsystem::EXTERNAL,
+               "Error putting a capture handle into non-blocking mode. " << error);
+        return;
+    }
     lock.unlock();
     for (int quietReads = 0; quietReads < kQuietReadsAtEnd && !mIsOver && mProblem.empty();) {
         quietReads = read() == 0 ? quietReads + 1 : 0;

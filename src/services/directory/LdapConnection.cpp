@@ -155,7 +155,10 @@ LdapConnection::~LdapConnection() {
 std::string LdapConnection::open(const LdapServer& server) {
     std::string problem;
     const int socket = connectTo(server, mAsio, mCall, problem);
-    if (socket < 0) return "Can't contact LDAP server: " + problem;
+    if (socket < 0) {
+        LOG_AT(Err, LogSubsystem::LDAP, "Can't contact LDAP server: " << problem);
+        return "Can't contact LDAP server: " + problem;
+    }
     mDuplicate = ::fcntl(socket, F_DUPFD_CLOEXEC, 0);
     mCall.setSocket(mDuplicate);
     std::unique_lock lock(firstCalls);
@@ -186,7 +189,10 @@ std::string LdapConnection::secure(LdapEncryption encryption) {
     std::unique_lock lock(firstCalls);
     int code = ldap_set_option(mLdap, LDAP_OPT_X_TLS_NEWCTX, &client);
     lock.unlock();
-    if (code != LDAP_SUCCESS) return "Cannot prepare TLS: " + textOf(code);
+    if (code != LDAP_SUCCESS) {
+        LOG_AT(Err, LogSubsystem::LDAP, "Unable to set certificate strategy: " << textOf(code));
+        return "Cannot prepare TLS: " + textOf(code);
+    }
     if (encryption == LdapEncryption_TLS) {
         code = ldap_install_tls(mLdap);
     } else {

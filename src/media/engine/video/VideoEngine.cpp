@@ -150,19 +150,19 @@ private:
 
     /// Lets the channel do it. What returns nothing succeeds.
     template <class Work>
-    int with(int id, const Work& work, int error = kNoChannel) {
+    int with(int id, const Work& work, int error = kNoChannel, const char* problem = "refused") {
         const auto channel = find(id);
         if (!channel) return fail(error, "no such channel");
         if constexpr (std::is_void_v<decltype(work(*channel))>) {
             work(*channel);
             return 0;
         } else {
-            return work(*channel) ? 0 : fail(kRtpFailed, "refused");
+            return work(*channel) ? 0 : fail(kRtpFailed, problem);
         }
     }
     template <class Work>
-    int withRtp(int id, const Work& work) {
-        return with(id, work, kNoRtpChannel);
+    int withRtp(int id, const Work& work, const char* problem = "refused") {
+        return with(id, work, kNoRtpChannel, problem);
     }
     template <class Work>
     int withDevice(int id, const Work& work) {
@@ -275,6 +275,8 @@ int VideoEngineImpl::SendKeyFrame(int id) {
     return with(id, [](VideoChannel& channel) { channel.sender().requestKeyFrame(); });
 }
 int VideoEngineImpl::SetAllowBrokenKeyFrames(int id, bool allow) {
+    Trace::write(TraceKind::ApiCall, "VideoEngine", id,
+                 "SetAllowBrokenKeyFrames for channel %d; enabled: %d", id, allow);
     return with(id, [&](VideoChannel& channel) { channel.receiver().setAllowDamaged(allow); });
 }
 int VideoEngineImpl::SetKeyFrameRequestCallbackStatus(int id, bool on) {
@@ -381,9 +383,12 @@ int VideoEngineImpl::DeregisterSendChannelRtcpStatisticsCallback(int id) {
     return withRtp(id, [&](VideoChannel& channel) { channel.setObserver(none); });
 }
 int VideoEngineImpl::SetRTPKeepAliveStatus(int id, bool on, int unknownPayloadType, int seconds) {
-    return withRtp(id, [&](VideoChannel& channel) {
-        return channel.rtp().SetRTPKeepaliveStatus(on, unknownPayloadType, seconds * 1000) == 0;
-    });
+    return withRtp(
+        id,
+        [&](VideoChannel& channel) {
+            return channel.rtp().SetRTPKeepaliveStatus(on, unknownPayloadType, seconds * 1000) == 0;
+        },
+        "Could not set RTP keepalive status");
 }
 int VideoEngineImpl::GetRTPKeepAliveStatus(int id, bool& on, int& unknownPayloadType,
                                            int& seconds) {
