@@ -15,6 +15,7 @@ inline constexpr const char* kMucUser = "http://jabber.org/protocol/muc#user";
 struct RoomPresence {
     enum Status {
         Self = 110,
+        Logged = 170,  ///< everybody can read what is said
         RoomCreated = 201,
         Banned = 301,
         NicknameChanged = 303,

@@ -51,6 +51,7 @@ struct XmppMultiUserChatInfo final : IsComposing::IsComposingInfo {
     std::map<std::string, XmppMultiUserChatParticipant> others;  ///< by nickname
 
     bool isNew = false;                ///< we have made it by joining
+    bool isLogged = false;             ///< in public
     bool isConfiguring = false;        ///< it is new, and waits for its configuration
     bool isInfoWanted = false;         ///< the application has asked
     XmppMultiUserChatRoomState state;  ///< `isReady`: the room has told it

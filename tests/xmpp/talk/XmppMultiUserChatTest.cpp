@@ -273,11 +273,18 @@ TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfProsody) {
 
 TEST_F(XmppMultiUserChatTest, PeopleMeetInARoomOfEjabberd) {
     if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
-    Xmpp::Ejabberd server("  mod_muc: { host: \"rooms.example.test\" }\n");
+    const Xmpp::TestFolder records;
+    std::filesystem::permissions(records.path(), std::filesystem::perms::all);
+    Xmpp::Ejabberd server("  mod_muc_log: { outdir: \"" + records.path() + R"(" }
+  mod_muc: { host: "rooms.example.test", default_room_options: { logging: true } }
+)");
     RoomPhone alice("alice", server.port), bob("bob", server.port);
     XmppMultiUserChatStateManager::getInterface(bob.rooms);
     liveInOneRoom(alice, bob);
     talkWithoutVoice(alice, bob);
+    XmppMultiUserChatState state;
+    XmppMultiUserChatStateManager::getInterface(bob.rooms)->getState(bob.room, state);
+    EXPECT_TRUE(state.room.isRecorded);
 }
 
 TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
