@@ -63,6 +63,7 @@ protected:
         std::string manager;
         std::string module;
         std::string handle;
+        std::string with = "called with";  ///< what stands before "invalid account handle"
     };
     XmppFeatureModule(PhoneInterface* phone, XmppAccountInterface* accounts, Names names,
                       const LogSubsystem& log)
@@ -137,9 +138,8 @@ private:
         if (mEngines.contains(account)) return true;
         const auto served = mAccounts.getImpl(account);
         if (!served) {
-            mAccounts.fireError(
-                mNames.module +
-                "::setHandler called with invalid account handle: " + std::to_string(account));
+            mAccounts.fireError(mNames.module + "::setHandler " + mNames.with +
+                                " invalid account handle: " + std::to_string(account));
             return false;
         }
         const auto engine = std::make_shared<Engine>(*served, static_cast<Module&>(*this));

@@ -45,7 +45,11 @@ std::optional<Element> writeHtml(std::string html) {
     replaceAll(html, "&nbsp;", "&#160;");
     const auto body =
         XmlReader::parse("<body xmlns='" + std::string(kXhtml) + "'>" + html + "</body>");
-    if (!body || body->size() != 1) return {};
+    if (!body || body->size() != 1) {
+        LOG_AT(Stack, LogSubsystem::XMPP_CHAT,
+               "XmppMessageFilter::decorate(): malformed XHTML: " << html);
+        return {};
+    }
     return Element("html", kXhtmlIm).add(body->front());
 }
 

@@ -22,6 +22,7 @@ constexpr const char* kBookmarks = "storage:bookmarks";
 /// Strangers may invite as often as they like; so many are kept.
 constexpr std::ptrdiff_t kMaxInvitations = 1000;
 
+constexpr int kLogged = 0x4;  ///< told to who enters, and not with the others
 constexpr std::pair<const char*, int> kFeatures[] = {
     {"muc_passwordprotected", 0x2}, {"muc_hidden", 0x10},        {"muc_membersonly", 0x20},
     {"muc_moderated", 0x40},        {"muc_nonanonymous", 0x80},  {"muc_open", 0x100},
@@ -44,7 +45,7 @@ void readFeatures(int features, XmppMultiUserChatRoomState& state) {
     state.isOpen = has(0x100);
     state.isModerated = has(0x40);
     state.isPersistent = has(0x200);
-    state.isRecorded = has(0x4);
+    state.isRecorded = has(kLogged);
     state.anonymousMode = has(0x80) ? 0 : has(0x800) ? 1 : has(0x8000) ? 2 : 0;
 }
 
@@ -80,6 +81,14 @@ const char* textOf(const char* name) {
     return name ? name : "";
 }
 
+/// Of a call to `operation`.
+template <typename What>
+void trace(const char* operation, const What& what, const std::string& reason = "") {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: " << operation << ": " << what
+                                        << (reason.empty() ? "" : " for ") << reason);
+}
+
 }  // namespace
 
 // ---- Requests to a room
@@ -102,7 +111,9 @@ void XmppMultiUserChatManagerImpl::askOwner(const Info& info, const char* type, 
 }
 
 void XmppMultiUserChatManagerImpl::takeResult(Info& info, const Element& answer) {
-    if (errorCondition(answer).empty()) return askInfo(info);
+    const bool isDone = errorCondition(answer).empty();
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCConfigResult: " << isDone);
+    if (isDone) return askInfo(info);
     fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
          &XmppMultiUserChatHandler::onMultiUserChatError,
          MultiUserChatErrorEvent{XmppMultiUserChatError_Other, "Operation failed"});
@@ -111,6 +122,7 @@ void XmppMultiUserChatManagerImpl::takeResult(Info& info, const Element& answer)
 // ---- What a room is
 
 void XmppMultiUserChatManagerImpl::getRoomInfo(Info& info) {
+    trace("getRoomInfo", info.handle);
     if (!info.isNamed()) {
         return fireError(info.handle,
                          "XmppMultiUserChatManager::getRoomInfo with an invalid handle: " +
@@ -126,6 +138,7 @@ void XmppMultiUserChatManagerImpl::askInfo(const Info& info) {
 
 void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
     if (const std::string condition = errorCondition(answer); !condition.empty()) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfoError: " << condition);
         const bool isAbsent = condition == "item-not-found" || condition == "service-unavailable";
         return fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
                     &XmppMultiUserChatHandler::onMultiUserChatError,
@@ -133,9 +146,10 @@ void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
                                                      : XmppMultiUserChatError_Other,
                                             answer.child("error").child("text").text()});
     }
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfo: " << info.room);
     const Xmpp::DiscoInfo told = Xmpp::DiscoInfo::read(answer);
     XmppMultiUserChatRoomState state = info.state;
-    info.features = featuresOf(told);
+    info.features = featuresOf(told) | (info.isLogged ? kLogged : 0);
     readFeatures(info.features, state);
     if (!told.identities.empty()) state.name = told.identities[0].name;
     for (const Element& form : told.forms) {
@@ -146,6 +160,9 @@ void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
         fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatRoomStateChanged",
              &XmppMultiUserChatHandler::onMultiUserChatRoomStateChanged,
              MultiUserChatRoomStateChangedEvent{state});
+    } else {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "room state hasn't been changed: " << info.handle);
     }
     info.state = state;
     info.state.isReady = true;
@@ -166,6 +183,7 @@ void XmppMultiUserChatManagerImpl::changeRole(Info& info, const char* operation,
                                               const std::string& nickname,
                                               XmppMultiUserChatRole role,
                                               const std::string& reason) {
+    trace(operation, nickname, reason);
     if (!admits(info, operation)) return;
     changeItem(info, Element("item").set("nick", nickname).set("role", textOf(nameOf(role))),
                reason);
@@ -175,6 +193,7 @@ void XmppMultiUserChatManagerImpl::changeAffiliation(Info& info, const char* ope
                                                      const std::string& nickname,
                                                      XmppMultiUserChatAffiliation affiliation,
                                                      const std::string& reason) {
+    trace(operation, nickname, reason);
     if (!admits(info, operation)) return;
     // XEP-0045, 9.1: affiliations belong to addresses; by nickname some servers do not find them.
     const auto occupant = info.others.find(nickname);
@@ -188,6 +207,7 @@ void XmppMultiUserChatManagerImpl::changeAffiliation(Info& info, const char* ope
 void XmppMultiUserChatManagerImpl::changeJidAffiliation(Info& info, const std::string& address,
                                                         XmppMultiUserChatAffiliation affiliation,
                                                         const std::string& reason) {
+    trace("changeJidAffiliation", address, reason);
     if (!admits(info, "changeAffiliation")) return;
     changeItem(info,
                Element("item").set("jid", address).set("affiliation", textOf(nameOf(affiliation))),
@@ -195,11 +215,13 @@ void XmppMultiUserChatManagerImpl::changeJidAffiliation(Info& info, const std::s
 }
 
 void XmppMultiUserChatManagerImpl::requestList(Info& info, XmppMultiUserChatListType type) {
+    trace("requestList", type);
     if (!admits(info, "requestList") || type >= std::size(kLists)) return;
     const List& list = kLists[type];
     ask(info, "get", Element("query", kAdmin).add(Element("item").set(list.attribute, list.value)),
         [type](XmppMultiUserChatManagerImpl& self, Info& asked, const Element& answer) {
             if (!errorCondition(answer).empty()) return self.takeResult(asked, answer);
+            LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCConfigList: " << type);
             MultiUserChatListRequestedEvent event;
             event.type = type;
             for (const Element& item : answer.child("query", kAdmin).children()) {
@@ -215,6 +237,7 @@ void XmppMultiUserChatManagerImpl::requestList(Info& info, XmppMultiUserChatList
 void XmppMultiUserChatManagerImpl::setList(
     Info& info, XmppMultiUserChatListType type,
     const std::vector<XmppMultiUserChatConfigurationsListItem>& items) {
+    trace("setList", type);
     if (!admits(info, "setList") || type >= std::size(kLists)) return;
     const bool isOfRoles = std::string_view(kLists[type].attribute) == "role";
     Element query("query", kAdmin);
@@ -232,6 +255,7 @@ void XmppMultiUserChatManagerImpl::setList(
 // ---- Ourselves
 
 void XmppMultiUserChatManagerImpl::changeNickname(Info& info, const std::string& nickname) {
+    trace("changeNickname", nickname);
     if (!admits(info, "changeNickname")) return;
     const Xmpp::Jid self = info.room.with(nickname);
     if (self.resource().empty()) {
@@ -243,12 +267,14 @@ void XmppMultiUserChatManagerImpl::changeNickname(Info& info, const std::string&
 }
 
 void XmppMultiUserChatManagerImpl::changeSubject(Info& info, const std::string& subject) {
+    trace("changeSubject", subject);
     if (!admits(info, "changeSubject")) return;
     mAccount.stream()->send(messageTo(info).add(Element("subject").setText(subject)));
 }
 
 void XmppMultiUserChatManagerImpl::publishPresence(Info& info, XmppRoster::PresenceType type,
                                                    const std::string& note) {
+    trace("publishPresence", type);
     if (!admits(info, "publishPresence")) return;
     Element presence = XmppAccount::presenceOf(type, note);
     mAccount.stream()->send(std::move(presence.set("to", info.self().text())));
@@ -257,6 +283,7 @@ void XmppMultiUserChatManagerImpl::publishPresence(Info& info, XmppRoster::Prese
 // ---- Configuration
 
 void XmppMultiUserChatManagerImpl::requestConfigurations(Info& info) {
+    trace("requestConfigurations", info.handle);
     if (isNamed(info, "requestConfigurations")) askConfiguration(info);
 }
 
@@ -266,6 +293,7 @@ void XmppMultiUserChatManagerImpl::askConfiguration(const Info& info) {
 
 void XmppMultiUserChatManagerImpl::takeConfiguration(Info& info, const Element& answer) {
     if (!errorCondition(answer).empty()) return takeResult(info, answer);
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCConfigForm: " << info.room);
     MultiUserChatConfigurationRequestedEvent event;
     event.dataform =
         XmppAccount::readDataForm(answer.child("query", kOwner).child("x", XmppAccount::kDataForm));
@@ -277,6 +305,7 @@ void XmppMultiUserChatManagerImpl::takeConfiguration(Info& info, const Element& 
 
 void XmppMultiUserChatManagerImpl::setConfigurations(Info& info,
                                                      const XmppAccount::XmppDataForm& form) {
+    trace("setConfigurations", info.handle);
     if (!isNamed(info, "setConfigurations")) return;
     askOwner(info, "set", XmppAccount::submitDataForm(form),
              &XmppMultiUserChatManagerImpl::takeResult);
@@ -285,6 +314,7 @@ void XmppMultiUserChatManagerImpl::setConfigurations(Info& info,
 void XmppMultiUserChatManagerImpl::destroyRoom(Info& info, const std::string& reason,
                                                const std::string& alternate,
                                                const std::string& password) {
+    trace("destroyRoom", info.handle);
     if (!info.isNamed()) {
         return fireError(info.handle,
                          "XmppMultiUserChatManager::destroyRoom with an invalid handle: " +
@@ -307,6 +337,7 @@ void XmppMultiUserChatManagerImpl::destroyRoom(Info& info, const std::string& re
 
 void XmppMultiUserChatManagerImpl::invite(Info& info, const std::string& address,
                                           const std::string& reason) {
+    trace("invite", address);
     if (!admits(info, "invite")) return;
     const Xmpp::Jid invitee(address);
     if (!invitee) {
@@ -348,6 +379,9 @@ void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
         invited.invitation = {from, password};
         tellCreated(invited, room.text());
         info = &invited;
+    } else {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "the current user is already in room: " << room);
     }
     MultiUserChatInvitationReceivedEvent event;
     event.room = room.local();
@@ -362,6 +396,7 @@ void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
 }
 
 void XmppMultiUserChatManagerImpl::accept(Info& info, Entry entry) {
+    trace("accept", info.handle);
     if (!info.invitation) {
         return fireError(info.handle,
                          "XmppMultiUserChatManager::accept with a non-invited handle: " +
@@ -377,6 +412,8 @@ void XmppMultiUserChatManagerImpl::accept(Info& info, Entry entry) {
 }
 
 void XmppMultiUserChatManagerImpl::decline(Info& info, const std::string& reason) {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: decline: " << info.handle << " reason " << reason);
     if (info.invitation) {
         sendInvitation(info.room, "decline", info.invitation->from, reason);
         return info.invitation.reset();

@@ -106,7 +106,7 @@ void XmppMultiUserChatManagerImpl::endAll() {
     while (!mPending.empty()) {
         const auto [id, pending] = *mPending.begin();
         if (pending.isWithServer) {
-            confirm(id);
+            confirm(id, "the end of the connection");
             continue;
         }
         mPending.erase(id);
@@ -120,6 +120,7 @@ void XmppMultiUserChatManagerImpl::onServiceDiscovered(const Xmpp::Jid& service,
                                                        const Xmpp::DiscoInfo& info) {
     if (mService || !info.has(kMuc) || !info.is("conference", "text")) return;
     mService = service;
+    LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "Discovered conference service " << service);
     Element rule("item");
     rule.set("type", "jid").set("value", service.bareText()).set("action", "allow");
     mAccount.privacy().addPrivacyItem(std::move(rule));
@@ -127,7 +128,9 @@ void XmppMultiUserChatManagerImpl::onServiceDiscovered(const Xmpp::Jid& service,
 }
 
 void XmppMultiUserChatManagerImpl::onServiceDiscoveryCompleted() {
-    if (!mService) tellService();
+    if (mService) return;
+    LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "No conference service has been discovered");
+    tellService();
 }
 
 void XmppMultiUserChatManagerImpl::tellService() {
@@ -191,10 +194,13 @@ bool XmppMultiUserChatManagerImpl::isNamed(const Info& info, const std::string& 
 void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) {
     const std::string condition = errorCondition(stanza);
     const XmppMultiUserChatErrorType type = errorTypeOf(condition);
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCError: " << condition);
     fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
          &XmppMultiUserChatHandler::onMultiUserChatError,
          MultiUserChatErrorEvent{type, stanza.child("error").child("text").text()});
     if (type == XmppMultiUserChatError_ResourceConstraint && mAccount.isStreamManagementEnabled()) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "XMPP: handleMUCError: StanzaErrorResourceConstraint error, keeping session alive");
         return;
     }
     // XEP-0045, 7.4: to a message, "not-acceptable" says that its sender is not in the room.
@@ -244,6 +250,8 @@ void XmppMultiUserChatManagerImpl::tellAddress(const Info& info) {
 }
 
 void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, const std::string& room) {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: create: " << handle << ", room: " << room);
     add(handle);
     const auto name = [=, this] {
         Info* const info = find(handle);
@@ -261,6 +269,8 @@ void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, const 
 }
 
 void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, bool isInstant) {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager::DEPRECATE_create(): muc: " << handle);
     Info& info = add(handle);
     info.config.isInstant = isInstant;
     tellCreated(info, "");
@@ -378,6 +388,8 @@ void XmppMultiUserChatManagerImpl::leave(XmppMultiUserChatHandle handle,
     const auto entry = mRooms.find(handle);
     if (entry == mRooms.end()) return;
     const std::unique_ptr<Info> info = std::move(entry->second);
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: leave room: " << info->room.local() << " reason: " << reason);
     mRooms.erase(entry);
     if (info->stage != Stage::Outside && mAccount.isConnected()) {
         Element presence = XmppAccount::presenceOf(XmppRoster::PresenceType_Unavailable, reason);
@@ -414,6 +426,7 @@ void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresenc
     if (info.stage == Stage::Joining) {
         if (isGone) return;  // that was the visit before
         info.stage = Stage::Inside;
+        info.isLogged = presence.has(RoomPresence::Logged);
         info.joinTimer.cancel();
     }
     info.nickname = presence.occupant.nickname;

@@ -153,10 +153,10 @@ private:
     void takeState(Info& info, const Xmpp::Element& message, const Xmpp::Jid& from);
     Origin originOf(const Info& info, const Xmpp::Element& message, const Xmpp::Jid& from) const;
     Xmpp::Element messageTo(const Info& info) const;
-    void sendContent(Info& info, const SendMessageSuccessEvent& event, const std::string& body,
-                     std::vector<Xmpp::Element> content);
+    void sendContent(Info& info, const char* operation, const SendMessageSuccessEvent& event,
+                     const std::string& body, std::vector<Xmpp::Element> content);
     void fail(const Info& info, XmppMultiUserChatMessageHandle message);
-    void confirm(const std::string& id);
+    void confirm(const std::string& id, const char* trigger);
     void sendState(Info& info, const std::string& state);
     void addHistory(const Info& info);
 

@@ -34,9 +34,10 @@ XmppMultiUserChatStateManager* XmppMultiUserChatStateManager::getInterface(
 
 XmppMultiUserChatManagerInterface::XmppMultiUserChatManagerInterface(
     PhoneInterface* phone, XmppAccount::XmppAccountInterface* accounts)
-    : XmppFeatureModule(phone, accounts,
-                        {"XmppMultiUserChatManager", "XmppMultiUserChatManager", "multi user chat"},
-                        LogSubsystem::XMPP_GROUPCHAT),
+    : XmppFeatureModule(
+          phone, accounts,
+          {"XmppMultiUserChatManager", "XmppMultiUserChatManager", "multi user chat", "with"},
+          LogSubsystem::XMPP_GROUPCHAT),
       mCommands(*accounts, LogSubsystem::XMPP_GROUPCHAT) {}
 
 XmppMultiUserChatHandle XmppMultiUserChatManagerInterface::newRoomHandle() {
@@ -142,6 +143,10 @@ void XmppMultiUserChatManagerInterface::createRoom(XmppAccountHandle account,
 XmppMultiUserChatHandle XmppMultiUserChatManagerInterface::create(XmppAccountHandle account,
                                                                   bool instantRoom) {
     const XmppMultiUserChatHandle muc = newRoomHandle();
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManagerInterface::DEPRECATE_createImpl(): "
+               << this << " account: " << account << " instantRoom: " << instantRoom
+               << " muc: " << muc);
     createRoom(account, muc, instantRoom);
     return muc;
 }
@@ -149,6 +154,9 @@ XmppMultiUserChatHandle XmppMultiUserChatManagerInterface::create(XmppAccountHan
 XmppMultiUserChatHandle XmppMultiUserChatManagerInterface::create(XmppAccountHandle account,
                                                                   const orv::string& room) {
     const XmppMultiUserChatHandle muc = newRoomHandle();
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManagerInterface::createImpl(): "
+               << this << " account: " << account << " room: " << room << " muc: " << muc);
     createRoom(account, muc, text(room));
     return muc;
 }

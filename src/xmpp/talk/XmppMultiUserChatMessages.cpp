@@ -48,7 +48,7 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
              MultiUserChatInvitationDeclinedEvent{decline.attribute("from"),
                                                   decline.child("reason").text()});
     } else if (isFromRoom && message.child("x", XmppAccount::kDataForm)) {
-        LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "Somebody asks for a voice in " << info->room);
+        LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCRequest: " << message.toXml());
     } else if (message.child("subject") && !message.child("body") && !message.child("thread")) {
         takeSubject(*info, from, message.child("subject").text());
     } else {
@@ -68,6 +68,7 @@ void XmppMultiUserChatManagerImpl::takeMessageError(Info& info, const Element& m
 
 void XmppMultiUserChatManagerImpl::takeSubject(Info& info, const Xmpp::Jid& from,
                                                const std::string& subject) {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCSubject: " << subject);
     info.isHistoryOver = true;  // XEP-0045, 7.1: the subject follows it
     info.state.subject = subject;
     fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatSubjectChanged",
@@ -130,16 +131,21 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
             &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandReceived,
             info.handle, event);
     }
-    confirm(id);
+    confirm(id, "incoming message");
     takeReceipts(info, message, from, origin);
 
     const std::string& plain = message.child("body").text();
     const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
-    const std::string& reactionTo = reactions.attribute("id");
-    const std::string& retracted =
-        message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT).attribute("id");
+    const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_GROUPCHAT);
+    const std::string& retracted = Xmpp::idIn(message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT),
+                                              "message retraction", LogSubsystem::XMPP_GROUPCHAT);
     if (plain.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return;
+    if (id.empty()) {
+        LOG_AT(Err, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatManagerImpl::handleMUCMessage(): from="
+                   << from << " got empty message ID");
+    }
 
     if (const auto typist = info.typists.find(from.resource()); typist != info.typists.end()) {
         onMessageReceived(typist->second.get());
@@ -170,8 +176,10 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
              &XmppMultiUserChatHandler::onMultiUserChatNewMessageRetraction, event);
     } else {
         auto event = fill(MultiUserChatNewMessageEvent());
-        event.stanzaId = message.child("stanza-id", Xmpp::XMLNS_STANZA_ID).attribute("id");
-        event.originId = message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID).attribute("id");
+        event.stanzaId = Xmpp::idIn(message.child("stanza-id", Xmpp::XMLNS_STANZA_ID), "stanza",
+                                    LogSubsystem::XMPP_GROUPCHAT);
+        event.originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID), "origin",
+                                    LogSubsystem::XMPP_GROUPCHAT);
         event.plain = plain;
         event.html = html;
         event.replaces = XmppAccount::OrvXepMessageCorrection::read(message).id;
@@ -191,12 +199,20 @@ void XmppMultiUserChatManagerImpl::takeReceipts(const Info& info, const Element&
     };
     const std::string& id = message.attribute("id");
     if (mUsesReceipts && message.child("request", Xmpp::kReceipts) && !id.empty()) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatManagerImpl::handleMUCMessage: delivery request received for "
+               "message id "
+                   << id);
         Element answer = messageTo(info);
         answer.add(Element("received", Xmpp::kReceipts).set("id", id));
         mAccount.stream()->send(std::move(answer));
     }
     if (const Element& receipt = message.child("received", Xmpp::kReceipts);
         mUsesReceipts && receipt) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatManagerImpl::handleMUCMessage: delivery confirmation received for "
+               "message id "
+                   << receipt.attribute("id"));
         fire(info.handle, "XmppMultiUserChatHandler::onMessageDelivered",
              &XmppMultiUserChatHandler::onMessageDelivered,
              confirmation(MessageDeliveredEvent(), receipt));
@@ -220,7 +236,8 @@ void XmppMultiUserChatManagerImpl::fail(const Info& info, XmppMultiUserChatMessa
 }
 
 /// `content` becomes the inside of a message with this id.
-void XmppMultiUserChatManagerImpl::sendContent(Info& info, const SendMessageSuccessEvent& event,
+void XmppMultiUserChatManagerImpl::sendContent(Info& info, const char* operation,
+                                               const SendMessageSuccessEvent& event,
                                                const std::string& body,
                                                std::vector<Element> content) {
     onMessageSent(&info);
@@ -233,6 +250,9 @@ void XmppMultiUserChatManagerImpl::sendContent(Info& info, const SendMessageSucc
     if (info.usesStates) message.add(Element("active", Xmpp::kChatStates));
     info.lastState = "active";
     mAccount.stream()->send(std::move(message));
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManagerImpl::" << operation << "(): handle=" << event.message
+                                            << ", messageId=" << id);
 
     if (mAccount.isStreamManagementEnabled()) {
         mPending[id] = {info.handle, event};
@@ -249,18 +269,21 @@ void XmppMultiUserChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccoun
         // The room may still refuse it, or else repeats it; some do so under another id.
         pending.isWithServer = true;
         const auto settle = [weak = weak_from_this(), id = id] {
-            if (const auto self = weak.lock()) self->confirm(id);
+            if (const auto self = weak.lock()) self->confirm(id, "onStreamManagementAck");
         };
         mReactor->postMS(resip::makeStaticReadCallback(settle), kRoomPatienceMs);
     }
 }
 
 /// Nothing happens to what has been confirmed already, or refused.
-void XmppMultiUserChatManagerImpl::confirm(const std::string& id) {
+void XmppMultiUserChatManagerImpl::confirm(const std::string& id, const char* trigger) {
     const auto pending = mPending.find(id);
     if (pending == mPending.end()) return;
     const Pending sent = pending->second;
     mPending.erase(pending);
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "onSendMessageSuccess triggered by " << trigger << ": message=" << sent.event.message
+                                                << ", id=" << sent.event.messageId);
     fire(sent.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
          &XmppMultiUserChatHandler::onSendMessageSuccess, sent.event);
 }
@@ -281,7 +304,7 @@ void XmppMultiUserChatManagerImpl::sendMessage(Info& info, XmppMultiUserChatMess
     } else if (!html.empty()) {
         fireError(info.handle, "invalid xhtml content: " + html);
     }
-    sendContent(info, {message, id, replaces}, plain, std::move(content));
+    sendContent(info, "sendMessage", {message, id, replaces}, plain, std::move(content));
 }
 
 void XmppMultiUserChatManagerImpl::replaceMessage(Info& info,
@@ -299,7 +322,7 @@ void XmppMultiUserChatManagerImpl::sendReaction(Info& info, XmppMultiUserChatMes
                                                 const std::vector<std::string>& reactions) {
     if (!admits(info, "sendReaction")) return;
     if (target.empty()) return fail(info, message);
-    sendContent(info, {message, newMessageId(), {}}, "",
+    sendContent(info, "sendReaction", {message, newMessageId(), {}}, "",
                 {Xmpp::reactionsTo(target, reactions), Xmpp::storeOffline()});
 }
 
@@ -308,12 +331,13 @@ void XmppMultiUserChatManagerImpl::sendRetraction(Info& info,
                                                   const std::string& target) {
     if (!admits(info, "sendMessageRetraction")) return;
     if (target.empty()) return fail(info, message);
-    sendContent(info, {message, newMessageId(), {}}, "",
+    sendContent(info, "sendMessageRetraction", {message, newMessageId(), {}}, "",
                 {Xmpp::retractionOf(target), Xmpp::storeOffline()});
 }
 
 void XmppMultiUserChatManagerImpl::sendIMCommand(Info& info, XmppMultiUserChatMessageHandle command,
                                                  int type, const std::string& payload) {
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XmppMultiUserChatManager: sendIMCommand");
     if (!admits(info, "sendIMCommand")) return;
     Element message = messageTo(info);
     message.set("id", newMessageId()).add(Element("body"));
@@ -327,6 +351,11 @@ void XmppMultiUserChatManagerImpl::sendIMCommand(Info& info, XmppMultiUserChatMe
 
 void XmppMultiUserChatManagerImpl::notifyRead(Info& info, const std::string& id) {
     if (!isNamed(info, "notifyMessageRead")) return;
+    if (!mUsesMarkers) {
+        LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatManagerImpl::notifyMessageRead: enableGroupChatReadReceipts "
+               "disabled in account settings");
+    }
     Element message = messageTo(info);
     message.add(Element("displayed", Xmpp::XMLNS_CHAT_MARKERS).set("id", id));
     mAccount.stream()->send(std::move(message));
@@ -379,6 +408,10 @@ void XmppMultiUserChatManagerImpl::onIsComposingStateChanged(IsComposing::IsComp
                                                              int state, const resip::Mime&,
                                                              const std::tm&) {
     const auto& typist = static_cast<const Typist&>(*info);  // rooms have no state of their own
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: onIsComposingMessage handle="
+               << typist.room << " nick=" << typist.who.resource() << " typing=" << state
+               << (state == IsComposing::IsComposingState_Active ? "(active)" : "(idle)"));
     fire(typist.room, "XmppMultiUserChatHandler::onParticipantChatStateReceived",
          &XmppMultiUserChatHandler::onParticipantChatStateReceived,
          ParticipantChatStateEvent{typist.who.resource(), typist.who.text(),
@@ -387,6 +420,10 @@ void XmppMultiUserChatManagerImpl::onIsComposingStateChanged(IsComposing::IsComp
 
 void XmppMultiUserChatManagerImpl::setComposing(Info& info, int refreshInterval, int idleInterval) {
     if (!admits(info, "setIsComposingMessage", " handle=" + std::to_string(info.handle))) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+           "XmppMultiUserChatManager: setIsComposingMessage handle="
+               << info.handle << " refresh=" << refreshInterval << " idle=" << idleInterval
+               << " state=" << (info.isComposerIdle() ? "idle" : "active"));
     setIsComposing(&info, {}, CPM::CpmHelper::getLocalTime(), refreshInterval, idleInterval);
 }
 

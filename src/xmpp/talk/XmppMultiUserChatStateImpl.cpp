@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/LogSubsystem.h"
+
 namespace Orvane::XmppMultiUserChat {
 namespace {
 
@@ -28,7 +30,12 @@ int XmppMultiUserChatStateImpl::getState(XmppMultiUserChatHandle muc,
                                          XmppMultiUserChatState& state) {
     std::lock_guard lock(mMutex);
     const auto known = mStates.find(muc);
-    if (known == mStates.end()) return kFailed;
+    if (known == mStates.end()) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatStateImpl::getState(): " << this << " invalid muc handle: " << muc
+                                                          << " muc map size: " << mStates.size());
+        return kFailed;
+    }
     state = withServices(known->second);
     return 0;
 }
