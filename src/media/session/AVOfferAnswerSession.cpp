@@ -67,12 +67,27 @@ void logCapabilities(const SdpMedium& line) {
     }
 }
 
+void logProtection(const StreamPlan& plan) {
+    if (plan.secureMode == SecureMediaMode::Sdes) {
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: Created SRTP session for incoming media, "
+               "type: "
+                   << toString(plan.type) << ", crypto suite: "
+                   << srtpCryptoSuiteToString(plan.remoteKey.suite) << ", crypto key: ***");
+    } else if (plan.secureMode == SecureMediaMode::Dtls) {
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::adjustRTPStreams: Fingerprint retrieved from remote SDP: "
+                   << plan.fingerprint);
+    }
+}
+
 void logPlan(const StreamPlan& plan) {
     const auto direction = static_cast<sdpcontainer::Direction>(plan.direction);
     LOG_AT(Info, kSessionLog,
            "AVOfferAnswerSession::adjustRTPStreams: mediaDirection="
                << sdpcontainer::toWord(direction) << ", remoteIp=" << plan.address
                << ", remotePort=" << plan.rtpPort);
+    logProtection(plan);
     for (const auto& codec : plan.receiveLocal) {
         LOG_AT(Info, kSessionLog, "AVOfferAnswerSession::adjustRTPStreams: receiving: " << codec);
     }
@@ -160,6 +175,12 @@ int AVOfferAnswerSession::configure(MediaType type, const Data& handle, MediaDir
     SessionMedium& medium = known == mMedia.end() ? mMedia.emplace_back(handle, type) : *known;
     medium.direction = direction;
     medium.options = options;
+    if (medium.streams) {
+        LOG_AT(Info, kSessionLog,
+               "AVOfferAnswerSession::configure"
+                   << nameOf(type) << "Stream(): updating an existing " << toString(type)
+                   << " stream on port: " << medium.streams->port());
+    }
     return 0;
 }
 
@@ -453,6 +474,13 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
         auto& plan = plans.emplace_back(medium, std::nullopt).second;
         const auto* answer = i < theirs.mediaLines.size() ? &theirs.mediaLines[i] : nullptr;
         const bool isRefused = remote && (!answer || !isUsable(*answer));
+        if (isRefused) {
+            LOG_AT(Info, kSessionLog,
+                   "AVOfferAnswerSession::adjustRTPStreams: session-id: "
+                       << mId << " found media line in local sdp BUT NO MATCH 2 with proto "
+                       << (answer ? answer->protocolText : Data("none"))
+                       << ", mediaType=" << toString(medium->type));
+        }
         if (isRefused || !isUsable(ours.mediaLines[i])) continue;
         MediumTerms terms;
         terms.secureRequired = medium->options.secureMediaRequired;
@@ -467,6 +495,11 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     for (const auto& [medium, plan] : plans) {
         if (plan) {
             logPlan(*plan);
+            if (remote && medium->streams->usesIce() && !plan->ice) {
+                LOG_AT(Info, kSessionLog,
+                       "AVOfferAnswerSession::adjustRTPStreams: ICE not supported in remote SDP "
+                       "(missing ice-ufrag), so disable ICE locally");
+            }
             const bool mayReceive = medium->type != MediaType::Audio || !mAudioReceivePaused;
             medium->follow(*plan, offered, mayReceive);
         } else {

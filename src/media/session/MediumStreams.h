@@ -51,10 +51,10 @@ public:
 
     /// Else there was no port, or the engine has no such stream, and this object does nothing.
     bool isOpen() const { return mEngine != nullptr; }
+    unsigned port() const { return mPort; }  ///< for RTP
     /// The sound device stays open for the next streams.
     void keepDevice() { mKeepDevice = true; }
 
-    unsigned port() const { return mPort; }
     /// Of the stream on the network, by which its news are known.
     std::uint64_t id() const { return mNetwork->id(); }
     flowmanager::MediaStream& network() const { return *mNetwork; }

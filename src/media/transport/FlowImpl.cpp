@@ -435,15 +435,19 @@ void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::
 
 void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint16_t port) {
     post([this, peer = tupleOf(address, port)] {
-        std::erase_if(mFurther, [&](const Further& further) {
+        const auto removed = std::erase_if(mFurther, [&](const Further& further) {
             return further.socket->getConnectedTuple() == peer;
         });
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::removeAdditionalDestinationImpl(): " << this << " address: " << peer
+                                                           << " removed: " << removed);
         publishRoute();
     });
 }
 
 void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
     post([this, peer = tupleOf(address, port)] {
+        LOG_AT(Debug, FLOWMANAGER, "Flow::pauseTxMediaImpl(): " << this << " address: " << peer);
         if (mPath && mPath->address == peer) mIsPaused = true;
         for (Further& further : mFurther) {
             if (further.socket->getConnectedTuple() == peer) further.isPaused = true;

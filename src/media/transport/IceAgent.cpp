@@ -242,14 +242,21 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
     LOG_AT(Info, FLOWMANAGER,
-           "Flow::onIncomingBindRequestProcessed(): "
-               << describe(component) << " (incoming connchk), sourceTupleFromWire="
-               << incoming.source << ", fromRelay=" << incoming.viaRelay
-               << ", iceComplete=" << (one.state == State::Complete));
+           "Flow::onIncomingBindRequestProcessed(): " << receiver << " , sourceTupleFromWire="
+                                                      << incoming.source
+                                                      << ", fromRelay=" << incoming.viaRelay);
     if (one.state == State::Complete || !receiver) return;
     one.list.setLocal(receiver->getLocalTuple(), receiver->getRelayTuple());
     IceCandidatePair* const pair = one.list.onIncomingCheck(incoming);
     if (!pair || one.state != State::Checking || !mIsControlling) return;
+    if (incoming.useCandidate) {
+        const bool works = pair->state == IceCandidatePair::State::Succeeded;
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::onIncomingBindRequestProcessed(): "
+                   << receiver << " {{ICE}} " << (works ? "succeeded" : "in progress")
+                   << " candidate nominated by peer: local=" << pair->local.address
+                   << ", remote=" << pair->remote.address);
+    }
     switch (pair->state) {
         case IceCandidatePair::State::Waiting:
         case IceCandidatePair::State::Failed:

@@ -87,7 +87,10 @@ void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
     } else {
         mReactor->execute(resip::makeStaticReadCallback(make));
     }
-    post([this] { openFlows(); });
+    post([this] {
+        openFlows();
+        LOG_AT(Debug, FLOWMANAGER, "MediaStream initializeImpl done");
+    });
     // Whoever leaves the port to the system asks which one it is.
     if (rtp.getPort() == 0) mReactor->flush();
 }

@@ -6,6 +6,7 @@
 
 #include <boost/crc.hpp>
 
+#include "TransportLog.h"
 #include "base/Random.h"
 
 namespace reTurn {
@@ -118,15 +119,29 @@ bool StunMessage::forEachAttribute(Visit visit) const {
 }
 
 std::optional<StunMessage> StunMessage::parse(std::span<const std::uint8_t> bytes) {
-    if (bytes.size() < kHeader || bytes[0] > 3) return std::nullopt;
+    // At a low level: anybody can send anything.
+    if (bytes.size() < kHeader || bytes[0] > 3) {
+        LOG_AT(Debug, RETURN, "Bad message, bufLen=" << bytes.size());
+        return std::nullopt;
+    }
     StunMessage message(std::string(bytes.begin(), bytes.end()));
-    if (load16(message.mBytes, 2) + kHeader != bytes.size()) return std::nullopt;
+    const std::size_t length = load16(message.mBytes, 2);
+    if (length + kHeader != bytes.size()) {
+        LOG_AT(Debug, RETURN,
+               "Message header length (" << length << ") + header size (" << kHeader
+                                         << ") doesn't match message size (" << bytes.size()
+                                         << ')');
+        return std::nullopt;
+    }
     bool isIntact = true;
     const bool isWhole =
         message.forEachAttribute([&](std::uint16_t type, std::size_t at, std::string_view value) {
             if (type != Fingerprint) return;
             isIntact = value == fingerprint(std::string_view(message.mBytes).substr(0, at));
         });
+    if (!isWhole) {
+        LOG_AT(Debug, RETURN, "claims attribute is larger than size of message " << message);
+    }
     if (!isWhole || !isIntact) return std::nullopt;
     return message;
 }

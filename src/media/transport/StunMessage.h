@@ -15,6 +15,9 @@ namespace reTurn {
 /// Built: the constructor, then `add` for each attribute, then `encode`. Received: `parse`.
 class StunMessage {
 public:
+    /// Who asks and answers, for SOFTWARE.
+    static constexpr std::string_view kSoftware = "Orvane Async Client 0.3 - RFC5389/turn-12   ";
+
     enum Class : std::uint16_t {
         Request = 0x0000,
         Indication = 0x0010,

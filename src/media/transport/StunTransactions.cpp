@@ -10,6 +10,7 @@ constexpr unsigned kMostChallenges = 3;
 
 void sign(StunTransaction& transaction) {
     StunMessage message = transaction.request;
+    message.add(StunMessage::Software, StunMessage::kSoftware);
     transaction.key.clear();
     if (const StunCredentials* const by = transaction.credentials; by && !by->key.empty()) {
         message.add(StunMessage::Username, by->user);

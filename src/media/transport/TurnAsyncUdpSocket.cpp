@@ -15,8 +15,6 @@ constexpr int kDatagramsPerTurn = 16;
 // How long a socket waits for the server to take its allocation back.
 constexpr int kLongestGoodbyeMs = 2000;
 
-constexpr std::string_view kSoftware = "Orvane Async Client 0.3 - RFC5389/turn-12   ";
-
 std::span<const std::uint8_t> bytesOf(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
@@ -180,10 +178,9 @@ bool TurnAsyncUdpSocket::useNextServerAddress() {
 // ---- Requests
 
 void TurnAsyncUdpSocket::sendBindRequest() {
-    StunMessage request(StunMessage::Request, StunMessage::Binding);
-    request.add(StunMessage::Software, kSoftware);
-    mTransactions.start(
-        {.request = std::move(request), .credentials = &mServerCredentials, .to = mConnected});
+    mTransactions.start({.request = StunMessage(StunMessage::Request, StunMessage::Binding),
+                         .credentials = &mServerCredentials,
+                         .to = mConnected});
 }
 
 resip::Data TurnAsyncUdpSocket::sendConnectivityCheck(const ConnectivityCheck& check) {
@@ -259,7 +256,11 @@ void TurnAsyncUdpSocket::handleReceivedData(const StunTuple& source, std::span<s
         handleStunMessage(*message, source, false);
     } else if (isChannelData(data)) {
         handleChannelData(source, data);
-    } else if (isDtlsOrMedia(data) && mHandler) {
+    } else if (!isDtlsOrMedia(data)) {
+        LOG_AT(Debug, RETURN,
+               "TurnAsyncSocket::handleReceivedData: unsupported packet type ("
+                   << int{data[0]} << ") - discarding!");
+    } else if (mHandler) {
         mHandler->onReceiveSuccess(source, false, data);
     }
 }
@@ -286,7 +287,11 @@ void TurnAsyncUdpSocket::handleDataIndication(const StunMessage& message, const 
                                               std::span<std::uint8_t> buffer) {
     const auto peer = message.address(StunMessage::XorPeerAddress);
     const auto data = message.find(StunMessage::TurnData);
-    if (source != mAllocation.server() || !peer || !data) return;
+    if (source != mAllocation.server()) return;
+    if (!peer || !data) {
+        LOG_AT(Warning, RETURN, "TurnAsyncSocket::handleDataInd: DataInd missing attributes.");
+        return;
+    }
     std::copy(data->begin(), data->end(), buffer.begin());  // to where it may be changed
     handleRelayedData(StunTuple(StunTuple::UDP, *peer), buffer.first(data->size()));
 }
@@ -374,6 +379,7 @@ void TurnAsyncUdpSocket::handleRequest(const StunMessage& request, const StunTup
     if (const auto unknown = request.unknownAttributes(); !unknown.empty()) {
         std::string types;
         for (const auto type : unknown) {
+            LOG_AT(Warning, RETURN, "Unknown comprehension required attribute: " << type);
             types += static_cast<char>(type >> 8);
             types += static_cast<char>(type);
         }
@@ -395,7 +401,7 @@ void TurnAsyncUdpSocket::handleRequest(const StunMessage& request, const StunTup
 }
 
 void TurnAsyncUdpSocket::answer(StunMessage response, const StunTuple& to, bool viaRelay) {
-    response.add(StunMessage::Software, kSoftware);
+    response.add(StunMessage::Software, StunMessage::kSoftware);
     const std::string bytes = response.encode(mLocalPassword, true);
     if (viaRelay) {
         sendViaRelay(to, bytesOf(bytes));
