@@ -68,6 +68,7 @@ bool acceptsCertificate(const XmppAccountSettings& settings, const resip::TlsCon
     for (const resip::Data& name : info.peerNames) shown.peerNames.push_back(name);
     shown.protocol = info.protocol;
     shown.cipher = info.cipher;
+    shown.compression = info.compression;
     shown.publicKey = info.publicKey;
 
     const bool isOtherName =

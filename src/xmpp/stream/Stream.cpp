@@ -327,7 +327,9 @@ private:
         }
         if (!plain.empty()) takePlain(plain);
         if (result == TlsLayer::Result::Closed) end(StreamEnd::Reason::IoError);
-        if (result == TlsLayer::Result::Failed) end(StreamEnd::Reason::TlsFailed);
+        if (result != TlsLayer::Result::Failed) return;
+        if (!wasSecure) LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
+        end(StreamEnd::Reason::TlsFailed);
     }
 
     void takePlain(std::string_view plain) {
@@ -336,8 +338,7 @@ private:
                 ? mZlib->decompress(plain, [this](std::string_view piece) { return parse(piece); })
                 : parse(plain);
         if (isGood || mState == State::Off) return;
-        LOG_AT(Err, LogSubsystem::XMPP_STACK,
-               "parse error at byte " << mStatistics.bytesIn << " of the connection");
+        LOG_AT(Err, LogSubsystem::XMPP_STACK, "parse error (at pos " << mStatistics.bytesIn << ")");
         write(
             "<stream:error><restricted-xml xmlns='urn:ietf:params:xml:ns:xmpp-streams'/>"
             "</stream:error>");
@@ -395,7 +396,10 @@ private:
     void take(XmlReader::Event event) {
         const Element& element = event.element;
         if (event.kind == XmlReader::Event::Kind::Opened) return takeHeader(element);
-        if (event.kind == XmlReader::Event::Kind::Closed) return end(StreamEnd::Reason::Closed);
+        if (event.kind == XmlReader::Event::Kind::Closed) {
+            LOG_AT(Debug, LogSubsystem::XMPP_STACK, "stream closed");
+            return end(StreamEnd::Reason::Closed);
+        }
         log(" IN: ", element);
         if (element.is("error", kStreams)) return takeStreamError(element);
         if (mState == State::Ready && isStanza(element)) return takeStanza(element);
@@ -407,7 +411,9 @@ private:
         mStreamId = header.attribute("id");
         const std::string& version = header.attribute("version");
         if (resip::Data(version.substr(0, version.find('.'))).toInt() != 1) {
-            LOG_AT(Err, LogSubsystem::XMPP_STACK, "The server speaks version '" << version << "'");
+            LOG_AT(Debug, LogSubsystem::XMPP_STACK,
+                   "This server is not XMPP-compliant (it does not send a 'version' attribute). "
+                   "Please fix it or try another one.");
             end(StreamEnd::Reason::StreamError, "unsupported-version");
         }
     }
@@ -501,7 +507,12 @@ private:
         mState = State::ShakingHands;
         mReader.reset();  // whatever came behind this was not from the server
         const auto decide = [this](resip::TlsConnectionInfo& info) {
-            return mOwner.onCertificate(info);
+            const bool isAccepted = mOwner.onCertificate(info);
+            if (!isAccepted) {
+                LOG_AT(Err, LogSubsystem::XMPP_STACK,
+                       "Server's certificate [" << info.server << "] rejected!");
+            }
+            return isAccepted;
         };
         mTls =
             std::make_unique<TlsLayer>(mSettings.security, mSettings.address.asciiDomain(), decide);

@@ -10,6 +10,34 @@
 #include "security/ChainCheck.h"
 
 namespace Orvane::Xmpp {
+namespace {
+
+/// The first of all that is wrong, as OpenSSL numbers it.
+int errorOf(unsigned failures) {
+    namespace Check = resip::ChainCheck;
+    if (failures & Check::NotTrusted) return X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY;
+    if (failures & Check::Expired) return X509_V_ERR_CERT_HAS_EXPIRED;
+    if (failures & Check::NotYetValid) return X509_V_ERR_CERT_NOT_YET_VALID;
+    return failures ? X509_V_ERR_UNSPECIFIED : X509_V_OK;
+}
+
+void logChain(unsigned failures) {
+    if (!failures) {
+        LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
+               "peer supplied a certificate, but it has not been checked or it was checked "
+               "successfully");
+        return;
+    }
+    LOG_AT(Err, LogSubsystem::XMPP_OPENSSL,
+           "peer certificate validation failure: "
+               << X509_verify_cert_error_string(errorOf(failures)));
+    LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
+           "additional validation checks may have failed but only one is ever logged - please "
+           "check peer certificate carefully");
+}
+
+}  // namespace
+
 bool isCertificateNameFor(std::string_view name, std::string_view host) {
     if (name.starts_with("*.") && name.size() > 2) {
         const auto point = host.find('.');
@@ -24,8 +52,13 @@ TlsLayer::TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::str
     : mSecurity(std::move(security)) {
     mPeer.name = host;
     mPeer.decide = [this, host, decide = std::move(decide)](resip::TlsConnectionInfo& info) {
+        logChain(info.failures);
         const auto isOurs = [&](const resip::Data& name) {
-            return isCertificateNameFor(name, host);
+            const bool result = isCertificateNameFor(name, host);
+            LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
+                   "matchCertificateName: name=" << name << ", server=" << host
+                                                 << ", result=" << result);
+            return result;
         };
         if (std::none_of(info.peerNames.begin(), info.peerNames.end(), isOurs)) {
             info.failures |= resip::ChainCheck::OtherHost;

@@ -105,6 +105,7 @@ private:
         const auto size = ::recv(mSocket, buffer, sizeof buffer, 0);
         if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
         if (size <= 0) {
+            logEnd(size);
             const auto reason = size == 0 ? StreamEnd::Reason::Closed : StreamEnd::Reason::IoError;
             mIsOver = true;
             unwatch();
@@ -123,6 +124,15 @@ private:
         if (!isFirst) return;
         mWorker.post(
             resip::makeStaticReadCallback([self = shared_from_this()] { self->deliver(); }));
+    }
+
+    void logEnd(ssize_t size) const {
+        if (size == 0) {
+            LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION, "recv() returned zero socket=" << mSocket);
+        } else {
+            LOG_AT(Warning, LogSubsystem::XMPP_CONNECTION,
+                   "recv() failed socket=" << mSocket << " " << std::strerror(errno));
+        }
     }
 
     void onWritable() override {
@@ -265,13 +275,13 @@ void XmppConnectionTcpClient::tryAddress() {
     mSocket = resip::createSocketFor(target);
     LOG_AT(Info, LogSubsystem::XMPP_CONNECTION,
            "Connecting to socket=" << mSocket << " " << target);
-    if (mSocket < 0) return failAddress(StreamEnd::Reason::IoError);  // no IPv6 here, perhaps
+    if (mSocket < 0) return failAddress(errno);  // no IPv6 here, perhaps
     int result;
     do {
         result = ::connect(mSocket, &mAddress.getSockaddr(), mAddress.length());
     } while (result != 0 && errno == EINTR);
-    if (result != 0 && errno != EINPROGRESS) return failAddress(reasonOf(errno));
-    if (!mWorker->watch(mSocket, this)) return failAddress(StreamEnd::Reason::IoError);
+    if (result != 0 && errno != EINPROGRESS) return failAddress(errno);
+    if (!mWorker->watch(mSocket, this)) return failAddress(errno);
     mWorker->watchWriting(mSocket, true);
     if (mTarget.timeoutSeconds > 0) {
         constexpr unsigned kLongest = 24 * 60 * 60;
@@ -284,16 +294,17 @@ void XmppConnectionTcpClient::onWritable() {
     int error = 0;
     socklen_t length = sizeof error;
     if (::getsockopt(mSocket, SOL_SOCKET, SO_ERROR, &error, &length) != 0) error = errno;
-    if (error) return failAddress(reasonOf(error));
+    if (error) return failAddress(error);
     mWorker->unwatch(mSocket);
     mTimeout.cancel();
     finishLookup();
     connected();
 }
 
-void XmppConnectionTcpClient::failAddress(StreamEnd::Reason reason) {
-    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION, "Connect failed: socket=" << mSocket);
-    mFailure = reason;
+void XmppConnectionTcpClient::failAddress(int error) {
+    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
+           "Connect failed: err=" << error << " socket=" << mSocket);
+    mFailure = reasonOf(error);
     mTimeout.cancel();
     if (mSocket >= 0) {
         mWorker->unwatch(mSocket);
@@ -376,6 +387,8 @@ void XmppConnectionTcpClient::close() {
     mUnsent.clear();
     mIsFinishing = false;
     if (mSocket < 0) return;
+    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
+           "XmppConnectionTcpClient::cleanup(): " << this << " socket=" << mSocket);
     if (mReader) {
         mReader->stop();
         mReader.reset();

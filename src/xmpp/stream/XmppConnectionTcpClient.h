@@ -2,6 +2,7 @@
 
 #include <orvane/IpVersion.h>
 
+#include <cerrno>
 #include <deque>
 #include <memory>
 #include <string>
@@ -75,7 +76,7 @@ private:
     void lookupHost(const resip::Data& name);
     void tryNext();
     void tryAddress();
-    void failAddress(StreamEnd::Reason reason);
+    void failAddress(int error);
     void connected();
     void finishLookup();
     void end(StreamEnd::Reason reason);
@@ -96,7 +97,7 @@ private:
     // resip::ReactorSocket, while connecting
     void onReadable() override {}  // one that fails can be written, too
     void onWritable() override;
-    void onTimer(unsigned short, void*) override { failAddress(StreamEnd::Reason::IoError); }
+    void onTimer(unsigned short, void*) override { failAddress(ETIMEDOUT); }
 
     resip::Reactor* const mWorker;
     Handler* mHandler;  ///< null once retired
