@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "SipAccountHandlerInternal.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
 

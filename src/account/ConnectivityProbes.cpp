@@ -29,6 +29,18 @@ bool speaksFor(const resip::SipMessage& response, IpV version) {
     return versionOf(response.header(resip::h_Vias).front().received()) == version;
 }
 
+/// For the log.
+const char* nextStep(bool isReached, bool areBothAnswered, bool isFromWire) {
+    if (isReached) return "send register as received response to probe";
+    if (areBothAnswered) {
+        return "send register regardless of probe failure, as responses have been received for "
+               "both IP versions";
+    }
+    return isFromWire ? "received probe response from alternate IP version, wait for response to "
+                        "probe"
+                      : "wait for response to probe on other IP version";
+}
+
 }  // namespace
 
 ConnectivityProbes::ConnectivityProbes(SipAccountImpl& account)
@@ -82,7 +94,7 @@ bool ConnectivityProbes::onAnswer(const char* callback, const resip::SipMessage&
     if (!mRegistration || asked == mProbes.end()) return false;
     ResponseAddresses addresses;
     fillResponseAddresses(*asked->request, response, addresses);
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "probe answered by " << addresses.remote << ": " << addresses.statusCode << " "
                                 << addresses.reason << ", to " << addresses.local
                                 << " mHandle=" << mAccount.handle());
@@ -105,15 +117,11 @@ bool ConnectivityProbes::onAnswer(const char* callback, const resip::SipMessage&
     const bool areBothAnswered =
         probe(preferred).answer != Answer::None && probe(other).answer != Answer::None;
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::"
-               << callback << "(): "
-               << (isReached ? "send register as received response to probe"
-                   : areBothAnswered
-                       ? "send register regardless of probe failure, as responses have been "
-                         "received for both IP versions"
-                       : "wait for response to probe on other IP version")
-               << ", preferred IP configuration: " << stack.transports().ipVersionInUse()
-               << " IP version selected: " << (stack.sip().preferIpv6() ? "V6" : "V4"));
+           "SipAccountImpl::" << callback << "(): "
+                              << nextStep(isReached, areBothAnswered, response.isFromWire())
+                              << ", preferred IP configuration: "
+                              << stack.transports().ipVersionInUse() << " IP version selected: "
+                              << (stack.sip().preferIpv6() ? "V6" : "V4"));
     if (isReached || areBothAnswered) {
         sendRegistration();
     } else {
