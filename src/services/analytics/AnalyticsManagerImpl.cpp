@@ -42,6 +42,10 @@ std::string queryEncoded(std::string_view text) {
     return result;
 }
 
+bool isSip(std::string_view account) {
+    return account.starts_with("SIP.");
+}
+
 std::uint32_t secondsIn(std::string_view text) {
     std::uint32_t seconds = 0;
     std::from_chars(text.data(), text.data() + text.size(), seconds);
@@ -81,44 +85,51 @@ void AnalyticsManagerImpl::open(AnalyticsHandle handle, const AnalyticsSettings&
                                                      : secondsIn(general.clientLaunchTime.view());
     report.content.start = now();
     LOG_AT(Debug, LogSubsystem::UEM,
-           "report " << handle << " is open, for " << qesh::CurlTrace::withoutUser(report.url));
+           "AnalyticsManagerImpl::open(): UEM: Handle Opened: "
+               << handle << " with server-url: " << qesh::CurlTrace::withoutUser(report.url));
 }
 
 void AnalyticsManagerImpl::close(AnalyticsHandle handle) {
-    if (mReports.erase(handle)) LOG_AT(Debug, LogSubsystem::UEM, "report " << handle << " closed");
+    if (!mReports.erase(handle)) return;
+    LOG_AT(Debug, LogSubsystem::UEM, "UEM: Handle Closed:  " << handle);
 }
 
 AnalyticsManagerImpl::Report* AnalyticsManagerImpl::find(AnalyticsHandle handle) {
     const auto entry = mReports.find(handle);
-    if (entry != mReports.end()) return &entry->second;
-    LOG_AT(Debug, LogSubsystem::UEM, "there is no report " << handle);
-    return nullptr;
+    return entry == mReports.end() ? nullptr : &entry->second;
+}
+
+UsageReport* AnalyticsManagerImpl::contentFor(const char* setter, AnalyticsHandle handle) {
+    Report* const report = find(handle);
+    if (!report) return nullptr;
+    LOG_AT(Debug, LogSubsystem::UEM, "UEM: " << setter << " called with handle:  " << handle);
+    return &report->content;
 }
 
 void AnalyticsManagerImpl::setPresenceStats(AnalyticsHandle handle, const PresenceStats& stats) {
-    Report* const report = find(handle);
-    if (!report) return;
-    report->content.activity.presence = {stats.numContacts, stats.numContactsWithPresence};
+    UsageReport* const content = contentFor("setPresenceStats", handle);
+    if (!content) return;
+    content->activity.presence = {stats.numContacts, stats.numContactsWithPresence};
 }
 
 void AnalyticsManagerImpl::setProvisioningStats(AnalyticsHandle handle,
                                                 const ProvisioningStats& stats) {
-    Report* const report = find(handle);
-    if (!report) return;
-    report->content.activity.provisioning = {stats.successfulProvisionAttempts,
-                                             stats.failedProvisionAttempts};
+    UsageReport* const content = contentFor("setProvisioningStats", handle);
+    if (!content) return;
+    content->activity.provisioning = {stats.successfulProvisionAttempts,
+                                      stats.failedProvisionAttempts};
 }
 
 void AnalyticsManagerImpl::setStabilityStats(AnalyticsHandle handle, const StabilityStats& stats) {
-    if (Report* const report = find(handle))
-        report->content.activity.stability = {stats.numCrashes};
+    UsageReport* const content = contentFor("setStabilityStats", handle);
+    if (content) content->activity.stability = {stats.numCrashes};
 }
 
 void AnalyticsManagerImpl::setSettingsStats(
     AnalyticsHandle handle, const orv::unordered_map<orv::string, orv::string>& stats) {
-    Report* const report = find(handle);
-    if (!report) return;
-    forEachField(report->content.settings, [&](const char* name, auto& value, unsigned) {
+    UsageReport* const content = contentFor("setSettingsStats", handle);
+    if (!content) return;
+    forEachField(content->settings, [&](const char* name, auto& value, unsigned) {
         if constexpr (std::is_same_v<decltype(value), std::string&>) {
             const auto entry = stats.find(name);
             if (entry != stats.end() && !entry->second.empty()) value = entry->second.view();
@@ -130,7 +141,15 @@ void AnalyticsManagerImpl::setSettingsStats(
 
 void AnalyticsManagerImpl::sendReport(AnalyticsHandle handle, NetworkTransport network) {
     Report* const report = find(handle);
-    if (!report) return;
+    if (!report) {
+        LOG_AT(Debug, LogSubsystem::UEM,
+               "AnalyticsManagerImpl::sendReport(): UEM: sendReport failed for ServerHandle: "
+                   << handle << " as no analytics info found");
+        return;
+    }
+    LOG_AT(
+        Debug, LogSubsystem::UEM,
+        "AnalyticsManagerImpl::sendReport(): UEM: sendReport called with ServerHandle: " << handle);
     UsageReport content = compose(*report, network);
     content.end = now();
     int status = kNowhere;
@@ -138,19 +157,23 @@ void AnalyticsManagerImpl::sendReport(AnalyticsHandle handle, NetworkTransport n
         const HTTPClient::ResponseResult result = upload(*report, toXml(content));
         status = result.responseCode;
         if (result.errorCode != 0) {
-            return mObserver.onUploadFailed(
-                handle,
-                {result.errorCode, "Connection failed with code: " + std::to_string(status) +
-                                       " and result: " + std::string(result.messageBody)});
+            const std::string message = "Connection failed with code: " + std::to_string(status) +
+                                        " and result: " + std::string(result.messageBody);
+            LOG_AT(Debug, LogSubsystem::UEM,
+                   "UEM: sendReport called with OnConnectionFailedEvent with status:  " << message);
+            return mObserver.onUploadFailed(handle, {result.errorCode, message});
         }
     }
+    LOG_AT(Debug, LogSubsystem::UEM,
+           "UEM: sendReport called with OnReportResponseEvent with status:  " << status);
     if (status == kAccepted) startAnew(*report, content.end);
     mObserver.onUploaded(handle, {status, "curl responded with code: " + std::to_string(status)});
 }
 
 HTTPClient::ResponseResult AnalyticsManagerImpl::upload(Report& report, const std::string& text) {
     LOG_AT(Debug, LogSubsystem::UEM,
-           "sends to " << qesh::CurlTrace::withoutUser(report.url) << ": " << text);
+           "AnalyticsManagerImpl::sendReport(): UEM: submitting analytics report to: "
+               << qesh::CurlTrace::withoutUser(report.url) << " xml doc: " << text);
     HTTPClient::RequestConfig request;
     request.verb = HTTPClient::EHTTPVerbPOST;
     request.contentType = "text/xml";
@@ -236,6 +259,9 @@ const AccountSettingsItem& AnalyticsManagerImpl::settingsFor(const Account& acco
 void AnalyticsManagerImpl::configureAccount(const std::string& account,
                                             const AccountSettings& settings) {
     mAccounts[account].settings = settings;
+    LOG_AT(Debug, LogSubsystem::UEM,
+           "UEM: onAccountConfigured " << (isSip(account) ? "SIP" : "XMPP")
+                                       << " called with handle:  " << account);
 }
 
 void AnalyticsManagerImpl::setAccountEnabled(const std::string& name, bool isEnabled) {
@@ -266,7 +292,10 @@ void AnalyticsManagerImpl::noteLine(const std::string& name, Line line,
     if (entry == mAccounts.end()) return;
     Account& account = entry->second;
     const bool hasFailed = line == Line::Failed || (line == Line::Lost && account.isEnabled);
+    const char* const event =
+        isSip(name) ? "onAccountStatusChanged" : "xmppAccountStatusChangeFired";
     for (auto& [handle, report] : mReports) {
+        LOG_AT(Debug, LogSubsystem::UEM, "UEM: " << event << " called with handle:  " << handle);
         AccountActivityItem& activity = report.accounts[name];
         activity.accountid = name;
         if (hasFailed || line == Line::Up) {
@@ -283,6 +312,12 @@ void AnalyticsManagerImpl::countMessage(const std::string& account, bool isIncom
         activity.accountid = account;
         std::optional<int>& count = isIncoming ? activity.incomingIms : activity.outgoingIms;
         count = count.value_or(0) + 1;
+        constexpr const char* kEvent = "UEM: instantMessageInfoFired called with ";
+        LOG_AT(Debug, LogSubsystem::UEM,
+               kEvent << "ServerHandle:  " << handle << '\n'
+                      << kEvent << "isSip:  " << isSip(account) << '\n'
+                      << kEvent << "incoming:  " << isIncoming << '\n'
+                      << kEvent << "IM Count:  " << *count);
     }
 }
 
@@ -300,6 +335,9 @@ void AnalyticsManagerImpl::connectCall(CallActivity::Handle handle,
                                        NetworkTransport network, std::int64_t time) {
     const CallPtr call = mCalls.connect(handle, remoteAddress, time);
     if (!call) return;
+    LOG_AT(Debug, LogSubsystem::UEM,
+           "UEM: onConversationStateChanged called with Connected status and ConvoHandle:  "
+               << handle);
     call->item.usbDevice = devices;
     if (call->begin.type == SipConversation::ConversationType_Outgoing) {
         const auto account = mAccounts.find(call->begin.account);
@@ -313,6 +351,9 @@ void AnalyticsManagerImpl::connectCall(CallActivity::Handle handle,
 
 /// A report tells of one call for each account: the last that was answered, else the last.
 void AnalyticsManagerImpl::endCall(CallActivity::Handle handle, const CallEnd& end) {
+    LOG_AT(
+        Debug, LogSubsystem::UEM,
+        "UEM: onConversationEnded called matching current convo and with ConvoHandle:  " << handle);
     const CallPtr call = mCalls.end(handle, end);
     if (!call || call->isConnected) return;
     for (auto& [report, content] : mReports) {
@@ -323,7 +364,15 @@ void AnalyticsManagerImpl::endCall(CallActivity::Handle handle, const CallEnd& e
 
 void AnalyticsManagerImpl::noteTalk(const std::string& service, unsigned int session, bool isOver,
                                     const std::string& devices, std::int64_t time) {
-    if (!mAccounts.contains(service)) return;
+    if (!mAccounts.contains(service)) {
+        LOG_AT(Debug, LogSubsystem::UEM,
+               "AnalyticsManagerImpl::onPttSessionStateChangedImpl(): session: "
+                   << session << " service: " << service << " not found");
+        return;
+    }
+    LOG_AT(Debug, LogSubsystem::UEM,
+           "AnalyticsManagerImpl::" << (isOver ? "handlePttSessionEnd" : "handlePttSessionUpdate")
+                                    << "(): ptt call with session handle: " << session);
     CallPtr& talk = mTalks[session];
     if (!talk) {
         talk = std::make_shared<Call>();

@@ -92,6 +92,8 @@ private:
     };
 
     Report* find(AnalyticsHandle handle);
+    /// Null when there is no such report. `setter` is the caller, for the log.
+    UsageReport* contentFor(const char* setter, AnalyticsHandle handle);
     static bool hasActivity(const Report& report, const std::string& account);
     static const AccountSettingsItem& settingsFor(const Account& account, NetworkTransport network);
     UsageReport compose(const Report& report, NetworkTransport network) const;

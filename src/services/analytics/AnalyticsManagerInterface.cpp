@@ -123,6 +123,9 @@ void AnalyticsManagerInterface::videoCaptureDeviceFired(Media::VideoDeviceInfo d
 void AnalyticsManagerInterface::ConvRecordingStarted(int conversation) {
     post([call = static_cast<CallActivity::Handle>(conversation)](AnalyticsManagerImpl& reports) {
         reports.calls().setRecorded(call);
+        LOG_AT(Debug, LogSubsystem::UEM,
+               "UEM: ConvRecordingStarted called and recording set to true with ConvoHandle:  "
+                   << call);
     });
 }
 

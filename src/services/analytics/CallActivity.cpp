@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/LogSubsystem.h"
+
 namespace Orvane {
 namespace Analytics {
 namespace {
@@ -55,6 +57,8 @@ void CallActivity::begin(Handle call, CallBegin begin) {
 void CallActivity::setMedia(Handle call, CallMedia media) {
     const CallPtr known = find(call);
     if (!known) return;
+    LOG_AT(Debug, LogSubsystem::UEM,
+           "UEM: onConversationMediaChanged called with ConvoHandle:  " << call);
     known->wasHeld = known->wasHeld || media.localHold;
     known->media = std::move(media);
     if (!known->isConnected || isOnHold(*known)) return;

@@ -44,9 +44,12 @@ public:
     ~NetworkListener() override { mNetwork.removeSdkObserver(this); }
 
 private:
-    int onNetworkChange(const NetworkChangeEvent&) override {
-        return mReports.note(
-            [time = std::time(nullptr)](Reports& reports) { reports.noteNetworkChange(time); });
+    int onNetworkChange(const NetworkChangeEvent& event) override {
+        return mReports.note([transport = event.networkTransport,
+                              time = std::time(nullptr)](Reports& reports) {
+            LOG_AT(Debug, LogSubsystem::UEM, "handleNetworkChangeEvent transport = " << transport);
+            reports.noteNetworkChange(time);
+        });
     }
 
     AnalyticsManagerInterface& mReports;
@@ -308,13 +311,21 @@ private:
     int onIncomingTransferRequest(SipConversationHandle,
                                   const TransferRequestEvent& event) override {
         return mReports.note([call = event.transferTargetConversation](Reports& reports) {
+            LOG_AT(
+                Debug, LogSubsystem::UEM,
+                "UEM: onIncomingTransferRequest called with transferTargetConversation:  " << call);
             reports.calls().setTransferred(call);
         });
     }
     int onTransferProgress(SipConversationHandle call,
                            const TransferProgressEvent& event) override {
         if (event.progressEventType != TransferProgressEventType_Connected) return 0;
-        return mReports.note([=](Reports& reports) { reports.calls().setTransferred(call); });
+        return mReports.note([=](Reports& reports) {
+            LOG_AT(
+                Debug, LogSubsystem::UEM,
+                "UEM: onTransferProgress called with Connected status and ConvoHandle:  " << call);
+            reports.calls().setTransferred(call);
+        });
     }
     int onConversationEnded(SipConversationHandle call,
                             const ConversationEndedEvent& event) override {

@@ -4,6 +4,14 @@
 #include "ConferenceSession.h"
 
 namespace Orvane::ConferenceConnector {
+namespace {
+
+std::string nameIn(std::initializer_list<const char*> names, int value) {
+    const auto number = static_cast<unsigned>(value);
+    return number < names.size() ? names.begin()[number] : "Unknown";
+}
+
+}  // namespace
 
 ConferenceConnectorManager* ConferenceConnectorManager::getInterface(Phone* phone) {
     // Made first, it ends last.
@@ -41,10 +49,36 @@ int ConferenceConnectorInterface::onNetworkChange(const NetworkChangeEvent& even
     return 0;
 }
 
-void ConferenceConnectorInterface::onFireEvent(ConferenceConnectorHandle connector,
-                                               const char* name) {
+// ---- The log of events
+
+void ConferenceConnectorInterface::logEvent(const char* name, ConferenceConnectorHandle connector,
+                                            const std::string& status) {
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
-           "ConferenceConnectorHandler::" << name << " - handle: " << connector);
+           "ConferenceConnectorHandler::" << name << " - handle: " << connector
+                                          << (status.empty() ? "" : ", status=") << status);
+}
+
+std::string ConferenceConnectorInterface::statusOf(const ServiceConnectionStatusEvent& event) {
+    return nameIn({"ServiceConnectionStatus_Disconnecting", "ServiceConnectionStatus_Disconnected",
+                   "ServiceConnectionStatus_Connecting", "ServiceConnectionStatus_Authenticating",
+                   "ServiceConnectionStatus_Connected", "ServiceConnectionStatus_ConnFailure",
+                   "ServiceConnectionStatus_AuthFailure"},
+                  event.connectionStatus);
+}
+
+std::string ConferenceConnectorInterface::statusOf(
+    const ConferenceSessionStatusChangedEvent& event) {
+    return nameIn(
+        {"SessionStatus_NotConnected", "SessionStatus_Connecting", "SessionStatus_Connected",
+         "SessionStatus_ConnectionFailed", "SessionStatus_Reconnecting"},
+        event.sessionStatus);
+}
+
+std::string ConferenceConnectorInterface::statusOf(
+    const ConferenceSessionMediaStatusChangedEvent& event) {
+    return nameIn({"SessionMediaStatus_None", "SessionMediaStatus_OfferSent",
+                   "SessionMediaStatus_AnswerReceived"},
+                  event.mediaStatus);
 }
 
 // ---- Who is who

@@ -31,6 +31,7 @@ public:
     void fire(const char* name,
               int (ConferenceConnectorHandler::*member)(ConferenceConnectorHandle, const Event&),
               ConferenceConnectorHandle connector, const Event& event) {
+        logEvent(name, connector, statusOf(event));
         fireEvent(name, member, connector, connector, event);
     }
     /// The number by which the application will know a conference: the one that the service gave
@@ -110,7 +111,16 @@ private:
     int postToSession(const char* text, CloudConferenceSessionHandle session,
                       std::function<void(ConferenceSession&)> work);
     int onNetworkChange(const NetworkChangeEvent& event) override;
-    void onFireEvent(ConferenceConnectorHandle connector, const char* name) override;
+    static void logEvent(const char* name, ConferenceConnectorHandle connector,
+                         const std::string& status);
+    /// For the log; "" for events without one.
+    static std::string statusOf(const ServiceConnectionStatusEvent& event);
+    static std::string statusOf(const ConferenceSessionStatusChangedEvent& event);
+    static std::string statusOf(const ConferenceSessionMediaStatusChangedEvent& event);
+    template <typename Event>
+    static std::string statusOf(const Event&) {
+        return {};
+    }
 
     PhoneInterface& mPhone;
     const PhoneRef mPhoneRef{&mPhone};

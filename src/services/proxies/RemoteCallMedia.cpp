@@ -4,6 +4,7 @@
 
 #include "call/CallProfile.h"
 #include "phone/PhoneInterface.h"
+#include "sip/message/Redaction.h"
 #include "sip/message/SdpContents.h"
 
 namespace Orvane::SipConversation {
@@ -165,8 +166,14 @@ void RemoteCallMedia::answerNext(Entry& entry) {
 int RemoteCallMedia::onCreateAnswerResult(Connection connection,
                                           const PeerConnection::CreateAnswerResult& answer) {
     Entry* const entry = find(connection);
-    if (!entry || entry->second.offers.empty()) return 0;
+    if (!entry) return 0;
+    if (entry->second.offers.empty()) {
+        LOG_AT(Err, LogSubsystem::SIP_CALL, "We created an answer, but there is no remote offer??");
+        return kFailed;
+    }
     mPeers->setLocalDescription(connection, answer);
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "local SDK answer: " << resip::redactedSdp(answer.sdpString.view()));
     mOwner.provideSdpAnswer(entry->first, entry->second.offers.front().sdp, answer.sdpString);
     entry->second.offers.pop_front();
     answerNext(*entry);

@@ -17,11 +17,11 @@ public:
           mSync(*RemoteSync::RemoteSyncXmppHelper::getInterface(phone)) {
         EVENT(onNewChat,
               [this](XmppChatHandle chat, auto& event) { mAccounts[chat] = event.account; });
-        const auto note = [this](XmppChatHandle chat, const NewMessageEvent& event) {
-            mAccounts.try_emplace(chat, event.account);
-        };
-        EVENT(onNewMessage, note);
-        EVENT(onNewOutboundMessage, note);
+        EVENT(onNewMessage,
+              [this](XmppChatHandle chat, auto& event) { note("handleNewMessage", chat, event); });
+        EVENT(onNewOutboundMessage, [this](XmppChatHandle chat, auto& event) {
+            note("handleNewOutboundMessage", chat, event);
+        });
         EVENT(onNewReaction);
         EVENT(onIsComposingMessage);
         EVENT(onSendMessageSuccess);
@@ -162,6 +162,13 @@ private:
     std::optional<unsigned> keyOf(XmppChatHandle chat) override {
         const auto account = mAccounts.find(chat);
         return account == mAccounts.end() ? std::nullopt : std::optional(account->second);
+    }
+    void note(const char* decoder, XmppChatHandle chat, const NewMessageEvent& event) {
+        LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+               "XmppChatJsonProxyInterface::" << decoder
+                                              << " firing onNewMessage callback for message id: "
+                                              << event.messageId);
+        mAccounts.try_emplace(chat, event.account);
     }
     void onEnded(const rapidjson::Value& function) {
         const XmppChatHandle chat = handleOf(function);

@@ -69,8 +69,15 @@ public:
 
     // ---- In and out
 
-    Muc create(XmppAccountHandle, bool) override { return NOT_OFFERED(0U); }
+    Muc create(XmppAccountHandle, bool) override {
+        LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatJsonProxyInterface::create(): *** deprecated");
+        return 0;
+    }
     Muc create(XmppAccountHandle account, const orv::string& room) override {
+        LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatJsonProxyInterface::create(): account: " << account
+                                                                          << " room: " << room);
         const Muc muc = newHandle();
         post([=, this] { mAccounts[muc] = account; });
         return REQUEST_AS(create2, muc, account, room) == 0 ? muc : 0;

@@ -157,12 +157,19 @@ void JsonApiClientInterface::onMessage(const rapidjson::Value& message) {
 }
 
 void JsonApiClientInterface::dropIncomingJsonMessages(bool drop) {
-    post([=, this] { mDropsMessages = drop; });
+    post([=, this] {
+        LOG_AT(Stack, LogSubsystem::REMOTE_CONTROL,
+               "JsonApiClientInterface::dropIncomingJsonMessagesImpl(): "
+                   << this << " drop message enable: " << drop);
+        mDropsMessages = drop;
+    });
 }
 
 void JsonApiClientInterface::processIncoming(const rapidjson::Value& function) {
     std::string name;
     Json::ReadMember(function, "functionName", name);
+    LOG_AT(Stack, LogSubsystem::REMOTE_CONTROL,
+           "JsonApiClientInterface::processIncomingImpl(): " << this << " triggering " << name);
     bool success = false;
     Json::ReadMember(function, "success", success);
     if (name == "onLoginResult") {
@@ -208,11 +215,17 @@ int JsonApiClientInterface::logout() {
 }
 
 void JsonApiClientInterface::askLogout() {
-    if (mLogin == Login::Done && mJsonApiUser != kNobody) {
+    const char* const obstacle = mLogin != Login::Done     ? "currently not logged in"
+                                 : mJsonApiUser == kNobody ? "json api user not set"
+                                                           : nullptr;
+    if (!obstacle) {
         send(write("logout", std::pair("jsonApiUser", mJsonApiUser)));
-    } else {
-        LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL, "ignores a log-out: nobody is logged in");
+        return;
     }
+    LOG_AT(Stack, LogSubsystem::REMOTE_CONTROL,
+           "JsonApiClientInterface::logoutImpl(): ignoring logout request as "
+               << obstacle << ", connection handle: " << (mLine ? 1 : -1)
+               << " json api user: " << mJsonApiUser);
 }
 
 unsigned int JsonApiClientInterface::generateHandle() {

@@ -38,10 +38,10 @@ private:
 const char* faultOf(const rapidjson::Value& message) {
     const rapidjson::Value* const module = Json::findMember(message, "moduleId");
     const rapidjson::Value* const function = Json::findMember(message, "functionObject");
-    if (!module) return "without moduleId";
-    if (!module->IsString()) return "whose moduleId is no text";
-    if (!function) return "without functionObject";
-    if (!function->IsObject()) return "whose functionObject is none";
+    if (!module) return "Node missing: module-id. Aborting decode.";
+    if (!module->IsString()) return "Invalid module-id format. Aborting decode.";
+    if (!function) return "Node missing: functionObject.";
+    if (!function->IsObject()) return "Invalid functionObject";
     return nullptr;
 }
 
@@ -150,12 +150,22 @@ void JsonApiClientWebSocket::onStateTransition(WebSocketStateId, WebSocketStateI
 }
 
 void JsonApiClientWebSocket::onMessage(const WebSocket::WebSocketMessage& message) {
+    if (message->HasParseError()) {
+        LOG_AT(Warning, LogSubsystem::REMOTE_CONTROL,
+               "JsonApiClientWebSocket::onMessage(): Invalid request format, parse error occured:"
+                   << message->GetParseError() << " aborting decode.");
+        return;
+    }
     if (!Json::findMember(*message, "suppressLog")) {
         LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
-               "Received from websocket: " << WebSocket::maskedForLog(*message));
+               "JsonApiClientWebSocket::onMessage(): "
+                   << this << "\n========= Received from websocket ======\n"
+                   << WebSocket::maskedForLog(*message)
+                   << "\n=====================================");
     }
     if (const char* fault = faultOf(*message)) {
-        LOG_AT(Warning, LogSubsystem::REMOTE_CONTROL, "drops a message " << fault);
+        LOG_AT(Warning, LogSubsystem::REMOTE_CONTROL,
+               "JsonApiClientWebSocket::onMessage(): " << fault);
         return;
     }
     tell([message](Owner& owner) { owner.onMessage(*message); });

@@ -24,7 +24,13 @@ void JsonProxyModule::processIncoming(const rapidjson::Value& function) {
     const rapidjson::Value* const name = Json::findMember(function, "functionName");
     if (!name || !name->IsString()) return;
     const auto reader = mReaders.find(std::string_view(name->GetString(), name->GetStringLength()));
-    if (reader != mReaders.end()) reader->second(function);
+    if (reader == mReaders.end()) return;
+    // Of "ThingJsonApi" the proxy is ThingJsonProxyInterface.
+    LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
+           std::string_view(mServerModule, std::strlen(mServerModule) - std::strlen("Api"))
+               << "ProxyInterface::processIncomingImpl(): triggering " << reader->first
+               << " callback");
+    reader->second(function);
 }
 
 void JsonProxyModule::onSession(Session session) {

@@ -90,7 +90,10 @@ void SyncManagerImpl::send(RequestHandle request, WebSocket::WebSocketCommand& c
 }
 
 void SyncManagerImpl::onNetworkChange() {
-    if (mLine) mLine->onNetworkChange();
+    if (!mLine || mLine->getCurrentStateId() == State::Disconnected) return;
+    LOG_AT(Debug, LogSubsystem::REMOTE_SYNC,
+           "Network change detected; re-connecting websocket for SyncManagerImpl");
+    mLine->onNetworkChange();
 }
 
 // ---- The line
@@ -104,6 +107,8 @@ void SyncManagerImpl::onStateTransition(State previous, State next, int) {
 
 void SyncManagerImpl::onLogin() {
     if (mLogin.password.empty()) return;
+    LOG_AT(Debug, LogSubsystem::REMOTE_SYNC,
+           "SyncStateConnecting: Initiating Login to Remote Sync server");
     const ClientDeviceInfo& device = mLogin.clientDeviceInfo;
     RecordCommand login("LOGIN", LoginCmd{.password = mLogin.password,
                                           .accounts = mLogin.accounts,

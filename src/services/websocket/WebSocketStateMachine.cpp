@@ -338,14 +338,18 @@ void WebSocketStateMachine::decideLogin(const WebSocketMessage& answer,
                                         const std::function<void(const StatusResponse&)>& refused) {
     StatusResponse status;
     if (!status.parse(*answer)) {
-        LOG_AT(Err, logSubsystem(), name() << ": what answers the login is none");
+        LOG_AT(Err, logSubsystem(), name() << " StateConnecting: Failed to parse message");
         return;
     }
     if (!status.isGood()) {
-        LOG_AT(Err, logSubsystem(),
-               name() << ": Couldn't login to the server, server responded with error: "
-                      << status.errorCode);
+        LOG_AT(
+            Err, logSubsystem(),
+            name()
+                << " StateConnecting: Couldn't login to the server, server responded with error: "
+                << status.errorCode);
         refused(status);
+    } else {
+        LOG_AT(Debug, logSubsystem(), name() << " StateConnecting: Login successful");
     }
     setCurrentState(status.isGood() ? State::Connected : State::Failed);
 }
