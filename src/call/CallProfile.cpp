@@ -41,8 +41,17 @@ resip::Data localAddress(const SipAccount::Account& account) {
     const bool prefersV6 = account.nat64Prefix().has_value();
     if (!isAddress(found)) found = towards(prefersV6 ? kSomewhereV6 : kSomewhereV4);
     if (!isAddress(found)) found = towards(prefersV6 ? kSomewhereV4 : kSomewhereV6);
-    if (!isAddress(found)) found = IpHelpers::getPreferredLocalIpAddress();
-    return isAddress(found) ? found.view() : "127.0.0.1";
+    if (!isAddress(found)) {
+        found = IpHelpers::getPreferredLocalIpAddress();
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "srcIp updated to preferred local ip address as it was not initialized: " << found);
+    }
+    if (!isAddress(found)) {
+        found = "127.0.0.1";
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "srcIp updated to localhost as it is currently not initialized: " << found);
+    }
+    return found.view();
 }
 
 ConversationProfile::NatTraversal traversalFor(NatTraversalMode mode, bool hasServer) {

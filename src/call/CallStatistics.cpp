@@ -253,13 +253,29 @@ void CallStatistics::rate(const AudioStatistics& local, const RemoteAudioStatist
     mQuality =
         rate({local.streamStatistics.fractionLost, remote.streamStatistics.fractionLost, received,
               local.streamDataCounters.packetsSent, local.streamStatistics.rttMs, mStaleLooks});
-    LOG_AT(Info, LogSubsystem::CALL_QUALITY,
-           "=========== Brief audio stats: incoming fraction lost: ("
-               << local.streamStatistics.fractionLost << "/256), rttMs: "
-               << local.streamStatistics.rttMs << ", packets received: " << received
-               << ", packets sent: " << local.streamDataCounters.packetsSent
-               << ", numIntvWithoutUpdate: " << mStaleLooks
-               << ", call quality: " << getCallQualityText(mQuality));
+}
+
+void CallStatistics::log(const ConversationStatisticsUpdatedEvent& event) const {
+    const ConversationStatistics& figures = event.conversationStatistics;
+    const auto& jitter = event.jitterBufferStatistics.audioChannels;
+    for (const AudioStatistics& audio : figures.audioChannels) {
+        LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+               "=========== Brief audio stats: incoming fraction lost: ("
+                   << audio.streamStatistics.fractionLost
+                   << "/256), rttMs: " << audio.streamStatistics.rttMs << ", currentJbSizeMs: "
+                   << (jitter.empty() ? "n/a" : std::to_string(jitter.front().currentBufferSizeMs))
+                   << ", packets received: " << audio.streamDataCounters.packetsReceived
+                   << ", packets sent: " << audio.streamDataCounters.packetsSent
+                   << ", numIntvWithoutUpdate: " << mStaleLooks
+                   << ", call quality: " << getCallQualityText(mQuality));
+    }
+    for (const VideoStatistics& video : figures.videoChannels) {
+        LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+               "=========== Brief video stats: incoming fraction lost: ("
+                   << video.streamStatistics.fractionLost
+                   << "/256) packets received: " << video.streamDataCounters.packetsReceived
+                   << " packets sent: " << video.streamDataCounters.packetsSent);
+    }
 }
 
 std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
@@ -270,14 +286,16 @@ std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
     if ((!stream && !pictures) || !stack.engine()) return std::nullopt;
     ConversationStatisticsUpdatedEvent event;
     if (stream) collect(*stream, stack, choice, event);
-    if (!pictures) return event;
-    const VideoReader reader(*pictures, stack);
-    const VideoStatistics local = reader.local(choice);
-    event.conversationStatistics.videoChannels.push_back(local);
-    event.conversationStatistics.remoteVideoChannels.push_back(reader.remote(choice));
-    if (choice.jitter) {
-        event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer(local));
+    if (pictures) {
+        const VideoReader reader(*pictures, stack);
+        const VideoStatistics local = reader.local(choice);
+        event.conversationStatistics.videoChannels.push_back(local);
+        event.conversationStatistics.remoteVideoChannels.push_back(reader.remote(choice));
+        if (choice.jitter) {
+            event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer(local));
+        }
     }
+    if (choice.network) log(event);
     return event;
 }
 

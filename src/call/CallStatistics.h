@@ -46,6 +46,7 @@ private:
     void collect(const webrtc_recon::RtpStreamImpl& stream, webrtc_recon::MediaStackImpl& stack,
                  const Choice& choice, ConversationStatisticsUpdatedEvent& event);
     void rate(const AudioStatistics& local, const RemoteAudioStatistics& remote);
+    void log(const ConversationStatisticsUpdatedEvent& event) const;
 
     std::uint64_t mNextMs = 0;
     CallQuality mQuality = CallQuality_Unknown;

@@ -43,6 +43,11 @@ SipAVConversationManagerImpl::SipAVConversationManagerImpl(
 
 SipAVConversationManagerImpl::~SipAVConversationManagerImpl() {
     if (mBridge) onAccountShutdown();
+    if (mCallsInProgress == 0) return;
+    LOG_AT(Err, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerImpl::~SipAVConversationManagerImpl ending with non-zero call "
+           "count, mCallsInProgress="
+               << mCallsInProgress);
 }
 
 SipConversationHandle SipAVConversationManagerImpl::nextHandle() {
@@ -153,6 +158,9 @@ void SipAVConversationManagerImpl::findStunServer() {
     if (settings().natTraversalServerSource != NatTraversalServerSource_SRV) return;
     mAccount.getStunServerFromSrv([this](const StunClient::Server& server) {
         mStunServer = server;
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "NatTraversalServerSource_SRV discovery "
+                   << (server.host.empty() ? "no results" : "success"));
         if (mBridge) mBridge->updateProfile();
     });
 }

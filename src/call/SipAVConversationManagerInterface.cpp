@@ -162,6 +162,8 @@ int SipAVConversationManagerInterface::addParticipant(SipConversationHandle call
 }
 
 int SipAVConversationManagerInterface::start(SipConversationHandle call) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerInterface::start(" << call << ")");
     return with(call, [](SipCall& found) { found.start(); });
 }
 
@@ -409,6 +411,7 @@ int SipAVConversationManagerInterface::sendInfo(SipConversationHandle call,
 
 int SipAVConversationManagerInterface::playSoundStream(SipConversationHandle call,
                                                        PlaySoundStream* stream, bool) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "playSoundStream (conversation=" << call << ")");
     return with(call, [=](SipCall& found) { found.streams().playStream(stream); });
 }
 
@@ -418,6 +421,7 @@ int SipAVConversationManagerInterface::playSound(SipConversationHandle call,
 }
 
 int SipAVConversationManagerInterface::stopPlaySound(SipConversationHandle call) {
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "stopPlaySound (conversation=" << call << ")");
     sdkReactor()->execute(resip::makeStaticReadCallback([=, this] {
         if (const auto found = find(call)) found->streams().stopSound();
     }));

@@ -140,6 +140,9 @@ std::optional<resip::NameAddr> SipCall::readTarget(const orv::string& typed) con
 }
 
 void SipCall::addTarget(const orv::string& typed) {
+    LOG_AT(Debug, LogSubsystem::SIP_CALL,
+           "SipAVConversationManagerInterface::addParticipantImpl("
+               << mHandle << ", target: " << typed << ")");
     const auto target = readTarget(typed);
     if (!target) return fireError("Failed to parse participant URI '" + std::string(typed) + "'");
     if (!mTarget) mTarget = target;

@@ -376,14 +376,22 @@ int AudioInterface::queryDeviceVolume(const orv::string& completionUri) {
 int AudioInterface::setEchoCancellationMode(AudioDeviceRole role, EchoCancellationMode mode) {
     return post(
         "setEchoCancellationMode",
-        [=, this] { stack().changeProcessing([&](auto& processing) { processing.choose(mode); }); },
+        [=, this] {
+            LOG_AT(Info, LogSubsystem::MEDIA,
+                   "setEchoCancellationMode(" << role << ", " << mode << ")");
+            stack().changeProcessing([&](auto& processing) { processing.choose(mode); });
+        },
         "role: ", role, "mode: ", mode);
 }
 
 int AudioInterface::setNoiseSuppressionMode(AudioDeviceRole role, NoiseSuppressionMode mode) {
     return post(
         "setNoiseSuppressionMode",
-        [=, this] { stack().changeProcessing([&](auto& processing) { processing.choose(mode); }); },
+        [=, this] {
+            LOG_AT(Info, LogSubsystem::MEDIA,
+                   "setNoiseSuppressionMode(" << role << ", " << mode << ")");
+            stack().changeProcessing([&](auto& processing) { processing.choose(mode); });
+        },
         "role: ", role, "mode: ", mode);
 }
 
@@ -482,25 +490,25 @@ int AudioInterface::stopMonitoringRenderDeviceLevels() {
 }
 
 int AudioInterface::connectAudioStreams(int recvStreamId, int sendStreamId) {
-    return post(
-        "connectAudioStreams",
-        [=, this] {
-            if (auto* engine = stack().engine()) {
-                engine->conference->AddToPassthruConference(recvStreamId, sendStreamId);
-            }
-        },
-        "recvStreamId: ", recvStreamId, "sendStreamId: ", sendStreamId);
+    return post([=, this] {
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "AudioImpl::connectAudioStreams(): recvStreamId: "
+                   << recvStreamId << " sendStreamId: " << sendStreamId);
+        if (auto* engine = stack().engine()) {
+            engine->conference->AddToPassthruConference(recvStreamId, sendStreamId);
+        }
+    });
 }
 
 int AudioInterface::disconnectAudioStreams(int recvStreamId, int sendStreamId) {
-    return post(
-        "disconnectAudioStreams",
-        [=, this] {
-            if (auto* engine = stack().engine()) {
-                engine->conference->RemoveFromPassthruConference(recvStreamId, sendStreamId);
-            }
-        },
-        "recvStreamId: ", recvStreamId, "sendStreamId: ", sendStreamId);
+    return post([=, this] {
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "AudioImpl::disconnectAudioStreams(): recvStreamId: "
+                   << recvStreamId << " sendStreamId: " << sendStreamId);
+        if (auto* engine = stack().engine()) {
+            engine->conference->RemoveFromPassthruConference(recvStreamId, sendStreamId);
+        }
+    });
 }
 
 int AudioInterface::setAudioDeviceFile(const orv::string& inputAudiofileNameUtf8,

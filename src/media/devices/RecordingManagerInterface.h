@@ -36,10 +36,11 @@ RECORD(RecorderFilenamesEvent) {
     FIELD(files);
 }
 inline std::ostream& operator<<(std::ostream& out, const RecordingStoppedEvent& event) {
-    return out << InLines(event);
+    return out << "RecordingStoppedEvent{recorder=" << event.recorder << ", reason=" << event.reason
+               << "}";
 }
 inline std::ostream& operator<<(std::ostream& out, const RecorderFilenamesEvent& event) {
-    return out << InLines(event);
+    return out << "RecorderFilenamesEvent{files.size=" << event.files.size() << "}";
 }
 
 /// The module behind RecordingManager. The engine records; this knows whose recorder it is, and

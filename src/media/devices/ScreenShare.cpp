@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/Clock.h"
 #include "base/LogSubsystem.h"
 #include "base/ThreadIf.h"
 #include "platform/Display.h"
@@ -15,6 +16,25 @@ namespace Media {
 namespace {
 
 constexpr int kMostWidth = 4096, kMostHeight = 3072, kMostPixels = 9'437'184;
+
+/// Says now and then how many pictures there are in a second.
+class FramerateLog {
+public:
+    void count() {
+        constexpr std::uint64_t kBetweenMs = 15'000;
+        ++mFrames;
+        const std::uint64_t now = resip::Clock::monoMs();
+        if (now - mSince < kBetweenMs) return;
+        LOG_AT(Debug, LogSubsystem::MEDIA,
+               "Screen capture frame rate " << mFrames * 1000 / (now - mSince));
+        mFrames = 0;
+        mSince = now;
+    }
+
+private:
+    std::uint64_t mFrames = 0;
+    std::uint64_t mSince = resip::Clock::monoMs();
+};
 
 int share(int side, int numerator, int denominator) {
     return (side * numerator + denominator - 1) / denominator;
@@ -95,6 +115,7 @@ bool ScreenShare::capture() {
     display->raise(mSource);
     const auto border = display->border(mSource);
     auto due = std::chrono::steady_clock::now();
+    FramerateLog framerate;
     webrtc::VideoFramePtr picture;  // sent until something changes
     std::unique_lock lock(mMutex);
     while (!mIsStopping) {
@@ -103,6 +124,7 @@ bool ScreenShare::capture() {
         const auto result = grabber->grab(image);
         if (result == Grabber::Result::Gone) return false;
         if (result == Grabber::Result::Ok) {
+            framerate.count();
             if (convert(image)) picture = nullptr;
             if (!picture) picture = makePicture();
             if (picture) mInput.push(picture);

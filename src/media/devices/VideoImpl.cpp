@@ -514,6 +514,7 @@ void VideoImpl::stopShare() {
     if (!mShare.isRunning()) return;
     mixer().setScreenShareCaptureDevice(-1);
     close(mShare);
+    LOG_AT(Debug, LogSubsystem::MEDIA, "VideoImpl::stopScreenshare: released capture device");
 }
 
 /// Nothing else is shared in its place.
