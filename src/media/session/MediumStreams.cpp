@@ -115,6 +115,7 @@ void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
 }
 
 void MediumStreams::follow(const StreamPlan& plan, bool offered) {
+    if (plan.secureRequired) mNetwork->setSrtpOutboundActive(true);
     if (!plan.address.empty()) {
         protect(plan);
         findPath(plan, offered);

@@ -206,6 +206,7 @@ StreamPlan planStream(const sdpcontainer::Sdp& local, const SdpMediaLine& line,
     plan.receive = StreamPlan::Way::Running;
     plan.receiveLocal = line.codecs;
     plan.sendOptions.forcedBitrateTag = local.name;
+    plan.secureRequired = wanted.secureRequired;
     plan.ice = !line.iceUfrag.empty();
     plan.peerIsLite = remote.iceLite;
     if (answer) planWithPeer(remote, line, *answer, wanted, codecs, plan);

@@ -47,6 +47,7 @@ struct StreamPlan {
     // ---- Protected by what
 
     SecureMediaMode secureMode = SecureMediaMode::None;
+    bool secureRequired = false;  ///< nothing may pass in clear, not even before the peer answers
     /// The medium must be protected, and the peer does not do it: end the call.
     bool protectionMissing = false;
     flowmanager::SrtpKey localKey, remoteKey;  ///< SDES

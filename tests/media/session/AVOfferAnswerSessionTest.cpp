@@ -15,6 +15,7 @@
 #include "media/stack/MixerImpl.h"
 #include "media/transport/FlowManager.h"
 #include "media/transport/MediaTransportsReactorFactoryInterface.h"
+#include "media/transport/TestStream.h"
 #include "reactor/Reactor.h"
 
 namespace recon {
@@ -294,6 +295,31 @@ TEST(AVOfferAnswerSession, GivesEachMediumItsKeysAndPlace) {
     const auto heard = webrtc::TestFolder::read(alice.folder / "heard.wav");
     ASSERT_GT(heard.size(), 48'000u);
     EXPECT_GT(resip::pitch(std::span(heard).last(24'000), 48'000, 440), 0.97);
+}
+
+TEST(AVOfferAnswerSession, HearsEarlyMediaInClearOnlyWhereItMay) {
+    for (const bool isSecure : {false, true}) {
+        Side alice("127.0.0.1");
+        Session::MediaOptions options;
+        options.encryption = SecureMediaMode::Sdes;
+        options.secureMediaRequired = isSecure;
+        alice.run([&] {
+            alice.session->configureAudioStream("1", MediaDirection::SendReceive, options);
+        });
+        const std::string offer = alice.create(SdpType::Offer);
+        ASSERT_EQ(alice.set(SdpType::Offer, offer, true), 0);
+        const int port = std::as_const(alice.created).session().media().front().port;
+        {
+            flowmanager::TestStream peer(*alice.flows);
+            peer.sendTo({reTurn::StunTuple::UDP, "127.0.0.1", static_cast<unsigned>(port)});
+            peer.talk();
+        }
+        alice.end();
+        const auto heard = webrtc::TestFolder::read(alice.folder / "heard.wav");
+        const bool isSilent = std::all_of(heard.begin(), heard.end(),
+                                          [](auto sample) { return std::abs(sample) < 100; });
+        EXPECT_EQ(isSilent, isSecure);
+    }
 }
 
 TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
