@@ -18,7 +18,12 @@ ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)
 
 void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status) {
     mTimer.cancel();
-    if (status != SipAccountStatusChangedEvent::Status_Registered || interval() == 0) return;
+    if (status != SipAccountStatusChangedEvent::Status_Registered || interval() == 0) {
+        LOG_AT(
+            Info, LogSubsystem::SIP_ACCOUNT,
+            "ZMOptionsPingManager::onAccountStatusChanged disabled account " << mAccount.handle());
+        return;
+    }
     // At any time soon: many accounts may have registered at once.
     waitFor(resip::Random::getCryptoRandom() % std::min(interval(), kLongestFirstWaitMs) + 1);
 }
@@ -38,27 +43,41 @@ void ZMOptionsPingManager::onTimer(unsigned short, void*) {
     if (interval() == 0) return;  // new settings, which need no restart
     waitFor(interval());
     const auto& server = mAccount.registration()->server();
-    if (!mCallId.empty() || !server) return;
+    if (!server) {
+        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+               "ZMOptionsPingManager::enableAccount "
+                   << mAccount.handle() << " could not get the IP address of last registration");
+        return;
+    }
+    if (!mCallId.empty()) {
+        LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+               "ZMOptionsPingManager::sendPing " << mAccount.handle() << " to " << *server
+                                                 << " there is currently a ping in flight");
+        return;
+    }
     mCallId = mAccount.stack()->probe(*server, resip::h_XConnectivityProbePing, 1);
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "ZMOptionsPingManager::sendPing " << mAccount.handle() << " to " << *server
+                                             << " with call-id " << mCallId);
 }
 
-bool ZMOptionsPingManager::takes(const resip::SipMessage& response) {
+bool ZMOptionsPingManager::takes(const char* name, const resip::SipMessage& response) {
     if (mCallId.empty() || response.header(resip::h_CallID).value() != mCallId) return false;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "ZMOptionsPingManager::" << name << ' ' << mAccount.handle() << "   " << mCallId);
     mCallId.clear();
     return true;
 }
 
 bool ZMOptionsPingManager::onSuccess(resip::ClientOutOfDialogReqHandle,
                                      const resip::SipMessage& response) {
-    return takes(response);
+    return takes("onSuccess", response);
 }
 
 bool ZMOptionsPingManager::onFailure(resip::ClientOutOfDialogReqHandle,
                                      const resip::SipMessage& response) {
-    if (!takes(response)) return false;
+    if (!takes("onFailure", response)) return false;
     const int code = response.header(resip::h_StatusLine).statusCode();
-    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-           "ZMOptionsPingManager::onFailure " << mAccount.handle() << " " << response);
     // 483 to 485 say that the first hop is there, and only what follows is not.
     const bool isThere = code >= 483 && code <= 485;
     if (!isThere) mAccount.requestRegistrationRefresh(0);

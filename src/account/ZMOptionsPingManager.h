@@ -31,7 +31,8 @@ private:
     std::uint32_t interval() const;  ///< in ms; 0: the settings want no pings
     void waitFor(std::uint32_t ms);
     void onTimer(unsigned short timerId, void*) override;
-    bool takes(const resip::SipMessage& response);
+    /// `name`: of the event that brings it.
+    bool takes(const char* name, const resip::SipMessage& response);
 
     SipAccountImpl& mAccount;
     resip::DeadlineTimer mTimer;

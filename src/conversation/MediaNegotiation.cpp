@@ -13,6 +13,7 @@
 #include "media/session/MediumRules.h"
 #include "media/stack/RtpStream.h"
 #include "sip/dialog/DialogUsage.h"
+#include "sip/message/Redaction.h"
 
 namespace recon {
 namespace {
@@ -22,6 +23,13 @@ bool goesByRelay(const ConversationProfile& profile) {
     return profile.natTraversalMode == ConversationProfile::NatTraversalTurnUdp ||
            profile.natTraversalMode == ConversationProfile::NatTraversalTurnTcp ||
            profile.natTraversalMode == ConversationProfile::NatTraversalTurnTls;
+}
+
+void logDescription(const char* name, const RemoteParticipant& leg, const char* what,
+                    const resip::SdpContents& description) {
+    LOG_AT(Info, kUserAgentLog,
+           name << ": handle=" << leg.handle() << ", " << what << "="
+                << resip::redactedSdp(description.bodyData()));
 }
 
 bool hasFingerprint(const resip::SdpContents& description) {
@@ -39,6 +47,26 @@ void MediaNegotiation::setSettings(const CallMediaSettings& settings) {
     }
     if (mSettings.secureVideoDefaultCryptoSuites.empty()) {
         mSettings.secureVideoDefaultCryptoSuites = before.secureVideoDefaultCryptoSuites;
+    }
+    logDoubts("audio", settings.secureAudioMode,
+              settings.secureAudioRequired && settings.secureAudioDefaultCryptoSuites.empty());
+    logDoubts("video", settings.secureVideoMode,
+              settings.secureVideoRequired && settings.secureVideoDefaultCryptoSuites.empty());
+}
+
+void MediaNegotiation::logDoubts(const char* medium, SecureMediaMode mode, bool lacksSuites) const {
+    const auto& profile = mLeg.set().profile();
+    if (mode == SecureMediaMode::Dtls && profile && goesByRelay(*profile)) {
+        LOG_AT(Warning, kUserAgentLog,
+               "RemoteParticipant::setSecureMediaParameters(): "
+                   << &mLeg << " You cannot use SrtpDtls and a Turn allocation for " << medium
+                   << " at the same time - disabling SrtpDtls!");
+    }
+    if (mode == SecureMediaMode::Sdes && lacksSuites) {
+        LOG_AT(Warning, kUserAgentLog,
+               "RemoteParticipant::setSecureMediaParameters(): "
+                   << &mLeg << " Secure " << medium
+                   << " required but no default crypto suites configured");
     }
 }
 
@@ -67,8 +95,6 @@ void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
     RemoteParticipantDialogSet& set = mLeg.set();
     const bool isNew = !set.media().isOpen(type);
     if (!set.media().open(type, mSettings, *set.profile())) {
-        LOG_AT(Warning, kUserAgentLog,
-               "participant " << mLeg.handle() << " gets no " << toString(type));
         terms[type].direction = MediaDirection::None;
     } else if (isNew) {
         announceStream(type);
@@ -103,6 +129,9 @@ resip::SdpContents MediaNegotiation::makeOffer() {
 
 std::optional<resip::SdpContents> MediaNegotiation::makeInvitation() {
     if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+        LOG_AT(
+            Info, kUserAgentLog,
+            "RemoteParticipant::initiateRemoteCall(..) - waiting for application provided offer");
         mState = State::AppOffers;
         return std::nullopt;
     }
@@ -125,8 +154,11 @@ void MediaNegotiation::share(const MediaProposal& proposal) {
 }
 
 void MediaNegotiation::offer(With with) {
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideOffer");
     mWith = with;
     if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+        LOG_AT(Info, kUserAgentLog,
+               "RemoteParticipant::provideOffer(..) - waiting for application provided offer");
         mState = State::AppOffers;
         return;
     }
@@ -136,6 +168,7 @@ void MediaNegotiation::offer(With with) {
 
 void MediaNegotiation::useOffer(const resip::SdpContents& offer) {
     if (mState != State::AppOffers) throw resip::DialogUsage::Exception("no offer is wanted");
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideAppSpecifiedOffer");
     mProposed = {std::make_shared<resip::SdpContents>(offer), mSettings, terms()};
     mState = State::OfferWaits;
     if (mLeg.set().state() == RemoteParticipantDialogSet::State::New) {
@@ -156,7 +189,9 @@ void MediaNegotiation::sendOffer() {
         if (call && mWith == With::Acceptance) call->accept(200);
     } catch (const resip::BaseException& e) {
         LOG_AT(Warning, kUserAgentLog,
-               "participant " << mLeg.handle() << " takes no offer now: " << e);
+               "Not in the correct state to send an offer; probably attempted to call "
+               "updateMedia(..) before an answer was received: "
+                   << e);
         onRefused(nullptr);
     }
 }
@@ -218,7 +253,10 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     for (;;) {
         auto answer = recon::makeAnswer(*mPeerOffer, possible, *set.profile(), codecs,
                                         mProposed.description.get());
-        if (!answer) return std::nullopt;
+        if (!answer) {
+            LOG_AT(Warning, kUserAgentLog, "buildSdpAnswer: returning not valid");
+            return std::nullopt;
+        }
         bool isPossible = true;
         for (const auto& medium : std::as_const(*answer).session().media()) {
             if (medium.port == 0) continue;
@@ -238,8 +276,11 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
 }
 
 void MediaNegotiation::answer(With with) {
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideAnswer");
     mWith = with;
     if (mLeg.manager().onLocalSdpAnswer(mLeg.handle(), *mPeerOffer, mSettings)) {
+        LOG_AT(Info, kUserAgentLog,
+               "RemoteParticipant::provideAnswer(..) - waiting for application provided answer");
         mState = State::AppAnswers;
         return;
     }
@@ -265,7 +306,7 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     }
     mProposed.description = std::make_shared<resip::SdpContents>(std::move(answer));
     mLocal = mProposed.description;
-    mRemote = std::exchange(mPeerOffer, nullptr);
+    setRemote(std::exchange(mPeerOffer, nullptr));
     mWeOffered = false;
     mState = State::AnswerWaits;
     if (follow(nullptr)) sendAnswer();
@@ -273,12 +314,17 @@ void MediaNegotiation::take(resip::SdpContents answer) {
 
 void MediaNegotiation::sendAnswer() {
     const CallMedia& media = mLeg.set().media();
-    if (mState != State::AnswerWaits || !media.isReady()) return;
+    if (mState != State::AnswerWaits) return;
+    if (!media.isReady()) {
+        LOG_AT(Warning, kUserAgentLog, "Can't provide answer -- all streams are NOT ready");
+        return;
+    }
     const bool arePathsKnown = std::all_of(mNeedPath.begin(), mNeedPath.end(),
                                            [&](MediaType type) { return media.isPathKnown(type); });
     if (!arePathsKnown) return;
     writeAddresses();
     mLocal = mProposed.description;
+    logDescription("setLocalSdp", mLeg, "localSdp", *mLocal);
     mState = State::Idle;
     mAgreed = mProposed.terms;
     resip::ServerInviteSession* const call = mLeg.unanswered();
@@ -287,7 +333,7 @@ void MediaNegotiation::sendAnswer() {
         if (call && mWith == With::Ringing) call->provisional(180, true);
         if (call && mWith == With::Acceptance) call->accept(200);
     } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "participant " << mLeg.handle() << " gets no answer: " << e);
+        LOG_AT(Warning, kUserAgentLog, "Can't provide offer/answer: " << e);
         if (mLeg.unanswered()) call->reject(500);  // nobody waits in vain
     }
     mLeg.settleSoon();
@@ -310,7 +356,7 @@ void MediaNegotiation::drop() {
 void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
                                 const resip::SipMessage& message) {
     mLocal = mProposed.description;
-    mRemote = std::make_shared<resip::SdpContents>(answer);
+    setRemote(std::make_shared<resip::SdpContents>(answer));
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
@@ -320,7 +366,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
 void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
                                      const resip::SipMessage& message) {
     mLocal = mProposed.description;
-    mRemote = std::make_shared<resip::SdpContents>(answer);
+    setRemote(std::make_shared<resip::SdpContents>(answer));
     mWeOffered = true;
     follow(&message);
 }
@@ -333,8 +379,13 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
 
 void MediaNegotiation::onMoved(const resip::SdpContents& description,
                                const resip::SipMessage& message) {
-    mRemote = std::make_shared<resip::SdpContents>(description);
+    setRemote(std::make_shared<resip::SdpContents>(description));
     follow(&message);
+}
+
+void MediaNegotiation::setRemote(Sdp description) {
+    mRemote = std::move(description);
+    logDescription("setRemoteSdp", mLeg, "remoteSdp", *mRemote);
 }
 
 // ---- Streams
@@ -368,6 +419,7 @@ void MediaNegotiation::stop() {
 }
 
 void MediaNegotiation::listen() {
+    logDescription("setProposedSdp", mLeg, "proposedSdp", *mProposed.description);
     for (const StreamPlan& plan : planStreams(*mProposed.description, nullptr, terms(),
                                               *mLeg.manager().userAgent().getCodecFactory())) {
         if (plan.direction != MediaDirection::None) mLeg.set().media().follow(plan, true);
@@ -395,12 +447,16 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
                             *mLeg.manager().userAgent().getCodecFactory());
     } catch (const resip::BaseException& e) {
         LOG_AT(Warning, kUserAgentLog,
-               "participant " << mLeg.handle() << " answers nonsense: " << e);
+               "RemoteParticipant::adjustRTPStreams(): handle="
+                   << mLeg.handle() << ", malformed session description: " << e);
         mLeg.destroy("malformed session description");
         return false;
     }
     for (const StreamPlan& plan : plans) {
         if (!plan.protectionMissing) continue;
+        LOG_AT(Info, kUserAgentLog,
+               "RemoteParticipant::adjustRTPStreams(): Secure media is required and no valid "
+               "support found in remote sdp - ending call.");
         mLeg.destroy("secure media required");
         return false;
     }
@@ -408,7 +464,7 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     const bool othersMayWant = session.isValid() && session->isEarly();
     for (StreamPlan& plan : plans) {
         if (plan.type == MediaType::Video) applyVideoSettings(plan.sendOptions);
-        LOG_AT(Info, kUserAgentLog, "participant " << mLeg.handle() << ": " << plan);
+        logPlan(plan);
         if (plan.secureMode == SecureMediaMode::Dtls) mIsDtlsServer = !plan.isDtlsClient;
         const bool isRefused = plan.direction == MediaDirection::None;
         if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
@@ -417,9 +473,37 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     return true;
 }
 
+void MediaNegotiation::logPlan(const StreamPlan& plan) const {
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipant::adjustRTPStreams(): handle="
+               << mLeg.handle()
+               << ", mediaDirection=" << resip::Data(toString(plan.direction)).toUpper()
+               << ", remoteIp=" << plan.address << ", remotePort=" << plan.rtpPort << ": " << plan);
+    if (plan.secureMode == SecureMediaMode::Sdes) {
+        LOG_AT(
+            Info, kUserAgentLog,
+            "RemoteParticipant::adjustRTPStreams(): Using SRTP session for incoming media, type: "
+                << resip::Data(toString(plan.type)).toUpper() << ", crypto suite: "
+                << flowmanager::srtpCryptoSuiteToString(plan.remoteKey.suite));
+    } else if (plan.isDtlsClient) {
+        LOG_AT(Info, kUserAgentLog,
+               "RemoteParticipant::adjustRTPStreams(): Starting DTLS client for media type: "
+                   << toString(plan.type));
+    }
+    if (plan.rtpPort != 0 && plan.sendRemote.empty()) {
+        LOG_AT(Warning, kUserAgentLog,
+               "RemoteParticipant::adjustRTPStreams(): handle="
+                   << mLeg.handle()
+                   << ", something went wrong during SDP negotiations, no common codec found.");
+    }
+}
+
 void MediaNegotiation::report(const std::vector<StreamPlan>& plans,
                               const resip::SipMessage* message) {
-    if (!mLeg.handle()) return;
+    if (!mLeg.handle()) {
+        LOG_AT(Info, kUserAgentLog, "RemoteParticipant::adjustRTPStreams: no handle.");
+        return;
+    }
     NegotiatedMedium media[std::size(kMediaTypes)];
     for (const StreamPlan& plan : plans) {
         media[static_cast<std::size_t>(plan.type)] = {plan.direction, plan.remoteDirection,

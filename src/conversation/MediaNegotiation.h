@@ -97,6 +97,8 @@ public:
 private:
     using Sdp = std::shared_ptr<const resip::SdpContents>;
 
+    /// Writes down what cannot be done as the application wants it.
+    void logDoubts(const char* medium, SecureMediaMode mode, bool lacksSuites) const;
     MediaTerms terms() const;
     bool wantsOffer() const;
     bool isSilentForNothing() const;
@@ -111,6 +113,8 @@ private:
     void writeAddresses();
     /// Our offer is out: what the peer sends may come before its answer.
     void listen();
+    void setRemote(Sdp description);
+    void logPlan(const StreamPlan& plan) const;
     void applyVideoSettings(RtpSendOptions& options) const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.
     bool follow(const resip::SipMessage* message);

@@ -75,18 +75,33 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
                                                    mFactory.ports(), news);
     if (!streams->isOpen()) {
         LOG_AT(Err, kUserAgentLog,
-               "no port or no stream for " << toString(type) << " on " << options.localAddress);
+               "RemoteParticipantDialogSet::getLocalRtpPort(): Could not allocate a free RTP port "
+               "for RemoteParticipantDialogSet for mediaType: "
+                   << toString(type) << " localIpForTransport: " << options.localAddress);
         return false;
     }
+    LOG_AT(Info, kUserAgentLog, "Port allocated: " << streams->port());
     if (!isAudio && settings.videoPacketRedundancyFactor > 1) {
+        LOG_AT(
+            Warning, kUserAgentLog,
+            "Video packet redundancy enabled! factor = " << settings.videoPacketRedundancyFactor);
         streams->network().rtpFlow()->setRedundancyFactor(settings.videoPacketRedundancyFactor);
     }
     of(type) = std::move(streams);
     return true;
 }
 
+void NetworkCallMedia::close(MediaType type) {
+    if (!isOpen(type)) return;
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipantDialogSet::freeLocalRTPPort(): "
+               << this << " RtpStream erased for SdpMediaType: " << toString(type));
+    of(type).reset();
+}
+
 void NetworkCallMedia::renew(const CallMediaSettings& settings,
                              const ConversationProfile& profile) {
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipantDialogSet::resetLocalRTPPorts(): " << this);
     for (const MediaType type : kMediaTypes) {
         if (!isOpen(type)) continue;
         of(type)->keepDevice();
@@ -112,6 +127,9 @@ void NetworkCallMedia::post(const MediaStream& stream,
 void NetworkCallMedia::onMediaStreamReady(MediaStream& stream,
                                           const flowmanager::RtpRtcpTuples& tuples) {
     post(stream, [tuples](NetworkCallMedia& self, MediumStreams& medium) {
+        LOG_AT(Info, kUserAgentLog,
+               "processMediaStreamReadyEvent: rtpTuple=" << tuples.sessionRtp
+                                                         << " rtcpTuple=" << tuples.sessionRtcp);
         const bool isNews = medium.state() == MediumStreams::State::Opening;
         medium.onReady(tuples);
         if (isNews && self.isReady()) self.mListener.onReady();
@@ -128,6 +146,9 @@ void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandi
                                      const reTurn::IceCandidate& remoteRtcp, bool controlling) {
     const IcePath path{localRtp, localRtcp, remoteRtp, remoteRtcp};
     post(stream, [path, controlling](NetworkCallMedia& self, MediumStreams& medium) {
+        LOG_AT(Info, kUserAgentLog,
+               "processIceCompleteEvent: rtpTuple=" << path.localRtp.address
+                                                    << " rtcpTuple=" << path.localRtcp.address);
         medium.onPath(path);
         self.onPathDecided(true, controlling);
     });
@@ -136,6 +157,7 @@ void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandi
 void NetworkCallMedia::onIceFailed(MediaStream& stream, const StunTuple& rtp, const StunTuple& rtcp,
                                    bool controlling) {
     post(stream, [rtp, rtcp, controlling](NetworkCallMedia& self, MediumStreams& medium) {
+        LOG_AT(Info, kUserAgentLog, "processIceFailedEvent");
         medium.onNoPath(rtp, rtcp);
         self.onPathDecided(false, controlling);
     });
@@ -184,7 +206,14 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
     if (plan.direction == MediaDirection::None) return close(plan.type);
     auto& medium = of(plan.type);
     if (!medium) return;
-    if (!plan.address.empty() && !plan.ice) mPeerKnowsIce = false;
+    if (!plan.address.empty() && !plan.ice) {
+        if (medium->usesIce()) {
+            LOG_AT(Info, kUserAgentLog,
+                   "RemoteParticipant::checkRemoteIceAttribs(): Remote does NOT support ICE ("
+                       << toString(plan.type) << ")");
+        }
+        mPeerKnowsIce = false;
+    }
     medium->follow(plan, offered);
 }
 

@@ -23,7 +23,7 @@ public:
 
     bool open(MediaType type, const CallMediaSettings& settings,
               const ConversationProfile& profile) override;
-    void close(MediaType type) override { of(type).reset(); }
+    void close(MediaType type) override;
     void renew(const CallMediaSettings& settings, const ConversationProfile& profile) override;
 
     bool isOpen(MediaType type) const override { return of(type) != nullptr; }

@@ -11,6 +11,13 @@ namespace recon {
 void OutgoingTransfer::begin(Target target) {
     const bool isBusy = mIsOpen || mWaiting;
     const bool namesNobody = !target.session.isValid() && target.address.uri().empty();
+    if (isBusy)
+        LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::redirect error: request pending");
+    if (namesNobody) {
+        LOG_AT(Warning, kUserAgentLog,
+               "RemoteParticipant::redirectToParticipant error: destParticipant has no valid "
+               "InviteSession");
+    }
     if (isBusy || namesNobody) return reportFailure(406, {}, nullptr);
     if (target.session.isValid()) {
         target.address = resip::NameAddr(target.session->peerAddress().uri());
@@ -28,7 +35,7 @@ void OutgoingTransfer::answerInvite(resip::ServerInviteSession& call, const Targ
     try {
         call.redirect(contacts, 302, target.reason);
     } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "the call cannot be redirected: " << e);
+        LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::redirect exception: " << e);
         return reportFailure(406, {}, nullptr);
     }
     succeed(nullptr);
@@ -39,6 +46,7 @@ bool OutgoingTransfer::proceed() {
     const Target target = *std::exchange(mWaiting, std::nullopt);
     const auto session = mLeg.inviteSession();
     mIsOpen = true;
+    mLeg.logState();
     try {
         if (target.session.isValid()) {
             session->refer(target.address, target.session);
@@ -46,7 +54,7 @@ bool OutgoingTransfer::proceed() {
             session->refer(target.address, true);
         }
     } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "the peer cannot be transferred: " << e);
+        LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::redirect exception: " << e);
         fail(406, {}, nullptr);
     }
     return mIsOpen;
@@ -92,15 +100,19 @@ void OutgoingTransfer::onSubscriptionEnded(const resip::SipMessage* message) {
     if (mIsOpen) fail(408, {}, nullptr);
 }
 
+void OutgoingTransfer::close() {
+    if (std::exchange(mIsOpen, false)) mLeg.logState();
+}
+
 void OutgoingTransfer::succeed(const resip::SipMessage* message) {
-    mIsOpen = false;
+    close();
     if (mLeg.handle()) mLeg.manager().onParticipantRedirectSuccess(mLeg.handle(), message);
     mLeg.settleSoon();
 }
 
 void OutgoingTransfer::fail(unsigned code, const resip::Data& reason,
                             const resip::SipMessage* message) {
-    mIsOpen = false;
+    close();
     reportFailure(code, reason, message);
     mLeg.settleSoon();
 }

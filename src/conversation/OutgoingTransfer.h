@@ -40,6 +40,7 @@ public:
 
 private:
     void answerInvite(resip::ServerInviteSession& call, const Target& target);
+    void close();
     void succeed(const resip::SipMessage* message);
     void fail(unsigned code, const resip::Data& reason, const resip::SipMessage* message);
     void reportFailure(unsigned code, const resip::Data& reason, const resip::SipMessage* message);

@@ -38,19 +38,19 @@ void RegistrationManager::unregisterRegistration(UserAgentRegistration& registra
 
 void RegistrationManager::onSuccess(resip::ClientRegistrationHandle registration,
                                     const resip::SipMessage& response) {
-    LOG_AT(Info, kUserAgentLog, "registered: " << response.brief());
+    LOG_AT(Info, kUserAgentLog, "onSuccess(ClientRegistrationHandle): " << response);
     auto* const owner = dynamic_cast<UserAgentRegistration*>(registration->getAppDialogSet().get());
     if (owner) owner->onRegistered(registration);
 }
 
 void RegistrationManager::onFailure(resip::ClientRegistrationHandle,
                                     const resip::SipMessage& response) {
-    LOG_AT(Info, kUserAgentLog, "not registered: " << response.brief());
+    LOG_AT(Info, kUserAgentLog, "onFailure(ClientRegistrationHandle): " << response);
 }
 
 void RegistrationManager::onRemoved(resip::ClientRegistrationHandle,
                                     const resip::SipMessage& response) {
-    LOG_AT(Info, kUserAgentLog, "registered no more: " << response.brief());
+    LOG_AT(Info, kUserAgentLog, "onRemoved(ClientRegistrationHandle): " << response);
 }
 
 }  // namespace recon

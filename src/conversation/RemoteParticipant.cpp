@@ -8,10 +8,22 @@
 #include "SdpRules.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
+#include "base/DnsUtil.h"
 #include "media/stack/RtpStream.h"
 #include "sip/dialog/DialogUsageManager.h"
 
 namespace recon {
+namespace {
+
+/// By TerminatedReason.
+constexpr const char* kEndings[] = {
+    "ended due to an error",       "ended due to a timeout",         "ended due to being replaced",
+    "ended locally via BYE",       "received a BYE from peer",       "ended locally via CANCEL",
+    "received a CANCEL from peer", "received a rejection from peer", "ended due to being reffered",
+    "ended due to a stale call",
+};
+
+}  // namespace
 
 RemoteParticipant::RemoteParticipant(ConversationManager& manager, RemoteParticipantDialogSet& set,
                                      ParticipantHandle handle)
@@ -21,12 +33,49 @@ RemoteParticipant::RemoteParticipant(ConversationManager& manager, RemotePartici
       mMedia(*this),
       mTransfer(*this) {
     mSet.addLeg(*this);
+    const bool isFirst = mSet.state() == RemoteParticipantDialogSet::State::New;
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipant created (" << (isFirst ? "UAC" : "UAS or forked leg")
+                                         << "), handle=" << handle);
 }
 
 RemoteParticipant::~RemoteParticipant() {
     terminate(0, TerminatedReason::Error, nullptr);
     leaveConversations();
     mSet.removeLeg(*this);
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipant destroyed, handle=" << handle());
+}
+
+// ---- States
+
+void RemoteParticipant::enter(Life next) {
+    const bool isOver = mLife >= Life::Ending && next >= Life::Ending;
+    mLife = next;
+    if (!isOver) logState();
+}
+
+const char* RemoteParticipant::stateName() const {
+    switch (mLife) {
+        case Life::Waiting:
+            return "PendingOODRefer";
+        case Life::Connecting:
+            return "Connecting";
+        case Life::Connected:
+            return mTransfer.isOpen() ? "Redirecting" : "Connected";
+        default:
+            return "Terminating";
+    }
+}
+
+void RemoteParticipant::logState() const {
+    LOG_AT(
+        Info, kUserAgentLog,
+        "RemoteParticipant::stateTransition of handle=" << handle() << " to state=" << stateName());
+}
+
+void RemoteParticipant::logInvalidState(const char* wish) const {
+    LOG_AT(Warning, kUserAgentLog,
+           "RemoteParticipant::" << wish << " called in invalid state: " << stateName());
 }
 
 resip::ServerInviteSession* RemoteParticipant::unanswered() const {
@@ -39,7 +88,7 @@ resip::ServerInviteSession* RemoteParticipant::unanswered() const {
 
 void RemoteParticipant::alert(bool earlyMedia) {
     resip::ServerInviteSession* const call = unanswered();
-    if (!call) return;
+    if (!call) return logInvalidState("alert");
     if (earlyMedia && mMedia.wasOffered()) {
         mMedia.answer(MediaNegotiation::With::Ringing);
     } else {
@@ -49,7 +98,7 @@ void RemoteParticipant::alert(bool earlyMedia) {
 
 void RemoteParticipant::accept(const CallMediaSettings& settings) {
     if (mLife == Life::Waiting) {
-        mLife = Life::Connecting;
+        enter(Life::Connecting);
         mMedia.setSettings(settings);
         if (!conversations().empty()) mSet.useProfile(conversations().back()->profile());
         return mManager.invite(mSet);
@@ -66,6 +115,8 @@ void RemoteParticipant::accept(const CallMediaSettings& settings) {
     } else if (call) {
         mMedia.setSettings(settings);
         mMedia.offer(with);
+    } else {
+        logInvalidState("accept");
     }
 }
 
@@ -76,9 +127,9 @@ void RemoteParticipant::reject(unsigned code) {
         return mManager.release(mSet);
     }
     const auto session = inviteSession();
-    if (!session.isValid()) return;
-    if (!unanswered() && !mMedia.wasOffered()) return;
-    LOG_AT(Info, kUserAgentLog, "participant " << handle() << " is refused with " << code);
+    const bool isAsking = session.isValid() && (unanswered() || mMedia.wasOffered());
+    if (!isAsking) return logInvalidState("reject");
+    LOG_AT(Info, kUserAgentLog, "Reject with code: " << code);
     if (code == 415) {
         session->reject415({resip::Mime("application", "sdp")});
     } else {
@@ -88,6 +139,7 @@ void RemoteParticipant::reject(unsigned code) {
 }
 
 void RemoteParticipant::updateMedia(const CallMediaSettings& settings, bool sendOffer) {
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipant::updateMedia");
     mMedia.setSettings(settings);
     sendOffer ? mMedia.renew() : mMedia.keepBack();
 }
@@ -99,7 +151,7 @@ void RemoteParticipant::updateMediaConnection() {
 void RemoteParticipant::destroy(const resip::Data& reason) {
     if (mLife == Life::Waiting) return reject(603);
     if (mLife >= Life::Ending) return;
-    mLife = Life::Ending;
+    enter(Life::Ending);
     if (!mSet.hasLost(*this)) mMedia.stop();
     mSet.hangUp(*this, reason);
 }
@@ -124,7 +176,9 @@ void RemoteParticipant::settle() {
 
 void RemoteParticipant::terminate(unsigned code, TerminatedReason reason,
                                   const SipMessage* message) {
-    if (std::exchange(mLife, Life::Ended) == Life::Ended || handle() == 0) return;
+    const bool isNews = mLife != Life::Ended;
+    enter(Life::Ended);
+    if (!isNews || handle() == 0) return;
     if (mPredecessor.isValid()) {
         // The peer's server has sent the call to somebody who does not take it.
         auto& predecessor = static_cast<RemoteParticipant&>(*mPredecessor);
@@ -132,6 +186,7 @@ void RemoteParticipant::terminate(unsigned code, TerminatedReason reason,
         predecessor.media().takeStreams(message);
         return;
     }
+    LOG_AT(Info, kUserAgentLog, "Cleaning up call");
     mManager.onParticipantTerminated(handle(), code, reason, message);
     mSet.closeMedia();
 }
@@ -158,7 +213,10 @@ void RemoteParticipant::onProvisional(const SipMessage& response) {
 }
 
 void RemoteParticipant::onEarlyMedia(const SipMessage& response, const resip::SdpContents& sdp) {
-    if (mSet.hasLost(*this)) return;
+    if (mSet.hasLost(*this)) {
+        LOG_AT(Warning, kUserAgentLog, "Stale fork");
+        return;
+    }
     mMedia.onEarlyAnswer(sdp, response);
     if (handle()) mManager.onParticipantEarlyMedia(handle(), response);
 }
@@ -175,7 +233,7 @@ void RemoteParticipant::onAnswer(const SipMessage& message, const resip::SdpCont
 void RemoteParticipant::onAccepted(const SipMessage& response) {
     if (!mSet.choose(*this)) {
         // Two places have taken the call; the first one has it.
-        mLife = Life::Ended;
+        enter(Life::Ended);
         mSet.onForkLost(*this);
         inviteSession()->end();
         return;
@@ -191,7 +249,7 @@ void RemoteParticipant::onAcknowledged(const SipMessage& ack) {
 
 void RemoteParticipant::connect(const SipMessage& message) {
     if (mLife != Life::Connecting) return;
-    mLife = Life::Connected;
+    enter(Life::Connected);
     if (handle()) mManager.onParticipantConnected(handle(), message);
     settleSoon();
 }
@@ -200,8 +258,7 @@ void RemoteParticipant::onTerminated(TerminatedReason reason, const SipMessage* 
     const bool isResponse = message && message->isResponse();
     const auto code =
         isResponse ? static_cast<unsigned>(message->header(resip::h_StatusLine).statusCode()) : 0u;
-    LOG_AT(Info, kUserAgentLog,
-           "participant " << handle() << " has ended: reason " << reason << ", code " << code);
+    LOG_AT(Info, kUserAgentLog, "onTerminated: handle=" << handle() << ", " << kEndings[reason]);
     if (reason == TerminatedReason::LocalCancel) {
         mSet.onCancelled(code, message);
     } else {
@@ -211,7 +268,7 @@ void RemoteParticipant::onTerminated(TerminatedReason reason, const SipMessage* 
 
 void RemoteParticipant::onForkDestroyed() {
     if (mLife == Life::Ended) return;
-    mLife = Life::Ended;
+    enter(Life::Ended);
     mSet.onForkLost(*this);
 }
 
@@ -247,7 +304,7 @@ bool RemoteParticipant::refuseAnswerMode(const SipMessage& invite, bool& autoAns
     }
     if (!forbidden) return false;
     forgetHandle();
-    const resip::Warning warning(399, "orvane", forbidden);
+    const resip::Warning warning(399, resip::DnsUtil::getHostName(), forbidden);
     inviteSession()->reject(403, &warning);
     return true;
 }
@@ -261,18 +318,26 @@ void RemoteParticipant::announce(const SipMessage& invite, const OfferedMedia* o
         call.audioMismatch = offered->audioMismatch;
         call.videoMismatch = offered->videoMismatch;
     }
-    const auto ownerOf = [&](resip::HeaderTag<resip::CallIdValue> header) -> RemoteParticipant* {
+    const auto ownerOf = [&](const char* name,
+                             resip::HeaderTag<resip::CallIdValue> header) -> RemoteParticipant* {
         if (!invite.isWellFormed(header)) return nullptr;
-        const auto [session, code] = mManager.dum().findSession(invite.header(header));
+        const auto& named = invite.header(header);
+        LOG_AT(Debug, kUserAgentLog,
+               "onInviteReplacesOrJoin: invite has a "
+                   << name << " header with call-id: " << named.value() << " toTag: "
+                   << named.param("to-tag") << " fromTag: " << named.param("from-tag"));
+        const auto [session, code] = mManager.dum().findSession(named);
         if (!session.isValid()) {
-            LOG_AT(Info, kUserAgentLog, "the INVITE names a call that is not there: " << code);
+            LOG_AT(Info, kUserAgentLog,
+                   "onInviteReplacesOrJoin: invalid handle for the session in the "
+                       << name << " header due to error code: " << code);
             return nullptr;
         }
         return dynamic_cast<RemoteParticipant*>(session->getAppDialog().get());
     };
-    if (const auto* replaced = ownerOf(resip::h_Replaces)) {
+    if (const auto* replaced = ownerOf("replaces", resip::h_Replaces)) {
         mManager.onIncomingTransferRequest(handle(), replaced->handle(), invite, call);
-    } else if (const auto* joined = ownerOf(resip::h_Join)) {
+    } else if (const auto* joined = ownerOf("join", resip::h_Join)) {
         mManager.onIncomingJoinRequest(handle(), joined->handle(), invite, call);
     } else {
         mManager.onIncomingParticipant(handle(), invite, call);
@@ -296,6 +361,8 @@ void RemoteParticipant::onHoldChanged() {
     const bool held = std::all_of(places.begin(), places.end(),
                                   [](const Conversation* place) { return place->shouldHold(); });
     if (std::exchange(mIsHeld, held) == held) return;
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipant::" << (held ? "hold" : "unhold") << " request: handle=" << handle());
     if (held && mLife == Life::Connected) mMedia.silence();
     settleSoon();
 }

@@ -65,7 +65,9 @@ public:
     void moveTo(RemoteParticipant& successor) { replaceWith(successor); }
     /// It gets its call back when this leg fails.
     void setPredecessor(const RemoteParticipant& leg) { mPredecessor = leg.AppDialog::getHandle(); }
-    void waitForDecision() { mLife = Life::Waiting; }
+    void waitForDecision() { enter(Life::Waiting); }
+    /// Writes down what it does now.
+    void logState() const;
 
     // ---- The dialog layer's events
 
@@ -87,6 +89,10 @@ public:
     void onHoldChanged() override;
 
 private:
+    void enter(Life next);
+    const char* stateName() const;
+    /// The application wants something that makes no sense now.
+    void logInvalidState(const char* wish) const;
     void connect(const SipMessage& message);
     void settle();
     /// The first word on an incoming call. `offered` null: there was no offer.

@@ -22,6 +22,7 @@ RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& mana
       mManager(&manager),
       mMedia(manager.media().createCallMedia(*this)) {
     mManager->addCall(*this);
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipantDialogSet created.");
 }
 
 RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& manager,
@@ -35,12 +36,14 @@ RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& mana
       mProfile(std::move(profile)),
       mMedia(manager.media().createCallMedia(*this)) {
     mManager->addCall(*this);
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipantDialogSet created.");
     mFirstLeg = std::make_unique<RemoteParticipant>(manager, *this, participant);
 }
 
 RemoteParticipantDialogSet::~RemoteParticipantDialogSet() {
     mFirstLeg.reset();
     if (mManager) mManager->removeCall(*this);
+    LOG_AT(Info, kUserAgentLog, "RemoteParticipantDialogSet destroyed.");
 }
 
 void RemoteParticipantDialogSet::abandon() {
@@ -84,6 +87,9 @@ void RemoteParticipantDialogSet::closeMedia() {
 }
 
 void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& address) {
+    LOG_AT(Debug, kUserAgentLog,
+           "RemoteParticipant::updateLocalInterfaceOverride(): updating localInterface: "
+               << address << " in profile: " << mProfile.get());
     mProfile = std::make_shared<ConversationProfile>(*mProfile);
     mProfile->localInterfaceOverride = address;
 }
@@ -94,7 +100,7 @@ void RemoteParticipantDialogSet::onReady() {
 }
 
 void RemoteParticipantDialogSet::onFailed(unsigned code) {
-    LOG_AT(Warning, kUserAgentLog, "a call has no media: error " << code);
+    LOG_AT(Info, kUserAgentLog, "processMediaStreamErrorEvent, error=" << code);
     const resip::Data reason = "media stream error: " + std::to_string(code);
     for (RemoteParticipant* leg : std::vector(mLegs)) leg->destroy(reason);
 }
@@ -144,11 +150,13 @@ void RemoteParticipantDialogSet::onRedirectReceived(const resip::SipMessage& res
     if (mState != State::Calling && mState != State::Redirected) return;
     mState = State::Redirected;
     mRedirected = mLegs.empty() ? 0 : mLegs.front()->handle();
+    LOG_AT(Info, kUserAgentLog, "onRedirectReceived: handle=" << mRedirected << ", " << response);
     if (mRedirected) mManager->onParticipantRedirected(mRedirected, response);
 }
 
 ParticipantHandle RemoteParticipantDialogSet::takeRedirected() {
     if (mState != State::Redirected) return 0;
+    LOG_AT(Info, kUserAgentLog, "UAC was redirected");
     mState = State::Calling;
     return std::exchange(mRedirected, 0);
 }
@@ -174,6 +182,10 @@ std::unique_ptr<RemoteParticipant> RemoteParticipantDialogSet::createFork() {
     auto leg = std::make_unique<RemoteParticipant>(*mManager, *this,
                                                    ConversationManager::getNewParticipantHandle());
     leg->media().share(mProposal);
+    LOG_AT(Info, kUserAgentLog,
+           "Forking occurred for original UAC participant handle="
+               << mLegs.front()->handle() << " this is leg number " << mLegs.size()
+               << " new handle=" << leg->handle());
     const auto isOther = [&](const Participant* member) {
         return member != leg.get() && std::find(mLegs.begin(), mLegs.end(), member) != mLegs.end();
     };
@@ -219,7 +231,11 @@ bool RemoteParticipantDialogSet::choose(RemoteParticipant& leg) {
 void RemoteParticipantDialogSet::dropOthers() {
     if (mInvitation.options.selectForkAutomatically) {
         for (RemoteParticipant* leg : std::vector(mLegs)) {
-            if (leg != mChosen) leg->markStale();
+            if (leg == mChosen) continue;
+            LOG_AT(Info, kUserAgentLog,
+                   "Connected to forked leg " << mChosen->dialogId() << " - stale dialog "
+                                              << leg->dialogId());
+            leg->markStale();
         }
     }
     for (auto* handles : {&mHomes, &mRelated}) {

@@ -4,7 +4,6 @@
 
 #include "ConversationProfile.h"
 #include "SdpRules.h"
-#include "base/Clock.h"
 #include "media/session/MediaLine.h"
 
 namespace recon {
@@ -15,11 +14,11 @@ SdpDraft::SdpDraft(const ConversationProfile& profile, CodecFactory& codecs,
       mDescription(makeCapabilities(profile, codecs)),
       mCapabilities(session().media().begin(), session().media().end()) {
     session().clearMedia();
+    if (!before) return;
+    const auto& known = before->session().origin;
     auto& origin = session().origin;
-    origin.sessionId = before ? before->session().origin.sessionId : 0;
-    origin.version = before ? before->session().origin.version + 1 : 1;
-    // Some peers keep no more than 31 bits of it.
-    if (origin.sessionId == 0) origin.sessionId = resip::Clock::wallMicros() & 0x6FFF'FFFF;
+    if (known.sessionId != 0) origin.sessionId = known.sessionId;
+    origin.version = known.version + 1;
 }
 
 const resip::SdpMedium* SdpDraft::capability(MediaType type) const {

@@ -5,6 +5,7 @@
 #include "ConversationProfile.h"
 #include "SdpDraft.h"
 #include "UserAgentLog.h"
+#include "base/Clock.h"
 #include "media/sdp/SdpBodyConverter.h"
 #include "media/session/MediaLine.h"
 #include "media/session/MediumRules.h"
@@ -94,6 +95,18 @@ const SdpMediaLine* findOther(const Lines& remote, const Lines& local, MediaType
     return nullptr;
 }
 
+void logRefusal(const SdpMediaLine& offered, const MediumTerms* wanted) {
+    LOG_AT(Info, kUserAgentLog, "rejecting medium " << offered.mediaTypeText);
+    if (!wanted || !wanted->secureRequired || protectionOf(offered) == wanted->secureMode) return;
+    const bool needsKeys = wanted->secureMode == SecureMediaMode::Sdes;
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipant::answerMediaLine(): Secure media stream is required, but there is no "
+           "supported "
+               << (needsKeys ? "crypto" : "fingerprint")
+               << " attributes in the offer - skipping this stream for media-type: "
+               << offered.mediaTypeText);
+}
+
 }  // namespace
 
 // ---- The rules
@@ -105,7 +118,8 @@ resip::SdpContents makeCapabilities(const ConversationProfile& profile, CodecFac
 
     resip::SdpContents description;
     auto& session = description.session();
-    session.origin = resip::SdpOrigin("-", 0, 0, address);
+    // Some peers keep no more than 31 bits of the first number.
+    session.origin = resip::SdpOrigin("-", resip::Clock::wallMicros() & 0x6FFF'FFFF, 1, address);
     session.name = profile.sessionName;
     session.setConnection(resip::SdpConnection(address));
 
@@ -174,7 +188,7 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
     try {
         offered = SdpBodyConverter::convert(offer);
     } catch (const resip::ParseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "an offer that nobody can answer: " << e);
+        LOG_AT(Warning, kUserAgentLog, "buildSdpAnswer: exception parsing SDP offer: " << e);
         return std::nullopt;
     }
     SdpDraft draft(profile, codecs, before);
@@ -192,6 +206,7 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
                                   wanted.fingerprint, codecs);
         }
         isAnswered = isAnswered || answer;
+        if (!answer) logRefusal(offered.mediaLines[i], capability ? &wanted[*type] : nullptr);
         draft.add(answer ? std::move(*answer) : refuseMedium(line));
     }
     if (!isAnswered) return std::nullopt;
@@ -231,7 +246,9 @@ OfferedMedia readOffer(const resip::SdpContents& offer, const ConversationProfil
     try {
         description = SdpBodyConverter::convert(offer);
     } catch (const resip::ParseException& e) {
-        LOG_AT(Warning, kUserAgentLog, "a malformed offer: " << e);
+        LOG_AT(Warning, kUserAgentLog,
+               "RemoteParticipant::testCodecMatch(): isCodecMatch: exception parsing SDP offer: "
+                   << e);
         offered.codecMismatch = offered.audioMismatch = offered.videoMismatch = true;
         return offered;
     }
@@ -252,6 +269,9 @@ OfferedMedia readOffer(const resip::SdpContents& offer, const ConversationProfil
         });
     };
     offered.codecMismatch = !answer;
+    LOG_AT(Info, kUserAgentLog,
+           "RemoteParticipant::testCodecMatch(): Result of codec match test: "
+               << offered.codecMismatch);
     offered.audioMismatch = !isAnswered(MediaType::Audio);
     offered.videoMismatch = !isAnswered(MediaType::Video);
     return offered;

@@ -92,7 +92,9 @@ TEST(OutsideOfCalls, AnswersWhatAStrangerAsks) {
         });
         EXPECT_EQ(resip::status(response), c.code) << c.header;
         ASSERT_TRUE(response);
-        EXPECT_EQ(resip::SdpContents::find(response->getContents()) != nullptr, c.hasSdp);
+        const auto* const sdp = resip::SdpContents::find(response->getContents());
+        EXPECT_EQ(sdp != nullptr, c.hasSdp);
+        EXPECT_TRUE(!sdp || sdp->session().origin.sessionId != 0);
     }
 }
 

@@ -51,9 +51,19 @@ bool canBind(const resip::Data& address, unsigned port) {
     return !taken;
 }
 
-bool isPairFree(unsigned rtp, const resip::Data& address) {
-    return !ports().isTaken(rtp) && !ports().isTaken(rtp + 1) && canBind(address, rtp) &&
-           canBind(address, rtp + 1);
+/// Why pairs were passed over, for the log: because of their RTP port, or of the other one.
+struct Refusals {
+    unsigned allocated[2] = {}, unavailable[2] = {}, recentlyUsed = 0;
+};
+
+bool isPairFree(unsigned rtp, const resip::Data& address, Refusals& refusals) {
+    for (const unsigned i : {0U, 1U}) {
+        const bool isTaken = ports().isTaken(rtp + i);
+        if (!isTaken && canBind(address, rtp + i)) continue;
+        ++(isTaken ? refusals.allocated : refusals.unavailable)[i];
+        return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -92,18 +102,29 @@ unsigned RTPPortAllocator::allocateRTPPortFromRange(PortRange range,
         return rtp;
     };
     const unsigned start = resip::Random::getCryptoRandom() % pairs;
+    Refusals refusals;
     for (unsigned i = 0; i < pairs; ++i) {
         const unsigned rtp = first + (start + i) % pairs * 2;
-        if (std::find(mRecent.begin(), mRecent.end(), rtp) != mRecent.end()) continue;
-        if (isPairFree(rtp, localAddress)) return take(rtp);
+        if (std::find(mRecent.begin(), mRecent.end(), rtp) != mRecent.end()) {
+            ++refusals.recentlyUsed;
+        } else if (isPairFree(rtp, localAddress, refusals)) {
+            return take(rtp);
+        }
     }
     for (const unsigned rtp : mRecent) {
-        if (rtp >= first && rtp + 1 < end && isPairFree(rtp, localAddress)) return take(rtp);
+        if (rtp < first || rtp + 1 >= end || !isPairFree(rtp, localAddress, refusals)) continue;
+        LOG_AT(Info, Orvane::LogSubsystem::MEDIA,
+               "RTPPortAllocator::allocateRTPPortFromRange(): reuse RTP port="
+                   << rtp << " RTCP port=" << rtp + 1 << " for targetInterfaceIp=" << localAddress);
+        return take(rtp);
     }
     LOG_AT(
         Info, Orvane::LogSubsystem::MEDIA,
         "RTPPortAllocator::allocateRTPPortFromRange(): error allocating RTP/RTCP port from range "
-            << first << " to " << end - 1 << " for targetInterfaceIp: " << localAddress);
+            << first << " to " << end - 1 << " with " << refusals.allocated[0] << "/"
+            << refusals.allocated[1] << " allocated, " << refusals.unavailable[0] << "/"
+            << refusals.unavailable[1] << " unavailable, and " << refusals.recentlyUsed
+            << "/0 recently used results for targetInterfaceIp: " << localAddress);
     return 0;
 }
 

@@ -27,6 +27,7 @@ void ProbeTransactionState::useTargets() {
     const bool wantsV4 = mRequest->exists(h_XConnectivityProbeV4);
     const auto& header = wantsV6 ? h_XConnectivityProbeV6 : h_XConnectivityProbeV4;
     const Data place = "ProbeTransactionState::sendConnectivityProbes(): (tid=" + id() + ")";
+    LOG_AT(Debug, Subsystem::RESIP, place << " Dns result list size: " << untriedTargets().size());
     clearContactAddress(*mRequest);
     int copies = 0;
     for (const Tuple& address : untriedTargets()) {
@@ -67,7 +68,14 @@ void ProbeTransactionState::onSendFailed(TransportFailure reason, int detail) {
 }
 
 void ProbeTransactionState::onTimer(TransactionTimer timer) {
-    if (timer == TransactionTimer::F) fail(makeTimeout(396));
+    if (timer != TransactionTimer::F) return;
+    if (mState == State::Dns) {
+        LOG_AT(Warning, Subsystem::RESIP,
+               "ProbeTransactionState::processProbeTimer(): (tid="
+                   << id() << ") transaction timed out while waiting for DNS result uri="
+                   << std::as_const(*mRequest).header(h_RequestLine).uri());
+    }
+    fail(makeTimeout(396));
 }
 
 }  // namespace resip
