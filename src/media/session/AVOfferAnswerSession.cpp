@@ -4,8 +4,8 @@
 
 #include "MediaLine.h"
 #include "MediumRules.h"
+#include "SessionLog.h"
 #include "base/Clock.h"
-#include "base/Log.h"
 #include "media/sdp/SdpBodyConverter.h"
 #include "media/transport/Flow.h"
 #include "media/transport/FlowManager.h"
@@ -21,7 +21,6 @@ using reTurn::StunTuple;
 
 namespace {
 
-constexpr resip::Subsystem kSessionLog{"RECON"};
 /// Whether there is anything to say does not depend on the key of DTLS, which takes its time.
 constexpr const char* kKeyToCome = "to come";
 
@@ -52,62 +51,9 @@ bool wantsRtcp(const sdpcontainer::SdpMediaLine& line) {
     });
 }
 
-// ---- For the log
-
+/// For the log.
 const char* nameOf(MediaType type) {
     return type == MediaType::Audio ? "Audio" : "Video";
-}
-
-void logCapabilities(const SdpMedium& line) {
-    for (const auto& codec : line.codecs) {
-        LOG_AT(Info, kSessionLog,
-               "Added " << line.name << " codec to session capabilites: id=" << codec.name
-                        << " type=" << line.name << " rate=" << codec.clockRate << " payloadid="
-                        << codec.payloadType << " fmtp=" << codec.formatParameters);
-    }
-}
-
-void logProtection(const StreamPlan& plan) {
-    if (plan.secureMode == SecureMediaMode::Sdes) {
-        LOG_AT(Info, kSessionLog,
-               "AVOfferAnswerSession::adjustRTPStreams: Created SRTP session for incoming media, "
-               "type: "
-                   << toString(plan.type) << ", crypto suite: "
-                   << srtpCryptoSuiteToString(plan.remoteKey.suite) << ", crypto key: ***");
-    } else if (plan.secureMode == SecureMediaMode::Dtls) {
-        LOG_AT(Info, kSessionLog,
-               "AVOfferAnswerSession::adjustRTPStreams: Fingerprint retrieved from remote SDP: "
-                   << plan.fingerprint);
-    }
-}
-
-void logPlan(const StreamPlan& plan) {
-    const auto direction = static_cast<sdpcontainer::Direction>(plan.direction);
-    LOG_AT(Info, kSessionLog,
-           "AVOfferAnswerSession::adjustRTPStreams: mediaDirection="
-               << sdpcontainer::toWord(direction) << ", remoteIp=" << plan.address
-               << ", remotePort=" << plan.rtpPort);
-    logProtection(plan);
-    for (const auto& codec : plan.receiveLocal) {
-        LOG_AT(Info, kSessionLog, "AVOfferAnswerSession::adjustRTPStreams: receiving: " << codec);
-    }
-    if (plan.address.empty() || plan.rtpPort == 0) {
-        LOG_AT(Info, kSessionLog,
-               "AVOfferAnswerSession::adjustRTPStreams: not sending; remoteIPAddress="
-                   << plan.address << ", remoteRtpPort=" << plan.rtpPort);
-        return;
-    }
-    if (plan.sendRemote.empty()) {
-        LOG_AT(Warning, kSessionLog,
-               "AVOfferAnswerSession::adjustRTPStreams: something went wrong during SDP "
-               "negotiations, no common codec found.");
-    }
-    for (const auto& codec : plan.sendRemote) {
-        LOG_AT(Info, kSessionLog,
-               "AVOfferAnswerSession::adjustRTPStreams: sending to destination address "
-                   << plan.address << ':' << plan.rtpPort << " (RTCP on " << plan.rtcpPort
-                   << "): " << codec);
-    }
 }
 
 bool isBundled(const std::optional<SdpContents>& description) {
@@ -403,6 +349,8 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
 
 void AVOfferAnswerSession::finish(Draft& draft) const {
     const auto lines = draft.sdp.session().media();
+    LOG_AT(Info, kSessionLog,
+           "updateLocalSDPforNATtraversal: number of media streams: " << lines.size());
     for (std::size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].port == 0) {
             LOG_AT(Info, kSessionLog, "rejecting medium " << lines[i].name);
@@ -494,7 +442,7 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     }
     for (const auto& [medium, plan] : plans) {
         if (plan) {
-            logPlan(*plan);
+            logPlan(medium->handle, *plan);
             if (remote && medium->streams->usesIce() && !plan->ice) {
                 LOG_AT(Info, kSessionLog,
                        "AVOfferAnswerSession::adjustRTPStreams: ICE not supported in remote SDP "
@@ -603,6 +551,12 @@ void AVOfferAnswerSession::onMediaStreamReady(MediaStream& stream,
                    << &self << " sessionRtpTuple=" << tuples.sessionRtp
                    << " sessionRtcpTuple=" << tuples.sessionRtcp
                    << " hostRtpTuple=" << tuples.localRtp << " hostRtcpTuple=" << tuples.localRtcp);
+        if (medium.streams->usesIce()) {
+            LOG_AT(Info, kSessionLog,
+                   "setIceCandidates: relayIp (RTP): " << tuples.relayRtp.getAddress());
+            LOG_AT(Info, kSessionLog,
+                   "setIceCandidates: relayIp (RTCP): " << tuples.relayRtcp.getAddress());
+        }
         auto shown = tuples;
         const Settings& settings = self.mSettings;
         if (medium.streams->usesIce() && settings.useRandomPortsInIceCandidates) {

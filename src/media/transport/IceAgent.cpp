@@ -66,6 +66,21 @@ std::string IceAgent::describe(unsigned component) const {
     return out.str();
 }
 
+std::string IceAgent::report(unsigned component) const {
+    const Component& one = at(component);
+    std::ostringstream out;
+    out << "Component-ID: " << component << ", Local Binding: " << flow(component)->getLocalTuple()
+        << ", Role: " << (isControlling() ? "Controlling" : "Controlled")
+        << ", Reflexive: " << flow(component)->getReflexiveTuple()
+        << ", Relay: " << flow(component)->getRelayTuple()
+        << ", Ice-Complete: " << (one.state == State::Complete ? "yes" : "no")
+        << ", Username: " << mUser;
+    if (one.nominated) out << "\n\t\tNominated:\n\t\t   " << *one.nominated;
+    if (!one.list.pairs().empty()) out << "\n\t\tCandidates:";
+    for (const IceCandidatePair& pair : one.list.pairs()) out << "\n\t\t   " << pair;
+    return out.str();
+}
+
 // ---- What the owner says
 
 void IceAgent::setPriority(unsigned component, std::uint32_t priority) {
@@ -149,7 +164,8 @@ void IceAgent::tick() {
     const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
     for (const unsigned component : {kRtp, kRtcp}) {
         const Component& one = at(component);
-        if (isLate && one.state == State::Checking && one.list.size() == 0) return fail(component);
+        if (isLate && one.state == State::Checking && one.list.pairs().empty())
+            return fail(component);
     }
     finishIfComplete();
     if (mStage != Stage::Looking) return;
@@ -301,6 +317,8 @@ void IceAgent::nominate(unsigned component) {
            "Flow::connectToNominatedCandidate(): " << describe(component) << ' '
                                                    << ends(*one.nominated));
     receiver->usePath(*one.nominated);
+    LOG_AT(Debug, FLOWMANAGER,
+           "Flow::connectToNominatedCandidate(): ICE complete: " << report(component));
     if (isRtcp || at(kRtcp).state != State::Checking) return finishIfComplete();
     at(kRtcp).list.prefer(*one.nominated);
     nominate(kRtcp);  // the peer's checks may have found one already
@@ -333,8 +351,9 @@ void IceAgent::fail(unsigned component) {
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onBindFailure: "
                << flow(component) << ' ' << nameOf(component) << ": all "
-               << at(component).list.size()
-               << " remote candidates have failed; no more remote candidates to try");
+               << at(component).list.pairs().size()
+               << " remote candidates have failed; no more remote candidates to try. "
+               << report(component));
     const bool wasControlling = isControlling();
     stop();
     mStream.onIceFailed(wasControlling);

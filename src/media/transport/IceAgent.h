@@ -64,6 +64,8 @@ private:
     FlowImpl* flow(unsigned component) const;
     /// For the log: the flow, and which one of both it is.
     std::string describe(unsigned component) const;
+    /// The same: all that is known of its paths, on several lines.
+    std::string report(unsigned component) const;
     void start();
     void tick();
     void check(unsigned component, IceCandidatePair& pair);

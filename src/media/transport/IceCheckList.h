@@ -53,7 +53,7 @@ public:
     IceCandidatePair* next();
     /// Whether nothing is left to hope for. Not so while the list is empty.
     bool hasFailed() const;
-    std::size_t size() const { return mPairs.size(); }
+    const std::vector<IceCandidatePair>& pairs() const { return mPairs; }
     bool knows(const reTurn::StunTuple& remote) const;
 
     /// A pair that works, for the controlling side. Best with the foundations of `rtp`, which may
