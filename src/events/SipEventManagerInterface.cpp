@@ -53,12 +53,12 @@ SipAccountHandle SipEventManagerInterface::accountOf(unsigned int subscription) 
 
 bool SipEventManagerInterface::recreateSubscription(SipAccountHandle account,
                                                     SipEventSubscriptionHandle subscription) {
-    LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+    LOG_AT(Debug, LogSubsystem::SIP_PRESENCE,
            "SipEventManagerInterface::recreateSubscription(): recreate subscription, account: "
                << account << ", subscription: " << subscription);
     const auto engine = engines().find(account);
     if (engine == engines().end() || engine->second->whyNotReady()) {
-        LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+        LOG_AT(Debug, LogSubsystem::SIP_PRESENCE,
                "SipEventManagerInterface::recreateSubscription(): error recreating subscription, "
                "account: "
                    << account << ", subscription: " << subscription);

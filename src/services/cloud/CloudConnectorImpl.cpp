@@ -266,6 +266,9 @@ void CloudConnectorImpl::connectToServices() {
     if (mLeaving) {
         mComesBack = true;
     } else {
+        LOG_AT(Info, LogSubsystem::PUSH_SERVER,
+               "CloudConnectorImpl::removeRestriction(): reset session data due to user "
+               "intervention");
         mLogin.start();
     }
 }

@@ -72,6 +72,10 @@ int CloudConnectorInterface::setConnectionSettings(CloudConnectorHandle connecto
 
 int CloudConnectorInterface::requestService(CloudConnectorHandle connector,
                                             const ServiceDescription& service) {
+    LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
+           "CloudConnectorInterface::requestService(conn="
+               << connector << ", serviceDescriptor.region=" << service.region
+               << " serviceDescriptor.service=" << service.service);
     return post("requestService", connector,
                 [=](CloudConnectorImpl& impl) { impl.requestService(service); });
 }

@@ -108,6 +108,10 @@ void CloudConferences::connect(Phone& service) {
         leave(conference);
     }
     for (const auto& [handle, session] : mSessions) {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::handleCloudServerConnectionStatusChanged(): restarting "
+               "session due to network change; handle: "
+                   << mConnector << " session: " << handle);
         join(session->conference(), session->settings());
         session->restart();
     }
@@ -228,13 +232,26 @@ int CloudConferences::onConferenceDetails(unsigned int bridgeConference,
                one.bridgeConference != bridgeConference;
     });
     const bool isRenumbered = renumbered != mConferences.end();
-    if (isRenumbered) renumbered->bridgeConference = bridgeConference;
+    if (isRenumbered) {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::onConferenceDetails(): incoming conference: {"
+                   << bridgeConference << "}, conf-state conference: {" << renumbered->conference
+                   << "}, race-condition with conference-id: " << renumbered->conferenceId
+                   << " waiting for created event: " << renumbered->isBeingCreated);
+        renumbered->bridgeConference = bridgeConference;
+    }
     ConferenceState* const conference =
         isRenumbered ? &*renumbered : findAtBridge(bridgeConference);
     if (conference && std::exchange(conference->isBeingCreated, false)) {
         updateInfo(*conference, details.conferenceInfo);
         fire("onConferenceCreated", &ConferenceConnectorHandler::onConferenceCreated,
              ConferenceCreatedEvent{conference->conference, conference->info.label});
+    }
+    if (!conference) {
+        LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
+               "ConferenceConnectorImpl::onConferenceDetails(): conference: {"
+                   << bridgeConference << ", id: " << details.conferenceToken
+                   << "} not in conference state list, send conference query");
     }
     if (!conference || isRenumbered) askForList();
     return 0;

@@ -134,6 +134,8 @@ ConferenceConnectorHandle ConferenceConnectorInterface::createConferenceConnecto
     static std::atomic<ConferenceConnectorHandle> next{1};
     const ConferenceConnectorHandle connector = next++;
     post([=, this] {
+        LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+               "createConferenceConnector - handle: " << connector);
         if (mPhone.isReleasing()) return;
         mConnectors[connector] = std::make_unique<ConferenceConnectorImpl>(*this, connector);
     });

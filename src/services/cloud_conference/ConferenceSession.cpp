@@ -18,6 +18,12 @@ Media::VideoInterface* videoOf(PhoneInterface& phone) {
         Media::Video::getInterface(Media::MediaManager::getInterface(&phone)));
 }
 
+const char* nameOf(MediaDirection direction) {
+    constexpr const char* kNames[] = {"none", "sendrecv", "sendonly", "recvonly", "inactive"};
+    const auto number = static_cast<unsigned>(direction);
+    return number < std::size(kNames) ? kNames[number] : "invalid";
+}
+
 bool isSending(MediaDirection direction) {
     return direction == MediaDirection_SendRecv || direction == MediaDirection_SendOnly;
 }
@@ -197,6 +203,12 @@ void ConferenceSession::offer() {
 void ConferenceSession::updateMedia() {
     if (mState == State::Offering) mIsUpdateWanted = true;
     if (mState != State::Connected) return;
+    LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::updateSessionMedia(): active audio direction: "
+               << nameOf(mOffered.audioDirection)
+               << " active video direction: " << nameOf(mOffered.videoDirection)
+               << " pending audio direction: " << nameOf(mWanted.audioDirection)
+               << " pending video direction: " << nameOf(mWanted.videoDirection));
     if (mWanted.audioDirection != mOffered.audioDirection ||
         mWanted.videoDirection != mOffered.videoDirection) {
         return offer();

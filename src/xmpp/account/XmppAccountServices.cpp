@@ -312,7 +312,7 @@ void XmppAccountImpl::askAboutPush(Xmpp::Stream& stream, Element payload) {
     stream.ask(iq("set", std::move(payload)), [](const Element& answer) {
         const std::string condition = Xmpp::errorCondition(answer);
         if (condition.empty()) return;
-        LOG_AT(Warning, LogSubsystem::XMPP_PUSH, "Push notifications: " << condition);
+        LOG_AT(Warning, LogSubsystem::XMPP_ACCOUNT, "Push notifications: " << condition);
     });
 }
 
