@@ -7,6 +7,7 @@
 #include <array>
 
 #include "base/Data.h"
+#include "base/LogSubsystem.h"
 #include "base/Random.h"
 
 namespace Orvane::Xmpp {
@@ -209,6 +210,9 @@ SaslLogin::Refusal SaslLogin::judge(const Element& failure) {
     const bool isWrong = failure.child("not-authorized") || failure.child("invalid-authzid");
     // Some servers want to read their domain, others their own name.
     if (isWrong && mMethod == "DIGEST-MD5" && !mOtherDigestUri.empty()) {
+        LOG_AT(
+            Debug, LogSubsystem::XMPP_STACK,
+            "restarting SASL with deprecated backward compatible digest-uri " << mOtherDigestUri);
         mOtherDigestUri.clear();
         mIsSecondDigest = true;
         mOffered.insert(mMethod);

@@ -463,6 +463,11 @@ private:
             case State::StartingSession:
                 if (element.is("iq") && element.attribute("id") == mOwnRequest) manage();
                 return;
+            case State::Ready:
+                if (element.ns() != "jabber:client") return;
+                LOG_AT(Err, LogSubsystem::XMPP_STACK,
+                       "Invalid stanza received: " << element.name());
+                return;
             default:
                 return;
         }

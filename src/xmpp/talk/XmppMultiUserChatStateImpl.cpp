@@ -51,7 +51,13 @@ void XmppMultiUserChatStateImpl::collect(orv::vector<XmppMultiUserChatStateInfo>
 
 int XmppMultiUserChatStateImpl::getStateForAccount(
     XmppAccountHandle account, orv::vector<XmppMultiUserChatStateInfo>& states) {
+    const auto known = states.size();
     collect(states, [&](const auto& state) { return state.account == account; });
+    if (states.size() == known) {
+        LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
+               "XmppMultiUserChatStateImpl::getMultiUserChatHandles(): "
+                   << this << " no muc mapping found for account: " << account);
+    }
     return 0;
 }
 
