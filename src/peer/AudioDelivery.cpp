@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/LogSubsystem.h"
+
 namespace Orvane {
 namespace PeerConnection {
 namespace {
@@ -25,6 +27,8 @@ AudioDelivery::AudioDelivery() {
         thread->post(resip::makeStaticReadCallback(
             [] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), kPriority); }));
     }
+    LOG_AT(Info, LogSubsystem::PEERCONNECTION,
+           "AudioDeliveryThread: started " << count << " worker threads");
 }
 
 }  // namespace PeerConnection

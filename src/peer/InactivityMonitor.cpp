@@ -16,9 +16,19 @@ void InactivityMonitor::setTimeout(int ms) {
 }
 
 void InactivityMonitor::start() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerImpl::startIncomingMediaInactivityMonitor(): peer connection: "
+               << mConnection << " enabling media inactivity timeout: " << mTimeoutMs << " msecs");
     mSeen.clear();
     for (const auto& [handle, medium] : mMedia) isSilent(handle, medium);
     wait();
+}
+
+void InactivityMonitor::stop() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerImpl::stopIncomingMediaInactivityMonitor(): peer connection: "
+               << mConnection << " disabling media inactivity timeout: " << mTimeoutMs << " msecs");
+    mTimer.cancel();
 }
 
 void InactivityMonitor::wait() {
@@ -36,7 +46,9 @@ void InactivityMonitor::onTimer(unsigned short, void*) {
     }
     if (silent == 0 || silent != streams) return;
     LOG_AT(Info, LogSubsystem::PEERCONNECTION,
-           "pc: " << mConnection << ": nothing comes on any of " << streams << " streams");
+           "PeerConnectionManagerImpl::onTimer(): peer connection: "
+               << mConnection << " media-stream count: " << streams
+               << " streams with inactivity: " << silent);
     mEvents.fire("PeerConnectionHandler::onMediaInactivity",
                  &PeerConnectionHandler::onMediaInactivity, mConnection, MediaInactivityEvent());
 }

@@ -16,7 +16,7 @@ public:
 
     void setTimeout(int ms);
     void start();
-    void stop() { mTimer.cancel(); }
+    void stop();
     /// The streams may be others: each has the whole time again.
     void onStreams() { mSeen.clear(); }
 

@@ -83,12 +83,28 @@ void MediaStatisticsLog::setPeriod(int ms) {
 }
 
 void MediaStatisticsLog::start() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerImpl::startLoggingMediaStatistics(): peer connection: "
+               << mConnection << " enabling logging media statistics, frequency: " << mPeriodMs
+               << " msecs");
+    wait();
+}
+
+void MediaStatisticsLog::stop() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerImpl::stopLoggingMediaStatistics(): peer connection: "
+               << mConnection << " disabling logging media statistics, frequency: " << mPeriodMs
+               << " msecs");
+    mTimer.cancel();
+}
+
+void MediaStatisticsLog::wait() {
     mTimer.expires_from_now(mPeriodMs);
     mTimer.async_wait(this, 0, nullptr);
 }
 
 void MediaStatisticsLog::onTimer(unsigned short, void*) {
-    start();
+    wait();
     write();
 }
 

@@ -34,11 +34,12 @@ public:
     /// From the next start on.
     void setPeriod(int ms);
     void start();
-    void stop() { mTimer.cancel(); }
+    void stop();
     void write();
 
 private:
     void onTimer(unsigned short timerId, void* userData) override;
+    void wait();
     std::string record(MediaStreamHandle handle, const Medium& medium,
                        const webrtc_recon::RtpStreamImpl& stream,
                        const webrtc_recon::EngineInterfaces& engine) const;

@@ -103,8 +103,9 @@ PeerConnectionSnapshot PeerConnectionManagerImpl::snapshot() const {
 void PeerConnectionManagerImpl::setSettings(const PeerConnectionSettings& settings) {
     const auto terms = toSession(settings);
     LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
-           "setDefaultSettings: pc: " << mHandle << " ip: " << terms.localInterface
-                                      << " dscpAudio: " << settings.mediaDscp);
+           "PeerConnectionManagerInterface::setDefaultSettingsImpl(): pc: "
+               << mHandle << " ip: " << terms.localInterface
+               << " dscpAudio: " << settings.mediaDscp);
     if (mSession->applySettings(terms) != 0) {
         return fail(ErrorEvent::Reason_Media, "These settings cannot be used");
     }
@@ -115,6 +116,8 @@ void PeerConnectionManagerImpl::setSettings(const PeerConnectionSettings& settin
 
 void PeerConnectionManagerImpl::configureMedia(MediaStreamHandle medium,
                                                const PeerConnectionMediaInfo& info) {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "configureMediaImpl: pc: " << mHandle << " media: " << info.mediaType << ", " << medium);
     const bool isKnown = info.mediaType == MediaType_Audio || info.mediaType == MediaType_Video;
     if (!isKnown || !configure(medium, info)) {
         return fail(ErrorEvent::Reason_Media, "No codec for this medium");
@@ -132,8 +135,15 @@ bool PeerConnectionManagerImpl::configure(MediaStreamHandle medium,
                          ? &AVOfferAnswerSession::configureVideoStream
                          : &AVOfferAnswerSession::configureAudioStream;
     const auto options = toSession(info, mSettings, mPhone.sslCipherOptions());
-    return ((*mSession).*add)(nameOf(medium), PeerConnection::toSession(info.mediaDirection),
-                              options) == 0;
+    const bool isDone =
+        ((*mSession).*add)(nameOf(medium), PeerConnection::toSession(info.mediaDirection),
+                           options) == 0;
+    if (!isDone) {
+        LOG_AT(Err, LogSubsystem::PEERCONNECTION,
+               "failed to configureMedia "
+                   << (info.mediaType == MediaType_Video ? "(video)" : "(audio)"));
+    }
+    return isDone;
 }
 
 void PeerConnectionManagerImpl::setCloseAudioDeviceDelay(int ms) {
@@ -146,17 +156,22 @@ void PeerConnectionManagerImpl::setCloseAudioDeviceDelay(int ms) {
 // ---- Descriptions
 
 void PeerConnectionManagerImpl::createOffer() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerInterface::createOfferImpl(): pc " << mHandle);
     if (mSession->createOffer() == 0) return;
     fail(ErrorEvent::Reason_Offer, "There is no medium to offer");
 }
 
 void PeerConnectionManagerImpl::createAnswer() {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerInterface::createAnswerImpl(): pc " << mHandle);
     if (mSession->createAnswer() == 0) return;
     fail(ErrorEvent::Reason_Answer, "There is no offer, or no medium of it can be answered");
 }
 
 void PeerConnectionManagerImpl::onSdpReady(AVOfferAnswerSession::SdpType type,
                                            const resip::SdpContents& sdp) {
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION, "onSdpReady: " << static_cast<int>(type));
     const auto fill = [&](auto result, SessionDescriptionType its) {
         result.sdpString = sdp.bodyData();
         result.sdpLen = result.sdpString.size();
@@ -179,8 +194,10 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
     const bool isLocal = side == Side::Local;
     const std::string_view text = textOf(description);
     LOG_AT(Info, LogSubsystem::PEERCONNECTION,
-           (isLocal ? "setLocalDescription(" : "setRemoteDescription(")
-               << mHandle << ")\n"
+           "PeerConnectionManagerInterface::"
+               << (isLocal ? "setLocalDescription" : "setRemoteDescription")
+               << (webhook.empty() ? "(" : "WebhookImpl(") << mHandle
+               << (webhook.empty() ? "" : ", webhook=") << webhook << ")\n"
                << resip::redactedSdp(text));
     const char* const what = isLocal ? "setLocalDescription failed" : "setRemoteDescription failed";
     SessionDescription& kept = isLocal ? mLocal : mRemote;
@@ -196,12 +213,19 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
         why = mSession->refusal();
     } catch (const std::exception& error) {
         why = std::string("It is malformed: ") + error.what();
-        LOG_AT(Warning, LogSubsystem::PEERCONNECTION, "pc: " << mHandle << ": " << why);
+        LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
+               (isLocal ? "setLocalDescription" : "setRemoteDescription")
+                   << (webhook.empty() ? "" : " (webhook)") << " failed: " << error.what());
     }
     if (result != 0) kept = before;
     if (!webhook.empty()) {
         CompletionQueue* const queue = CompletionQueue::getInterface(&mPhone);
-        if (!queue) return;
+        if (!queue) {
+            LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
+                   (isLocal ? "setLocalDescription" : "setRemoteDescription")
+                       << "WebhookImpl: CompletionQueue not available");
+            return;
+        }
         if (result != 0) return queue->completeWebhookError(webhook, {result, what});
         return queue->completeWebhook(webhook, 0, "", mediaInfoJson(mediaInUse()));
     }
@@ -210,11 +234,12 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
          std::string(what) + ". " + why);
 }
 
-void PeerConnectionManagerImpl::change(Receivers change, const SessionDescription& receivers) try {
+void PeerConnectionManagerImpl::change(const char* name, Receivers change,
+                                       const SessionDescription& receivers) try {
     ((*mSession).*change)(resip::SdpContents{resip::Data(textOf(receivers))});
 } catch (const std::exception& error) {
     LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
-           "pc: " << mHandle << ": a malformed description of receivers: " << error.what());
+           name << " failed: " << error.what() << ", pc: " << mHandle);
 }
 
 // ---- News of the streams
@@ -264,6 +289,8 @@ void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
     medium->second.isUsable = true;
     const auto stream = medium->second.stream.lock();
     if (stream && stream->mediaType() == 1 && stream->isReceiving() && mStack->engine()) {
+        LOG_AT(Info, LogSubsystem::PEERCONNECTION,
+               "onMediaStreamUsable - requesting key frame for channel " << stream->channel());
         // Pictures that came earlier could not be read.
         mStack->engine()->video().rtpRtcp->RequestKeyFrame(stream->channel());
     }

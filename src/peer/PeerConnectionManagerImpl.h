@@ -35,7 +35,7 @@ public:
 
     using Receivers = int (recon::AVOfferAnswerSession::*)(const resip::SdpContents& receiver);
     /// Adds, removes or pauses further receivers of our sound.
-    void change(Receivers change, const SessionDescription& receivers);
+    void change(const char* name, Receivers change, const SessionDescription& receivers);
 
     void pauseAudioReceive(bool paused) { mSession->pauseAudioReceive(paused); }
     void setCloseAudioDeviceDelay(int ms);

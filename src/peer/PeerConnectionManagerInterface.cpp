@@ -20,18 +20,20 @@ std::atomic<MediaStreamHandle> sMediaStreams{0};
 std::atomic<unsigned int> sAudioCallbacks{0};
 
 bool refuse(const AudioCallbackConfig& config) {
-    const auto refused = [](const auto& value, const char* why) {
-        LOG_AT(Err, LogSubsystem::PEERCONNECTION, "addAudioCallback: " << value << why);
-        return true;
-    };
     if (!config.callback) return true;
     const unsigned rate = config.sampleRate, duration = config.frameDurationMs;
     if (rate != 8000 && rate != 16000 && rate != 32000 && rate != 48000) {
-        return refused(rate, " Hz is none of 8000, 16000, 32000 and 48000");
+        LOG_AT(Err, LogSubsystem::PEERCONNECTION,
+               "addAudioCallback: unsupported sampleRate "
+                   << rate << ". Must be 8000, 16000, 32000, or 48000.");
+        return true;
     }
-    if (duration > 1000) return refused(duration, " ms exceeds the maximum of 1000");
-    if (duration % 10 != 0) return refused(duration, " ms is not a multiple of 10");
-    return false;
+    if (duration <= 1000 && duration % 10 == 0) return false;
+    LOG_AT(Err, LogSubsystem::PEERCONNECTION,
+           "addAudioCallback: frameDurationMs ("
+               << duration << ")"
+               << (duration > 1000 ? " exceeds maximum of 1000." : " is not a multiple of 10ms."));
+    return true;
 }
 
 }  // namespace
@@ -60,8 +62,9 @@ PeerConnectionManagerInterface::PeerConnectionManagerInterface(PhoneInterface* p
 void PeerConnectionManagerInterface::Release() {
     if (!mConnections.empty()) {
         LOG_AT(Err, LogSubsystem::PEERCONNECTION,
-               mConnections.size() << " peer connection(s) were not closed before destruction - "
-                                      "cleaning up");
+               "PeerConnectionManagerInterface::~PeerConnectionManagerInterface: "
+                   << mConnections.size()
+                   << " peer connection(s) were not closed before destruction - cleaning up");
     }
     mConnections.clear();
     mResolver.reset();
@@ -123,6 +126,10 @@ void PeerConnectionManagerInterface::create(PeerConnectionHandle connection) {
         std::make_unique<PeerConnectionManagerImpl>(connection, *this, *mPhone, stack, *mFlows);
     created->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);
     mConnections[connection] = std::move(created);
+    LOG_AT(Debug, LogSubsystem::PEERCONNECTION,
+           "PeerConnectionManagerInterface::createPeerConnectionImpl(): successfully added "
+           "PeerConnectionHandle "
+               << connection << " to map");
 }
 
 int PeerConnectionManagerInterface::close(PeerConnectionHandle connection) {
@@ -272,19 +279,22 @@ int PeerConnectionManagerInterface::setCloseAudioDeviceDelay(int msecs) {
 int PeerConnectionManagerInterface::addAdditionalDestination(PeerConnectionHandle connection,
                                                              const SessionDescription& receiver) {
     return postTo(connection, ErrorEvent::Reason_Media, [=](auto& self) {
-        self.change(&AVOfferAnswerSession::addAdditionalDestination, receiver);
+        self.change("addAdditionalDestination", &AVOfferAnswerSession::addAdditionalDestination,
+                    receiver);
     });
 }
 int PeerConnectionManagerInterface::removeAdditionalDestination(
     PeerConnectionHandle connection, const SessionDescription& receiver) {
     return postTo(connection, [=](auto& self) {
-        self.change(&AVOfferAnswerSession::removeAdditionalDestination, receiver);
+        self.change("removeAdditionalDestination",
+                    &AVOfferAnswerSession::removeAdditionalDestination, receiver);
     });
 }
 int PeerConnectionManagerInterface::pauseTxMedia(PeerConnectionHandle connection,
                                                  const SessionDescription& receiver) {
-    return postTo(connection, ErrorEvent::Reason_Media,
-                  [=](auto& self) { self.change(&AVOfferAnswerSession::pauseTxMedia, receiver); });
+    return postTo(connection, ErrorEvent::Reason_Media, [=](auto& self) {
+        self.change("pauseTxMedia", &AVOfferAnswerSession::pauseTxMedia, receiver);
+    });
 }
 
 int PeerConnectionManagerInterface::pauseAudioReceive(PeerConnectionHandle connection) {

@@ -90,8 +90,6 @@ const char* PeerSounds::prepare(Sound& sound, const orv::string& resource, bool 
 
 void PeerSounds::begin(PlaySoundHandle handle) {
     Sound& sound = mSounds.at(handle);
-    LOG_AT(Info, LogSubsystem::PEERCONNECTION,
-           "pc: " << mConnection << " plays " << sound.resource);
     if (const char* const why = start(handle, sound)) return fail(handle, why);
     sound.isPlaying = true;
     mEvents.fire("PeerConnectionHandler::onPlaySoundStarted",
@@ -104,17 +102,22 @@ const char* PeerSounds::start(PlaySoundHandle handle, Sound& sound) {
     switch (Media::getSoundSourceType(sound.resource)) {
         case SoundSourceType::Tone: {
             const auto tone = *Media::parseToneUri(sound.resource);
+            LOG_AT(Info, LogSubsystem::PEERCONNECTION,
+                   "play tone toneId=" << tone.event << " durationMs=" << tone.ms
+                                       << " attenuationDb=" << tone.attenuationDb);
             stream->playTelephoneEvent(tone.event, false, true, true, tone.ms, tone.attenuationDb);
             endAfter(tone.ms > 0 ? tone.ms : kShortestToneMs, handle, sound);
             return nullptr;
         }
         case SoundSourceType::Silence:
+            LOG_AT(Info, LogSubsystem::PEERCONNECTION, "play silence");
             stream->playTone(0, 0);
             return nullptr;
         case SoundSourceType::File:
             return startFile(sound, *stream);
         default: {
             const auto sequence = sequenceOf(sound.resource);
+            LOG_AT(Info, LogSubsystem::PEERCONNECTION, "seq is: " << sequence);
             stream->playSeq(sequence, sound.repeat);
             if (!sound.repeat) endAfter(lengthOf(sequence), handle, sound);
             return nullptr;
@@ -124,6 +127,8 @@ const char* PeerSounds::start(PlaySoundHandle handle, Sound& sound) {
 
 const char* PeerSounds::startFile(Sound& sound, webrtc_recon::RtpStreamImpl& stream) {
     const int channel = stream.channel();
+    const auto file = Media::soundFile(sound.resource);
+    LOG_AT(Info, LogSubsystem::PEERCONNECTION, "playFile path: " << file);
     for (const auto& [handle, other] : mSounds) {
         if (other.fileChannel == channel) {
             return "concurrent file playback not supported on this audio channel";
@@ -135,9 +140,7 @@ const char* PeerSounds::startFile(Sound& sound, webrtc_recon::RtpStreamImpl& str
         return "failed to register local file event observer";
     }
     sound.fileChannel = channel;
-    return stream.playFile(Media::soundFile(sound.resource), sound.repeat) == 0
-               ? nullptr
-               : "failed to start file playback";
+    return stream.playFile(file, sound.repeat) == 0 ? nullptr : "failed to start file playback";
 }
 
 // ---- Ending
@@ -196,6 +199,7 @@ void PeerSounds::complete(PlaySoundHandle handle) {
 void PeerSounds::fail(PlaySoundHandle handle, const char* why) {
     auto sound = mSounds.extract(handle);
     if (!sound.empty()) silence(sound.mapped());
+    LOG_AT(Err, LogSubsystem::PEERCONNECTION, "playSound - " << why << ", pc: " << mConnection);
     mEvents.fire("PeerConnectionHandler::onPlaySoundFailure",
                  &PeerConnectionHandler::onPlaySoundFailure, mConnection,
                  PlaySoundFailureEvent{handle, why});

@@ -20,6 +20,8 @@ void DovrinAccountManagerImpl::configure(const DovrinAccountSettings& settings) 
     line.backgroundSocketsIfPossible = true;
     if (settings.userName.empty()) line.isLoginRequired = false;
     if (mLine) return mLine->configure(line);
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "Creating state machine for WebSocket: " << line.webSocketURL);
     mLine = std::make_unique<WebSocket::WebSocketStateMachine>(
         LogSubsystem::DOVRIN, mModule.ioContext(), line,
         "Dovrin Account " + std::to_string(mHandle));
@@ -34,6 +36,9 @@ void DovrinAccountManagerImpl::setHandler(DovrinAccountHandler* handler) {
 void DovrinAccountManagerImpl::enable() {
     const bool isDisconnected = mLine && mLine->getCurrentStateId() == State::Disconnected;
     if (!isDisconnected || !mLine->setCurrentState(State::Connecting)) {
+        LOG_AT(Err, LogSubsystem::DOVRIN,
+               "When enabling DOVRIN account the state should be StateDisconnected, but is "
+                   << (mLine ? mLine->stateName() : "without settings"));
         fireError("Invalid Account State");
     }
 }
@@ -49,6 +54,8 @@ void DovrinAccountManagerImpl::setSuspendable(bool suspendable) {
 
 void DovrinAccountManagerImpl::onNetworkChange() {
     if (!mLine || mLine->getCurrentStateId() == State::Disconnected) return;
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "Network change detected; re-connecting websocket for DovrinAccountManagerImpl");
     mSubscribesAgain = mSettings.autoSubscribeAfterNetworkChange;
     mLine->onNetworkChange();
 }
@@ -82,6 +89,7 @@ void DovrinAccountManagerImpl::onStateTransition(State previous, State next, int
 
 void DovrinAccountManagerImpl::onLogin() {
     if (mInUse.userName.empty()) return;
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "Initiating Login to DOVRIN");
     WebSocket::RecordCommand login(
         "LOGIN", LoginCommand{mInUse.group, mInUse.userName, mInUse.password, mInUse.displayName,
                               mInUse.xmppUserName});

@@ -22,7 +22,7 @@ DovrinAccountManagerInterface::DovrinAccountManagerInterface(PhoneInterface* pho
 DovrinAccountManagerImpl* DovrinAccountManagerInterface::find(DovrinAccountHandle account) {
     const auto entry = mAccounts.find(account);
     if (entry != mAccounts.end()) return entry->second.get();
-    LOG_AT(Warning, LogSubsystem::DOVRIN, "There is no account " << account);
+    LOG_AT(Warning, LogSubsystem::DOVRIN, "info is NULL, Invalid Account Handle " << account);
     return nullptr;
 }
 
@@ -39,6 +39,7 @@ int DovrinAccountManagerInterface::postTo(DovrinAccountHandle account,
 DovrinAccountHandle DovrinAccountManagerInterface::create() {
     static std::atomic<DovrinAccountHandle> next{1};
     const DovrinAccountHandle handle = next++;
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "DovrinAccountManagerInterface::create");
     post([=, this] {
         mAccounts.emplace(handle, std::make_unique<DovrinAccountManagerImpl>(*this, handle));
     });
@@ -47,16 +48,19 @@ DovrinAccountHandle DovrinAccountManagerInterface::create() {
 
 int DovrinAccountManagerInterface::configureDefaultAccountSettings(
     DovrinAccountHandle account, const DovrinAccountSettings& settings) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Settings for account " << account << InLines(settings));
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "DovrinAccountManagerInterface::configureDefaultAccountSettings, hAccount="
+               << account << ", dovrinAccountSettings=" << InLines(settings));
     return postTo(account, [=](DovrinAccountManagerImpl& impl) { impl.configure(settings); });
 }
 
 int DovrinAccountManagerInterface::applySettings(DovrinAccountHandle account) {
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "DovrinAccountManagerInterface::applySettings " << account);
     return postTo(account, [](DovrinAccountManagerImpl&) {});
 }
 
 int DovrinAccountManagerInterface::destroy(DovrinAccountHandle account) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Destroying account " << account);
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "DovrinAccountManagerInterface::destroy " << account);
     return postTo(account, [=, this](DovrinAccountManagerImpl&) { mAccounts.erase(account); });
 }
 
@@ -70,16 +74,18 @@ int DovrinAccountManagerInterface::setHandler(DovrinAccountHandle account,
 }
 
 int DovrinAccountManagerInterface::enable(DovrinAccountHandle account) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Enabling account " << account);
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "DovrinAccountManagerInterface::enable " << account);
     return postTo(account, [](DovrinAccountManagerImpl& impl) { impl.enable(); });
 }
 
 int DovrinAccountManagerInterface::disable(DovrinAccountHandle account) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Disabling account " << account);
+    LOG_AT(Debug, LogSubsystem::DOVRIN, "DovrinAccountManagerInterface::disable " << account);
     return postTo(account, [](DovrinAccountManagerImpl& impl) { impl.disable(); });
 }
 
 int DovrinAccountManagerInterface::setSuspendable(DovrinAccountHandle account, bool suspendable) {
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "DovrinAccountManagerInterface::setSuspendable " << account << ", " << suspendable);
     return postTo(account,
                   [=](DovrinAccountManagerImpl& impl) { impl.setSuspendable(suspendable); });
 }

@@ -92,8 +92,9 @@ void DovrinConferenceManagerImpl::unsubscribe(const orv::string& bridge) {
 
 void DovrinConferenceManagerImpl::subscribeAgain() {
     LOG_AT(Debug, LogSubsystem::DOVRIN,
-           (mSubscription ? "Subscribing again" : "Nothing to subscribe to")
-               << " after a change of the network");
+           (mSubscription ? "Sending SUBSCRIBE after network change..."
+                          : "No subscription info available, skipping SUBSCRIBE after network "
+                            "change..."));
     if (mSubscription) subscribe(SubscriptionInfo(mSubscription->info));
 }
 
@@ -196,7 +197,16 @@ void DovrinConferenceManagerImpl::onSubscribed(const rapidjson::Value& message) 
         connect->Accept(writer);
         response.directSipConnect = text;
     }
-    if (mSubscription) mSubscription->conference = response.conferenceId;
+    if (!mSubscription) {
+        LOG_AT(Warning, LogSubsystem::DOVRIN,
+               "Subscribe response recevied but no last subscription info created!");
+    } else {
+        if (mSubscription->conference.value_or(0) != 0) {
+            LOG_AT(Warning, LogSubsystem::DOVRIN,
+                   "Last subscription already has a conference handle!");
+        }
+        mSubscription->conference = response.conferenceId;
+    }
     fire<DovrinAccountHandle, SubscribeEvent>(&Handler::onSubscribe, mAccount.handle(), response);
 }
 
@@ -233,12 +243,15 @@ void DovrinConferenceManagerImpl::onParticipant(const rapidjson::Value& message)
     const auto conference = mConferences.find(update.conferenceID);
     if (conference == mConferences.end()) {
         LOG_AT(Warning, LogSubsystem::DOVRIN,
-               "Received update for participant: " << participant.participantNumber
-                                                   << ", in conference: " << update.conferenceID
-                                                   << ". But, we haven't seen that conference");
+               "Received update for participant: "
+                   << participant.participantNumber << ", in conference: " << update.conferenceID
+                   << ". But, we haven't seen conference " << update.conferenceID);
         return;
     }
     const bool isNew = conference->second.participants.insert(participant.participantNumber).second;
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "Firing DovrinConferenceHandler::onParticipantListUpdated for "
+               << (isNew ? "added" : "updated") << " participant " << participant.displayName);
     fire(&Handler::onParticipantListUpdated, update.conferenceID,
          {{{isNew ? ChangeType_Added : ChangeType_Updated, std::move(participant)}}});
 }

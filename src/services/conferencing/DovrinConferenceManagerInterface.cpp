@@ -68,14 +68,18 @@ int DovrinConferenceManagerInterface::subscribeWithCode(
 
 int DovrinConferenceManagerInterface::subscribe(DovrinAccountHandle account,
                                                 const SubscriptionInfo& info) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Account " << account << " subscribes" << InLines(info));
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "DovrinConferenceManagerInterface::subscribe, hAccount=" << account << " subinfo="
+                                                                    << InLines(info));
     return mAccounts.postTo(
         account, [=](DovrinAccountManagerImpl& impl) { impl.conferences().subscribe(info); });
 }
 
 int DovrinConferenceManagerInterface::unsubscribe(DovrinAccountHandle account,
                                                   const orv::string& bridge) {
-    LOG_AT(Debug, LogSubsystem::DOVRIN, "Account " << account << " unsubscribes from " << bridge);
+    LOG_AT(Debug, LogSubsystem::DOVRIN,
+           "DovrinConferenceManagerInterface::unsubscribe, hAccount=" << account
+                                                                      << " bridge=" << bridge);
     return mAccounts.postTo(
         account, [=](DovrinAccountManagerImpl& impl) { impl.conferences().unsubscribe(bridge); });
 }

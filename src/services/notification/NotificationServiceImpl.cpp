@@ -94,6 +94,7 @@ void NotificationServiceImpl::onStateTransition(State previous, State next, int)
 
 void NotificationServiceImpl::onLogin() {
     if (mInUse.authInfo.userName.empty()) return;
+    LOG_AT(Debug, LogSubsystem::PVX, "ChannelStateConnecting: Initiating Login to PVX");
     WebSocket::RecordCommand command("SUBSCRIBE", subscription(mInUse));
     send(command);
 }

@@ -39,7 +39,9 @@ ChannelHandle NotificationServiceInterface::createChannel() {
 
 int NotificationServiceInterface::configureChannelSettings(ChannelHandle channel,
                                                            const ChannelSettings& settings) {
-    LOG_AT(Debug, LogSubsystem::PVX, "Settings for channel " << channel << InLines(settings));
+    LOG_AT(Debug, LogSubsystem::PVX,
+           "Orvane::Notification::NotificationServiceInterface::configureChannelSettings channel: "
+               << channel << ", ChannelSettings: [" << InLines(settings) << "]");
     return postTo(channel, [=](NotificationServiceImpl& impl) { impl.configure(settings); });
 }
 

@@ -29,15 +29,17 @@ public:
     AbstractStateMachine& operator=(const AbstractStateMachine&) = delete;
 
     Id getCurrentStateId() const { return mCurrent; }
+    const char* stateName() const { return nameOf(mCurrent); }
 
     /// False, and nothing changes, when no way leads there. Inside another transition this one
     /// comes after it.
     bool setCurrentState(Id next, int reason = 0) {
         const Id last = mSteps.empty() ? mCurrent : mSteps.back().to;
         if (!mayFollow(last, next)) {
-            LOG_AT(Debug, mLogSubsystem,
-                   mName << " cannot go from state " << static_cast<int>(last) << " to "
-                         << static_cast<int>(next));
+            LOG_AT(Err, mLogSubsystem,
+                   "AbstractStateMachine("
+                       << mName << ")::setCurrentState() Invalid state machine transition from "
+                       << nameOf(last) << " to " << nameOf(next));
             return false;
         }
         mSteps.push_back({next, reason});
@@ -57,6 +59,7 @@ protected:
     AbstractStateMachine(const LogSubsystem& logSubsystem, std::string name, Id first)
         : mLogSubsystem(logSubsystem), mName(std::move(name)), mCurrent(first) {}
 
+    virtual const char* nameOf(Id state) const = 0;  ///< for the log
     virtual bool mayFollow(Id from, Id to) const = 0;
     // After the listeners have heard of the transition.
     virtual void exit(Id from, Id to) = 0;
@@ -94,8 +97,9 @@ private:
             mSteps.pop_front();
             const Id from = std::exchange(mCurrent, step.to);
             LOG_AT(Debug, mLogSubsystem,
-                   mName << " goes from state " << static_cast<int>(from) << " to "
-                         << static_cast<int>(step.to) << ", reason " << step.reason);
+                   "AbstractStateMachine("
+                       << mName << ")::setCurrentState(): State transition from " << nameOf(from)
+                       << " to " << nameOf(step.to) << ", reason " << step.reason);
             forEachListener([&](Listener& listener) {
                 listener.onStateTransition(from, step.to, step.reason);
             });

@@ -98,8 +98,7 @@ WebSocketStateMachine::WebSocketStateMachine(const LogSubsystem& logSubsystem,
                                              boost::asio::io_context& context,
                                              const WebSocketSettings& settings,
                                              const std::string& name)
-    : AbstractStateMachine(logSubsystem, "WebSocketStateMachine(" + name + ")",
-                           State::Disconnected),
+    : AbstractStateMachine(logSubsystem, name, State::Disconnected),
       mContext(context),
       mSettings(settings),
       mEar(std::make_shared<Ear>(*this)),
@@ -118,6 +117,12 @@ void WebSocketStateMachine::configure(const WebSocketSettings& settings) {
 }
 
 // ---- States
+
+const char* WebSocketStateMachine::nameOf(State state) const {
+    constexpr const char* kNames[] = {"StateDisconnected", "StateConnecting", "StateConnected",
+                                      "StateFailed", "StateSuspended"};
+    return kNames[static_cast<int>(state)];
+}
 
 bool WebSocketStateMachine::mayFollow(State from, State to) const {
     switch (from) {
@@ -177,7 +182,12 @@ void WebSocketStateMachine::tell(Call call) {
 }
 
 void WebSocketStateMachine::fail(const std::string& text) {
-    LOG_AT(Err, logSubsystem(), name() << ": " << text);
+    LOG_AT(Err, logSubsystem(),
+           "WebSocketStateMachine(" << name() << ")::openConnection() " << text);
+    LOG_AT(
+        Warning, logSubsystem(),
+        "StateConnecting(" << name()
+                           << ")::enter() misconfiguration, connection attempt failed (no retry)");
     tell([&](WebSocketStateMachineListener& listener) { listener.onError(text); });
     setCurrentState(State::Disconnected);
 }
@@ -197,8 +207,14 @@ void WebSocketStateMachine::dial() {
                           name = name()](resip::TlsConnectionInfo& info) {
         const bool accepted = acceptsCertificate(settings, info);
         LOG_AT(Info, log,
-               name << ": certificate of " << info.server << (accepted ? " accepted" : " refused")
-                    << ", failures " << info.failures << ", public key " << info.publicKey);
+               "WebSocketStateDispatcher("
+                   << name << ") Verifying: " << info.server
+                   << (accepted ? " accepted" : " refused") << ", failures " << info.failures
+                   << (contains(settings.acceptedCertPublicKeys, info.publicKey) ||
+                               contains(settings.requiredCertPublicKeys, info.publicKey)
+                           ? ". Public key matched: "
+                           : ". Public key not found: ")
+                   << info.publicKey);
         return accepted;
     };
     mConnection = WebSocketConnection::dial(mContext, {std::move(*url), mSecurity, accepts}, mEar);
@@ -222,14 +238,16 @@ void WebSocketStateMachine::logIn() {
     mHasSentLogin = false;
     mIsLoggingIn = true;
     if (mSettings.isLoginRequired) {
-        LOG_AT(Debug, logSubsystem(), name() << " connected to service, starting LOGIN");
+        LOG_AT(Debug, logSubsystem(),
+               "StateConnecting(" << name() << ")::onOpen() connected to service, starting LOGIN");
         tell([](WebSocketStateMachineListener& listener) { listener.onLogin(); });
     }
     mIsLoggingIn = false;
     if (getCurrentStateId() != State::Connecting || !mConnection) return;
     if (mHasSentLogin) {
         mTimer.start(kLoginPatience, [this] {
-            LOG_AT(Warning, logSubsystem(), name() << ": the login has no answer");
+            LOG_AT(Warning, logSubsystem(),
+                   "StateConnecting(" << name() << "): the login has no answer");
             setCurrentState(State::Failed);
         });
     } else {
@@ -313,14 +331,18 @@ bool WebSocketStateMachine::sendCommand(const std::int64_t& requestId, WebSocket
     }
     if (!error.empty()) {
         LOG_AT(Debug, logSubsystem(),
-               name() << " does not send " << command.getCommandName() << ", request " << requestId
-                      << ": " << error);
+               "WebSocketStateMachine("
+                   << name() << " request " << requestId << ' ' << command.getCommandName()
+                   << ")::sendCommand(): Problem while sending command with requestHandle: "
+                   << requestId << ": " << error);
         return false;
     }
     if (mSettings.logPayload && resip::Log::isOn(resip::Log::Info, logSubsystem())) {
         LOG_AT(Info, logSubsystem(),
-               name() << " sends request " << requestId << ' ' << command.getCommandName() << '\n'
-                      << (omitPayloadInLog ? "[ message omitted ]" : maskedForLog(text)));
+               "\n========= Sending to websocket ("
+                   << name() << " request " << requestId << ' ' << command.getCommandName()
+                   << ") ======\n"
+                   << (omitPayloadInLog ? "[ message omitted ]" : maskedForLog(text)));
     }
     mConnection->send(std::move(text), command.isBinary());
     mHasSentLogin = true;
@@ -367,9 +389,10 @@ void WebSocketStateMachine::onPayload(const WebSocketConnection& connection,
     const bool isJson = Json::parse(payload, *document);
     if (mSettings.logPayload && resip::Log::isOn(resip::Log::Info, logSubsystem())) {
         LOG_AT(Info, logSubsystem(),
-               name() << " received\n"
-                      << (isJson ? maskedForLog(*document)
-                                 : "(" + std::to_string(payload.size()) + " bytes, no JSON)"));
+               "\n========= Received from websocket ("
+                   << name() << ") ========\n"
+                   << (isJson ? maskedForLog(*document)
+                              : "(" + std::to_string(payload.size()) + " bytes, no JSON)"));
     }
     const WebSocketMessage message = document;
     if (getCurrentStateId() == State::Connected) {
@@ -390,7 +413,9 @@ void WebSocketStateMachine::onClosed(const WebSocketConnection& connection, std:
         return;
     }
     if (&connection != mConnection.get()) return;
-    LOG_AT(Info, logSubsystem(), name() << " lost its line: " << code << ' ' << reason);
+    LOG_AT(Info, logSubsystem(),
+           "onClose called from websocket (" << name() << "), remoteCode: " << code
+                                             << " remoteReason: " << reason);
     mConnection.reset();
     bool mayRetry = getCurrentStateId() == State::Connected;
     tell([&](WebSocketStateMachineListener& listener) {

@@ -53,7 +53,7 @@ protected:
 /// From everywhere `setCurrentState(Disconnected)` leads there.
 class WebSocketStateMachine final : public AbstractStateMachine<WebSocketStateId> {
 public:
-    /// `name` begins the lines of the log.
+    /// `name` is for the log.
     WebSocketStateMachine(const LogSubsystem& logSubsystem, boost::asio::io_context& context,
                           const WebSocketSettings& settings, const std::string& name);
     /// Says goodbye to the server, and waits for nobody.
@@ -88,6 +88,7 @@ private:
     class Ear;
     class BackgroundEntry;
 
+    const char* nameOf(State state) const override;
     bool mayFollow(State from, State to) const override;
     void exit(State from, State to) override;
     void enter(State from, State to) override;

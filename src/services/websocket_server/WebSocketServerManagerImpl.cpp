@@ -92,7 +92,8 @@ WebSocketServerManagerImpl::~WebSocketServerManagerImpl() {
 
 void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) {
     if (mState != State::Stopped) {
-        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "start: the server runs already");
+        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+               "WebSocketServerManagerImpl::start: server already started.");
         return;
     }
     if (settings) mSettings = *settings;
@@ -100,7 +101,8 @@ void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) 
         mTls.get(mSettings);
         listen();
     } catch (const std::exception& error) {
-        LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "start: " << error.what());
+        LOG_AT(Crit, LogSubsystem::WEBSOCKET_SERVER,
+               "WebSocketServerManagerImpl::start: " << error.what());
         mOwner.onError({0, error.what()});
         return;
     }
@@ -117,7 +119,10 @@ void WebSocketServerManagerImpl::listen() {
         throw std::runtime_error("cannot listen on port " + std::to_string(port) + ": " +
                                  error.what());
     }
-    LOG_AT(Info, LogSubsystem::WEBSOCKET_SERVER, "start: listening on port " << port);
+    boost::system::error_code ignored;
+    const auto address = door->acceptor.local_endpoint(ignored).address().to_string();
+    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+           "WebSocketServerManagerImpl::start: server listening on " << address << ":" << port);
     mDoor = door;
     mDoor->wait();
 }
@@ -129,7 +134,8 @@ void WebSocketServerManagerImpl::leave() {
 
 void WebSocketServerManagerImpl::stop() {
     if (mState != State::Running) {
-        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "stop: the server does not run");
+        LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+               "WebSocketServerManagerImpl::stop: server already stopped.");
         return;
     }
     mState = State::Stopping;
@@ -176,6 +182,9 @@ void WebSocketServerManagerImpl::onOpen(Connection& connection) {
     const auto entry = mGuests.find(&connection);
     if (entry == mGuests.end() || mState != State::Running) return;
     entry->second.handle = nextHandle();
+    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+           "WebSocketServerManagerImpl::onOpen: " << connection.remoteAddress() << "["
+                                                  << entry->second.handle << "]");
     const WebSocket::WebSocketUrl& asked = connection.requested();
     mOwner.onOpened(
         {entry->second.handle, asked.host.c_str(), asked.port.c_str(), asked.target.c_str()});
@@ -204,7 +213,7 @@ void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t 
     const ConnectionHandle handle = entry->second.handle;
     mGuests.erase(entry);
     LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
-           "connection " << handle << " has closed: " << code << ' ' << reason);
+           "WebSocketServerManagerImpl::onClose: [" << handle << "] " << code << ' ' << reason);
     if (handle && mState == State::Running) mOwner.onClosed({handle});
     finishStopping();
 }
@@ -214,7 +223,8 @@ WebSocket::WebSocketConnection* WebSocketServerManagerImpl::find(ConnectionHandl
     for (const auto& [connection, guest] : mGuests) {
         if (handle && guest.handle == handle) return guest.connection.get();
     }
-    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, call << ": there is no connection " << handle);
+    LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
+           "WebSocketServerManagerImpl::" << call << ": Invalid connection handle.");
     mOwner.onError({handle, "Invalid connection handle."});
     return nullptr;
 }
