@@ -163,18 +163,23 @@ void ReconConversationManagerImpl::handOver(SipCall& call, SipConversationHandle
 void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
     if (!leg) return;
+    const resip::NameAddr former = leg->getLocalContact();
+    const SipAccount::SipAccountHandle account = mOwner.account().handle();
     resip::NameAddr contact = mContact;
     if (contact.uri().host().empty()) {  // the transport knows its address
-        contact = leg->getLocalContact();
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "updateLocalContact: resetting host and port in local contact "
+                   << former << " for account-handle " << account);
+        contact = former;
         resip::Uri uri = contact.uri();
         uri.setHost("");
         uri.setPort(0);
         contact.setUri(uri);
+    } else {
+        LOG_AT(Debug, LogSubsystem::SIP_CALL,
+               "updateLocalContact: updating local contact from "
+                   << former << " to " << contact << " for account-handle " << account);
     }
-    LOG_AT(Debug, LogSubsystem::SIP_CALL,
-           "updateLocalContact: updating local contact from " << leg->getLocalContact() << " to "
-                                                              << contact << " for account-handle "
-                                                              << mOwner.account().handle());
     LOG_AT(Info, LogSubsystem::SIP_CALL,
            "updateMediaConnection (send re-INVITE) for recon remote participant " << participant);
     leg->setLocalContact(contact);

@@ -24,6 +24,24 @@ namespace Orvane {
 namespace SipConversation {
 namespace {
 
+/// The last figures of a call in the log: each direction under a heading of its own.
+struct Report {
+    const ConversationStatistics& figures;
+
+    friend std::ostream& operator<<(std::ostream& out, const Report& report) {
+        const auto add = [&](const char* heading, const auto& channels) {
+            for (const auto& channel : channels) {
+                out << "\n---------- " << heading << " ----------" << InLines(channel);
+            }
+        };
+        add("LOCAL", report.figures.audioChannels);
+        add("LOCAL (video)", report.figures.videoChannels);
+        add("REMOTE", report.figures.remoteAudioChannels);
+        add("REMOTE (video)", report.figures.remoteVideoChannels);
+        return out;
+    }
+};
+
 /// What the log says of a message that is taken. Null for the types that are not.
 const char* describeInfo(const resip::Mime& type) {
     if (resip::equalsNoCase(type.type(), "text")) return "Received text in an INFO request body";
@@ -154,7 +172,7 @@ void SipCall::reportFinalStatistics() {
     if (!figures) return;
     LOG_AT(Info, LogSubsystem::CALL_QUALITY,
            "=========== CONVERSATION STATISTICS =============\nconversation: "
-               << mHandle << InLines(figures->conversationStatistics));
+               << mHandle << Report{figures->conversationStatistics});
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
                          &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,
                          *figures);
