@@ -164,10 +164,26 @@ int AVOfferAnswerSession::createAnswer() {
 int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
     if (mState == SignalingState::Closed || mSettings.localInterface.empty()) return -1;
     for (SessionMedium& medium : mMedia) medium.isAvailable = true;
-    if (!write(type, rebuildCodecs, kKeyToCome).hasMedia) return type == SdpType::Offer ? -1 : -2;
+    const Draft draft = write(type, rebuildCodecs, kKeyToCome);
+    if (type == SdpType::Answer) logRefusals(draft);
+    if (!draft.hasMedia) return type == SdpType::Offer ? -1 : -2;
     mProposal = {type, rebuildCodecs};
     finishProposal();
     return 0;
+}
+
+void AVOfferAnswerSession::logRefusals(const Draft& answer) const {
+    if (!resip::Log::isOn(resip::Log::Info, kSessionLog)) return;
+    const auto offered = SdpBodyConverter::convert(*mRemote).mediaLines;
+    for (std::size_t i = 0; i < offered.size(); ++i) {
+        if (answer.sdp.session().media()[i].port != 0) continue;
+        const auto strict = std::find_if(mMedia.begin(), mMedia.end(), [&](const auto& medium) {
+            return medium.options.secureMediaRequired &&
+                   typeOf(offered[i].mediaTypeText) == medium.type;
+        });
+        logRefusal(offered[i],
+                   strict == mMedia.end() ? SecureMediaMode::None : strict->options.encryption);
+    }
 }
 
 void AVOfferAnswerSession::openMedia(const Draft& draft) {
@@ -352,10 +368,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
     LOG_AT(Info, kSessionLog,
            "updateLocalSDPforNATtraversal: number of media streams: " << lines.size());
     for (std::size_t i = 0; i < lines.size(); ++i) {
-        if (lines[i].port == 0) {
-            LOG_AT(Info, kSessionLog, "rejecting medium " << lines[i].name);
-            continue;
-        }
+        if (lines[i].port == 0) continue;
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }

@@ -130,6 +130,7 @@ private:
 
     // ---- Descriptions
     int propose(SdpType type, bool rebuildCodecs);
+    void logRefusals(const Draft& answer) const;
     void openMedia(const Draft& draft);
     void finishProposal();
     Draft write(SdpType type, bool rebuildCodecs, const resip::Data& fingerprint);

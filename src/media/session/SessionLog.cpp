@@ -1,5 +1,6 @@
 #include "SessionLog.h"
 
+#include "MediaLine.h"
 #include "StreamPlan.h"
 #include "media/sdp/SdpKeywords.h"
 #include "sip/message/SdpMedium.h"
@@ -35,6 +36,15 @@ void logCapabilities(const resip::SdpMedium& line) {
                         << " type=" << line.name << " rate=" << codec.clockRate << " payloadid="
                         << codec.payloadType << " fmtp=" << codec.formatParameters);
     }
+}
+
+void logRefusal(const sdpcontainer::SdpMediaLine& offered, SecureMediaMode required) {
+    LOG_AT(Info, kSessionLog, "rejecting medium " << offered.mediaTypeText);
+    if (required == SecureMediaMode::None || protectionOf(offered) == required) return;
+    LOG_AT(Info, kSessionLog,
+           "Secure media stream is required, but there is no supported "
+               << (required == SecureMediaMode::Sdes ? "crypto" : "fingerprint")
+               << " attributes in the offer - skipping this stream...");
 }
 
 void logPlan(const resip::Data& handle, const StreamPlan& plan) {
