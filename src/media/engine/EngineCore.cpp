@@ -37,13 +37,14 @@ std::shared_ptr<Channel> EngineCore::findPeer(const std::string& cname) const {
     return nullptr;
 }
 
-std::shared_ptr<Channel> EngineCore::channel(int id, const char* operation) const {
+std::shared_ptr<Channel> EngineCore::channel(int id, const char* operation,
+                                             const char* role) const {
     if (!isInitialised()) {
         fail(8026, operation);
         return nullptr;
     }
     auto channel = findChannel(id);
-    if (!channel) fail(8002, (std::string(operation) + "() failed to locate channel").c_str());
+    if (!channel) fail(8002, (std::string(operation) + "() failed to locate " + role).c_str());
     return channel;
 }
 

@@ -32,8 +32,9 @@ public:
     int fail(int error, const char* why) const;
     int lastError() const { return mLastError; }
 
-    /// The channel, or null with the error of the failed `operation`.
-    std::shared_ptr<Channel> channel(int id, const char* operation) const;
+    /// The channel, or null with the error of the failed `operation`. `role` is for the trace.
+    std::shared_ptr<Channel> channel(int id, const char* operation,
+                                     const char* role = "channel") const;
 
     /// Any thread; null when there is none.
     std::shared_ptr<Channel> findChannel(int id) const;

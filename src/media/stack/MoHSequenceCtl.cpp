@@ -91,6 +91,7 @@ void MoHSequenceCtl::playNext() {
     mCurrent = &mElements[mNext++];
     if (mCurrent->kind == Element::Kind::Announcement) {
         LOG_AT(Info, kStreamLog, "AnnotationTone file name is  " << mCurrent->file);
+        LOG_AT(Info, kStreamLog, "AnnotationTone play len = " << mCurrent->ms);
         mFile.StartPlayingFileAsMicrophone(mChannel, mCurrent->file.toString(), false, false);
     } else if (mDtmf.SendDtmfTone(mChannel, mCurrent->tone1, mCurrent->tone2, kAttenuationDb)) {
         LOG_AT(Err, kStreamLog, "Error playing " << nameOf(mCurrent->kind) << "!!!");

@@ -72,6 +72,9 @@ void VQmonHelper::vqmonCallEnd() {
     LOG_AT(Info, kStreamLog,
            "VQmonUtilSIPCreateSessionReport result for term pt " << mChannel << ": "
                                                                  << mReports.session);
+    LOG_AT(Debug, kStreamLog,
+           "vqmonCallEnd; mLostPackets: " << mCall->quality.lostPackets() << ", mDiscardedPackets: "
+                                          << mCall->quality.discardedPackets());
     mCall.reset();
 }
 

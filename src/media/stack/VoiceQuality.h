@@ -25,6 +25,9 @@ public:
     /// Packets that came since, when nothing was missed.
     void setReceived(int received) { mSinceLoss = received; }
 
+    std::int64_t lostPackets() const { return mLost; }
+    std::int64_t discardedPackets() const { return mDiscarded; }
+
     /// 0 to 100, and 93.2 at best.
     double rating(int oneWayDelayMs) const;
     /// The mean opinion, 1 to 4.5, that people have of such a rating.

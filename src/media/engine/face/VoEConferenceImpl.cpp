@@ -23,7 +23,7 @@ int VoEConferenceImpl::AddToPassthruConference(int receive, int send) {
                  "VoEConference::AddToPassthruConference(recv_channel=%d, send_channel=%d)",
                  receive, send);
     const auto receiver = mCore.channel(receive, "AddToPassthruConference");
-    const auto sender = mCore.channel(send, "AddToPassthruConference");
+    const auto sender = mCore.channel(send, "AddToPassthruConference", "send channel");
     if (!receiver || !sender) return -1;
     mCore.passthrough.add(*receiver, *sender);
     return 0;
@@ -34,7 +34,7 @@ int VoEConferenceImpl::RemoveFromPassthruConference(int receive, int send) {
                  "VoEConference::RemoveFromPassthruConference(recv_channel=%d, send_channel=%d)",
                  receive, send);
     const auto receiver = mCore.channel(receive, "RemoveFromPassthruConference");
-    const auto sender = mCore.channel(send, "RemoveFromPassthruConference");
+    const auto sender = mCore.channel(send, "RemoveFromPassthruConference", "send channel");
     if (!receiver || !sender) return -1;
     mCore.passthrough.remove(*receiver, *sender);
     return 0;
