@@ -36,6 +36,15 @@ StreamEnd::Reason reasonOf(int error) {
     }
 }
 
+/// `side`: getsockname for ours, getpeername for the other.
+template <typename Side>
+resip::GenericIPAddress addressOf(int socket, Side side) {
+    sockaddr_storage address{};
+    socklen_t length = sizeof address;
+    side(socket, reinterpret_cast<sockaddr*>(&address), &length);
+    return resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(address));
+}
+
 }  // namespace
 
 /// The socket as a receive thread sees it. What it says to the connection is posted to the worker.
@@ -318,10 +327,7 @@ void XmppConnectionTcpClient::failAddress(int error) {
 void XmppConnectionTcpClient::adopt(int socket) {
     close();
     mSocket = socket;
-    sockaddr_storage peer{};
-    socklen_t length = sizeof peer;
-    ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &length);
-    mAddress = resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(peer));
+    mAddress = addressOf(socket, ::getpeername);
     connected();
 }
 
@@ -329,7 +335,8 @@ void XmppConnectionTcpClient::connected() {
     const int on = 1;
     ::setsockopt(mSocket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     ::setsockopt(mSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadAfterMs, sizeof kDeadAfterMs);
-    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION, "Connected socket=" << mSocket << " " << mAddress);
+    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION,
+           "Connected socket=" << mSocket << " " << addressOf(mSocket, ::getsockname));
     mReader = std::make_shared<Reader>(mSocket, *mWorker, *this);
     mReader->start();
     mHandler->onConnected();
