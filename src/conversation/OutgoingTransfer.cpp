@@ -4,6 +4,7 @@
 #include "RemoteParticipant.h"
 #include "UserAgentLog.h"
 #include "sip/dialog/InviteSession.h"
+#include "sip/dialog/Subscription.h"
 #include "sip/message/SipFragContents.h"
 
 namespace recon {
@@ -58,6 +59,16 @@ bool OutgoingTransfer::proceed() {
         fail(406, {}, nullptr);
     }
     return mIsOpen;
+}
+
+void OutgoingTransfer::abandon() {
+    mWaiting.reset();
+    mIsOpen = false;
+    for (const auto& reports : mLeg.clientSubscriptions()) {
+        LOG_AT(Debug, kUserAgentLog,
+               "onTerminated: Ending client subscription to terminated remote end");
+        reports->end(true);
+    }
 }
 
 // ---- What the peer says

@@ -27,6 +27,8 @@ public:
     /// The leg is free. True when a REFER went out.
     bool proceed();
     bool isWaiting() const noexcept { return mWaiting.has_value(); }
+    /// The call has ended: nobody waits for the outcome any more.
+    void abandon();
     /// The outcome is missing.
     bool isOpen() const noexcept { return mIsOpen; }
 

@@ -259,6 +259,7 @@ void RemoteParticipant::onTerminated(TerminatedReason reason, const SipMessage* 
     const auto code =
         isResponse ? static_cast<unsigned>(message->header(resip::h_StatusLine).statusCode()) : 0u;
     LOG_AT(Info, kUserAgentLog, "onTerminated: handle=" << handle() << ", " << kEndings[reason]);
+    mTransfer.abandon();
     if (reason == TerminatedReason::LocalCancel) {
         mSet.onCancelled(code, message);
     } else {

@@ -145,6 +145,21 @@ TEST_F(TransferTest, WhatBecomesOfOurRefer) {
     }
 }
 
+/// Else it would stay for as long as the peer's reports may come: here an hour.
+TEST_F(TransferTest, EndsWithItsCall) {
+    resip::Sipp bob({"< INVITE", "> 200 sdp", "< ACK", "< REFER", "> 202",
+                     "> NOTIFY|Event: refer|Subscription-State: active;expires=3600|Content-Type: "
+                     "message/sipfrag||SIP/2.0 100 Trying",
+                     "< 200", "> BYE", "< 200"});
+    const auto call = phone.call(bob.port);
+    phone.manager->on["connected"] = [&] {
+        phone.manager->redirectParticipant(call, resip::NameAddr("sip:carol@127.0.0.1"));
+    };
+    EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
+    EXPECT_EQ(phone.manager->heard, "new connected moving terminated:RemoteBye destroyed");
+    EXPECT_EQ(bob.wait(), 0);
+}
+
 TEST_F(TransferTest, NobodyIsSentNowhere) {
     phone.manager->isFriendly = true;
     resip::Sipp server({"< INVITE", "> 200 sdp", "< ACK", "> REFER|Refer-Sub: false|Refer-To: x<",
