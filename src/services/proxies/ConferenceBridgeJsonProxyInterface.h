@@ -85,6 +85,8 @@ public:
     }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::SIP_CALL; }
+
     /// Whoever waits for an answer, by what it will name. Of several the first is served first.
     template <typename Key, typename Asker>
     using Askers = std::multimap<Key, Asker*>;

@@ -1,5 +1,6 @@
 #include <orvane/RemoteSyncJsonProxy.h>
 
+#include "base/APILogger.h"
 #include "services/remote/JsonProxy.h"
 #include "services/sync/RemoteSyncRecords.h"
 
@@ -130,6 +131,8 @@ public:
     }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::REMOTE_SYNC; }
+
     JsonApi::Answers<SessionHandle> mCreated{-1};
 };
 
@@ -138,6 +141,7 @@ private:
 }  // namespace
 
 RemoteSyncJsonProxy* RemoteSyncJsonProxy::getInterface(Phone* phone) {
+    LOG_API_CALL("orvPhone: %p", static_cast<void*>(phone));
     return PhoneInterface::getOrCreateModule<RemoteSyncJsonProxyInterface>(phone,
                                                                            "RemoteSyncJsonProxy");
 }

@@ -59,6 +59,8 @@ public:
     unsigned int getTF() override { return NOT_OFFERED(0U); }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::SIP_ACCOUNT; }
+
     JsonApi::Answers<SipAccountHandle> mCreated{0xFFFFFFFF};
     SipAccountJsonProxyStateHandler* mStateHandler = nullptr;
 };

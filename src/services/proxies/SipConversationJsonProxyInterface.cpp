@@ -235,6 +235,8 @@ public:
     int createMediaBridge() override { return NOT_OFFERED(-1); }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::SIP_CALL; }
+
     /// Handlers belong to accounts. A call that nobody has announced counts as one of account 0.
     std::optional<unsigned> keyOf(SipConversationHandle conversation) override {
         const auto account = mAccounts.find(conversation);

@@ -33,6 +33,10 @@ XmppAccountJsonProxyInterface::XmppAccountJsonProxyInterface(PhoneInterface* pho
     EVENT(onEntityFeature);
     EVENT(onStreamManagementState);
     EVENT(onPrivateStorageData);
+    on("onAccountConfigured", [](const rapidjson::Value&) {
+        LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+               "handleAccountConfigured*** internal handler callback");
+    });
     on("onAccountState", [this](const rapidjson::Value& function) { onState(function); });
 }
 

@@ -81,6 +81,7 @@ public:
                                    orv::vector<XmppAccountSettings>& settings) override;
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::XMPP_ACCOUNT; }
     void onState(const rapidjson::Value& function);
 
     /// This phone's own accounts, which keep the addresses of both kinds. They end after this.

@@ -153,6 +153,8 @@ public:
     }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::XMPP_CHAT; }
+
     /// The server wants to know of a message before it is sent.
     XmppChatMessageHandle createMessage(XmppChatHandle chat) {
         const XmppChatMessageHandle chatMessage = newHandle();

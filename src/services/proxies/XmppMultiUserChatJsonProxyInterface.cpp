@@ -192,6 +192,7 @@ public:
     int requestAllMultiUserChatState() override { return REQUEST(); }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::XMPP_GROUPCHAT; }
     std::optional<unsigned> keyOf(Muc muc) override {
         const auto account = mAccounts.find(muc);
         return account == mAccounts.end() ? std::nullopt : std::optional(account->second);

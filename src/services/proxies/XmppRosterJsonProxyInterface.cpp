@@ -102,6 +102,8 @@ public:
     int requestAllRosterState() override { return REQUEST(); }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::XMPP_ROSTER; }
+
     /// Of one roster: the answer says which one it is about.
     using ItemAnswers = JsonApi::Answers<std::optional<JsonProxyRosterItemsEvent>>;
 

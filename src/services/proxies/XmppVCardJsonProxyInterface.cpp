@@ -51,6 +51,7 @@ public:
     int requestAllVCardState() override { return REQUEST(); }
 
 private:
+    const LogSubsystem& logSubsystem() const override { return LogSubsystem::XMPP_VCARD; }
     template <typename Event>
     void cardEvent(const char* name,
                    int (XmppVCardHandler::*member)(XmppVCardHandle, const Event&)) {

@@ -26,7 +26,7 @@ void JsonProxyModule::processIncoming(const rapidjson::Value& function) {
     const auto reader = mReaders.find(std::string_view(name->GetString(), name->GetStringLength()));
     if (reader == mReaders.end()) return;
     // Of "ThingJsonApi" the proxy is ThingJsonProxyInterface.
-    LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
+    LOG_AT(Debug, logSubsystem(),
            std::string_view(mServerModule, std::strlen(mServerModule) - std::strlen("Api"))
                << "ProxyInterface::processIncomingImpl(): triggering " << reader->first
                << " callback");
@@ -40,7 +40,7 @@ void JsonProxyModule::onSession(Session session) {
 int JsonProxyModule::send(const char* function, const char* keys,
                           std::initializer_list<Argument> arguments, std::function<void()> sent) {
     if (!mClient->isOpen()) {
-        LOG_AT(Err, LogSubsystem::REMOTE_CONTROL,
+        LOG_AT(Err, logSubsystem(),
                mServerModule << "::" << function << " is not sent: there is no connection");
         return kFailed;
     }
@@ -63,13 +63,13 @@ int JsonProxyModule::send(const char* function, const char* keys,
 
 bool JsonProxyModule::mayWait(const char* function) const {
     if (!mPhone->getSdkReactor()->isCurrentThread()) return true;
-    LOG_AT(Err, LogSubsystem::REMOTE_CONTROL,
+    LOG_AT(Err, logSubsystem(),
            mServerModule << "::" << function << " would wait for its own thread");
     return false;
 }
 
 void JsonProxyModule::logNotOffered(const char* function) const {
-    LOG_AT(Warning, LogSubsystem::REMOTE_CONTROL,
+    LOG_AT(Warning, logSubsystem(),
            mServerModule << " does not offer " << function << ": nothing is done");
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Answers.h"
+#include "base/LogSubsystem.h"
 #include "base/json/ReadMember.h"
 #include "base/json/WriteMember.h"
 #include "phone/PhoneModule.h"
@@ -57,6 +58,9 @@ protected:
     using Reader = std::function<void(const rapidjson::Value& function)>;
 
     JsonProxyModule(PhoneInterface* phone, const char* serverModule);
+
+    /// Whose lines of the log those about this proxy are.
+    virtual const LogSubsystem& logSubsystem() const { return LogSubsystem::REMOTE_CONTROL; }
 
     PhoneInterface* phone() const { return mPhone; }
     JsonApiClientInterface& client() const { return *mClient; }
