@@ -257,11 +257,11 @@ bool IceAgent::acceptsRoleOf(const IncomingCheck& check) {
 void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming) {
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
+    if (one.state == State::Complete || !receiver) return;
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onIncomingBindRequestProcessed(): " << receiver << " , sourceTupleFromWire="
                                                       << incoming.source
                                                       << ", fromRelay=" << incoming.viaRelay);
-    if (one.state == State::Complete || !receiver) return;
     one.list.setLocal(receiver->getLocalTuple(), receiver->getRelayTuple());
     IceCandidatePair* const pair = one.list.onIncomingCheck(incoming);
     if (!pair || one.state != State::Checking || !mIsControlling) return;
