@@ -1,6 +1,7 @@
 #include "SipEventManagerInterface.h"
 
 #include "SipEventManagerImpl.h"
+#include "feature/CallLog.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -105,6 +106,7 @@ void SipEventManagerInterface::notifyImpl(SipEventSubscriptionHandle subscriptio
 
 SipEventSubscriptionHandle SipEventManagerInterface::createSubscription(
     SipAccountHandle account, SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_EVENT, account << ", " << subscription);
     post([=, this] {
         if (auto* const engine = engineToCreate(
                 account, "SipEventManagerInterface::createSubscription",
@@ -124,30 +126,36 @@ int SipEventManagerInterface::setHandler(SipAccountHandle account, const orv::st
 
 int SipEventManagerInterface::applySubscriptionSettings(
     SipEventSubscriptionHandle subscription, const SipEventSubscriptionSettings& settings) {
+    LOG_CALL(SIP_EVENT, subscription);
     return post([=, this] { applySubscriptionSettingsImpl(subscription, settings); });
 }
 
 int SipEventManagerInterface::addParticipant(SipEventSubscriptionHandle subscription,
                                              const orv::string& targetAddress) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << targetAddress);
     return post([=, this] { addParticipantImpl(subscription, targetAddress, false); });
 }
 
 int SipEventManagerInterface::setEventServer(SipEventSubscriptionHandle subscription,
                                              const orv::string& eventServerAddress) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << eventServerAddress);
     return post([=, this] { addParticipantImpl(subscription, eventServerAddress, true); });
 }
 
 int SipEventManagerInterface::start(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_EVENT, subscription);
     return postFor(subscription,
                    [](Engine& engine, Subscription& record) { engine.start(record); });
 }
 
 int SipEventManagerInterface::refresh(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_EVENT, subscription);
     return postFor(subscription, [](Engine&, Subscription& record) { Engine::refresh(record); });
 }
 
 int SipEventManagerInterface::reject(SipEventSubscriptionHandle subscription,
                                      unsigned int statusCode) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << statusCode);
     return postFor(subscription, [=](Engine& engine, Subscription& record) {
         engine.reject(record, static_cast<int>(statusCode));
     });
@@ -155,6 +163,7 @@ int SipEventManagerInterface::reject(SipEventSubscriptionHandle subscription,
 
 int SipEventManagerInterface::provisionalAccept(SipEventSubscriptionHandle subscription,
                                                 const SipEventState& state) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << state);
     return postFor(subscription, [=](Engine& engine, Subscription& record) {
         engine.provisionalAccept(record, state);
     });
@@ -162,11 +171,13 @@ int SipEventManagerInterface::provisionalAccept(SipEventSubscriptionHandle subsc
 
 int SipEventManagerInterface::notify(SipEventSubscriptionHandle subscription,
                                      const SipEventState& state) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << state);
     return post([=, this] { notifyImpl(subscription, state, nullptr); });
 }
 
 int SipEventManagerInterface::end(SipEventSubscriptionHandle subscription,
                                   SipSubscriptionTerminateReason reason, int retryAfter) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << reason << ", " << retryAfter);
     return postFor(subscription, [=](Engine& engine, Subscription& record) {
         engine.end(record, stackReason(reason), retryAfter);
     });
@@ -176,12 +187,14 @@ int SipEventManagerInterface::end(SipEventSubscriptionHandle subscription,
 
 int SipEventManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                      const SipEventState& state, bool suppressNotify) {
+    LOG_CALL(SIP_EVENT, subscription << ", " << state << ", " << suppressNotify);
     return postFor(subscription, [=](Engine& engine, Subscription& record) {
         engine.accept(record, state, suppressNotify);
     });
 }
 
 int SipEventManagerInterface::addSupportedEowHeader(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_EVENT, subscription);
     return postFor(subscription, [](Engine&, Subscription& record) { record.offersEow = true; });
 }
 

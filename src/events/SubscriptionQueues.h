@@ -31,13 +31,16 @@ public:
             }
         });
     }
-    int injectCancellationEvent(const EventQueueId&) override {
+    int injectCancellationEvent(const EventQueueId& queueId) override {
+        LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+               mName << "::injectCancellationEvent() called for queueId: " << queueId);
         return post([this] { this->publish({}, Types::kCancelled); });
     }
 
 protected:
     SubscriptionQueues(PhoneInterface* phone, const char* name)
         : EventQueueModule<Manager, Snapshot>(phone, name, LogSubsystem::SIP_EVENT),
+          mName(name),
           mReactor(phone->getSdkReactor()) {}
 
     /// Changes what is known of a subscription and tells it.
@@ -83,6 +86,7 @@ private:
         return 0;
     }
 
+    const char* const mName;  ///< begins the lines of the log
     resip::Reactor* const mReactor;
     std::map<SipEventSubscriptionHandle, Snapshot> mStates;  ///< of the worker, as the next
     std::deque<SipEventSubscriptionHandle> mEnded;           ///< the oldest first

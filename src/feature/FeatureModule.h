@@ -74,13 +74,15 @@ protected:
         if (mEngines.contains(account)) return true;
         if (!needsEngine) return false;
         if (served->isEnabled()) {
-            fireError(mName + "::" + operation +
+            fireError(lateName() + "::" + operation +
                       " was called after account enabled: " + std::to_string(account));
             return false;
         }
         makeEngine(*served);
         return true;
     }
+    /// What the error about a handler that comes too late calls the feature.
+    virtual std::string lateName() const { return mName; }
     virtual void makeEngine(SipAccount::Account& account) {
         mEngines[account.handle()] = new Engine(static_cast<Module*>(this), account);
     }

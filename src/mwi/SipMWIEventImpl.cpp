@@ -25,8 +25,17 @@ public:
     ~SipMWIEventImpl() override { mManager->removeSdkObserver(this); }
 
 private:
+    template <typename Value = const char*>
+    static void log(const char* event, SipEventSubscriptionHandle subscription,
+                    const char* name = "", const Value& value = "") {
+        LOG_AT(
+            Debug, LogSubsystem::SIP_EVENT,
+            "SipMWIEventImpl::" << event << "() - subscription: " << subscription << name << value);
+    }
+
     int onNewSubscription(SipEventSubscriptionHandle subscription,
                           const NewMWISubscriptionEvent& event) override {
+        log("onNewSubscription", subscription);
         return record(subscription, EventType_NewSubscription, [&](MWISubscriptionSnapshot& state) {
             state.account = event.account;
             state.subscriptionState = SipEvent::SipSubscriptionState_Active;
@@ -34,6 +43,7 @@ private:
     }
     int onSubscriptionEnded(SipEventSubscriptionHandle subscription,
                             const MWISubscriptionEndedEvent& event) override {
+        log("onSubscriptionEnded", subscription);
         return record(subscription, EventType_SubscriptionEnded,
                       [&](MWISubscriptionSnapshot& state) {
                           state.endReason = event.endReason;
@@ -42,6 +52,7 @@ private:
     }
     int onIncomingMWIStatus(SipEventSubscriptionHandle subscription,
                             const IncomingMWIStatusEvent& event) override {
+        log("onIncomingMWIStatus", subscription, " hasMessages: ", event.hasMessages);
         return record(subscription, EventType_IncomingMWIStatus,
                       [&](MWISubscriptionSnapshot& state) {
                           state.account = event.account;
@@ -51,12 +62,14 @@ private:
     }
     int onSubscriptionStateChanged(SipEventSubscriptionHandle subscription,
                                    const MWISubscriptionStateChangedEvent& event) override {
+        log("onSubscriptionStateChanged", subscription);
         return record(subscription, EventType_SubscriptionStateChanged,
                       [&](MWISubscriptionSnapshot& state) {
                           state.subscriptionState = event.subscriptionState;
                       });
     }
     int onError(SipEventSubscriptionHandle subscription, const ErrorEvent& event) override {
+        log("onError", subscription, " error: ", event.errorText);
         return record(subscription, EventType_Error, [&](MWISubscriptionSnapshot& state) {
             state.hasError = true;
             state.errorText = event.errorText;

@@ -1,6 +1,7 @@
 #include "SipMWIManagerInterface.h"
 
 #include "SipMWIInternalEventHandler.h"
+#include "feature/CallLog.h"
 
 namespace Orvane {
 namespace SipMessageWaitingIndication {
@@ -32,6 +33,7 @@ int SipMWIManagerInterface::setHandler(SipAccountHandle account,
 
 int SipMWIManagerInterface::applySubscriptionSettings(SipEventSubscriptionHandle subscription,
                                                       const SipMWISubscriptionSettings& settings) {
+    LOG_CALL(SIP_MWI, subscription << ", SipMWISubscriptionSettings");
     SipEvent::SipEventSubscriptionSettings all;
     all.eventPackage = "message-summary";
     all.expiresSeconds = settings.expiresSeconds;
@@ -40,6 +42,7 @@ int SipMWIManagerInterface::applySubscriptionSettings(SipEventSubscriptionHandle
 }
 
 int SipMWIManagerInterface::start(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_MWI, subscription);
     return post([=, this] {
         const auto* const account = accounts().getAccount(mEvents->accountOf(subscription));
         if (!account) return;

@@ -7,6 +7,7 @@
 
 #include "CannedStatuses.h"
 #include "SipPresenceInternalEventHandler.h"
+#include "feature/CallLog.h"
 
 namespace Orvane {
 namespace SipPresence {
@@ -106,6 +107,7 @@ int SipPresenceManagerInterface::postFor(const Module* owner, unsigned int handl
 
 SipEventPublicationHandle SipPresenceManagerInterface::createPublication(
     SipAccountHandle account, const SipPresencePublicationSettings& settings) {
+    LOG_CALL(SIP_PRESENCE, account << ", SipPresencePublicationSettings");
     SipEvent::SipEventPublicationSettings all;
     all.eventPackage = "presence";
     all.expiresSeconds = settings.expiresSeconds;
@@ -124,6 +126,7 @@ SipEventPublicationHandle SipPresenceManagerInterface::createPublication(
 
 int SipPresenceManagerInterface::publish(SipEventPublicationHandle publication, CannedStatus status,
                                          const StatusUpdateParameters& parameters) {
+    LOG_CALL(SIP_PRESENCE, publication << ", " << status << ", StatusUpdateParameters");
     return postFor(mPublications, publication, "publication", "publish", [=, this](Engine& engine) {
         mPublications->publish(publication,
                                stateOf(engine.createPresence(status, parameters.note)));
@@ -132,10 +135,12 @@ int SipPresenceManagerInterface::publish(SipEventPublicationHandle publication, 
 
 int SipPresenceManagerInterface::publish(SipEventPublicationHandle publication,
                                          const Presence& presence) {
+    LOG_CALL(SIP_PRESENCE, publication << ", Presence");
     return post([=, this] { mPublications->publish(publication, stateOf(presence)); });
 }
 
 int SipPresenceManagerInterface::endPublish(SipEventPublicationHandle publication) {
+    LOG_CALL(SIP_PRESENCE, publication);
     return post([=, this] { mPublications->end(publication); });
 }
 
@@ -143,11 +148,13 @@ int SipPresenceManagerInterface::endPublish(SipEventPublicationHandle publicatio
 
 int SipPresenceManagerInterface::applySubscriptionSettings(
     SipEventSubscriptionHandle subscription, const SipPresenceSubscriptionSettings& settings) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", SipPresenceSubscriptionSettings");
     return post([=, this] { mResubscription.setSettings(subscription, settings); });
 }
 
 int SipPresenceManagerInterface::addParticipant(SipEventSubscriptionHandle subscription,
                                                 const orv::string& targetAddress) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", " << targetAddress);
     return post([=, this] {
         const auto* const account = accounts().getAccount(mEvents->accountOf(subscription));
         resip::NameAddr address;
@@ -166,6 +173,7 @@ int SipPresenceManagerInterface::setEventServer(SipEventSubscriptionHandle subsc
 }
 
 int SipPresenceManagerInterface::end(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_PRESENCE, subscription);
     return post([=, this] {
         mResubscription.forget(subscription);
         mEvents->end(subscription, SipEvent::SipSubscriptionTerminateReason_NoResource, -1);
@@ -173,6 +181,7 @@ int SipPresenceManagerInterface::end(SipEventSubscriptionHandle subscription) {
 }
 
 int SipPresenceManagerInterface::refresh(SipEventSubscriptionHandle subscription) {
+    LOG_CALL(SIP_PRESENCE, subscription);
     return post([=, this] {
         if (mEvents->accountOf(subscription)) {
             mEvents->refresh(subscription);
@@ -186,12 +195,14 @@ int SipPresenceManagerInterface::refresh(SipEventSubscriptionHandle subscription
 
 int SipPresenceManagerInterface::reject(SipEventSubscriptionHandle subscription,
                                         unsigned int responseCode) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", " << responseCode);
     return post([=, this] { mEvents->reject(subscription, responseCode); });
 }
 
 int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                         CannedStatus status,
                                         const StatusUpdateParameters& parameters) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", " << status << ", StatusUpdateParameters");
     return postFor(mEvents, subscription, "subscription", "accept", [=, this](Engine& engine) {
         mEvents->accept(subscription, stateOf(engine.createPresence(status, parameters.note)));
     });
@@ -199,6 +210,7 @@ int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
 
 int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                         const Presence& presence) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", Presence");
     return post([=, this] { mEvents->accept(subscription, stateOf(presence)); });
 }
 
@@ -209,6 +221,7 @@ int SipPresenceManagerInterface::provisionalAccept(SipEventSubscriptionHandle su
 int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
                                         CannedStatus status,
                                         const StatusUpdateParameters& parameters) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", " << status << ", StatusUpdateParameters");
     return postFor(mEvents, subscription, "subscription", "notify", [=, this](Engine& engine) {
         mEvents->notify(subscription, stateOf(engine.createPresence(status, parameters.note)));
     });
@@ -216,11 +229,13 @@ int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
 
 int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
                                         const Presence& presence) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", Presence");
     return post([=, this] { mEvents->notify(subscription, stateOf(presence)); });
 }
 
 int SipPresenceManagerInterface::preparePresence(SipEventSubscriptionHandle subscription,
                                                  CannedStatus status) {
+    LOG_CALL(SIP_PRESENCE, subscription << ", " << status);
     return postFor(mEvents, subscription, "subscription", "preparePresence",
                    [=](Engine& engine) { engine.preparePresence(subscription, status); });
 }

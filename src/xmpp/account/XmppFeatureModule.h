@@ -100,6 +100,11 @@ protected:
         mAccounts.fireError(mNames.manager + "::" + operation + " called with invalid " +
                             mNames.handle + " handle: " + std::to_string(handle));
     }
+    /// The error about a handler for no account. Managers with other words for it hide this.
+    std::string noAccountText(XmppAccountHandle account) const {
+        return mNames.module + "::setHandler " + mNames.with +
+               " invalid account handle: " + std::to_string(account);
+    }
     /// Gives the account's engine a new handle, which is valid once the worker has seen to it.
     /// `operation` as errors call it.
     unsigned int createFor(XmppAccountHandle account, const char* operation) {
@@ -138,8 +143,7 @@ private:
         if (mEngines.contains(account)) return true;
         const auto served = mAccounts.getImpl(account);
         if (!served) {
-            mAccounts.fireError(mNames.module + "::setHandler " + mNames.with +
-                                " invalid account handle: " + std::to_string(account));
+            mAccounts.fireError(static_cast<Module&>(*this).noAccountText(account));
             return false;
         }
         const auto engine = std::make_shared<Engine>(*served, static_cast<Module&>(*this));

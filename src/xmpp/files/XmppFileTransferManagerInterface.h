@@ -29,6 +29,10 @@ public:
     static XmppFileTransferHandle nextHandle() { return sNextHandle++; }
     static XmppFileTransferItemHandle nextItemHandle() { return sNextItemHandle++; }
 
+    static std::string noAccountText(XmppAccountHandle) {
+        return "Invalid account handle for XmppFileTransferManager::setHandler";
+    }
+
     /// It begins with the first account that connects. Worker only.
     FilesThread& filesThread();
 
