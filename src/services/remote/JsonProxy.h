@@ -79,6 +79,7 @@ protected:
     void event(const char* name, Result (Handler::*member)(First, const Event&),
                std::type_identity_t<std::function<void(Handle, const Event&)>> before = {}) {
         on(name, [=, this](const rapidjson::Value& function) {
+            logCallback(name);
             const Handle handle = handleOf(function);
             const Event record = recordOf<Event>(function, mKeys.record);
             if (before) before(handle, record);

@@ -24,13 +24,14 @@ void JsonProxyModule::processIncoming(const rapidjson::Value& function) {
     const rapidjson::Value* const name = Json::findMember(function, "functionName");
     if (!name || !name->IsString()) return;
     const auto reader = mReaders.find(std::string_view(name->GetString(), name->GetStringLength()));
-    if (reader == mReaders.end()) return;
+    if (reader != mReaders.end()) reader->second(function);
+}
+
+void JsonProxyModule::logCallback(const char* name) const {
     // Of "ThingJsonApi" the proxy is ThingJsonProxyInterface.
     LOG_AT(Debug, logSubsystem(),
            std::string_view(mServerModule, std::strlen(mServerModule) - std::strlen("Api"))
-               << "ProxyInterface::processIncomingImpl(): triggering " << reader->first
-               << " callback");
-    reader->second(function);
+               << "ProxyInterface::processIncomingImpl(): triggering " << name << " callback");
 }
 
 void JsonProxyModule::onSession(Session session) {

@@ -101,6 +101,8 @@ protected:
     /// For answers that a reader of its own finds.
     void add(AnswersBase& answers) { mAnswers.push_back(&answers); }
 
+    /// For events. Lines of the other phone's log make none here: both may write to one log.
+    void logCallback(const char* name) const;
     /// For what the server does not offer: the log says so, and the caller gets `result`.
     template <typename Result = int>
     Result notOffered(const char* function, Result result = {}) const {
