@@ -84,7 +84,7 @@ struct AudioStatistics {
     unsigned int averageJitterMs = 0;
     unsigned int discardedPackets = 0;  ///< that came too late
     XRVoipMetrics XRvoipMetrics;
-    XRStatisticsSummary XRstatisticsSummary;
+    XRStatisticsSummary XRstatisticsSummary;  ///< empty: only the peer makes one
     orv::string intervalCallQualityReport;
     std::uint64_t callStartTimeNTP = 0;  ///< milliseconds since 1900
     MediaEndpoint endpoint;

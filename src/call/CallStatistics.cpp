@@ -92,15 +92,11 @@ public:
             if (mStream.getRemoteRTCPXRVoipMetrics(metrics) == 0) {
                 local.XRvoipMetrics = toMetrics(metrics);
             }
-            webrtc::StatisticsSummary summary;
-            if (mStream.getRemoteRTCPXRStatsSummary(summary) == 0) {
-                local.XRstatisticsSummary = toSummary(summary);
-            }
         }
         return local;
     }
 
-    RemoteAudioStatistics remote() const {
+    RemoteAudioStatistics remote(const CallStatistics::Choice& choice) const {
         RemoteAudioStatistics remote;
         remote.endpoint = toEndpoint(mStream.getRemoteTuple());
         remote.lastRtcpReceived = static_cast<std::uint64_t>(
@@ -113,6 +109,7 @@ public:
             remote.streamStatistics = toStreamStatistics(blocks.front());
             remote.lastSenderReportReceived = remote.lastRtcpReceived;
         }
+        if (!choice.remote) return remote;  // the rest is not rated
         webrtc::RTCPVoIPMetric metrics;
         if (mEngine.rtpRtcp->GetRTCPXRVoipMetric(mChannel, metrics) == 0) {
             remote.XRvoipMetrics = toMetrics(metrics);
@@ -304,7 +301,7 @@ void CallStatistics::collect(const webrtc_recon::RtpStreamImpl& stream,
                              ConversationStatisticsUpdatedEvent& event) {
     const ChannelReader reader(stream, stack);
     const AudioStatistics local = reader.local(choice);
-    const RemoteAudioStatistics remote = reader.remote();
+    const RemoteAudioStatistics remote = reader.remote(choice);
     if (choice.network) rate(local, remote);
 
     event.conversationStatistics.audioChannels.push_back(local);

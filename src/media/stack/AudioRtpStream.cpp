@@ -399,11 +399,6 @@ int AudioRtpStream::getRemoteRTCPXRVoipMetrics(webrtc::RTCPVoIPMetric& metrics) 
     return 0;
 }
 
-int AudioRtpStream::getRemoteRTCPXRStatsSummary(webrtc::StatisticsSummary& summary) const {
-    return mChannel ? mChannel->engine().rtpRtcp->GetRTCPXRStatsSummary(mChannel->number(), summary)
-                    : -1;
-}
-
 int AudioRtpStream::getSpeechOutputLevel() const {
     unsigned level = 0;
     if (mChannel) {

@@ -73,7 +73,6 @@ public:
                              const resip::Data& originatorId) override;
     void setReportGroups(const resip::Data& localGroup, const resip::Data& remoteGroup) override;
     int getRemoteRTCPXRVoipMetrics(webrtc::RTCPVoIPMetric& metrics) const override;
-    int getRemoteRTCPXRStatsSummary(webrtc::StatisticsSummary& summary) const override;
     int playFileStream(std::shared_ptr<webrtc::InStream> source) override;
     void recordChannelOutput(webrtc::OutStream& sink, int rate) override;
 

@@ -63,7 +63,6 @@ public:
     virtual void setReportGroups(const resip::Data& localGroup, const resip::Data& remoteGroup) = 0;
     /// What this side has measured and last told the peer. 0, or -1 before there is anything.
     virtual int getRemoteRTCPXRVoipMetrics(webrtc::RTCPVoIPMetric& metrics) const = 0;
-    virtual int getRemoteRTCPXRStatsSummary(webrtc::StatisticsSummary& summary) const = 0;
 
     // ---- Sound from and for the application
 

@@ -89,7 +89,6 @@ public:
     void setReportIdentities(const resip::Data&, const resip::Data&, const resip::Data&) override {}
     void setReportGroups(const resip::Data&, const resip::Data&) override {}
     int getRemoteRTCPXRVoipMetrics(webrtc::RTCPVoIPMetric&) const override { return -1; }
-    int getRemoteRTCPXRStatsSummary(webrtc::StatisticsSummary&) const override { return -1; }
     int playFileStream(std::shared_ptr<webrtc::InStream>) override { return -1; }
     void recordChannelOutput(webrtc::OutStream&, int) override {}
 
