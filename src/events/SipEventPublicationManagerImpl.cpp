@@ -156,6 +156,10 @@ void SipEventPublicationManagerImpl::onRegistrationSuccess(
         publication.server = event.server;
         publication.contact = contact;
         if (std::exchange(publication.isRetrying, false) || hasMoved) {
+            LOG_AT(Debug, LogSubsystem::SIP_EVENT,
+                   "SipEventPublicationManagerImpl::onRegistrationSuccess(): recreate publication "
+                   "handle: "
+                       << handle << " as the contact header may have to be updated " << contact);
             publication.publication->refresh();
         }
     }

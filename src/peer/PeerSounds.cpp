@@ -220,8 +220,11 @@ void PeerSounds::onFailed(MediaStreamHandle medium, const char* why) {
 }
 
 void PeerSounds::onStreams() {
-    failAll("audio stream is not available",
-            [](const Sound& sound) { return sound.stream.expired(); });
+    const auto isLost = [](const Sound& sound) { return sound.stream.expired(); };
+    failAll("audio channel remapped during renegotiation", [&](const Sound& sound) {
+        return isLost(sound) && !mMedia.at(sound.medium).stream.expired();
+    });
+    failAll("audio stream is not available", isLost);
 }
 
 void PeerSounds::failAll(const char* why, const std::function<bool(const Sound&)>& matches) {

@@ -67,9 +67,13 @@ resip::Data guessLocalIpAddress() {
     const auto firstV4 = std::find_if(interfaces.begin(), interfaces.end(), [](const auto& one) {
         return resip::DnsUtil::isIpv4Text(one.second);
     });
-    const resip::Data found = firstV4 != interfaces.end() ? firstV4->second
-                              : interfaces.empty()        ? "127.0.0.1"
-                                                          : interfaces.front().second;
+    if (interfaces.empty()) {
+        LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
+               "Failed to find any local IP address; using localhost");
+        return "127.0.0.1";
+    }
+    const resip::Data found =
+        firstV4 != interfaces.end() ? firstV4->second : interfaces.front().second;
     LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
            "Failed to use OS routing to guess local IP address; falling back to " << found);
     return found;
