@@ -229,6 +229,11 @@ int DovrinConferenceManagerInterface::setVideoLayout(DovrinAccountHandle account
 int DovrinConferenceManagerInterface::setVideoResolution(DovrinAccountHandle account,
                                                          ConferenceHandle conference,
                                                          VideoResolutionType videoResolutionType) {
+    LOG_AT(
+        Debug, LogSubsystem::DOVRIN,
+        "Orvane::DOVRIN::Conference::DovrinConferenceManagerInterface::setVideoResolution hAccount="
+            << account << ", hConference=" << conference
+            << ", videoResolutionType=" << videoResolutionType);
     return send(
         account, "SET_MIXER_OPTIONS",
         MixerOptions{.conferenceID = conference, .videoResolution = toWord(videoResolutionType)});
