@@ -31,8 +31,8 @@ resip::Data readPem(const orv::string& setting, const std::string& label) {
 std::shared_ptr<boost::asio::ssl::context> make(const resip::Data& certificate,
                                                 const resip::Data& key, const char* ciphers) {
     const auto identity = resip::TlsIdentity::fromPem(certificate, key, "");
-    if (!identity.certificate) throw std::runtime_error("the certificate cannot be read");
-    if (!identity.key) throw std::runtime_error("the private key cannot be read");
+    if (!identity.certificate) throw std::runtime_error("error setting certificate");
+    if (!identity.key) throw std::runtime_error("error setting private key");
 
     const auto context = BoostTlsHelper::createTlsContext(resip::SecurityTypes::TLS_NON_DEPRECATED,
                                                           "", resip::SecurityTypes::TlsServer);
@@ -41,12 +41,13 @@ std::shared_ptr<boost::asio::ssl::context> make(const resip::Data& certificate,
     // The second takes lists for TLS 1.3 alone.
     if (SSL_CTX_set_cipher_list(tls, ciphers) != 1 && SSL_CTX_set_ciphersuites(tls, ciphers) != 1) {
         resip::logOpenSslErrors();
-        throw std::runtime_error("the ciphers cannot be used");
+        throw std::runtime_error("error setting ciphers");
     }
     if (SSL_CTX_use_certificate(tls, identity.certificate.get()) != 1 ||
         SSL_CTX_use_PrivateKey(tls, identity.key.get()) != 1) {
         resip::logOpenSslErrors();
-        throw std::runtime_error("certificate and private key cannot be used together");
+        throw std::runtime_error(
+            "error setting private key: certificate and private key cannot be used together");
     }
     for (const auto& between : identity.chain) SSL_CTX_add1_chain_cert(tls, between.get());
     return context;

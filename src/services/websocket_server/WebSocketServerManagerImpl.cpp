@@ -169,7 +169,8 @@ void WebSocketServerManagerImpl::admit(int socket) {
     try {
         tls = mTls.get(mSettings);
     } catch (const std::exception& error) {
-        LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER, "a guest is sent away: " << error.what());
+        LOG_AT(Err, LogSubsystem::WEBSOCKET_SERVER,
+               "WebSocketServerManagerImpl::onTlsInit: " << error.what());
         ::close(socket);
         return;
     }

@@ -180,15 +180,15 @@ TEST(WebSocketServer, SettingsThatCannotWork) {
     WebSocketServerSettings settings = app.settings;
     settings.certificate = "/nowhere/at/all.pem";
     app.server->start(&settings);
-    EXPECT_TRUE(app.hears("error 0 the certificate cannot be read "));
+    EXPECT_TRUE(app.hears("error 0 error setting certificate "));
     settings = app.settings;
     settings.privateKey = "";
     app.server->start(&settings);
-    EXPECT_TRUE(app.hears("error 0 the private key cannot be read "));
+    EXPECT_TRUE(app.hears("error 0 error setting private key "));
     settings = app.settings;
     settings.ciphers = "NONE-SUCH";
     app.server->start(&settings);
-    EXPECT_TRUE(app.hears("error 0 the ciphers cannot be used"));
+    EXPECT_TRUE(app.hears("error 0 error setting ciphers"));
 
     // The certificate without its first and last line, and the key in a file.
     const std::string keyFile = testing::TempDir() + "server-key.pem";
