@@ -309,7 +309,9 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     setRemote(std::exchange(mPeerOffer, nullptr));
     mWeOffered = false;
     mState = State::AnswerWaits;
-    if (follow(nullptr)) sendAnswer();
+    if (!follow(nullptr)) return;
+    forgetRefusedPictures();
+    sendAnswer();
 }
 
 void MediaNegotiation::sendAnswer() {
@@ -360,7 +362,9 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
-    if (follow(&message)) mLeg.settleSoon();
+    if (!follow(&message)) return;
+    forgetRefusedPictures();
+    mLeg.settleSoon();
 }
 
 void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
@@ -386,6 +390,15 @@ void MediaNegotiation::onMoved(const resip::SdpContents& description,
 void MediaNegotiation::setRemote(Sdp description) {
     mRemote = std::move(description);
     logDescription("setRemoteSdp", mLeg, "remoteSdp", *mRemote);
+}
+
+void MediaNegotiation::forgetRefusedPictures() {
+    // Many refuse them only for the time of a hold.
+    if (mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
+    mSettings.videoDirection = MediaDirection::None;
+    for (auto* terms : {&mProposed.terms, &mAgreed}) {
+        if (*terms) (*terms)->video.direction = MediaDirection::None;
+    }
 }
 
 // ---- Streams

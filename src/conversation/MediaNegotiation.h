@@ -114,6 +114,9 @@ private:
     /// Our offer is out: what the peer sends may come before its answer.
     void listen();
     void setRemote(Sdp description);
+    /// A peer that does without pictures is not offered them again by each hold. The application
+    /// may.
+    void forgetRefusedPictures();
     void logPlan(const StreamPlan& plan) const;
     void applyVideoSettings(RtpSendOptions& options) const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.

@@ -19,6 +19,7 @@ public:
     std::string heard;             ///< a word for each event, with the code of a response
     ParticipantHandle latest = 0;  ///< the participant that the last event was about
     ParticipantHandle asked = 0;   ///< a new one that waits for a decision
+    CallMediaSettings offered;     ///< the latest, inside a call
     NegotiatedMedium audio;
     std::string invite;  ///< the last that went out
     /// What to do at an event, by its word: `on["incoming"]`.
@@ -114,8 +115,10 @@ public:
                           const CallMediaSettings&) override {
         return writesAnswers;
     }
-    void onParticipantMediaChangeRequested(ParticipantHandle participant, const CallMediaSettings&,
-                                           bool, const SipMessage&) override {
+    void onParticipantMediaChangeRequested(ParticipantHandle participant,
+                                           const CallMediaSettings& settings, bool,
+                                           const SipMessage&) override {
+        offered = settings;
         note("offer", participant);
     }
     void onParticipantMediaChanged(ParticipantHandle, const NegotiatedMedium& medium,

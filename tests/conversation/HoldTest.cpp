@@ -108,5 +108,30 @@ TEST(PeerTest, HoldsUsAndWeHoldIt) {
     EXPECT_TRUE(wait(MediaDirection::Inactive));
 }
 
+/// Who had no wish to be seen when the call began is not asked again by each hold.
+TEST(HoldOfTwoPhones, OffersNoPicturesThatThePeerDidNotWant) {
+    for (const bool callerWantsThem : {false, true}) {
+        CallingPhone alice, bob;
+        CallingPhone& wanting = callerWantsThem ? alice : bob;
+        CallingPhone& other = callerWantsThem ? bob : alice;
+        wanting.wanted.videoDirection = MediaDirection::SendReceive;
+        for (CallingPhone* phone : {&alice, &bob}) {
+            phone->manager->getDefaultOutgoingConversationProfile()->videoCapabilitiesEnabled =
+                true;
+            phone->beginConversation();
+        }
+        bob.manager->on["incoming"] = [&] { bob.answer(); };
+        alice.call(bob.port());
+        const auto until = [&](const std::function<bool()>& done) {
+            return resip::drive({&alice.sip, &bob.sip}, done);
+        };
+        ASSERT_TRUE(until([&] { return bob.manager->has("connected"); })) << bob.manager->heard;
+        wanting.manager->removeParticipant(wanting.conversation, wanting.device);
+        EXPECT_TRUE(until([&] { return other.manager->has("offer"); })) << other.manager->heard;
+        EXPECT_EQ(other.manager->offered.audioDirection, MediaDirection::SendOnly);
+        EXPECT_EQ(other.manager->offered.videoDirection, MediaDirection::None) << callerWantsThem;
+    }
+}
+
 }  // namespace
 }  // namespace recon

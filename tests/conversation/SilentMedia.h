@@ -171,7 +171,7 @@ public:
     }
 
     bool open(MediaType type, const CallMediaSettings&, const ConversationProfile&) override {
-        if (type == MediaType::Video || mOpen.contains(type)) return type == MediaType::Audio;
+        if (mOpen.contains(type)) return true;
         Medium& medium = mOpen[type];
         medium.socket = ::socket(AF_INET, SOCK_DGRAM, 0);
         sockaddr_in address{};
@@ -220,7 +220,8 @@ public:
                         const ConversationProfile&) const override {
         description.session().setConnection(resip::SdpConnection("127.0.0.1"));
         for (auto& line : description.session().media()) {
-            const auto medium = mOpen.find(MediaType::Audio);
+            const bool isVideo = line.name.equalsNoCase("video");
+            const auto medium = mOpen.find(isVideo ? MediaType::Video : MediaType::Audio);
             if (line.port && medium != mOpen.end()) line.port = medium->second.port;
         }
     }
