@@ -194,7 +194,7 @@ public:
             remote.streamStatistics = toStreamStatistics(block);
             remote.lastSenderReportReceived = remote.lastRtcpReceived;
         } else {
-            LOG_AT(Debug, LogSubsystem::CALL_QUALITY, "Video GetSentRTCPStatistics not available");
+            LOG_AT(Debug, LogSubsystem::SIP_CALL, "Video GetSentRTCPStatistics not available");
         }
         return remote;
     }
@@ -256,7 +256,7 @@ void CallStatistics::log(const ConversationStatisticsUpdatedEvent& event) const 
     const ConversationStatistics& figures = event.conversationStatistics;
     const auto& jitter = event.jitterBufferStatistics.audioChannels;
     for (const AudioStatistics& audio : figures.audioChannels) {
-        LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
                "=========== Brief audio stats: incoming fraction lost: ("
                    << audio.streamStatistics.fractionLost
                    << "/256), rttMs: " << audio.streamStatistics.rttMs << ", currentJbSizeMs: "
@@ -267,7 +267,7 @@ void CallStatistics::log(const ConversationStatisticsUpdatedEvent& event) const 
                    << ", call quality: " << getCallQualityText(mQuality));
     }
     for (const VideoStatistics& video : figures.videoChannels) {
-        LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+        LOG_AT(Info, LogSubsystem::SIP_CALL,
                "=========== Brief video stats: incoming fraction lost: ("
                    << video.streamStatistics.fractionLost
                    << "/256) packets received: " << video.streamDataCounters.packetsReceived

@@ -170,7 +170,7 @@ void SipCall::reportFinalStatistics() {
     const auto figures =
         mStatistics.collect(mStreams, mVideo, *mBridge.mediaStack(), {true, true, true});
     if (!figures) return;
-    LOG_AT(Info, LogSubsystem::CALL_QUALITY,
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
            "=========== CONVERSATION STATISTICS =============\nconversation: "
                << mHandle << Report{figures->conversationStatistics});
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
