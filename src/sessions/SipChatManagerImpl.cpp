@@ -48,6 +48,7 @@ void SipChatManagerImpl::onNewChat(SipChatInfo& chat, ChatType type) {
 }
 
 void SipChatManagerImpl::onEnded(SipChatInfo& chat, ChatEndReason reason) {
+    if (mModule) mModule->closeWithNextEvent(chat.handle);
     tell(chat, "SipChatHandler::onChatEnded", &SipChatHandler::onChatEnded,
          ChatEndedEvent{chat.handle, reason});
     if (mModule) mModule->forgetOnceTold(chat.handle);

@@ -59,10 +59,14 @@ orv::string SipChatManagerInterface::send(SipChatHandle chat, const char* operat
     return id;
 }
 
+void SipChatManagerInterface::closeWithNextEvent(SipChatHandle chat) {
+    callbackFifo()->post(
+        resip::makeStaticReadCallback([chat, known = mKnown] { known->close(chat); }));
+}
+
 void SipChatManagerInterface::forgetOnceTold(SipChatHandle chat) {
     callbackFifo()->post(
         resip::makeStaticReadCallback([chat, known = mKnown, worker = sdkReactor()] {
-            known->close(chat);
             // Behind what the application has asked for before.
             worker->post(resip::makeStaticReadCallback([=] { known->remove(chat); }));
         }));

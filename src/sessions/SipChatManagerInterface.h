@@ -49,6 +49,8 @@ public:
     Msrp::Stack& msrp() { return mMsrp; }
     /// There is this chat from now on.
     void know(SipChatHandle chat, SipAccountHandle account) { mKnown->add(chat, account); }
+    /// Whoever has heard that it has ended can send nothing more.
+    void closeWithNextEvent(SipChatHandle chat);
     /// Until the application has heard of the chat's end, it may do with it what it likes.
     void forgetOnceTold(SipChatHandle chat);
 
