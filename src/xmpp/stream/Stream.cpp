@@ -147,6 +147,7 @@ public:
         if (mState != State::Off && mState != State::Connecting) {
             if (mState == State::Ready) acknowledge();
             write("</stream:stream>");
+            onSending();
             if (mTls) {
                 mTls->close();
                 flushTls();
@@ -260,6 +261,7 @@ private:
 
     /// Lets go of the connection and of all that belongs to it.
     void drop() {
+        onSending();
         mState = State::Off;
         mLoginTimer.cancel();
         mTls.reset();
@@ -357,8 +359,19 @@ private:
 
     void write(std::string_view text) {
         if (!mConnection) return;
-        std::string compressed;
-        if (mZlib) text = compressed = mZlib->compress(text);
+        mUnsent += text;
+        // To encrypt many stanzas at once costs little more than one. Before there are any, each
+        // step of the login decides how the next one is written.
+        if (mState == State::Ready) {
+            mConnection->sendSoon();
+        } else {
+            onSending();
+        }
+    }
+    void onSending() override {
+        if (mUnsent.empty()) return;
+        std::string text = std::exchange(mUnsent, {});
+        if (mZlib) text = mZlib->compress(text);
         if (mTls) {
             if (mTls->isSecure()) mTls->write(text);
             flushTls();
@@ -728,6 +741,7 @@ private:
     std::unique_ptr<ZlibLayer> mZlib;
     std::unique_ptr<SaslLogin> mLogin;
     XmlReader mReader;
+    std::string mUnsent;
     std::string mHost;
     std::string mStreamId;
     std::string mOwnRequest;

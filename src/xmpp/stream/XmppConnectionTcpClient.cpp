@@ -352,13 +352,17 @@ void XmppConnectionTcpClient::send(std::string_view bytes) {
                "cannot send buffer=" << bytes.size() << " socket=" << mSocket);
         return;
     }
-    const bool isWaiting = !mUnsent.empty();
     mUnsent += bytes;
-    // What else this turn of the worker has to say goes with it.
-    if (!isWaiting) mReader->flushSoon();
+    sendSoon();
+}
+
+void XmppConnectionTcpClient::sendSoon() {
+    if (mReader && !std::exchange(mIsFlushDue, true)) mReader->flushSoon();
 }
 
 void XmppConnectionTcpClient::flush() {
+    if (mHandler) mHandler->onSending();
+    mIsFlushDue = false;
     std::size_t sent = 0;
     while (sent < mUnsent.size()) {
         const auto size =
@@ -366,6 +370,7 @@ void XmppConnectionTcpClient::flush() {
         if (size >= 0) {
             sent += static_cast<std::size_t>(size);
         } else if (errno == EAGAIN) {
+            mIsFlushDue = true;
             mReader->awaitRoom();
             break;
         } else if (errno != EINTR) {
@@ -392,7 +397,7 @@ void XmppConnectionTcpClient::close() {
     mServers.clear();
     mAddresses.clear();
     mUnsent.clear();
-    mIsFinishing = false;
+    mIsFlushDue = mIsFinishing = false;
     if (mSocket < 0) return;
     LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
            "XmppConnectionTcpClient::cleanup(): " << this << " socket=" << mSocket);

@@ -34,6 +34,8 @@ public:
     public:
         virtual void onConnected() = 0;
         virtual void onReceived(std::string_view bytes) = 0;
+        /// `sendSoon` asked for it: the last moment to `send` what shall go out together.
+        virtual void onSending() {}
         /// The system has taken all that was sent.
         virtual void onSent() {}
         /// It is over, or never came about: Closed, IoError, DnsError or ConnectionRefused. Not
@@ -53,6 +55,8 @@ public:
     void adopt(int socket);
     /// What the system does not take at once follows when it does.
     void send(std::string_view bytes);
+    /// Has `onSending` called once this turn of the worker has said all that it has to say.
+    void sendSoon();
     /// Whether nothing waits to be sent.
     bool isWritable() const { return mUnsent.empty(); }
     void close();
@@ -116,6 +120,7 @@ private:
     resip::GenericIPAddress mAddress;
     std::shared_ptr<Reader> mReader;  ///< once connected
     std::string mUnsent;
+    bool mIsFlushDue = false;  ///< it is posted, or waits for room
     bool mIsFinishing = false;
 };
 
