@@ -41,11 +41,12 @@ protected:
         return engine ? engine->account() : 0;
     }
 
-    /// `manager` and `setter` are what errors call the module and its operation.
+    /// What errors call the module and its operation: "SipThingManager", and
+    /// "SipThingManager::setHandler".
     EventModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
                 const char* manager, const char* setter)
         : FeatureModule<Module, Handler, Engine, EventKey>(phone, accounts, manager),
-          mSetter(std::string(manager) + "::" + setter) {}
+          mSetter(setter) {}
 
     int setHandlerFor(SipAccountHandle account, const orv::string& eventPackage, Handler* handler) {
         const std::string package(eventPackage);

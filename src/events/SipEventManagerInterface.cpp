@@ -38,7 +38,7 @@ SipEventManager* SipEventManager::getInterface(Phone* phone) {
 
 SipEventManagerInterface::SipEventManagerInterface(PhoneInterface* phone,
                                                    SipAccount::SipAccountInterface* accounts)
-    : EventModule(phone, accounts, "SipEventManager", "addEventType") {}
+    : EventModule(phone, accounts, "SipEventManager", "SipEventManager::addEventType") {}
 
 // ---- For other modules
 

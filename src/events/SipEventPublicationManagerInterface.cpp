@@ -15,7 +15,8 @@ SipEventPublicationManager* SipEventPublicationManager::getInterface(Phone* phon
 
 SipEventPublicationManagerInterface::SipEventPublicationManagerInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : EventModule(phone, accounts, "SipEventPublicationManager", "setHandler") {}
+    : EventModule(phone, accounts, "SipEventPublicationManager",
+                  "SipEventPublicationManager::setHandler") {}
 
 void SipEventPublicationManagerInterface::setHandlerInternal(SipEventPublicationHandler* observer,
                                                              SipAccountHandle account,

@@ -38,6 +38,15 @@ resip::Reactor* startedReactor(const char* name) {
     return reactor;
 }
 
+/// More events may follow from what the worker is at, and to wake somebody for each costs more than
+/// all the rest.
+void wakeAfterThis(resip::Reactor& worker, const std::shared_ptr<EventPump>& pump) {
+    const auto wake = [pump] { pump->wake(); };
+    if (!worker.isCurrentThread() || !worker.postQuietly(resip::makeStaticReadCallback(wake))) {
+        wake();
+    }
+}
+
 }  // namespace
 
 // ---- Creation
@@ -255,7 +264,7 @@ void PhoneInterface::fireError(const orv::string& module, const orv::string& tex
 }
 
 void PhoneInterface::onCallbackQueued() {
-    mPump->wake();
+    if (mPump->announce()) wakeAfterThis(*getSdkReactor(), mPump);
     resip::Lock lock(mHookMutex);
     if (const Hook hook = mCallbackHook; hook.function) hook();
 }

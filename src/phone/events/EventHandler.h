@@ -111,12 +111,13 @@ public:
         mCallbackFifo->drop(this, dynamic_cast<const void*>(handler));
     }
 
-    // ---- Firing. Worker only. `name` tells the log which member is called.
+    // ---- Firing. Worker only. `name` tells the log which member is called. An event that is given
+    // away is moved to the last who hears it.
 
     /// An event that concerns `handle`; `first` and `event` are the member's arguments.
     template <typename Member, typename First, typename Event>
     void fireEvent(const Filter& filter, const char* name, Member member, const Handle& handle,
-                   const First& first, const Event& event) {
+                   const First& first, Event&& event) {
         if (!admits(name, &handle, &first, event)) return;
         std::vector<Recipient> recipients;
         for (auto* registry : {&mObservers, &mApps}) {
@@ -126,7 +127,7 @@ public:
             collect(find(registry->byHandle, handle), recipients);
             collect(&registry->all, recipients);
         }
-        deliver(recipients, member, first, event);
+        deliver(recipients, member, first, std::forward<Event>(event));
     }
 
     /// An event that concerns no single handle, for those who registered for all.
@@ -229,7 +230,7 @@ private:
     }
 
     template <typename Member, typename... Args>
-    void deliver(const std::vector<Recipient>& recipients, Member member, const Args&... args) {
+    void deliver(const std::vector<Recipient>& recipients, Member member, Args&&... args) {
         using Interface = typename MemberClass<Member>::type;
         const auto removals = mRemovals;
         for (const auto& recipient : recipients) {
@@ -245,8 +246,11 @@ private:
             if (dynamic_cast<EventSyncHandlerBase*>(handler)) {
                 (handler->*member)(args...);
             } else {
-                mCallbackFifo->post(new TypedHandlerCall<Interface, Member, Args...>(
-                    this, handler, member, args...));
+                using Copies = std::tuple<std::decay_t<Args>...>;
+                const bool isLast = &recipient == &recipients.back();
+                Copies copies = isLast ? Copies(std::forward<Args>(args)...) : Copies(args...);
+                mCallbackFifo->post(new TypedHandlerCall<Interface, Member, std::decay_t<Args>...>(
+                    this, handler, member, std::move(copies)));
             }
         }
     }

@@ -57,9 +57,12 @@ bool EventPump::runAll() {
     return ranAny;
 }
 
-void EventPump::wake() {
+bool EventPump::announce() {
     ++mEvents;
-    if (!mIsAwaited.exchange(false)) return;
+    return mIsAwaited.exchange(false);
+}
+
+void EventPump::wake() {
     // Whoever looked before has begun to wait when the lock is free. To tell him under it would
     // have him wake up only to wait for it.
     { const std::lock_guard lock(mMutex); }

@@ -20,7 +20,8 @@ public:
     /// Phone::process.
     static int process(const std::shared_ptr<EventPump>& pump, int timeout);
 
-    /// Some source has an event.
+    /// Some source has an event. True: somebody waits for it, and has to be told with `wake`.
+    bool announce();
     void wake();
     /// Every waiting `process` returns 0. When none waits, the next one does not.
     void interrupt();

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 
 #include "reactor/ReadCallback.h"
 
@@ -43,10 +44,12 @@ template <typename Handler, typename Member, typename... Args>
 class TypedHandlerCall final : public HandlerCall {
 public:
     TypedHandlerCall(const void* source, Handler* handler, Member member, const Args&... args)
+        : TypedHandlerCall(source, handler, member, std::tuple<Args...>(args...)) {}
+    TypedHandlerCall(const void* source, Handler* handler, Member member, std::tuple<Args...> args)
         : HandlerCall(source, dynamic_cast<const void*>(handler)),
           mHandler(handler),
           mMember(member),
-          mArgs(args...) {}
+          mArgs(std::move(args)) {}
 
     void operator()() override {
         std::apply([this](const Args&... args) { (mHandler->*mMember)(args...); }, mArgs);

@@ -187,13 +187,14 @@ protected:
     ~XmppFeatureEngine() { mAccount.unregisterAccountObserver(this); }
 
     template <typename Member, typename Event>
-    void fire(const char* name, Member member, const Event& event) {
-        fireAbout(mHandle, name, member, event);
+    void fire(const char* name, Member member, Event&& event) {
+        fireAbout(mHandle, name, member, std::forward<Event>(event));
     }
     /// The same with the handle of something that the account has: a chat, a room.
     template <typename Member, typename Event>
-    void fireAbout(unsigned int handle, const char* name, Member member, const Event& event) {
-        mModule.events().fireEvent({}, name, member, mAccount.handle(), handle, event);
+    void fireAbout(unsigned int handle, const char* name, Member member, Event&& event) {
+        mModule.events().fireEvent({}, name, member, mAccount.handle(), handle,
+                                   std::forward<Event>(event));
     }
 
     XmppAccountImpl& mAccount;

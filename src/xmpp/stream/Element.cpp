@@ -1,6 +1,7 @@
 #include "Element.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/Xml.h"
 
@@ -9,10 +10,17 @@ namespace {
 
 const std::string kNothing;
 
+/// The characters that XML takes as they are.
+constexpr auto kPlain = [] {
+    std::array<bool, 256> plain{};
+    for (int c = ' '; c < 0x7F; ++c) plain[c] = true;
+    for (const char c : {'&', '<', '>', '"', '\''}) plain[c] = false;
+    return plain;
+}();
+
 void append(std::string& out, std::string_view text) {
-    const bool isPlain = std::all_of(text.begin(), text.end(), [](char c) {
-        return (c >= ' ' && c < 0x7F && c != '&' && c != '<' && c != '>' && c != '"' && c != '\'');
-    });
+    bool isPlain = true;
+    for (const char c : text) isPlain &= kPlain[static_cast<unsigned char>(c)];
     if (isPlain) {
         out += text;
     } else {
@@ -37,6 +45,8 @@ const Element& Element::child(std::string_view name, std::string_view ns) const 
 
 Element& Element::set(std::string_view name, std::string value) {
     std::erase_if(mAttributes, [&](const auto& one) { return one.first == name; });
+    constexpr std::size_t kUsual = 4;
+    if (mAttributes.size() == 1) mAttributes.reserve(kUsual);
     if (!value.empty()) mAttributes.emplace_back(name, std::move(value));
     return *this;
 }
@@ -62,7 +72,7 @@ Element& Element::add(Element child) {
 
 std::string Element::toXml(std::string_view around) const {
     std::string out;
-    out.reserve(512);
+    out.reserve(960);  // for a message with all that goes with it
     write(out, around);
     return out;
 }

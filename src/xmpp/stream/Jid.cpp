@@ -145,11 +145,15 @@ std::string Jid::asciiDomain() const {
 }
 
 std::string Jid::bareText() const {
-    return mLocal.empty() ? mDomain : mLocal + "@" + mDomain;
+    std::string result;
+    result.reserve(mLocal.size() + mDomain.size() + mResource.size() + 2);
+    if (!mLocal.empty()) result.append(mLocal).append("@");
+    return result.append(mDomain);
 }
 
 std::string Jid::text() const {
-    return mResource.empty() ? bareText() : bareText() + "/" + mResource;
+    std::string result = bareText();
+    return mResource.empty() ? result : result.append("/").append(mResource);
 }
 
 std::ostream& operator<<(std::ostream& out, const Jid& jid) {

@@ -407,7 +407,7 @@ private:
     }
 
     void take(XmlReader::Event event) {
-        const Element& element = event.element;
+        Element& element = event.element;
         if (event.kind == XmlReader::Event::Kind::Opened) return takeHeader(element);
         if (event.kind == XmlReader::Event::Kind::Closed) {
             LOG_AT(Debug, LogSubsystem::XMPP_STACK, "stream closed");
@@ -700,7 +700,7 @@ private:
 
     // ---- Stanzas
 
-    void takeStanza(const Element& stanza) {
+    void takeStanza(Element& stanza) {
         ++mHandled;
         ++mStatistics.stanzasIn;
         if (stanza.is("iq")) return takeIq(stanza);
@@ -710,7 +710,7 @@ private:
         }
     }
 
-    void takeIq(const Element& iq) {
+    void takeIq(Element& iq) {
         const std::string& type = iq.attribute("type");
         if (type == "result" || type == "error") {
             const Jid from(iq.attribute("from"));

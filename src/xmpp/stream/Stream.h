@@ -87,8 +87,8 @@ public:
     void ask(Element iq, std::function<void(const Element& answer)> onAnswer,
              std::chrono::minutes patience = std::chrono::minutes(1));
 
-    /// True: taken, nobody else is asked.
-    using Taker = std::function<bool(const Element&)>;
+    /// True: taken, nobody else is asked, and the element may have been moved away.
+    using Taker = std::function<bool(Element&)>;
     enum class Order { Rooms, Invitations, Chats, Everybody };
     /// Requests with this payload; the taker answers them. Not taken: "service-unavailable".
     [[nodiscard]] Subscription serve(std::string name, std::string ns, Taker taker);

@@ -19,7 +19,7 @@ public:
         return subscription;
     }
 
-    bool offer(const Element& stanza) {
+    bool offer(Element& stanza) {
         ++mDepth;
         bool isTaken = false;
         for (std::size_t i = 0; i < mTakers.size() && !isTaken; ++i) {

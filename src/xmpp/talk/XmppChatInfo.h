@@ -3,7 +3,7 @@
 #include <orvane/XmppChatHandler.h>
 
 #include <deque>
-#include <set>
+#include <vector>
 
 #include "chat/IsComposingManager.h"
 #include "xmpp/stream/Jid.h"
@@ -57,7 +57,7 @@ struct XmppChatInfo final : IsComposing::IsComposingInfo {
     resip::DeadlineTimer inactivityTimer;
 
     // Message events (XEP-0022): what the peer wants to hear of his last message
-    std::set<std::string> wantedEvents;
+    std::vector<std::string> wantedEvents;
     std::string eventId;
     std::string lastEvent;
     bool peerRefusesEvents = false;

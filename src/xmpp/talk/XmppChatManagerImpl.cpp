@@ -71,8 +71,7 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
     }
     if (settings.supportChatMessageStyling) announce(Xmpp::XMLNS_STYLING);
     mSubscriptions.push_back(account.stream()->onMessage(
-        Xmpp::Stream::Order::Chats,
-        [this](const Element& message) { return takeMessage(message); }));
+        Xmpp::Stream::Order::Chats, [this](Element& message) { return takeMessage(message); }));
 }
 
 void XmppChatManagerImpl::endAll() {
@@ -86,13 +85,13 @@ void XmppChatManagerImpl::endAll() {
 
 void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
     while (!mPending.empty()) {
-        const Pending sent = mPending.front();
         // The server has all that went before it, and nothing that came later.
-        if (account.stream()->isWaiting(sent.event.messageId.c_str())) return;
+        if (account.stream()->isWaiting(mPending.front().event.messageId.c_str())) return;
+        Pending sent = std::move(mPending.front());
         mPending.pop_front();
         logSuccess("triggered by onStreamManagementAck", sent.event);
         fire(sent.chat, "XmppChatHandler::onSendMessageSuccess",
-             &XmppChatHandler::onSendMessageSuccess, sent.event);
+             &XmppChatHandler::onSendMessageSuccess, std::move(sent.event));
     }
 }
 
@@ -221,7 +220,7 @@ void XmppChatManagerImpl::warnOfMissing(const Xmpp::DiscoInfo& info, const orv::
 
 // ---- What comes
 
-bool XmppChatManagerImpl::takeMessage(const Element& message) {
+bool XmppChatManagerImpl::takeMessage(Element& message) {
     const Xmpp::Jid from(message.attribute("from"));
     if (!from || message.attribute("type") == "groupchat") return false;
     XmppChatInfo* const chat = chatFor(message, from);
@@ -236,14 +235,18 @@ bool XmppChatManagerImpl::takeMessage(const Element& message) {
     chat->peer = from;
     if (!message.child("thread").text().empty()) chat->thread = message.child("thread").text();
     takeEvents(*chat, message);
+    bool hasContent = false;
     // An instruction between applications is no chat message.
     if (auto command = XmppAccount::OrvXepIMCommand::read(message)) {
         takeCommand(*chat, message, command->type, std::move(command->payload));
     } else {
         takeReceipts(*chat, message);
-        takeContent(*chat, message);
+        hasContent = takeContent(*chat, message);
     }
-    takeState(*chat, message);  // the last: it may end the chat
+    const XmppChatHandle handle = chat->handle;
+    takeState(*chat, message);  // it may end the chat
+    XmppChatInfo* const left = hasContent ? find(handle) : nullptr;
+    if (left) left->lastReceived = std::move(message);
     return true;
 }
 
@@ -310,10 +313,11 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     const Element& events = message.child("x", kEvents);
     const bool hasText =
         !message.child("body").text().empty() || message.child("html", Xmpp::kXhtmlIm);
-    if (hasText || !events) {
+    // Without an id they are a request, which reactions and retractions carry, too.
+    if (hasText || !events.child("id")) {
         chat.wantedEvents.clear();
         chat.eventId = events ? message.attribute("id") : "";
-        for (const Element& event : events.children()) chat.wantedEvents.insert(event.name());
+        for (const Element& event : events.children()) chat.wantedEvents.push_back(event.name());
         return;
     }
     const std::string id = events.child("id").text();
@@ -372,14 +376,14 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
     }
 }
 
-void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
+bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
     const std::string& body = message.child("body").text();
     const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
     const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_CHAT);
     const std::string& retracted = Xmpp::idIn(message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT),
                                               "message retraction", LogSubsystem::XMPP_CHAT);
-    if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return;
+    if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return false;
 
     const std::string& originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID),
                                              "origin", LogSubsystem::XMPP_CHAT);
@@ -389,7 +393,6 @@ void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
                "XmppChatManagerImpl::handleMessage(): from=" << message.attribute("from")
                                                              << " got empty message ID");
     }
-    chat.lastReceived = message;
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
     chat.incoming.add(handle, id);
     onMessageReceived(&chat);
@@ -423,9 +426,11 @@ void XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
         event.htmlText = html;
         event.subject = message.child("subject").text();
         event.replaces = XmppAccount::OrvXepMessageCorrection::read(message).id;
-        fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage, event);
+        fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage,
+             std::move(event));
     }
-    if (mIsLegacy && chat.wantedEvents.erase("delivered")) sendEvent(chat, "delivered", id);
+    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) sendEvent(chat, "delivered", id);
+    return true;
 }
 
 void XmppChatManagerImpl::takeCommand(const XmppChatInfo& chat, const Element& message, int type,
@@ -480,17 +485,17 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, const char* operation,
     event.to = chat.peer.bareText();
     event.isOutbound = true;
     stamp(event, Element(""));
+    SendMessageSuccessEvent success{event.message, event.messageId, event.threadId, event.replaces};
     fire(chat.handle, "XmppChatHandler::onNewOutboundMessage",
-         &XmppChatHandler::onNewOutboundMessage, event);
+         &XmppChatHandler::onNewOutboundMessage, std::move(event));
 
-    const SendMessageSuccessEvent success{event.message, id, chat.thread, event.replaces};
     if (mAccount.isStreamManagementEnabled()) {
-        mPending.push_back({chat.handle, success});
+        mPending.push_back({chat.handle, std::move(success)});
         mAccount.stream()->requestAcknowledgement();
     } else {
         logSuccess("without Stream Management support", success);
         fire(chat.handle, "XmppChatHandler::onSendMessageSuccess",
-             &XmppChatHandler::onSendMessageSuccess, success);
+             &XmppChatHandler::onSendMessageSuccess, std::move(success));
     }
 }
 
@@ -520,7 +525,7 @@ void XmppChatManagerImpl::sendMessage(XmppChatInfo& chat, XmppChatMessageHandle 
     event.htmlText = text.html;
     event.subject = text.subject;
     event.replaces = text.replaces;
-    sendContent(chat, "sendMessage", std::move(message), event);
+    sendContent(chat, "sendMessage", std::move(message), std::move(event));
 }
 
 void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle handle,
@@ -535,7 +540,7 @@ void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle
     event.message = handle;
     Element message = messageTo(chat);
     message.add(Xmpp::reactionsTo(target, reactions)).add(Xmpp::storeOffline());
-    sendContent(chat, "sendReaction", std::move(message), event);
+    sendContent(chat, "sendReaction", std::move(message), std::move(event));
 }
 
 void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle handle,
@@ -549,7 +554,7 @@ void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHand
     event.message = handle;
     Element message = messageTo(chat);
     message.add(Xmpp::retractionOf(target)).add(Xmpp::storeOffline());
-    sendContent(chat, "sendMessageRetraction", std::move(message), event);
+    sendContent(chat, "sendMessageRetraction", std::move(message), std::move(event));
 }
 
 void XmppChatManagerImpl::sendIMCommand(XmppChatInfo& chat, XmppChatMessageHandle command, int type,
@@ -592,12 +597,12 @@ bool XmppChatManagerImpl::isLegacyFor(const char* operation) const {
 
 void XmppChatManagerImpl::notifyDelivered(XmppChatInfo& chat, XmppChatMessageHandle message) {
     if (!isValid(chat) || !isLegacyFor("notifyMessageDelivered")) return;
-    if (!chat.wantedEvents.erase("delivered")) return;
+    if (!std::erase(chat.wantedEvents, "delivered")) return;
     sendEvent(chat, "delivered", chat.incoming.idOf(message));
 }
 
 void XmppChatManagerImpl::notifyDisplayed(XmppChatInfo& chat, XmppChatMessageHandle message) {
-    if (!isValid(chat) || !chat.wantedEvents.erase("displayed")) return;
+    if (!isValid(chat) || !std::erase(chat.wantedEvents, "displayed")) return;
     sendEvent(chat, "displayed", chat.incoming.idOf(message));
 }
 
@@ -670,7 +675,9 @@ void XmppChatManagerImpl::sendIsComposingMessage(IsComposing::IsComposingInfo* i
     if (!isValid(chat)) return;
     if (state == IsComposing::IsComposingState_Active) {
         if (!chat.isActive) setActive(chat);
-        if (chat.wantedEvents.contains("composing") && chat.lastEvent != "composing") {
+        const auto& wanted = chat.wantedEvents;
+        const bool isWanted = std::find(wanted.begin(), wanted.end(), "composing") != wanted.end();
+        if (isWanted && chat.lastEvent != "composing") {
             sendEvent(chat, "composing", {});
         }
         sendState(chat, "composing");

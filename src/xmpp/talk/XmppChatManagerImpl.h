@@ -70,14 +70,15 @@ private:
     void discover(XmppChatInfo& chat);
     void warnOfMissing(const Xmpp::DiscoInfo& info, const orv::string& peer);
 
-    bool takeMessage(const Xmpp::Element& message);
+    bool takeMessage(Xmpp::Element& message);
     XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);
     void begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer);
     void takeError(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
-    void takeContent(XmppChatInfo& chat, const Xmpp::Element& message);
+    /// False when there is nothing to read in it.
+    bool takeContent(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeCommand(const XmppChatInfo& chat, const Xmpp::Element& message, int type,
                      std::string payload);
 
@@ -92,8 +93,8 @@ private:
     void awaitInactivity(XmppChatInfo& chat);
 
     template <typename Member, typename Event>
-    void fire(XmppChatHandle chat, const char* name, Member member, const Event& event) {
-        fireAbout(chat, name, member, event);
+    void fire(XmppChatHandle chat, const char* name, Member member, Event&& event) {
+        fireAbout(chat, name, member, std::forward<Event>(event));
     }
 
     struct Pending {

@@ -34,7 +34,7 @@ XmppChatMessageHandle XmppChatManagerInterface::newMessageHandle() {
 /// Posts `work(engine, chat)`.
 template <typename Work>
 int XmppChatManagerInterface::withChat(XmppChatHandle chat, const char* operation, Work work) {
-    return post([=, this] {
+    return post([=, this, work = std::move(work)] {
         for (const auto& [account, engine] : engines()) {
             XmppChatInfo* const info = engine->find(chat);
             if (!info) continue;
@@ -52,7 +52,9 @@ XmppChatMessageHandle XmppChatManagerInterface::withMessage(XmppChatHandle chat,
                                                             const char* operation, Work work) {
     const XmppChatMessageHandle message = newMessageHandle();
     withChat(chat, operation,
-             [=](XmppChatManagerImpl& engine, XmppChatInfo& info) { work(engine, info, message); });
+             [message, work = std::move(work)](XmppChatManagerImpl& engine, XmppChatInfo& info) {
+                 work(engine, info, message);
+             });
     return message;
 }
 

@@ -126,6 +126,7 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         bob.chats->sendReaction(bob.chat, event.messageId, {"+1"});
         ASSERT_TRUE(alice.until([&] { return !alice.reactions.empty(); }));
         EXPECT_EQ(alice.reactions[0].target.view(), event.messageId.view());
+        EXPECT_EQ(alice.delivered, std::vector{hello});  // it asks for such events, and is none
         alice.chats->replaceMessage(chat, event.messageId, "1 < 3", "", "");
         ASSERT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
         EXPECT_EQ(bob.messages[1].replaces.view(), bob.messages[0].messageId.view());
