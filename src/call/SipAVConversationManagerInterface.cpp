@@ -18,7 +18,7 @@ SipConversationManager* SipConversationManager::getInterface(Phone* phone) {
 
 SipAVConversationManagerInterface::SipAVConversationManagerInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "ConversationManager", &LogSubsystem::SIP_CALL),
+    : FeatureModule(phone, accounts, {"ConversationManager"}, &LogSubsystem::SIP_CALL),
       mMedia(
           dynamic_cast<Media::MediaManagerInterface*>(Media::MediaManager::getInterface(phone))) {
     accounts->setCalls(this);

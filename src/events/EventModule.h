@@ -45,7 +45,7 @@ protected:
     /// "SipThingManager::setHandler".
     EventModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
                 const char* manager, const char* setter)
-        : FeatureModule<Module, Handler, Engine, EventKey>(phone, accounts, manager),
+        : FeatureModule<Module, Handler, Engine, EventKey>(phone, accounts, {manager}),
           mSetter(setter) {}
 
     int setHandlerFor(SipAccountHandle account, const orv::string& eventPackage, Handler* handler) {

@@ -40,17 +40,19 @@ public:
     }
 
 protected:
-    /// `name` is what the errors call the feature: "SipInstantMessage"; `operations`, where they
-    /// are about what it does for an account, if that differs. With a `log` the events are written
-    /// there.
-    FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts,
-                  const char* name, const LogSubsystem* log = nullptr,
-                  const char* operations = nullptr)
+    /// What errors call the feature: "SipInstantMessage".
+    struct Names {
+        std::string feature;
+        std::string operations = feature;    ///< where it is to do something for an account
+        std::string lateHandlers = feature;  ///< where a handler comes too late
+    };
+    /// With a `log` the events are written there.
+    FeatureModule(PhoneInterface* phone, SipAccount::SipAccountInterface* accounts, Names names,
+                  const LogSubsystem* log = nullptr)
         : EventSource2<EventHandler<Handler, Key>>(phone, log != nullptr,
                                                    log ? *log : LogSubsystem::PHONE),
           mAccounts(accounts),
-          mName(name),
-          mOperations(operations ? operations : name) {}
+          mNames(std::move(names)) {}
     ~FeatureModule() override = default;
 
     /// See AppHandlers::set.
@@ -68,21 +70,19 @@ protected:
     bool admit(SipAccountHandle account, const char* operation, bool needsEngine = true) {
         auto* const served = mAccounts->getAccount(account);
         if (!served) {
-            fireError("Invalid account handle for " + mName + "::" + operation);
+            fireError("Invalid account handle for " + mNames.feature + "::" + operation);
             return false;
         }
         if (mEngines.contains(account)) return true;
         if (!needsEngine) return false;
         if (served->isEnabled()) {
-            fireError(lateName() + "::" + operation +
+            fireError(mNames.lateHandlers + "::" + operation +
                       " was called after account enabled: " + std::to_string(account));
             return false;
         }
         makeEngine(*served);
         return true;
     }
-    /// What the error about a handler that comes too late calls the feature.
-    virtual std::string lateName() const { return mName; }
     virtual void makeEngine(SipAccount::Account& account) {
         mEngines[account.handle()] = new Engine(static_cast<Module*>(this), account);
     }
@@ -93,9 +93,9 @@ protected:
             return engine->second;
         }
         if (!mAccounts->getAccount(account)) {
-            fireError("Invalid account handle for " + mOperations + "::" + operation);
+            fireError("Invalid account handle for " + mNames.operations + "::" + operation);
         } else {
-            fireError(mOperations + "::" + operation +
+            fireError(mNames.operations + "::" + operation +
                       " was called before handler was set for account: " + std::to_string(account));
         }
         return nullptr;
@@ -121,8 +121,7 @@ protected:
 
 private:
     SipAccount::SipAccountInterface* const mAccounts;
-    const std::string mName;
-    const std::string mOperations;
+    const Names mNames;
     AppHandlers<Handler, Key> mHandlers{*this, *this};
     std::map<SipAccountHandle, Engine*> mEngines;  ///< of the worker
 };

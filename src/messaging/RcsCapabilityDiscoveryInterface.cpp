@@ -21,7 +21,7 @@ RcsCapabilityDiscoveryManager* RcsCapabilityDiscoveryManager::getInterface(Phone
 
 RcsCapabilityDiscoveryInterface::RcsCapabilityDiscoveryInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "RcsCapabilityDiscovery"), mTimer(phone->getSdkReactor()) {}
+    : FeatureModule(phone, accounts, {"RcsCapabilityDiscovery"}), mTimer(phone->getSdkReactor()) {}
 
 void RcsCapabilityDiscoveryInterface::onTimer(unsigned short, void*) {
     for (const auto& [account, engine] : engines()) engine->onTick();

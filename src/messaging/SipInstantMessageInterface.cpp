@@ -26,7 +26,8 @@ SipInstantMessageManager* SipInstantMessageManager::getInterface(Phone* phone) {
 
 SipInstantMessageInterface::SipInstantMessageInterface(PhoneInterface* phone,
                                                        SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipInstantMessage", nullptr, "SipInstantMessageInterface") {}
+    : FeatureModule(phone, accounts,
+                    {.feature = "SipInstantMessage", .operations = "SipInstantMessageInterface"}) {}
 
 // ---- Incoming messages
 

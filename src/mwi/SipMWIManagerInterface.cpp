@@ -12,7 +12,7 @@ SipMessageWaitingIndicationManager* SipMessageWaitingIndicationManager::getInter
 
 SipMWIManagerInterface::SipMWIManagerInterface(PhoneInterface* phone,
                                                SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipMWIManager"),
+    : FeatureModule(phone, accounts, {"SipMWIManager"}),
       mPhone(phone),
       mEvents(SipEvent::SipEventManagerInterface::get(phone,
                                                       SipEvent::SipEventManagerInterface::kName)),

@@ -46,7 +46,9 @@ SipPresenceManager* SipPresenceManager::getInterface(Phone* phone) {
 
 SipPresenceManagerInterface::SipPresenceManagerInterface(PhoneInterface* phone,
                                                          SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipPresenceManager"),
+    : FeatureModule(
+          phone, accounts,
+          {.feature = "SipPresenceManager", .lateHandlers = "SipPresenceManagerInterface"}),
       mPhone(phone),
       mEvents(SipEvent::SipEventManagerInterface::get(phone,
                                                       SipEvent::SipEventManagerInterface::kName)),

@@ -109,7 +109,6 @@ public:
 
 private:
     ~SipPresenceManagerInterface() override = default;
-    std::string lateName() const override { return "SipPresenceManagerInterface"; }
 
     /// Posts what `operation` does with the engine of whose subscription or publication that is.
     template <typename Module, typename Work>

@@ -15,7 +15,7 @@ SipChatManager* SipChatManager::getInterface(Phone* phone) {
 
 SipChatManagerInterface::SipChatManagerInterface(PhoneInterface* phone,
                                                  SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipChatManager"), mMsrp(*phone->getSdkReactor()) {}
+    : FeatureModule(phone, accounts, {"SipChatManager"}), mMsrp(*phone->getSdkReactor()) {}
 
 template <typename Work>
 bool SipChatManagerInterface::withChat(SipChatHandle chat, Work work) {

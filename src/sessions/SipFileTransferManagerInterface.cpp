@@ -13,7 +13,7 @@ SipFileTransferManager* SipFileTransferManager::getInterface(Phone* phone) {
 
 SipFileTransferManagerInterface::SipFileTransferManagerInterface(
     PhoneInterface* phone, SipAccount::SipAccountInterface* accounts)
-    : FeatureModule(phone, accounts, "SipFileTransferManager"), mPhone(phone) {}
+    : FeatureModule(phone, accounts, {"SipFileTransferManager"}), mPhone(phone) {}
 
 Msrp::FileMover& SipFileTransferManagerInterface::mover() {
     Msrp::FileMover::Handler& handler = *this;

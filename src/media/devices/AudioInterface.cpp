@@ -66,6 +66,17 @@ void writeArguments(std::ostream& out, const char* separator, const char* label,
     if constexpr (sizeof...(rest) > 0) writeArguments(out, ", ", rest...);
 }
 
+/// 0, what such a call returns.
+template <typename... Args>
+int logCall(const char* call, const Args&... args) {
+    if (resip::Log::isOn(resip::Log::Debug, LogSubsystem::MEDIA)) {
+        resip::LogLine line(resip::Log::Debug, LogSubsystem::MEDIA, __FILE__, __LINE__);
+        line.stream() << "AudioInterface::" << call;
+        if constexpr (sizeof...(args) > 0) writeArguments(line.stream(), " ", args...);
+    }
+    return 0;
+}
+
 template <typename Face>
 Face* audioInterface(MediaManager* manager) {
     auto* const media = dynamic_cast<MediaManagerInterface*>(manager);
@@ -107,11 +118,7 @@ int AudioInterface::post(Work work) {
 
 template <typename Work, typename... Args>
 int AudioInterface::post(const char* call, Work work, const Args&... args) {
-    if (resip::Log::isOn(resip::Log::Debug, LogSubsystem::MEDIA)) {
-        resip::LogLine line(resip::Log::Debug, LogSubsystem::MEDIA, __FILE__, __LINE__);
-        line.stream() << "AudioInterface::" << call;
-        if constexpr (sizeof...(args) > 0) writeArguments(line.stream(), " ", args...);
-    }
+    logCall(call, args...);
     return post(std::move(work));
 }
 
@@ -526,12 +533,10 @@ int AudioInterface::setAudioDeviceFile(const orv::string& inputAudiofileNameUtf8
 // ---- What this platform does not have
 
 int AudioInterface::setHardwareAutomaticGainControlEnabled(bool enabled) {
-    return post(
-        "setHardwareAutomaticGainControlEnabled", [] {}, "enabled: ", enabled);
+    return logCall("setHardwareAutomaticGainControlEnabled", "enabled: ", enabled);
 }
 int AudioInterface::setLowLatencyAudioTrackEnabled(bool enabled) {
-    return post(
-        "setLowLatencyAudioTrackEnabled", [] {}, "enabled: ", enabled);
+    return logCall("setLowLatencyAudioTrackEnabled", "enabled: ", enabled);
 }
 int AudioInterface::setAudioSource(int audioSource) {
     LOG_AT(Debug, LogSubsystem::MEDIA,
@@ -539,20 +544,16 @@ int AudioInterface::setAudioSource(int audioSource) {
     return kFailed;
 }
 int AudioInterface::activatePlayAndRecordMode(bool activate) {
-    return post(
-        "activatePlayAndRecordMode", [] {}, "activate: ", activate);
+    return logCall("activatePlayAndRecordMode", "activate: ", activate);
 }
 int AudioInterface::setAudioSessionActivated(bool activated) {
-    return post(
-        "setAudioSessionActivated", [] {}, "activated: ", activated);
+    return logCall("setAudioSessionActivated", "activated: ", activated);
 }
 int AudioInterface::setAudioInterruptionsHandlingEnabled(bool enabled) {
-    return post(
-        "setAudioInterruptionsHandlingEnabled", [] {}, "enabled: ", enabled);
+    return logCall("setAudioInterruptionsHandlingEnabled", "enabled: ", enabled);
 }
 int AudioInterface::setAVFAudioEnabled(bool enabled) {
-    return post(
-        "setAVFAudioEnabled", [] {}, "enabled: ", enabled);
+    return logCall("setAVFAudioEnabled", "enabled: ", enabled);
 }
 
 }  // namespace Media
