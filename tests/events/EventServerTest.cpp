@@ -10,7 +10,9 @@ namespace Orvane {
 namespace SipEvent {
 namespace {
 
+/// With one process the server tells of states in the order in which they came.
 constexpr const char* kConfiguration = R"(
+children=1
 loadmodule "usrloc.so"
 loadmodule "registrar.so"
 loadmodule "db_text.so"
