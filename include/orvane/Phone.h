@@ -5,6 +5,10 @@
 #include <orvane/Result.h>
 #include <orvane/String.h>
 
+#ifndef __cpp_rtti
+#error "Orvane asks handlers for their types: compile without -fno-rtti"
+#endif
+
 namespace Orvane {
 
 class AddressTransformer;

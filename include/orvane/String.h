@@ -26,6 +26,7 @@ class ORVANE_API string {
                                     !std::is_convertible_v<const Text&, const char*>>;
 
 public:
+    /// What `find` gives for "not there". It has 32 bits, so it never equals std::string::npos.
     static constexpr unsigned int npos = 4294967295u;
     static constexpr unsigned int c_nbuffer = 12;
 
@@ -62,7 +63,7 @@ public:
             m_end = std::copy(first, last, m_end);
             *m_end = 0;
         } else {
-            growAndAppend(first, last - first);
+            growAndAppend(first, static_cast<std::size_t>(last - first));
         }
     }
     void append(const string& other) { append(other.m_begin, other.m_end); }
@@ -72,7 +73,7 @@ public:
     }
 
     void reserve(std::size_t length) {
-        if (length >= static_cast<std::size_t>(m_capacityEnd - m_begin)) {
+        if (length >= capacity()) {
             moveToBlock(length, nullptr, 0);
         }
     }
@@ -96,7 +97,8 @@ public:
     /// The characters up to the first zero byte; "" if the bytes are not UTF-8.
     operator std::wstring() const;
 
-    /// Where `needle` begins first, or `npos`.
+    /// Where `needle` begins first, or `npos`: that of this class. To compare with
+    /// std::string::npos, ask `view().find(needle)`.
     unsigned int find(const string& needle) const noexcept {
         return static_cast<unsigned int>(view().find(needle.view()));
     }
@@ -116,6 +118,10 @@ public:
     }
 
 private:
+    /// With the terminator.
+    std::size_t capacity() const noexcept {
+        return static_cast<std::size_t>(m_capacityEnd - m_begin);
+    }
     void becomeEmpty() noexcept {
         useBuffer(0);
         *m_end = 0;
@@ -138,7 +144,7 @@ private:
         other.becomeEmpty();
     }
     void releaseBlock() noexcept {
-        if (m_begin != m_buffer) allocator::static_deallocate(m_begin, m_capacityEnd - m_begin);
+        if (m_begin != m_buffer) allocator::static_deallocate(m_begin, capacity());
     }
     void growAndAppend(const char* bytes, std::size_t count);
     void moveToBlock(std::size_t length, const char* tail, std::size_t count);

@@ -45,7 +45,7 @@ public:
 
     /// Inserts copies of the range, which may lie in this vector.
     void insert(const T* position, const T* first, const T* last) {
-        const std::size_t index = position - m_begin;
+        const std::size_t index = distance(m_begin, position);
         const std::size_t oldSize = size();
         append(first, last);
         std::rotate(m_begin + index, m_begin + oldSize, m_end);
@@ -78,8 +78,8 @@ public:
         m_end = m_begin;
     }
 
-    std::size_t size() const noexcept { return m_end - m_begin; }
-    std::size_t capacity() const noexcept { return m_capacityEnd - m_begin; }
+    std::size_t size() const noexcept { return distance(m_begin, m_end); }
+    std::size_t capacity() const noexcept { return distance(m_begin, m_capacityEnd); }
     bool empty() const noexcept { return m_begin == m_end; }
 
     T& operator[](std::size_t index) noexcept { return m_begin[index]; }
@@ -100,16 +100,19 @@ public:
     }
 
 private:
+    static std::size_t distance(const T* first, const T* last) noexcept {
+        return static_cast<std::size_t>(last - first);
+    }
     static std::size_t grown(std::size_t needed) { return needed + needed / 2; }
 
     void copy(const T* first, const T* last) {
-        reserve(last - first);
+        reserve(distance(first, last));
         append(first, last);
     }
 
     void append(const T* first, const T* last) {
-        const std::size_t count = last - first;
-        if (count > static_cast<std::size_t>(m_capacityEnd - m_end)) {
+        const std::size_t count = distance(first, last);
+        if (count > distance(m_end, m_capacityEnd)) {
             const vector old = moveToBlock(grown(size() + count));
             if (old.holds(first)) first = m_begin + (first - old.m_begin);
             m_end = std::uninitialized_copy_n(first, count, m_end);
