@@ -33,6 +33,21 @@ std::string unfolded(std::string_view value) {
     return result;
 }
 
+/// With the lines that go on with it.
+struct WrittenLine {
+    std::string_view text;
+    bool isFolded;
+};
+
+WrittenLine takeHeaderLine(ParseBuffer& in) {
+    const char* const start = in.position();
+    WrittenLine line{skipLine(in), false};
+    if (line.text.empty()) return line;
+    line.isFolded = line.text.find('\r') != line.text.npos;
+    while (in.at(' ') || in.at('\t')) line = {std::string_view(start, skipLine(in).end()), true};
+    return line;
+}
+
 }  // namespace
 
 std::size_t HeaderLines::Selection::size() const noexcept {
@@ -48,19 +63,25 @@ std::string_view skipLine(ParseBuffer& in) noexcept {
     return line;
 }
 
+std::optional<std::string> findHeader(HeaderType type, std::string_view headers) {
+    for (ParseBuffer in(headers); !in.eof();) {
+        const std::string_view line = takeHeaderLine(in).text;
+        const std::size_t colon = line.find(':');
+        if (colon == line.npos) continue;
+        if (getHeaderType(withoutBlanks(line.substr(0, colon))) == type) {
+            return unfolded(line.substr(colon + 1));
+        }
+    }
+    return std::nullopt;
+}
+
 bool HeaderLines::read(ParseBuffer& in) {
     const char* const start = in.position();
     while (!in.eof()) {
-        const char* const lineStart = in.position();
-        std::string_view line = skipLine(in);
+        const auto [line, isFolded] = takeHeaderLine(in);
         if (line.empty()) {
             checkLimits();
             return true;
-        }
-        bool isFolded = line.find('\r') != line.npos;
-        while (in.at(' ') || in.at('\t')) {
-            line = std::string_view(lineStart, skipLine(in).end());
-            isFolded = true;
         }
         if (in.data(start).size() > kLongest) throw ParseException("too many headers");
         addRead(line, isFolded);

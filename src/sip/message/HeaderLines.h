@@ -2,6 +2,7 @@
 
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -101,6 +102,9 @@ private:
     std::vector<Line> mLines;
     std::vector<std::shared_ptr<const std::string>> mAdded;
 };
+
+/// The first value of one header, as `HeaderLines::read` finds it, however many headers there are.
+std::optional<std::string> findHeader(HeaderType type, std::string_view headers);
 
 /// Skips a line and its end, and gives back what is before the end.
 std::string_view skipLine(ParseBuffer& in) noexcept;

@@ -48,7 +48,10 @@ Connection::Connection(int socket, const Tuple& peer, Side side, std::unique_ptr
       mOwner(owner),
       mState(side == Side::Client ? State::Connecting : State::Handshaking),
       mDeadlineMs(Clock::monoMs() + kLongestConnectMs),
-      mLastReadMs(Clock::monoMs()) {
+      mLastReadMs(Clock::monoMs()),
+      // A server hands on what strangers send. That must not cost the way to it.
+      mFramer(side == Side::Client ? StreamFramer::TooLarge::IsReadOver
+                                   : StreamFramer::TooLarge::EndsTheStream) {
     prepare(socket);
 }
 

@@ -25,6 +25,10 @@ public:
         std::string bytes;
     };
 
+    /// What becomes of a message that is longer than any that we take.
+    enum class TooLarge { EndsTheStream, IsReadOver };
+    explicit StreamFramer(TooLarge tooLarge = TooLarge::EndsTheStream) : mTooLarge(tooLarge) {}
+
     void add(std::string_view bytes);
     /// How much waits for the end of its message.
     std::size_t unfinishedBytes() const noexcept { return mBuffer.size() - mStart; }
@@ -36,11 +40,15 @@ private:
     std::optional<Frame> nextKeepAlive();
     std::optional<Frame> readHeaders();
     Frame take(Kind kind, std::size_t size);
+    void releaseTaken();
+    bool readOver();
 
+    const TooLarge mTooLarge;
     std::string mBuffer;
     std::size_t mStart = 0;    ///< of what has not been taken yet
     std::size_t mScanned = 0;  ///< so much of the rest holds no end of headers
     std::size_t mSize = 0;     ///< of the message that is under way; 0: its headers are not whole
+    std::size_t mToReadOver = 0;  ///< of a message that is too large
 };
 
 }  // namespace resip

@@ -11,9 +11,10 @@
 namespace resip {
 namespace {
 
-std::string kindsOf(std::string_view stream, std::size_t step) {
+std::string kindsOf(std::string_view stream, std::size_t step,
+                    StreamFramer::TooLarge tooLarge = StreamFramer::TooLarge::EndsTheStream) {
     static constexpr const char* kNames[] = {"message ", "ping ", "pong ", "last ", "broken "};
-    StreamFramer framer;
+    StreamFramer framer(tooLarge);
     std::string kinds;
     for (std::size_t at = 0; at < stream.size(); at += step) {
         framer.add(stream.substr(at, step));
@@ -47,6 +48,34 @@ TEST(StreamFramer, CutsAStreamWhereverItIsSplit) {
         }
     }
     EXPECT_EQ(kindsOf("\r\n\r\nA b SIP/2.0\r\nl: 0\r\n\r\n\r\n", 100), "ping message pong ");
+
+    const std::string large = "A b SIP/2.0\r\nl: 1048577\r\n\r\n" + std::string(1048577, 'x') +
+                              "B b SIP/2.0\r\nl: 0\r\n\r\n";
+    for (const std::size_t step : {7ul, 65536ul, large.size()}) {
+        EXPECT_EQ(kindsOf(large, step, StreamFramer::TooLarge::IsReadOver), "message ") << step;
+    }
+}
+
+/// As when a server hands on what a stranger sent.
+TEST(TcpTransport, AMessageThatIsTooMuchDoesNotCostTheWayToTheServer) {
+    Peer client({}, TransportType::TCP);
+    RawServer server;
+    client.stack.send(client.request(OPTIONS, server.address), &client);
+    ASSERT_FALSE(server.read(client).empty());
+    std::string manyLines;
+    for (int i = 0; i < 2000; ++i) manyLines += "X: 1\r\n";
+    for (const std::string& tooMuch : {manyLines, "X: " + std::string(66'000, 'x') + "\r\n"}) {
+        const std::string head =
+            "MESSAGE sip:a@b SIP/2.0\r\nVia: SIP/2.0/TCP h;branch=z9hG4bK" +
+            std::to_string(tooMuch.size()) +
+            "\r\nFrom: <sip:a@b>;tag=1\r\nTo: <sip:a@b>\r\nCall-ID: 1\r\nCSeq: 1 MESSAGE\r\n";
+        server.write(head + tooMuch + "l: 3\r\n\r\nbad");
+        server.write(head + "l: 4\r\n\r\ngood");
+        const auto next = await(client, client);
+        ASSERT_TRUE(next) << tooMuch.substr(0, 10);
+        EXPECT_EQ(next->rawBody(), "good");
+    }
+    EXPECT_EQ(client.terminations, 0);
 }
 
 TEST(TcpTransport, OneConnectionCarriesAllRequestsAndTheirAnswers) {
