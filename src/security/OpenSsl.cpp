@@ -6,6 +6,13 @@
 #include "base/Log.h"
 
 namespace resip {
+namespace {
+
+// An application may call exit() at any moment. OpenSSL would then clean up under the feet of our
+// threads, one of which makes a key.
+[[maybe_unused]] const int keptUntilTheEnd = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
+}  // namespace
 
 void OpenSslDelete::operator()(SSL* ssl) const noexcept {
     SSL_free(ssl);

@@ -184,6 +184,18 @@ TEST(PeerConnection, LeavesNothingBehind) {
     EXPECT_LE(descriptors(), before);
 }
 
+TEST(PeerConnection, LetsTheApplicationExitAtAnyMoment) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const int ms : {0, 2, 5, 20}) {  // meanwhile a thread makes the key
+        const auto leave = [ms] {
+            TestPeer we(resip::kOwnAddress);
+            std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+            std::exit(0);
+        };
+        EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "") << ms;
+    }
+}
+
 TEST(PeerConnection, TellsOnceWhatCannotBe) {
     TestPeer alice("127.0.0.1"), bob("127.0.0.1");
     const auto hearsOnly = [](TestPeer& peer, const std::string& words) {
