@@ -38,7 +38,7 @@ public:
     XmlRoot(const XmlRoot&) = delete;
     XmlRoot& operator=(const XmlRoot&) = delete;
 
-    /// Null when the text is no XML.
+    /// Null when the text is no XML, or made to stop who reads it.
     _xmlNode* root() const;
 
 private:

@@ -1,8 +1,12 @@
 #include "Xml.h"
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 #include <libxml/tree.h>
+
+#include <new>
+#include <utility>
 
 namespace Orvane {
 namespace {
@@ -40,6 +44,40 @@ std::string carriable(std::string_view text) {
         }
     }
     return result;
+}
+
+constexpr std::size_t kPiece = 4 * 1024;
+// The time that a tag takes grows with the square of its attributes, and that of each prefix with
+// the namespaces around it.
+constexpr std::ptrdiff_t kLongestTag = 16 * 1024;
+constexpr int kMostAttributes = 100;
+constexpr int kMostNamespaces = 100;
+
+struct FreeParser {
+    void operator()(xmlParserCtxt* parser) const {
+        xmlFreeDoc(parser->myDoc);
+        xmlFreeParserCtxt(parser);
+    }
+};
+
+void refuse(void* self) {
+    auto* const parser = static_cast<xmlParserCtxt*>(self);
+    xmlStopParser(parser);
+    parser->wellFormed = 0;
+}
+
+void openElement(void* self, const xmlChar* name, const xmlChar* prefix, const xmlChar* ns,
+                 int namespaceCount, const xmlChar** namespaces, int attributeCount,
+                 int defaultedCount, const xmlChar** attributes) {
+    const int inScope = static_cast<const xmlParserCtxt*>(self)->nsNr / 2;
+    if (attributeCount > kMostAttributes || inScope > kMostNamespaces) return refuse(self);
+    xmlSAX2StartElementNs(self, name, prefix, ns, namespaceCount, namespaces, attributeCount,
+                          defaultedCount, attributes);
+}
+
+bool waitsForLongTag(const xmlParserCtxt& parser) {
+    return parser.instate == XML_PARSER_START_TAG &&
+           parser.input->end - parser.input->cur > kLongestTag;
 }
 
 }  // namespace
@@ -141,9 +179,22 @@ void XmlDocument::Free::operator()(_xmlDoc* document) const {
 }
 
 XmlDocument XmlDocument::parse(std::string_view text) {
-    return XmlDocument(xmlReadMemory(text.data(), static_cast<int>(text.size()), "noname.xml",
-                                     nullptr,
-                                     XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING));
+    const std::unique_ptr<xmlParserCtxt, FreeParser> parser(
+        xmlCreatePushParserCtxt(nullptr, nullptr, nullptr, 0, nullptr));
+    if (!parser) throw std::bad_alloc();
+    xmlCtxtUseOptions(parser.get(), XML_PARSE_NONET);
+    parser->sax->serror = [](void*, xmlErrorPtr) {};
+    parser->sax->startElementNs = openElement;
+    parser->sax->entityDecl = [](void* self, auto...) { refuse(self); };
+    parser->sax->attributeDecl = [](void* self, auto...) { refuse(self); };
+    while (!text.empty() && parser->wellFormed && !waitsForLongTag(*parser)) {
+        const std::string_view piece = text.substr(0, kPiece);
+        xmlParseChunk(parser.get(), piece.data(), static_cast<int>(piece.size()), 0);
+        text.remove_prefix(piece.size());
+    }
+    if (text.empty()) xmlParseChunk(parser.get(), nullptr, 0, 1);
+    XmlDocument document(std::exchange(parser->myDoc, nullptr));
+    return text.empty() && parser->wellFormed ? std::move(document) : XmlDocument(nullptr);
 }
 
 XmlDocument XmlDocument::withRoot(std::string_view name) {

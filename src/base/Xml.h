@@ -46,17 +46,21 @@ std::string escapeXml(std::string_view text);
 /// The text in CDATA sections: for long ones that people may want to read in the XML.
 std::string cdataXml(std::string_view text);
 
-/// A small XML document, read or to be written. It loads nothing from elsewhere and replaces no
-/// entities. Any thread, one at a time.
+/// A small XML document, read or to be written. Any thread, one at a time.
 class XmlDocument {
 public:
-    /// Without root when the text is not well-formed.
+    /// For whatever a stranger may have written: it takes time in proportion to the text alone, and
+    /// loads nothing from elsewhere. Without root when the text is not well-formed, declares
+    /// entities or attributes, or has a tag that is longer than any honest one.
     static XmlDocument parse(std::string_view text);
     static XmlDocument withRoot(std::string_view name);
 
     XmlElement root() const;
     /// UTF-8, indented, with an XML declaration.
     std::string toText() const;
+
+    /// For those who work with libxml2 itself, and free it.
+    _xmlDoc* release() { return mDocument.release(); }
 
 private:
     struct Free {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "CpmHelper.h"
 #include "base/Xml.h"
 
 namespace Orvane::CPM {
@@ -111,7 +112,7 @@ resip::Mime mimeOf(MimeType type) {
 }
 
 ImdnDocument ImdnDocument::parse(std::string_view text) {
-    const XmlDocument xml = XmlDocument::parse(text);
+    const XmlDocument xml = CpmHelper::parseNotice(text);
     const XmlElement root = xml.root();
     ImdnDocument document;
     document.messageId = root.child("message-id").text();

@@ -86,6 +86,11 @@ resip::Mime CpmHelper::mimeFromString(const orv::string& text) {
     return resip::Mime(whole.substr(0, slash), whole.substr(slash + 1));
 }
 
+XmlDocument CpmHelper::parseNotice(std::string_view text) {
+    constexpr std::size_t kLongest = 64 * 1024;
+    return XmlDocument::parse(text.size() <= kLongest ? text : std::string_view());
+}
+
 std::pair<orv::string, orv::string> CpmHelper::getAddressParts(const resip::NameAddr& address) {
     return {address.displayName().c_str(), address.uri().getAOR(false).c_str()};
 }

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <utility>
 
+#include "base/Xml.h"
 #include "orvane/String.h"
 #include "sip/message/Mime.h"
 #include "sip/message/NameAddr.h"
@@ -23,6 +24,9 @@ public:
     /// Type and subtype, without parameters.
     static orv::string mimeToString(const resip::Mime& type);
     static resip::Mime mimeFromString(const orv::string& text);
+
+    /// A typing notice or a receipt; without root when it is longer than any can be.
+    static XmlDocument parseNotice(std::string_view text);
 
     /// Display name, and address of record without port and parameters.
     static std::pair<orv::string, orv::string> getAddressParts(const resip::NameAddr& address);

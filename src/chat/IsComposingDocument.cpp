@@ -36,7 +36,7 @@ orv::string IsComposingDocument::encode() const {
 }
 
 std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string& body) try {
-    const XmlDocument document = XmlDocument::parse(std::string_view(body.c_str(), body.size()));
+    const XmlDocument document = CPM::CpmHelper::parseNotice(body.view());
     const XmlElement root = document.root();
     if (!root) return nullptr;
     auto parsed = std::make_unique<IsComposingDocument>();

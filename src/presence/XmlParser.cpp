@@ -218,9 +218,7 @@ private:
 }  // namespace
 
 XmlRoot::XmlRoot(const char* buffer, unsigned int length)
-    : mDocument(xmlReadMemory(
-          buffer, static_cast<int>(length), "noname.xml", nullptr,
-          XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_COMPACT)) {}
+    : mDocument(XmlDocument::parse({buffer, length}).release()) {}
 
 XmlRoot::~XmlRoot() {
     xmlFreeDoc(mDocument);

@@ -65,6 +65,8 @@ TEST_F(IsComposingDocumentTest, ReadsWhatItWritesAndWhatOthersWrite) {
     EXPECT_EQ(foreign->refresh, 0);
     EXPECT_FALSE(parseIsComposingDocument("<isComposing><state>active</isComposing>"));
     EXPECT_FALSE(parseIsComposingDocument(""));
+    EXPECT_FALSE(
+        parseIsComposingDocument("<isComposing>" + std::string(100'000, ' ') + "</isComposing>"));
 }
 
 /// Writes down what goes to the peer and what the application hears.
