@@ -22,13 +22,27 @@ constexpr std::size_t kWorthACall = 8 * 1024;  ///< of the system
 constexpr std::size_t kMostUnread = 4 * 1024 * 1024;  ///< answers to a peer who reads none
 constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
 
+/// Once the other end is gone, a read or a write fails within a minute. Keep-alive alone does not
+/// see to that: it rests while our own bytes wait for their acknowledgement.
+void prepare(int fd) {
+    const struct {
+        int level, name, value;
+    } options[] = {
+        {IPPROTO_TCP, TCP_NODELAY, 1},           {IPPROTO_TCP, TCP_NOTSENT_LOWAT, kUnsentInKernel},
+        {SOL_SOCKET, SO_KEEPALIVE, 1},           {IPPROTO_TCP, TCP_KEEPIDLE, 30},
+        {IPPROTO_TCP, TCP_KEEPINTVL, 10},        {IPPROTO_TCP, TCP_KEEPCNT, 3},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, 60'000},
+    };
+    for (const auto& option : options) {
+        ::setsockopt(fd, option.level, option.name, &option.value, sizeof option.value);
+    }
+}
+
 }  // namespace
 
 Connection::Connection(Stack& stack, int fd)
     : mStack(stack), mFd(fd), mWaitingSinceMs(resip::Clock::monoMs()) {
-    const int on = 1;
-    ::setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    ::setsockopt(fd, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &kUnsentInKernel, sizeof kUnsentInKernel);
+    prepare(fd);
     mStack.mReactor.watch(fd, this);
 }
 
@@ -155,7 +169,15 @@ bool Connection::onFrame(const Frame& frame) {
     mTarget = nullptr;
     mStatus = 200;
     if (frame.isRequest()) mStatus = accept(frame);
+    if (isStranger()) turnAway();
     return !isClosed();
+}
+
+/// What else he has to say is not worth reading.
+void Connection::turnAway() {
+    if (mFrame.isRequest()) answer(mStatus);
+    if (!isClosed()) write();
+    fail();
 }
 
 /// Finds the session that a request is for, and tells it.

@@ -26,6 +26,8 @@ public:
     /// Ends the connection, and all that is open on it.
     void fail();
     bool isClosed() const { return mFd < 0; }
+    /// Whether nobody has named a session on it.
+    bool isStranger() const { return mSessions.empty(); }
     /// Whether nothing has come for so long that nothing will.
     bool isOverdue(std::uint64_t nowMs) const;
 
@@ -47,6 +49,7 @@ private:
     bool onFrameEnd(char flag) override;
     void onResponse(const Frame& response);
     int accept(const Frame& request);
+    void turnAway();
     void answer(int status);
 
     Stack& mStack;

@@ -17,6 +17,7 @@ namespace Orvane::Msrp {
 namespace {
 
 constexpr std::size_t kMostStrangers = 200;  ///< connections that have named no session yet
+constexpr int kAcceptsInARow = 64;           ///< then others on the thread have a turn
 
 }  // namespace
 
@@ -97,7 +98,7 @@ void Stack::forget(SessionImpl& session) {
 }
 
 void Stack::onReadable() {
-    for (;;) {
+    for (int i = 0; i < kAcceptsInARow; ++i) {
         const int fd = ::accept4(mListener.fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (fd < 0) {
             if (errno == EAGAIN) return;
@@ -105,12 +106,16 @@ void Stack::onReadable() {
             mIsResting = true;
             return mReactor.unwatch(mListener.fd);
         }
-        if (mConnections.size() >= mSessions.size() + kMostStrangers) {
-            resip::closeSocket(fd);
-            continue;
-        }
+        if (mConnections.size() >= mSessions.size() + kMostStrangers) leaveOldestStranger();
         mConnections.push_back(std::make_unique<Connection>(*this, fd));
     }
+}
+
+/// Whoever is expected says at once what he comes for.
+void Stack::leaveOldestStranger() {
+    const auto oldest = std::find_if(mConnections.begin(), mConnections.end(),
+                                     [](const auto& one) { return one->isStranger(); });
+    if (oldest != mConnections.end()) mConnections.erase(oldest);
 }
 
 void Stack::tick() {

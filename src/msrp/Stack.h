@@ -50,6 +50,7 @@ private:
 
     void listen(const Listener& listener);
     void onReadable() override;
+    void leaveOldestStranger();
     void onTimer(unsigned short, void*) override;
     void forget(SessionImpl& session);
     void tick();

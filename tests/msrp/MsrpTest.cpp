@@ -147,13 +147,25 @@ protected:
     void send(Side& from, const std::string& id, std::string text) {
         run([&] { from.session->send(id, "text/plain", std::make_unique<Text>(std::move(text))); });
     }
-    bool until(Side& side, const std::string& logged, int ms = 10'000) {
-        for (bool found = false; ms > 0; ms -= 5) {
-            run([&] { found = side.log.find(logged) != side.log.npos; });
-            if (found) return true;
+    testing::AssertionResult until(Side& side, const std::string& logged, int ms = 10'000) {
+        for (std::string log;; ms -= 5) {
+            run([&] { log = side.log; });
+            if (log.find(logged) != log.npos) return testing::AssertionSuccess();
+            if (ms <= 0) return testing::AssertionFailure() << log;
             std::this_thread::sleep_for(5ms);
         }
-        return false;
+    }
+    /// A stranger at Bob's port.
+    int knock() {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        run([&] {
+            address.sin_port = htons(static_cast<std::uint16_t>(bob.session->localUri().port));
+        });
+        const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+        EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        return socket;
     }
 
     resip::Reactor* reactor = new resip::Reactor("msrp");
@@ -185,7 +197,7 @@ TEST_F(MsrpSessionTest, EachMessageHasOneOutcomeWhateverEndsIt) {
     connect();
     send(alice, "refused", std::string(200'000, 'x'));
     send(alice, "no thanks", std::string(200'000, 'x'));
-    EXPECT_TRUE(until(alice, "sent no thanks:1")) << alice.log;
+    EXPECT_TRUE(until(alice, "sent no thanks:1"));
     EXPECT_TRUE(until(alice, "sent refused:0"));
     send(alice, "cancelled", std::string(50'000'000, 'x'));
     run([&] { alice.session->cancel("cancelled"); });
@@ -193,11 +205,11 @@ TEST_F(MsrpSessionTest, EachMessageHasOneOutcomeWhateverEndsIt) {
     send(alice, "stopped", std::string(50'000'000, 'x'));
     for (bool begun = false; !begun;) run([&] { begun = bob.received.contains("stopped"); });
     run([&] { bob.session->cancel("stopped"); });
-    EXPECT_TRUE(until(alice, "sent stopped:1")) << alice.log;
+    EXPECT_TRUE(until(alice, "sent stopped:1"));
     EXPECT_TRUE(until(bob, "got stopped:2"));
     send(alice, "lost", std::string(50'000'000, 'x'));
     run([&] { bob.session.reset(); });
-    EXPECT_TRUE(until(alice, "sent lost:3 lost ")) << alice.log;
+    EXPECT_TRUE(until(alice, "sent lost:3 lost "));
 }
 
 TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
@@ -216,30 +228,42 @@ TEST_F(MsrpSessionTest, APeerMayBeFasterThanHisDescription) {
     send(bob, "waits", "x");  // where to?
     std::this_thread::sleep_for(50ms);
     run([&] { bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt); });
-    EXPECT_TRUE(until(bob, "sent waits:0")) << bob.log;
+    EXPECT_TRUE(until(bob, "sent waits:0"));
 }
 
 TEST_F(MsrpSessionTest, WhoReadsNoAnswersIsLeft) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
+    const int socket = knock();
+    std::string question, questions;
     run([&] {
-        address.sin_port = htons(static_cast<std::uint16_t>(bob.session->localUri().port));
+        question = "MSRP a SEND\r\nTo-Path: " + bob.session->localUri().text() +
+                   "\r\nFrom-Path: msrp://a:2/y;tcp\r\n-------a$\r\n";
     });
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-    ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    std::string questions;
-    for (int i = 0; i < 1000; ++i) {
-        questions +=
-            "MSRP a SEND\r\nTo-Path: msrp://b:1/x;tcp\r\nFrom-Path: "
-            "msrp://a:2/y;tcp\r\n-------a$\r\n";
-    }
+    for (int i = 0; i < 1000; ++i) questions += question;
     int rounds = 0;
     while (rounds < 1000 && ::send(socket, questions.data(), questions.size(), MSG_NOSIGNAL) > 0) {
         ++rounds;
     }
     EXPECT_LT(rounds, 1000);
     ::close(socket);
+}
+
+TEST_F(MsrpSessionTest, StrangersAreHeardOutByNobodyAndKeepNobodyOut) {
+    const int loud = knock();
+    const std::string head =
+        "MSRP a SEND\r\nTo-Path: msrp://b:1/x;tcp\r\nFrom-Path: msrp://a:2/y;tcp\r\n"
+        "Message-ID: m\r\nContent-Type: text/plain\r\n\r\nand so on";
+    ASSERT_GT(::send(loud, head.data(), head.size(), MSG_NOSIGNAL), 0);
+    std::string answer;
+    for (char byte = 0; ::recv(loud, &byte, 1, 0) == 1;) answer += byte;
+    EXPECT_TRUE(answer.starts_with("MSRP a 481")) << answer;
+    ::close(loud);
+
+    std::vector<int> silent;
+    for (int i = 0; i < 300; ++i) silent.push_back(knock());
+    connect();
+    send(alice, "a", "x");
+    EXPECT_TRUE(until(alice, "sent a:0"));
+    for (const int socket : silent) ::close(socket);
 }
 
 // ---- A relay of another make
@@ -281,11 +305,11 @@ TEST_F(MsrpSessionTest, ARelayPassesFilesOn) {
                           resip::Tuple("127.0.0.1", kamailio.port));
         });
         send(alice, "file", large);
-        EXPECT_TRUE(until(alice, refuses ? "sent file:1" : "sent file:0")) << alice.log;
+        EXPECT_TRUE(until(alice, refuses ? "sent file:1" : "sent file:0"));
         if (refuses) continue;
-        EXPECT_TRUE(until(bob, "got file:0")) << bob.log;
+        EXPECT_TRUE(until(bob, "got file:0"));
         run([&] { EXPECT_TRUE(bob.received["file"] == large); });
-        alice.log.clear();
+        run([&] { alice.log.clear(); });
     }
 }
 
