@@ -37,6 +37,7 @@ enum VadMode : int {
     VadMode_AggressiveHigh = 4,
 };
 
+/// Only `rxConfig.mode` acts. For the microphone there is AudioExt::setMicAGCEnabled.
 struct GainSettings {
     struct Config {
         int mode = 0;  ///< 0 off, 3 on; others change nothing
@@ -97,7 +98,8 @@ public:
     // ---- Sounds
 
     /// Plays a sound for this side's user, and returns its handle. The resource is a WAV file
-    /// ("ring.wav", "file:/usr/share/ring.wav") or a tone ("tone:5", "tone:5;duration=300").
+    /// ("ring.wav", "file:/usr/share/ring.wav") or a tone ("tone:5", "tone:5;duration=300"), but no
+    /// "seq:", which is for peers.
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,
                                    bool repeat, const orv::string& completionUri) = 0;
     virtual unsigned int playSound(AudioDeviceRole role, const orv::string& resourceUri,

@@ -16,6 +16,7 @@ public:
 
     /// With AudioLayers_File: a WAV file that speaks in place of the microphone, over and over, and
     /// one that gets what the speaker would play. Set them before the media are started.
+    /// Audio::playSound writes nothing there.
     virtual int setAudioDeviceFile(const orv::string& inputAudiofileNameUtf8,
                                    const orv::string& outputAudiofileNameUtf8) = 0;
     virtual int setMicAGCEnabled(bool enabled) = 0;

@@ -26,6 +26,7 @@ namespace PeerConnection {
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
 ///   sends its text.
 /// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
+/// - No event says that the connection stands; an audio callback hears the peer's first sound.
 /// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
 ///
 /// Any thread. Calls return at once; what becomes of them, the handler hears.

@@ -138,7 +138,7 @@ struct MediaEncryptionOptions {
     MediaEncryptionMode mediaEncryptionMode = MediaEncryptionMode_Unencrypted;
     bool secureMediaRequired = false;  ///< else a peer without encryption is taken, too
     MediaCryptoSuite mediaCryptoSuite = MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80;
-    orv::vector<MediaCryptoSuite> mediaCryptoSuites;
+    orv::vector<MediaCryptoSuite> mediaCryptoSuites;  ///< not looked at: the one above counts
 };
 
 /// One medium of a connection.

@@ -98,13 +98,23 @@ public:
     /// Names this machine; the same at every start. Empty before `initialize`.
     virtual const orv::string& getDeviceUuid() = 0;
 
-    /// Runs the handlers of every event that is waiting, of this phone and of all its managers.
-    /// When none is, waits for the first: `timeout` milliseconds, without limit or not at all.
-    /// Returns 0, or kPhoneDisabled once the phone ends. An application with an event loop of its
-    /// own learns from PhoneInternal::setCallbackHook when to call.
+    /// Runs the handlers of every event that is waiting. When none is, waits for the first:
+    /// `timeout` milliseconds, without limit or not at all. Returns 0, or kPhoneDisabled once the
+    /// phone ends. An application with an event loop of its own learns from
+    /// PhoneInternal::setCallbackHook when to call.
     ///
-    /// Managers of another phone, whose names end in "JsonProxy", and their JsonApiClient have a
-    /// `process` of their own, which alone runs their events.
+    /// Some managers have a queue and a `process` of their own, which alone runs their events:
+    ///
+    /// | `process` of | runs the events of |
+    /// |---|---|
+    /// | Phone | the phone, its network, SIP, XMPP, peer connections, recordings |
+    /// | MediaManager | Audio and Video |
+    /// | DovrinAccountManager | itself and DovrinConferenceManager |
+    /// | AnalyticsManager, BluetoothManager, CloudConnectorManager | itself |
+    /// | ConferenceConnectorManager, LdapManager, MessageStoreManager | itself |
+    /// | NotificationService, PcapManager | itself |
+    /// | RemoteSyncManager, WebSocketServerManager | itself |
+    /// | JsonApiClient, and managers whose names end in "JsonProxy" | see JsonApiClient |
     virtual int process(int timeout) = 0;
     /// Lets a waiting `process` return. When none waits, the next one will not.
     virtual void interruptProcess() = 0;

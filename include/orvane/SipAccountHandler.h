@@ -29,7 +29,8 @@ struct SipAccountStatusChangedEvent {
         Status_Registering = 4,
         Status_Unregistering = 5,
         /// Tries again in `failureRetryAfterSecs`. That no connection can be made is only reported
-        /// at the fourth attempt, some 20 seconds later.
+        /// at the fourth attempt, some 20 seconds later; after a minute, where a port does not
+        /// speak TLS.
         Status_WaitingToRegister = 6,
         Status_Refreshing = 7,
     };

@@ -19,7 +19,8 @@ struct SipResponseType {
 namespace SipAccount {
 
 enum SipAccountTransportType : unsigned int {
-    SipAccountTransport_Auto = 1,  ///< what the servers' DNS entries prefer
+    /// What the servers' DNS entries prefer. Without such entries UDP alone is tried.
+    SipAccountTransport_Auto = 1,
     SipAccountTransport_UDP = 2,
     SipAccountTransport_TCP = 3,
     SipAccountTransport_TLS = 4,
@@ -141,7 +142,7 @@ struct SipAccountSettings {
     unsigned int minimumRegistrationIntervalSeconds = 5;
     unsigned int maximumRegistrationIntervalSeconds = 3600;
 
-    // Transport
+    // Transport. An account without TLS can neither write to "sips:" addresses nor call them.
     bool useRport = true;
     unsigned int sipTransportType = SipAccountTransport_Auto;  ///< a SipAccountTransportType
     bool excludeEncryptedTransports = false;
@@ -224,6 +225,8 @@ struct SipAccountSettings {
 
     bool forceListenSocket = false;  ///< also accept TCP and TLS connections
     orv::string localGroup;
+    /// For how long a request waits for its answer; 0: 32 seconds. Behind a firewall that drops UDP
+    /// an account with 4000 is registered over TCP after 10 seconds, not 38.
     unsigned int overrideMsecsTimerF = 0;
     unsigned int minInvite200RetransmitIntervalSec = 0;
     bool addCryptoKeyPadding = false;

@@ -73,7 +73,7 @@ struct NewConversationEvent {
     bool autoAnswer = false;          ///< the caller wants the phone itself to answer, and may
     bool isCodecsMismatched = false;  ///< nothing that he offers can be taken
     bool isAudioCodecsMismatched = false;
-    bool isVideoCodecsMismatched = false;
+    bool isVideoCodecsMismatched = false;  ///< also when he offers no video
     orv::string alertInfoHeader;
     AnswerModeSettings answerMode;
     orv::string sipMessage;  ///< the whole INVITE
@@ -160,7 +160,8 @@ struct ConversationMediaChangeRequestEvent {
     orv::vector<MediaInfo> remoteMediaInfo;
 };
 
-/// What the call's media have come to.
+/// What the call's media have come to. Empty lists: the peer takes none of the media that were
+/// offered. He may want encryption: offer it with `configureMedia`, or end the call.
 struct ConversationMediaChangedEvent {
     orv::vector<MediaInfo> localMediaInfo;
     orv::vector<MediaInfo> remoteMediaInfo;
@@ -185,6 +186,9 @@ struct ErrorEvent {
 
 /// Hears of the calls of one account. What its operations return is ignored. Most applications
 /// derive from SipConversationHandlerAdaptor.
+///
+/// Three events want an answer, and the other side waits for it: `onNewConversation` of an incoming
+/// call, `onConversationMediaChangeRequest` and `onIncomingTransferRequest`.
 class ORVANE_API SipConversationHandler {
 public:
     virtual int onNewConversation(SipConversationHandle call, const NewConversationEvent&) = 0;
@@ -220,7 +224,13 @@ public:
     virtual ~SipConversationHandler() = default;
 };
 
-/// Ignores everything.
+/// Ignores everything, also what wants an answer: see SipConversationHandler. An application that
+/// takes calls has at least
+///
+///     int onConversationMediaChangeRequest(SipConversationHandle call,
+///                                          const ConversationMediaChangeRequestEvent&) override {
+///         return calls->accept(call);  // the peer holds the call, or takes it back
+///     }
 class ORVANE_API SipConversationHandlerAdaptor : public SipConversationHandler {
 public:
     int onNewConversation(SipConversationHandle, const NewConversationEvent&) override { return 0; }

@@ -13,7 +13,7 @@ class Phone;
 namespace SipConversation {
 
 /// How a digit travels: as an event beside the sound, as a sound, as a SIP message of its own, or
-/// in several ways at once.
+/// in several ways at once. Where events are among them, the sound is for peers without events.
 enum DtmfMode : int {
     DtmfMode_RFC2833 = 1,
     DtmfMode_InBand = 2,
@@ -35,7 +35,8 @@ enum DtmfMode : int {
 ///
 /// Any thread. Calls return at once, with 0 unless something else is said; what becomes of them,
 /// the handler hears. When `createConversation` fails, the phone's error handler hears why, and
-/// everything else that names this call, or one that has ended, does nothing.
+/// everything else that names this call, or one that has ended, does nothing. For a list of all
+/// calls ask SipConversationStateManager.
 ///
 /// **All connected calls of a phone hear each other.** Hold one before you take another, or all
 /// three talk. That is also how a conference is made: take them off hold.
@@ -59,11 +60,12 @@ public:
     // ---- An outgoing call, in this order. The account is enabled.
 
     virtual SipConversationHandle createConversation(SipAccountHandle account) = 0;
-    /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>".
+    /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>". "sips:" is for
+    /// accounts that use TLS.
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
     /// Without it: audio, both ways, and encrypted only if the peer calls so; a call stays as it
     /// is. One description for each type; in a call, for the next `sendMediaChangeRequest` or
-    /// `accept`.
+    /// `accept`. A codec counts in a new call alone.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
     /// The same, but the medium stays in the descriptions, as inactive.
@@ -92,13 +94,15 @@ public:
     /// Sends the caller to somebody else.
     virtual int redirect(SipConversationHandle call, const orv::string& target,
                          const orv::string& reason) = 0;
+    /// Until then the caller does not know that it rings here.
     virtual int sendRingingResponse(SipConversationHandle call) = 0;
     /// With a SIP status from 300 to 699. 0: busy, or that the media do not suit.
     virtual int reject(SipConversationHandle call, unsigned int statusCode) = 0;
     /// Without `configureMedia` or `setMediaEnabled`: audio alone, whatever else is offered.
     virtual int accept(SipConversationHandle call) = 0;
 
-    // ---- Transfers
+    // ---- Transfers. The target's phone gets a new call, which wants to be accepted like any
+    // other; with two calls it is a ConversationType_IncomingTransferRequest.
 
     /// For the call of a TransferRequestEvent.
     virtual int acceptIncomingTransferRequest(SipConversationHandle target) = 0;
@@ -148,11 +152,12 @@ public:
     // ---- Sounds for the peer, and how loud it is
 
     /// The stream stays yours. It is out of use when `stopPlaySound` has returned, and when the
-    /// call's end is reported.
+    /// call's end is reported. `repeat` does nothing.
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
-    /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or "seq:" and a
-    /// sequence of these. `onError` tells of a file that cannot be read.
+    /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or a sequence of tones
+    /// (Hz, a second frequency or 0, ms) and silences: "seq:tone=440,0,300;silence=200". `onError`
+    /// tells of what cannot be played.
     virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
                           bool repeat) = 0;
     virtual int stopPlaySound(SipConversationHandle call) = 0;

@@ -28,7 +28,8 @@ public:
     virtual SipConversationHandle createConversation(SipAccountHandle account,
                                                      SipConversationHandle call) = 0;
 
-    // ---- Session descriptions from outside. Each offer and answer is asked for.
+    // ---- Session descriptions from outside. Each offer and answer is asked for, but only of
+    // handlers inside the library: an application cannot write them.
 
     virtual int setExternalSdpHandlingEnabled(SipConversationHandle call, bool enabled) = 0;
     virtual int provideSdpOffer(SipConversationHandle call, const SessionDescription& offer) = 0;

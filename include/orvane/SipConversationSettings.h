@@ -197,7 +197,8 @@ struct SipConversationSettings {
     orv::string sessionName;
     NatTraversalMode natTraversalMode = NatTraversalMode_None;
     NatTraversalServerSourceType natTraversalServerSource = NatTraversalServerSource_Custom;
-    /// "stun.example.org", "192.0.2.10:3479" or "[2001:db8::1]:3479". Without a port: 3478.
+    /// "stun.example.org", "192.0.2.10:3479" or "[2001:db8::1]:3479". Without a port: 3478. It is
+    /// asked over UDP alone.
     orv::string natTraversalServer;
     NatTraversalServerType natTraversalServerType = NatTraversalServerType_StunAndTurn;
     HoldMode holdMode = HoldMode_RFC3264;

@@ -11,7 +11,8 @@ namespace WebSocketServer {
 
 struct WebSocketServerSettings {
     // PEM text, with or without its first and last line, or the name of a file that ends in ".pem".
-    // Files are read anew for each connection.
+    // Files are read anew for each connection. A browser wants a certificate that it trusts: it
+    // does not ask its user, and a page hears only that the connection failed.
     orv::string certificate;  ///< with those between it and its root behind it
     orv::string privateKey;
     /// For OpenSSL.
