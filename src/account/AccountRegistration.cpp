@@ -418,7 +418,10 @@ void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& 
     if (isTooLate("retry")) return settle(response, std::nullopt);
     if (registerWithoutOutbound(response)) return;
     if (std::exchange(mIsMoving, false) && response.isFromWire()) return tryAgain();
-    if (!response.isFromWire()) mAccount.findNat64Anew();
+    if (!response.isFromWire()) {
+        mAccount.loseTouch();
+        mAccount.findNat64Anew();
+    }
     settle(response, waitAfter(response));
 }
 

@@ -5,9 +5,8 @@
 #include <memory>
 #include <string>
 
-#include "base/Tuple.h"
+#include "Whereabouts.h"
 #include "sip/dialog/Handles.h"
-#include "sip/message/NameAddr.h"
 #include "sip/message/SipMessage.h"
 
 namespace resip {
@@ -36,6 +35,7 @@ struct SipRegistrationSuccessEvent {
     resip::Tuple server;           ///< an any-address if an account without registrar has none
     resip::NameAddr localContact;  ///< empty when the registrar did not show which one is ours
     resip::Data overrideSourceIp;  ///< see SipAccountImpl::getNat64SourceOverride
+    Continuity continuity = Continuity::Unbroken;
 };
 
 /// What a SIP feature, such as calls or messages, plugs into an account. The feature attaches

@@ -1,5 +1,6 @@
 #include "SipAccountImpl.h"
 
+#include <orvane/IpHelpers.h>
 #include <orvane/Result.h>
 
 #include "AccountLog.h"
@@ -448,8 +449,7 @@ void SipAccountImpl::finishShutdown() {
     mStack->dum()->forceShutdown(this);
     mRegistration.reset();
     mStack.reset();
-    mServer = {};
-    mContact = {};
+    mWhereabouts = {};
     forEachFeature(&SipAccountAwareFeature::onAccountShutdown);
     fireStatus(mFinalStatus, true);
     switch (std::exchange(mAfterShutdown, AfterShutdown::Stay)) {
@@ -577,11 +577,21 @@ int SipAccountImpl::sendOptionsRequest(const orv::string& target) {
     return kSuccess;
 }
 
+resip::Data SipAccountImpl::localAddressTowards(const resip::Tuple& server) const {
+    const orv::string& given = getSettings().sourceAddress;
+    if (!given.empty()) return given.view();
+    return (server.isAnyAddress() ? IpHelpers::getPreferredLocalIpAddress()
+                                  : IpHelpers::getPreferredLocalIpAddress(server.addressText()))
+        .view();
+}
+
 void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) {
-    mServer = server;
-    mContact = contact;
-    forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
-                   SipRegistrationSuccessEvent{server, contact, getNat64SourceOverride()});
+    const Continuity continuity = mWhereabouts.settle(server, contact, localAddressTowards(server));
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+           "SipAccountImpl::onRegistered(): " << continuity << " mHandle=" << mHandle);
+    forEachFeature(
+        &SipAccountAwareFeature::onRegistrationSuccess,
+        SipRegistrationSuccessEvent{server, contact, getNat64SourceOverride(), continuity});
 }
 
 std::optional<resip::Nat64Prefix> SipAccountImpl::nat64Prefix() const {

@@ -15,6 +15,7 @@
 #include "SipAccountAwareFeature.h"
 #include "SipAccountOwner.h"
 #include "TimedEventCounter.h"
+#include "Whereabouts.h"
 #include "net/StunClient.h"
 #include "phone/PhoneInterface.h"
 #include "reactor/ReactorBinded.h"
@@ -114,8 +115,10 @@ public:
 
     // ---- Networks
 
-    const resip::Tuple& server() const override { return mServer; }
-    const resip::NameAddr& contact() const override { return mContact; }
+    const resip::Tuple& server() const override { return mWhereabouts.server(); }
+    const resip::NameAddr& contact() const override { return mWhereabouts.contact(); }
+    /// The server did not answer: from the next success on features look after what it kept.
+    void loseTouch() { mWhereabouts.loseTouch(); }
     void getStunServerFromSrv(StunClient::Callback found) override;
     std::optional<resip::Nat64Prefix> nat64Prefix() const override;
     /// Whether the change concerns this account not at all. `previous` may be null.
@@ -216,6 +219,7 @@ private:
     void restart();
 
     int restartAfter(const resip::Transport::Exception& error);
+    resip::Data localAddressTowards(const resip::Tuple& server) const;
 
     PhoneInterface* const mPhone;
     NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone
@@ -240,8 +244,7 @@ private:
     Adornment mAdornment;
     MessageSummaryHandler mMessageSummaryHandler;
 
-    resip::Tuple mServer;      ///< that answered last
-    resip::NameAddr mContact;  ///< as it knows it
+    Whereabouts mWhereabouts;
 
     SipAccountStatusChangedEvent mFinalStatus;  ///< reported when the stack has gone
     SipAccountStatusChangedEvent::Status mLastStatus =

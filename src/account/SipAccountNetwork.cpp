@@ -87,6 +87,7 @@ bool SipAccountImpl::shouldIgnoreNetworkChange(const NetworkChangeEvent* previou
 
 int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {
     mNetworkChanges.addEvent();
+    mWhereabouts.onNetworkChange(event);
     if (isShutDown()) return kSuccess;
     if (!isEnabled()) return kFailed;
     if (mStack->transportHold().postpones(event.networkTransport, getSettings().transportHoldover,

@@ -80,6 +80,7 @@ bool ZMOptionsPingManager::onFailure(resip::ClientOutOfDialogReqHandle,
     const int code = response.header(resip::h_StatusLine).statusCode();
     // 483 to 485 say that the first hop is there, and only what follows is not.
     const bool isThere = code >= 483 && code <= 485;
+    if (!response.isFromWire()) mAccount.loseTouch();
     if (!isThere) mAccount.requestRegistrationRefresh(0);
     return true;
 }

@@ -118,19 +118,15 @@ void ReconConversationManagerImpl::updateConversationProfile(
     mOwner.fillProfile(*profile);
 }
 
-void ReconConversationManagerImpl::onRegistered(const resip::NameAddr& contact) {
-    const resip::Data before = mProfile->localInterfaceOverride;
+void ReconConversationManagerImpl::onRegistered(
+    const SipAccount::SipRegistrationSuccessEvent& event) {
     updateProfile();
-    const resip::NameAddr formerContact = std::exchange(mContact, contact);
-    const bool hasNewBinding = !formerContact.uri().empty() && formerContact != contact;
+    const bool hasMoved = event.continuity == SipAccount::Continuity::HasMoved;
     LOG_AT(Debug, LogSubsystem::SIP_CALL,
-           "ReconConversationManagerImpl::hasLocalBindingUpdated(): current-binding: "
-               << formerContact.uri().getAOR(true) << " new-binding: " << contact.uri().getAOR(true)
-               << " has-updated: " << hasNewBinding);
-    LOG_AT(Info, LogSubsystem::SIP_CALL, "updateLocalContact: " << contact);
-    const bool hasMoved =
-        before != mProfile->localInterfaceOverride || mOwner.ignoresBinding() || hasNewBinding;
-    if (!hasMoved) return;
+           "ReconConversationManagerImpl::hasLocalBindingUpdated(): new-binding: "
+               << event.localContact.uri().getAOR(true) << " has-updated: " << hasMoved);
+    LOG_AT(Info, LogSubsystem::SIP_CALL, "updateLocalContact: " << event.localContact);
+    if (!hasMoved && !mOwner.ignoresBinding()) return;
     if (mOwner.handsOverByCode()) {
         const CallPtr kept = mOwner.keepOneCall();
         if (kept && &kept->bridge() == this) {
@@ -165,7 +161,7 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     if (!leg) return;
     const resip::NameAddr former = leg->getLocalContact();
     const SipAccount::SipAccountHandle account = mOwner.account().handle();
-    resip::NameAddr contact = mContact;
+    resip::NameAddr contact = mOwner.account().contact();
     if (contact.uri().host().empty()) {  // the transport knows its address
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
                "updateLocalContact: resetting host and port in local contact "

@@ -6,6 +6,7 @@
 #include "CallLevels.h"
 #include "ReconUserAgent.h"
 #include "SipCall.h"
+#include "account/SipAccountAwareFeature.h"
 #include "conversation/CallMediaFactory.h"
 #include "conversation/ConversationManager.h"
 
@@ -51,8 +52,8 @@ public:
 
     /// The settings or the way to the server have changed: later calls follow.
     void updateProfile();
-    /// The account has registered, with this contact. Calls move when the way to them has changed.
-    void onRegistered(const resip::NameAddr& contact);
+    /// The account has registered. Calls move with it.
+    void onRegistered(const SipAccount::SipRegistrationSuccessEvent& event);
     /// See NetworkChangeHandoverMode_Starcode.
     void handOver(SipCall& call, SipConversationHandle successor);
     /// Tells the peer the new contact, and where media go now.
@@ -140,7 +141,6 @@ private:
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mMediaStack;
     std::shared_ptr<recon::ConversationProfile> mProfile;
     recon::ParticipantHandle mDevice = 0;  ///< the user: microphone and speaker
-    resip::NameAddr mContact;              ///< as the registrar had it last
     std::map<SipConversationHandle, CallPtr> mCalls;
     std::map<recon::ParticipantHandle, SipCall*> mLegs;
     CallLevels mLevels{*this};

@@ -150,7 +150,7 @@ void SipAVConversationManagerImpl::onRegistrationSuccess(
                << " ignore-binding: " << mIgnoresBinding);
     if (!mBridge) return;
     mOverrideSourceIp = event.overrideSourceIp;
-    mBridge->onRegistered(event.localContact);
+    mBridge->onRegistered(event);
     findStunServer();
 }
 

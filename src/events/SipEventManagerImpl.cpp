@@ -120,25 +120,27 @@ void SipEventManagerImpl::registerSdkDialogSetFactory(SipAccount::AppDialogSetFa
     factory.addDelegate(std::make_shared<SubscriptionDialogs>(), true);
 }
 
-/// Peers and servers go on telling the contact that they know.
+/// Peers and servers go on telling the contact that they know, and forget whom they do not reach.
 void SipEventManagerImpl::onRegistrationSuccess(
     const SipAccount::SipRegistrationSuccessEvent& event) {
     LOG_AT(Debug, LogSubsystem::SIP_EVENT,
            "SipEventManagerImpl::onRegistrationSuccess(): subscription list size: "
                << mRecords.size() << " server: " << event.server
                << " localContact: " << event.localContact.uri().text()
-               << " overrideSourceIpForNAT64: " << event.overrideSourceIp);
-    const std::string contact(event.localContact.uri().text());
+               << " overrideSourceIpForNAT64: " << event.overrideSourceIp
+               << " continuity: " << event.continuity);
+    if (event.continuity == SipAccount::Continuity::Unbroken) return;
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
-            if (!subscription || !subscription->isAnswered || isEnding(*subscription)) return;
-            if (subscription->server == event.server && subscription->contact == contact) return;
+            if (!subscription || !mOurs.contains(subscription->dialogs)) return;
+            if (isEnding(*subscription)) return;
             LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                    "SipEventManagerImpl::onRegistrationSuccess(): recreate subscription with "
                    "subscription handle: "
                        << handle << " (event: " << subscription->package
-                       << ") as the contact header may have been updated " << contact);
+                       << ") as the contact header may have been updated "
+                       << event.localContact.uri().text());
             reset(*subscription);
             start(*subscription);
         });
@@ -218,8 +220,6 @@ void SipEventManagerImpl::start(Subscription& subscription) {
     subscription.started = true;
     subscription.pause.reset();
     subscription.begunMs = resip::Clock::monoMs();
-    subscription.server = mAccount.server();
-    subscription.contact = mAccount.contact().uri().text();
     subscription.dialogs = dialogs->getHandle();
     mOurs[subscription.dialogs] = subscription.handle;
     mDum->send(request);
@@ -230,7 +230,7 @@ void SipEventManagerImpl::reset(Subscription& subscription) {
     if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
     subscription.clientSubscription = {};
     subscription.pause.reset();
-    subscription.started = subscription.isAnswered = subscription.wasActive = false;
+    subscription.started = subscription.wasActive = false;
     subscription.told = SipSubscriptionState_NotStarted;
 }
 
@@ -265,7 +265,6 @@ void SipEventManagerImpl::onNewSubscription(resip::ClientSubscriptionHandle clie
     Subscription* const subscription = of(client);
     if (!subscription) return;
     mRetryInterval = 0;
-    subscription->isAnswered = true;
     const resip::NameAddr& from = notify.header(resip::h_From);
     NewSubscriptionEvent event;
     event.subscriptionType = SipSubscriptionType_Outgoing;

@@ -24,12 +24,9 @@ struct SipEventSubscriptionCreationInfo {
     std::vector<resip::NameAddr> participants;
     bool isList = false;
     bool offersEow = false;
-    bool isAnswered = false;  ///< a NOTIFY has come
     bool wasActive = false;
     resip::AppDialogSetHandle dialogs;
     resip::ClientSubscriptionHandle clientSubscription;
-    resip::Tuple server;  ///< where it was begun, and the contact that it was given
-    std::string contact;
     std::uint64_t begunMs = 0;
     int hastyEnds = 0;                            ///< in a row, each right after its beginning
     std::unique_ptr<resip::DeadlineTimer> pause;  ///< until it begins again

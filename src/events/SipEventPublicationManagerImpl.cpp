@@ -101,8 +101,6 @@ void SipEventPublicationManagerImpl::publish(Publication& publication, const Sip
         mDum->makePublication(publication.targets.front(), body, publication.package, 0, dialogs);
     request->header(resip::h_Expires).setNumber(publication.settings.expiresSeconds);
     addParameters(request->header(resip::h_Event), publication.settings.eventParameters);
-    publication.server = mAccount.server();
-    publication.contact = mAccount.contact().uri().text();
     publication.dialogs = dialogs->getHandle();
     mSent[publication.dialogs] = publication.handle;
     mDum->send(request);
@@ -147,19 +145,18 @@ void SipEventPublicationManagerImpl::onRegistrationSuccess(
            "SipEventPublicationManagerImpl::onRegistrationSuccess(): publication list size: "
                << mRecords.size() << " server: " << event.server
                << " localContact: " << event.localContact.uri().text()
-               << " overrideSourceIpForNAT64: " << event.overrideSourceIp);
-    const std::string contact(event.localContact.uri().text());
+               << " overrideSourceIpForNAT64: " << event.overrideSourceIp
+               << " continuity: " << event.continuity);
+    const bool isUnbroken = event.continuity == SipAccount::Continuity::Unbroken;
     for (auto& [handle, publication] : mRecords) {
+        publication.isOvertaken = !isUnbroken;  // what is on its way may never get there
         if (!publication.publication.isValid()) continue;
-        const bool hasMoved =
-            !(publication.server == event.server) || publication.contact != contact;
-        publication.server = event.server;
-        publication.contact = contact;
-        if (std::exchange(publication.isRetrying, false) || hasMoved) {
+        if (std::exchange(publication.isRetrying, false) || !isUnbroken) {
             LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                    "SipEventPublicationManagerImpl::onRegistrationSuccess(): recreate publication "
                    "handle: "
-                       << handle << " as the contact header may have to be updated " << contact);
+                       << handle << " as the contact header may have to be updated "
+                       << event.localContact.uri().text());
             publication.publication->refresh();
         }
     }
@@ -187,7 +184,7 @@ void SipEventPublicationManagerImpl::onSuccess(resip::ClientPublicationHandle cl
     Publication* publication = of(client);
     if (!publication) return;
     publication->publication = client;
-    publication->isRetrying = false;
+    publication->isRetrying = publication->isOvertaken = false;
     const auto waiting = std::move(publication->waiting);
     tellOf(*publication, "SipEventPublicationHandler::onPublicationSuccess",
            &SipEventPublicationHandler::onPublicationSuccess, PublicationSuccessEvent());
@@ -222,6 +219,7 @@ int SipEventPublicationManagerImpl::onRequestRetry(resip::ClientPublicationHandl
         publication->isRetrying = true;
         // News need not wait.
         if (const auto waiting = std::move(publication->waiting)) client->update(*waiting);
+        if (std::exchange(publication->isOvertaken, false)) return 1;
     }
     return kRetrySeconds;
 }

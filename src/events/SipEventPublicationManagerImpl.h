@@ -21,9 +21,8 @@ struct SipEventPublicationCreationInfo {
     resip::ClientPublicationHandle publication;  ///< from the first answer on
     std::unique_ptr<resip::Contents> waiting;    ///< a newer document, for that moment
     bool isRetrying = false;
+    bool isOvertaken = false;  ///< the network has changed since it was last sent
     bool isEnding = false;
-    resip::Tuple server;  ///< where the server found us last
-    std::string contact;
 };
 
 /// What one account publishes. The dialog layer keeps it alive.

@@ -24,6 +24,8 @@ struct Feature final : SipAccountAwareFeature {
     }
     void onRegistrationSuccess(const SipRegistrationSuccessEvent& event) override {
         server = event.server;
+        continuity = event.continuity;
+        ++successes;
     }
     void onAccountNetworkChangeInitiated(const SipNetworkChangeInitiatedEvent&) override {
         ++networkChanges;
@@ -38,6 +40,8 @@ struct Feature final : SipAccountAwareFeature {
 
     int profiles = 0;
     int networkChanges = 0;
+    std::atomic<int> successes{0};
+    Continuity continuity{};
     int shutdowns = 0;
     bool isBusy = false;
     bool isReleased = false;
@@ -249,6 +253,33 @@ TEST_F(SipAccountImplTest, FollowsTheNetwork) {
     const auto requests = registrar.requests();
     EXPECT_NE(requests.front().header(resip::h_CallID).value(),
               requests.back().header(resip::h_CallID).value());
+}
+
+TEST_F(SipAccountImplTest, TellsFeaturesWhetherItHasMoved) {
+    settings.sourceAddress = "";
+    enable(settings);
+    const auto next = [this](const std::function<void()>& cause) {
+        const int before = feature.successes;
+        account.onWorker(cause);
+        EXPECT_TRUE(account.await([&] { return feature.successes > before; }));
+        Continuity result{};
+        account.onWorker([&] { result = feature.continuity; });
+        return result;
+    };
+    const auto change = [this](const char* down) {
+        NetworkChangeEvent event{TransportWiFi, {}, {}};
+        if (*down) event.interfacesDown.push_back(down);
+        return [=, this] { account->handleNetworkChange(event); };
+    };
+    ASSERT_TRUE(account.await([this] { return feature.successes > 0; }));
+    account.onWorker([this] { EXPECT_EQ(feature.continuity, Continuity::Unbroken); });
+    EXPECT_EQ(next([this] { account->requestRegistrationRefresh(0); }), Continuity::Unbroken);
+    EXPECT_EQ(next(change("192.0.2.7")), Continuity::Unbroken) << "somebody else's address";
+    EXPECT_EQ(next(change("127.0.0.1")), Continuity::WasAway);
+    EXPECT_EQ(next(change("")), Continuity::WasAway);
+    registrar.seePort(40'000);
+    EXPECT_EQ(next(change("")), Continuity::HasMoved);
+    EXPECT_EQ(next([this] { account->requestRegistrationRefresh(0); }), Continuity::Unbroken);
 }
 
 /// A call has failed while the account is registered.

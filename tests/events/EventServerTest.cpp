@@ -4,6 +4,7 @@
 #include <orvane/SipEventPublicationManager.h>
 
 #include "Watcher.h"
+#include "account/SipAccountInterface.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane {
@@ -98,6 +99,14 @@ private:
     }
 };
 
+/// The network comes back, with the address that it had.
+void comeBack(TestPhone& person) {
+    auto* const accounts = dynamic_cast<SipAccount::SipAccountInterface*>(person.accounts);
+    accounts->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        static_cast<NetworkChangeHandler*>(accounts)->onNetworkChange({TransportWiFi, {}, {}});
+    }));
+}
+
 class EventServerTest : public OnNetwork {
 protected:
     void SetUp() override {
@@ -146,6 +155,18 @@ TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
     bob->publications->refresh(publication);
     EXPECT_TRUE(bob->hears("taken "));
     alice->events->refresh(subscription);
+    EXPECT_TRUE(sees("busy")) << alice->heard;
+
+    // Meanwhile it may have given up on those whom it did not reach.
+    alice->heard.clear();
+    server.stop();
+    clearTables(server);
+    server.start();
+    bob->publications->refresh(publication);
+    EXPECT_TRUE(bob->hears("taken "));
+    comeBack(*bob);
+    EXPECT_TRUE(bob->hears("taken "));
+    comeBack(*alice);
     EXPECT_TRUE(sees("busy")) << alice->heard;
 
     bob->publications->end(publication);

@@ -1,0 +1,49 @@
+#include "Whereabouts.h"
+
+#include <algorithm>
+#include <ostream>
+
+namespace Orvane {
+namespace SipAccount {
+
+std::ostream& operator<<(std::ostream& out, Continuity continuity) {
+    switch (continuity) {
+        case Continuity::Unbroken:
+            return out << "Unbroken";
+        case Continuity::WasAway:
+            return out << "WasAway";
+        case Continuity::HasMoved:
+            return out << "HasMoved";
+    }
+    return out << "Unknown!";
+}
+
+void Whereabouts::onNetworkChange(const NetworkChangeEvent& event) {
+    const auto isOurs = [this](const orv::string& address) {
+        return address.view() == mLocalAddress;
+    };
+    const auto& up = event.interfacesUp;
+    const auto& down = event.interfacesDown;
+    // Without any address the event says that something has happened, and not what.
+    const bool isAboutUs = (up.empty() && down.empty()) ||
+                           std::any_of(up.begin(), up.end(), isOurs) ||
+                           std::any_of(down.begin(), down.end(), isOurs);
+    if (isAboutUs) loseTouch();
+}
+
+Continuity Whereabouts::settle(const resip::Tuple& server, const resip::NameAddr& contact,
+                               const resip::Data& localAddress) {
+    const bool isFirst = mLocalAddress.empty();
+    const bool hasMoved =
+        !isFirst && (localAddress != mLocalAddress || !(contact.uri() == mContact.uri()));
+    // Another server knows nothing of what the last one kept.
+    const bool wasAway = mIsOutOfTouch || (!isFirst && !(server == mServer));
+    mServer = server;
+    mContact = contact;
+    mLocalAddress = localAddress;
+    mIsOutOfTouch = false;
+    return hasMoved ? Continuity::HasMoved : wasAway ? Continuity::WasAway : Continuity::Unbroken;
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane
