@@ -17,12 +17,19 @@ namespace {
 constexpr int kTlsPort = 5061;
 constexpr std::size_t kMostConnections = 1000;
 constexpr std::size_t kMostUnfinishedBytes = 32 * 1024 * 1024;
+constexpr std::size_t kMostProvenNames = 1000;
 constexpr int kWaitingConnections = 128;
 constexpr std::uint64_t kNoDescriptorsMs = 1000;
 
 TransportFailure reasonOf(int error) {
     const bool noRoute = error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
     return noRoute ? TransportFailure::NoRoute : TransportFailure::BadConnect;
+}
+
+/// A server that names itself by its address in Contact or Record-Route has proven, on the way to
+/// this address, the name that the user gave it.
+bool isNumeric(const Data& host) {
+    return host.empty() || GenericIPAddress::parse(host);
 }
 
 }  // namespace
@@ -128,8 +135,9 @@ bool StreamTransport::leadsTo(const Connection& connection, const Tuple& destina
         return (peer == destination || connection.alias() == destination) &&
                connection.channel().isPeer(destination.targetDomain());
     }
-    return peer == destination && (transport() != TransportType::TLS ||
-                                   peer.targetDomain().equalsNoCase(destination.targetDomain()));
+    return peer == destination &&
+           (transport() != TransportType::TLS || isNumeric(destination.targetDomain()) ||
+            peer.targetDomain().equalsNoCase(destination.targetDomain()));
 }
 
 Connection* StreamTransport::find(const Tuple& destination) const {
@@ -137,6 +145,14 @@ Connection* StreamTransport::find(const Tuple& destination) const {
         std::find_if(mConnections.begin(), mConnections.end(),
                      [&](const auto& connection) { return leadsTo(*connection, destination); });
     return found == mConnections.end() ? nullptr : found->get();
+}
+
+/// With the name that a server there has proven before, where the destination has none.
+Tuple StreamTransport::named(Tuple destination) const {
+    if (!isNumeric(destination.targetDomain())) return destination;
+    const auto proven = mProvenNames.find(destination);
+    if (proven != mProvenNames.end()) destination.setTargetDomain(proven->second);
+    return destination;
 }
 
 Connection* StreamTransport::connect(const Tuple& destination, const Data& transactionId) {
@@ -158,7 +174,7 @@ Connection* StreamTransport::connect(const Tuple& destination, const Data& trans
         mListener.onSendFailed(transactionId, reasonOf(error), error);
         return nullptr;
     }
-    return &add(socket, destination, Connection::Side::Client);
+    return &add(socket, named(destination), Connection::Side::Client);
 }
 
 std::uint64_t StreamTransport::send(const Tuple& destination, std::string_view bytes,
@@ -279,6 +295,11 @@ void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int
            "connection with " << flow << " ended, reason " << static_cast<int>(reason)
                               << (detail ? ": " : "") << (detail ? std::strerror(detail) : ""));
     closeSocket(connection.socket());
+    if (connection.side() == Connection::Side::Client && connection.wasOpen() &&
+        !isNumeric(flow.targetDomain())) {
+        if (mProvenNames.size() == kMostProvenNames) mProvenNames.clear();
+        mProvenNames[flow] = flow.targetDomain();
+    }
     for (const auto& unsent : connection.unsent()) {
         mListener.onSendFailed(unsent.transactionId, reason, detail);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "Connection.h"
@@ -39,12 +40,14 @@ private:
 
     bool leadsTo(const Connection& connection, const Tuple& destination) const;
     Connection* find(const Tuple& destination) const;
+    Tuple named(Tuple destination) const;
     Connection* connect(const Tuple& destination, const Data& transactionId);
     Connection& add(int socket, Tuple peer, Connection::Side side);
 
     int mSocket = -1;  ///< listens; none: connections are only made from here
     std::uint64_t mAcceptAgainMs = 0;
     std::vector<std::unique_ptr<Connection>> mConnections;
+    std::map<GenericIPAddress, Data> mProvenNames;  ///< of servers whose connections have ended
 };
 
 }  // namespace resip

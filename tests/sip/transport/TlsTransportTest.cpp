@@ -194,6 +194,30 @@ TEST_F(TlsTransportTest, TakesRootsAndItsIdentityFromAFolder) {
     fs::remove_all(folder);
 }
 
+/// As kamailio and many others do in Contact and Record-Route.
+TEST_F(TlsTransportTest, AServerMayNameItselfByItsAddress) {
+    Peer server(trusting(authority), TransportType::TLS,
+                with(authority.issue({"DNS:example.org"})));
+    const auto asked = [&](std::unique_ptr<SipMessage> request) {
+        client.stack.send(std::move(request), &client);
+        const auto received = await(server, client, 200);
+        return received ? received->getSource().flowKey() : 0;
+    };
+    EXPECT_EQ(asked(client.request(OPTIONS, server)), 0u) << "no name has been proven";
+    const auto flow = asked(requestTo(server.transport->tuple(), client));
+    EXPECT_NE(flow, 0u);
+    EXPECT_EQ(asked(client.request(BYE, server)), flow);
+    client.stack.closeConnections(client.transport);
+    EXPECT_NE(asked(client.request(BYE, server)), 0u) << "the name is still proven";
+
+    Tuple other(static_cast<const GenericIPAddress&>(server.transport->tuple()),
+                TransportType::TLS);
+    other.setTargetDomain("example.com");
+    auto request = client.request(OPTIONS, server);
+    request->setForceTarget(other);
+    EXPECT_EQ(asked(std::move(request)), 0u);
+}
+
 TEST_F(TlsTransportTest, AProvenPeerTakesRequestsOverItsOwnConnection) {
     auto options = with(authority.issue({"DNS:example.org"}));
     options.verifyClients = true;
