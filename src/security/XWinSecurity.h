@@ -19,6 +19,9 @@ public:
 
     /// The folder with the roots that the distribution trusts, each by its hash.
     static const char* systemRoots();
+    /// The file with more of them, or with all where the folder has none, as in small containers.
+    /// "" when there is none to read.
+    static std::string systemRootsFile();
 
     /// Has `context` trust the roots of the system, of `folder`, or with `folderOnly` of that
     /// alone. Without a folder those of the system.

@@ -184,7 +184,8 @@ std::string LdapConnection::secure(LdapEncryption encryption) {
     if (encryption == LdapEncryption_None) return {};
     const int demand = LDAP_OPT_X_TLS_DEMAND, client = 0;
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
-    ldap_set_option(mLdap, LDAP_OPT_X_TLS_CACERTFILE, nullptr);
+    const std::string roots = resip::XWinSecurity::systemRootsFile();
+    ldap_set_option(mLdap, LDAP_OPT_X_TLS_CACERTFILE, roots.empty() ? nullptr : roots.c_str());
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_CACERTDIR, resip::XWinSecurity::systemRoots());
     std::unique_lock lock(firstCalls);
     int code = ldap_set_option(mLdap, LDAP_OPT_X_TLS_NEWCTX, &client);

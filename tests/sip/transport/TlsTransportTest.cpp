@@ -2,6 +2,7 @@
 #include <openssl/x509_vfy.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "TestAuthority.h"
 #include "orvane/SslCipherOptions.h"
@@ -216,6 +217,27 @@ TEST_F(TlsTransportTest, AServerMayNameItselfByItsAddress) {
     auto request = client.request(OPTIONS, server);
     request->setForceTarget(other);
     EXPECT_EQ(asked(std::move(request)), 0u);
+}
+
+/// As in small containers.
+TEST_F(TlsTransportTest, TrustsTheSystemsAuthoritiesInOneFile) {
+    const auto folder =
+        std::filesystem::temp_directory_path() / ("authorities-" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / "all.pem") << authority.rootPem();
+    ::setenv("SSL_CERT_DIR", folder.c_str(), 1);
+    ::setenv("SSL_CERT_FILE", (folder / "all.pem").c_str(), 1);
+    SipStackOptions options;
+    options.security = std::make_unique<XWinSecurity>("", XWinSecurity::FromSystem, "DEFAULT",
+                                                      SecurityTypes::TLS_HIGHEST);
+    Peer user(std::move(options), TransportType::TLS);
+    Peer server(trusting(authority), TransportType::TLS,
+                with(authority.issue({"DNS:example.org"})));
+    user.stack.send(requestTo(server.transport->tuple(), user), &user);
+    EXPECT_TRUE(await(server, user));
+    ::unsetenv("SSL_CERT_DIR");
+    ::unsetenv("SSL_CERT_FILE");
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(TlsTransportTest, AProvenPeerTakesRequestsOverItsOwnConnection) {
