@@ -73,8 +73,8 @@ std::ostream& operator<<(std::ostream& out, const InLines<resip::MasterProfile>&
     optional("InstanceId", p.getInstanceId());
     line("KeepAliveTimeForDatagram", p.getKeepAliveTimeForDatagram());
     line("KeepAliveTimeForStream", p.getKeepAliveTimeForStream());
-    optional("OutboundProxy", p.getOutboundProxy());
-    optional("OverrideHostAndPort", p.getOverrideHostAndPort());
+    optional("OutboundProxy", p.getOutboundProxy().value_or(resip::Uri()));
+    optional("OverrideHostAndPort", p.getOverrideHostAndPort().value_or(resip::Uri()));
     line("RegId", p.getRegId());
     line("RinstanceEnabled", p.getRinstanceEnabled());
     line("RportEnabled", p.getRportEnabled());

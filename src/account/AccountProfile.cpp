@@ -171,7 +171,7 @@ void fillMasterProfile(MasterProfile& profile, const SipAccountSettings& setting
     profile.setIgnoreRegistrationRetryAfter(true);
     profile.setRportEnabled(settings.useRport);
     profile.setRinstanceEnabled(settings.useRinstance);
-    if (settings.useRinstance && !profile.hasFixedRinstance()) {
+    if (settings.useRinstance && profile.getFixedRinstance().empty()) {
         profile.setFixedRinstance(resip::Random::randomHex(8));
     }
     profile.setUserAgent(settings.userAgent.view());

@@ -135,20 +135,19 @@ void AccountRegistration::beginWithoutRegistrar() {
     report(Status::Status_Registered);
     AccountStack& stack = *mAccount.stack();
     const auto profile = stack.profile();
-    const resip::Uri proxy = profile->getOutboundProxy();
-    mServerLookup =
-        std::make_unique<ServerLookup>(stack.sip().dnsStub(), stack.transports(),
-                                       proxy.empty() ? profile->getDefaultFrom().uri() : proxy,
-                                       [this](const resip::Tuple& server, bool isSilent) {
-                                           LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
-                                                  "SipAccountImpl::handleNoRegistrarConfiguration()"
-                                                  ": useRegistrar disabled, server IP "
-                                                      << server.addressText());
-                                           mLacksDns = mLacksDns && isSilent;
-                                           if (isSilent) reportLackOfDns();
-                                           if (!server.isAnyAddress()) mServer = server;
-                                           mAccount.onRegistered(server, {});
-                                       });
+    mServerLookup = std::make_unique<ServerLookup>(
+        stack.sip().dnsStub(), stack.transports(),
+        profile->getOutboundProxy().value_or(profile->getDefaultFrom().uri()),
+        [this](const resip::Tuple& server, bool isSilent) {
+            LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+                   "SipAccountImpl::handleNoRegistrarConfiguration()"
+                   ": useRegistrar disabled, server IP "
+                       << server.addressText());
+            mLacksDns = mLacksDns && isSilent;
+            if (isSilent) reportLackOfDns();
+            if (!server.isAnyAddress()) mServer = server;
+            mAccount.onRegistered(server, {});
+        });
 }
 
 void AccountRegistration::reportLackOfDns() {

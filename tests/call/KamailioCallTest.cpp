@@ -4,7 +4,9 @@
 #include "Baresip.h"
 #include "CallingPerson.h"
 #include "Pitch.h"
+#include "TestAuthority.h"
 #include "Watcher.h"
+#include "sip/Dnsmasq.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane::SipConversation {
@@ -222,6 +224,84 @@ TEST_F(KamailioCall, TwoPhonesRingForBob) {
         })) << alice->heard;
         home->on["called"] = [&](auto called) { home->calls->accept(called); };
     }
+}
+
+constexpr const char* kSecure = R"(
+enable_tls=yes
+loadmodule "tls.so"
+modparam("tls", "tls_method", "TLSv1.2+")
+modparam("tls", "certificate", "$FOLDER/certificate.pem")
+modparam("tls", "private_key", "$FOLDER/key.pem")
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+
+request_route {
+    force_rport();
+    if (is_method("REGISTER")) { save("location"); exit; }
+    if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if (has_totag()) { if (loose_route()) t_relay(); exit; }
+    record_route();
+    if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
+    t_relay();
+}
+)";
+
+using KamailioOverTls = OnNetwork;
+
+/// A server that has a certificate for its name, but names itself by its address, and repairs no
+/// contacts.
+TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
+    if (!resip::Kamailio::isInstalled("tls") || !resip::Dnsmasq::isInstalled()) {
+        GTEST_SKIP() << "needs kamailio's TLS and dnsmasq";
+    }
+    const resip::Dnsmasq dns({"--host-record=pbx.test,127.0.0.1"});
+    resip::DnsStub::setDefaultNameServers({dns.address()});
+    const resip::TestAuthority authority;
+    resip::Kamailio secure(kSecure, resip::TransportType::TLS);
+    const auto pair = authority.issue({"DNS:pbx.test"});
+    std::ofstream(secure.folder() + "/certificate.pem") << pair.certificate;
+    std::ofstream(secure.folder() + "/key.pem") << pair.key;
+    std::ofstream(secure.folder() + "/root.pem") << authority.rootPem();
+    ::setenv("SSL_CERT_FILE", (secure.folder() + "/root.pem").c_str(), 1);
+    secure.start();
+    ::usleep(500'000);
+
+    Using<CallingPerson> alice("alice"), bob("bob", 440.0);
+    for (CallingPerson* const person : {&*alice, &*bob}) {
+        SipAccount::SipAccountSettings settings;
+        settings.username = person == &*alice ? "alice" : "bob";
+        settings.domain = "example.com";
+        settings.outboundProxy = "pbx.test:" + std::to_string(secure.port);
+        settings.sipTransportType = SipAccount::SipAccountTransport_TLS;
+        settings.sourceAddress = "127.0.0.1";
+        person->accounts->configureDefaultAccountSettings(person->account, settings);
+        person->accounts->applySettings(person->account);
+        person->enable();
+        ASSERT_TRUE(person->isEnabled);
+        person->on["called"] = [=](auto call) { person->calls->accept(call); };
+        person->on["offer"] = person->on["called"];
+    }
+    const auto goesWell = [](CallingPerson& caller, CallingPerson& called, const char* target) {
+        SCOPED_TRACE(target);
+        caller.heard.clear();
+        called.heard.clear();
+        const auto call = caller.call(target);
+        const auto both = [&](const char* ofCaller, const char* ofCalled) {
+            EXPECT_TRUE(caller.until([&] {
+                called.phone->process(5);
+                return caller.count(ofCaller) && called.count(ofCalled);
+            })) << caller.heard
+                << " / " << called.heard;
+        };
+        both("connected", "connected");
+        called.calls->hold(called.latest);
+        both("held", "holds");
+        caller.calls->end(call);
+        both("ended", "ended");
+    };
+    goesWell(*alice, *bob, "bob");
+    goesWell(*bob, *alice, "alice");
+    ::unsetenv("SSL_CERT_FILE");
 }
 
 }  // namespace

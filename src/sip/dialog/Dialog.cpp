@@ -78,9 +78,9 @@ std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
             request->header(h_Routes).push_back(NameAddr(line.uri()));
             line.setUri(first);
         }
-    } else if (mSet.profile()->getForceOutboundProxyOnAllRequestsEnabled() &&
-               mSet.profile()->hasOutboundProxy()) {
-        request->setForceTarget(mSet.profile()->getOutboundProxy());
+    } else if (mSet.profile()->getForceOutboundProxyOnAllRequestsEnabled()) {
+        const auto proxy = mSet.profile()->getOutboundProxy();
+        if (proxy) request->setForceTarget(*proxy);
     }
     if (method != BYE && method != CANCEL) request->header(h_Contacts).push_back(mLocalContact);
     addCapabilities(*request, *mSet.core().masterProfile, *mSet.profile());

@@ -21,7 +21,7 @@ namespace resip {
 /// the base profile, and in the end its default. Shared; changes act on later messages. Of the
 /// stack's thread.
 ///
-/// Every setting X comes with `setX(value)`, `getX()`, `hasX()` (set here) and `unsetX()`.
+/// Every setting X comes with `setX(value)`, `getX()` and `unsetX()`.
 class Profile {
 public:
     explicit Profile(std::shared_ptr<const Profile> base = nullptr) : mBase(std::move(base)) {}
@@ -35,9 +35,6 @@ public:                                                                   \
     void unset##Name() {                                                  \
         m##Name.reset();                                                  \
     }                                                                     \
-    bool has##Name() const {                                              \
-        return m##Name.has_value();                                       \
-    }                                                                     \
     Type get##Name() const {                                              \
         return m##Name ? *m##Name : mBase ? mBase->get##Name() : Default; \
     }                                                                     \
@@ -48,12 +45,13 @@ private:                                                                  \
 public:
 
     // Routing
-    PROFILE_SETTING(Uri, OutboundProxy, Uri())  // empty: none
+    PROFILE_SETTING(std::optional<Uri>, OutboundProxy, std::nullopt)
     /// Also for requests inside dialogs.
     PROFILE_SETTING(bool, ForceOutboundProxyOnAllRequestsEnabled, false)
     /// As a Route header, instead of the next hop alone.
     PROFILE_SETTING(bool, ExpressOutboundAsRouteSetEnabled, false)
-    PROFILE_SETTING(Uri, OverrideHostAndPort, Uri())  // for Contact
+    /// Where we can be reached, for Contact. None: the address that a request leaves from.
+    PROFILE_SETTING(std::optional<Uri>, OverrideHostAndPort, std::nullopt)
     PROFILE_SETTING(Data, FixedTransportInterface, Data())
 
     // Registration; times in seconds

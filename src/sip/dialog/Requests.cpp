@@ -28,9 +28,9 @@ NameAddr makeContact(const UserProfile& profile, const NameAddr& from) {
 NameAddr makeBinding(const UserProfile& profile, const NameAddr& from) {
     Uri uri;
     uri.setUser(from.uri().user());
-    if (profile.hasOverrideHostAndPort()) {
-        uri.setHost(profile.getOverrideHostAndPort().host());
-        uri.setPort(profile.getOverrideHostAndPort().port());
+    if (const auto reachable = profile.getOverrideHostAndPort()) {
+        uri.setHost(reachable->host());
+        uri.setPort(reachable->port());
     }
     uri.setFlag("addTransport");
     NameAddr contact(uri);
@@ -81,10 +81,10 @@ std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method, cons
     if (method != REGISTER && !profile.getServiceRoute().empty()) {
         request->header(h_Routes) = profile.getServiceRoute();
     }
-    Uri route = profile.getOutboundProxy();
-    if (!route.empty() && profile.getExpressOutboundAsRouteSetEnabled()) {
-        route.setFlag("lr");
-        request->header(h_Routes).push_front(NameAddr(route));
+    std::optional<Uri> route = profile.getOutboundProxy();
+    if (route && profile.getExpressOutboundAsRouteSetEnabled()) {
+        route->setFlag("lr");
+        request->header(h_Routes).push_front(NameAddr(*route));
     }
     chooseFirstHop(*request, profile);
     return request;
@@ -106,10 +106,8 @@ std::shared_ptr<SipMessage> makeCancel(const SipMessage& invite) {
 
 void chooseFirstHop(SipMessage& request, const UserProfile& profile) {
     request.clearForceTarget();
-    const Uri proxy = profile.getOutboundProxy();
-    if (!proxy.empty() && !profile.getExpressOutboundAsRouteSetEnabled()) {
-        request.setForceTarget(proxy);
-    }
+    const auto proxy = profile.getOutboundProxy();
+    if (proxy && !profile.getExpressOutboundAsRouteSetEnabled()) request.setForceTarget(*proxy);
     const Tuple& flow = profile.clientOutboundFlowTuple();
     if (request.method() != REGISTER && flow.flowKey()) request.setForceTarget(flow);
 }
