@@ -1,24 +1,24 @@
 // People call each other.
 //
 //     caller
-//         two phones in this process, no server: one whistles, and the other hears it; then they
-//         see each other
+//         three phones in this process, no server: one whistles, and another hears it; a third one
+//         joins them; then two see each other
 //     caller --window
 //         the same call in two windows, what alice shows and what bob sees, until one is closed
 //     caller --user alice --domain example.org [--password P] [--proxy HOST:PORT]
 //            [--transport udp|tcp|tls] [--port N] [--play FILE.wav] [--record FILE.wav]
 //            [--show camera|screen]
-//         registers, and answers whoever calls
+//         registers, and answers whoever calls; who calls during a call joins it
 //     caller ... --to bob
 //         calls bob
 //
 // During a call a typed line acts: digits are dialled; "hold", "resume", "to carol" (transfers the
-// call), "stats" and "end" do what they say.
+// latest caller), "stats" and "end" do what they say.
 //
 // The password can also come from the environment, as SIP_PASSWORD.
 
 #include <orvane/MediaManager.h>
-#include <orvane/Phone.h>
+#include <orvane/PhoneInternal.h>
 #include <orvane/RecordingManager.h>
 #include <orvane/SipAccountManager.h>
 #include <orvane/SipConversationManager.h>
@@ -33,6 +33,7 @@
 
 #include "CommandLine.h"
 #include "Eye.h"
+#include "PhoneSignal.h"
 #include "Pitch.h"
 #include "Window.h"
 
@@ -48,7 +49,8 @@ std::string nameIn(const std::string& address) {
     return name.substr(0, name.find('@'));
 }
 
-/// Somebody with a phone, one account, and one call at a time.
+/// Somebody with a phone and one account. All calls of a phone hear each other, so who calls during
+/// a call joins it.
 class Person final : public PhoneHandler,
                      public SipAccountHandler,
                      public SipConversationHandlerAdaptor,
@@ -57,6 +59,7 @@ public:
     Person(const std::string& name, const SipAccountSettings& settings, bool hasSoundCard)
         : mName(name) {
         mPhone->initialize(this, true);
+        mSignal.watch(mPhone);
         Media::MediaStackSettings media;
         if (!hasSoundCard) media.audioLayer = Media::AudioLayers_Dummy;
         Media::MediaManager::getInterface(mPhone)->initializeMediaStack(media);
@@ -72,19 +75,30 @@ public:
     ~Person() { Phone::release(mPhone); }
 
     void process(int ms) { mPhone->process(ms); }
+    /// Waits for an event or, if `typing`, a typed line, and runs the events.
+    void wait(bool typing) {
+        mSignal.wait(typing);
+        mPhone->process(Phone::kBlockingModeNonBlocking);
+    }
     bool isReady() const { return mIsReady; }
-    bool isTalking() const { return mIsTalking; }
-    bool isOnHold() const { return mIsOnHold; }
-    bool hasCall() const { return mCall != 0; }
+    /// Whether so many others are in the call.
+    bool isTalking(int others = 1) const {
+        return std::count_if(mOpen.begin(), mOpen.end(),
+                             [](const auto& call) { return call.second.isTalking; }) >= others;
+    }
+    bool isOnHold() const { return hasCall() && mOpen.begin()->second.isOnHold; }
+    bool hasCall() const { return !mOpen.empty(); }
+    const std::string& name() const { return mName; }
     const std::string& problem() const { return mProblem; }  ///< "" when there is none
     const std::string& recorded() const { return mRecorded; }
 
     void call(const std::string& whom) {
         say("calls " + nameIn(whom) + (mHasVideo ? ", with sound and picture" : ""));
-        mCall = mCalls->createConversation(mAccount);
-        mCalls->setMediaEnabled(mCall, MediaType_Video, mHasVideo);
-        mCalls->addParticipant(mCall, whom);
-        mCalls->start(mCall);
+        const auto call = mCalls->createConversation(mAccount);
+        mOpen[call].peer = nameIn(whom);
+        mCalls->setMediaEnabled(call, MediaType_Video, mHasVideo);
+        mCalls->addParticipant(call, whom);
+        mCalls->start(call);
     }
     /// Calls have pictures from now on: "camera", "screen" or, where there is neither, "nothing".
     void show(const std::string& what) {
@@ -105,18 +119,24 @@ public:
     /// "tone:" or "file:hello.wav", in every call from now on.
     void play(const std::string& sound) {
         mSound = sound;
-        if (mIsTalking) mCalls->playSound(mCall, mSound, true);
+        for (const auto& [call, state] : mOpen) {
+            if (state.isTalking) mCalls->playSound(call, mSound, true);
+        }
     }
     /// What both sides of the next call say, each into a file of its own.
     void record(const std::string& file) {
         mRecorder = mRecordings->createRecorder(file, true);
         mRecordings->setHandler(mRecorder, this);
     }
-    void hold() { mCalls->hold(mCall); }
-    void resume() { mCalls->unhold(mCall); }
+    void hold() {
+        for (const auto& call : mOpen) mCalls->hold(call.first);
+    }
+    void resume() {
+        for (const auto& call : mOpen) mCalls->unhold(call.first);
+    }
     void hangUp() {
         say("hangs up");
-        mCalls->end(mCall);
+        for (const auto& call : mOpen) mCalls->end(call.first);
     }
 
     /// Does what was typed during a call.
@@ -129,12 +149,15 @@ public:
         } else if (line == "end") {
             hangUp();
         } else if (line == "stats") {
-            mCalls->refreshConversationStatistics(mCall, true, true, true);
+            for (const auto& call : mOpen) {
+                mCalls->refreshConversationStatistics(call.first, true, true, true);
+            }
         } else if (line.starts_with("to ")) {
-            mCalls->transfer(mCall, line.substr(3));
+            mCalls->transfer(mOpen.rbegin()->first, line.substr(3));
         } else if (line.find_first_not_of(kDigits) == line.npos) {
             for (const char digit : line) {
-                mCalls->startDtmfTone(mCall, static_cast<unsigned>(kDigits.find(digit)), true);
+                const auto tone = static_cast<unsigned>(kDigits.find(digit));
+                for (const auto& call : mOpen) mCalls->startDtmfTone(call.first, tone, true);
             }
         } else {
             say("knows digits, hold, resume, to SOMEBODY, stats and end");
@@ -142,6 +165,13 @@ public:
     }
 
 private:
+    struct Call {
+        std::string peer;
+        std::string codec;  ///< "" until one is agreed on
+        bool isTalking = false;
+        bool isOnHold = false;
+    };
+
     void say(const std::string& what) const {
         std::cout << std::left << std::setw(7) << mName + ":" << what << std::endl;
     }
@@ -151,18 +181,20 @@ private:
     }
 
     int onNewConversation(SipConversationHandle call, const NewConversationEvent& event) override {
-        mPeer = nameIn(std::string(event.remoteAddress));
+        const std::string peer = nameIn(std::string(event.remoteAddress));
+        if (event.conversationType != ConversationType_Outgoing) {
+            say("is called by " + peer + (hasCall() ? ", who joins the call" : ", and answers"));
+        }
+        mOpen[call].peer = peer;
         if (event.conversationType == ConversationType_Outgoing) return 0;
-        if (mCall) return mCalls->reject(call, 486);
-        say("is called by " + mPeer + ", and answers");
-        mCall = call;
         mCalls->setMediaEnabled(call, MediaType_Video, mHasVideo);
         return mCalls->accept(call);
     }
     int onConversationStateChanged(SipConversationHandle call,
                                    const ConversationStateChangedEvent& event) override {
-        if (event.conversationState != ConversationState_Connected || mIsTalking) return 0;
-        mIsTalking = true;
+        bool& isTalking = mOpen[call].isTalking;
+        if (event.conversationState != ConversationState_Connected || isTalking) return 0;
+        isTalking = true;
         if (!mSound.empty()) mCalls->playSound(call, mSound, true);
         if (mRecorder) {
             mRecordings->addConversationToRecorder(mRecorder, call);
@@ -174,13 +206,14 @@ private:
                                          const ConversationMediaChangeRequestEvent&) override {
         return mCalls->accept(call);  // the peer holds the call, or takes it back
     }
-    int onConversationMediaChanged(SipConversationHandle,
+    int onConversationMediaChanged(SipConversationHandle call,
                                    const ConversationMediaChangedEvent& event) override {
-        mIsOnHold = event.localHold;
-        if (mCodec.empty() && !event.localMediaInfo.empty()) {
+        Call& changed = mOpen[call];
+        changed.isOnHold = event.localHold;
+        if (changed.codec.empty() && !event.localMediaInfo.empty()) {
             const AudioCodec& codec = event.localMediaInfo.front().audioCodec;
-            mCodec = std::string(codec.plname) + ", " + std::to_string(codec.plfreq) + " Hz";
-            say("talks with " + mPeer + " (" + mCodec + ")");
+            changed.codec = std::string(codec.plname) + ", " + std::to_string(codec.plfreq) + " Hz";
+            say("talks with " + changed.peer + " (" + changed.codec + ")");
         }
         return 0;
     }
@@ -197,15 +230,13 @@ private:
     }
     int onConversationEnded(SipConversationHandle call,
                             const ConversationEndedEvent& event) override {
-        if (call != mCall) return 0;
-        if (!mIsTalking && event.endReason != ConversationEndReason_UserTerminatedLocally) {
-            fail(mPeer + " does not answer: " + std::to_string(event.sipResponseCode) + " " +
+        const Call& ended = mOpen[call];
+        if (!ended.isTalking && event.endReason != ConversationEndReason_UserTerminatedLocally) {
+            fail(ended.peer + " does not answer: " + std::to_string(event.sipResponseCode) + " " +
                  std::string(event.signallingEndEvent));
         }
-        mCall = 0;
-        mIsTalking = false;
-        mCodec.clear();
-        if (mRecorder) mRecordings->destroyRecorder(std::exchange(mRecorder, 0));
+        mOpen.erase(call);
+        if (mRecorder && !hasCall()) mRecordings->destroyRecorder(std::exchange(mRecorder, 0));
         return 0;
     }
     int onRecorderFilenames(Recording::RecorderHandle,
@@ -240,6 +271,7 @@ private:
     }
 
     const std::string mName;
+    PhoneSignal mSignal;
     Phone* const mPhone = Phone::create();
     SipAccountManager* mAccounts;
     SipConversationManager* mCalls;
@@ -249,10 +281,8 @@ private:
     SipAccountHandle mAccount;
     bool mIsReady = false;
 
-    SipConversationHandle mCall = 0;
-    bool mIsTalking = false;
-    bool mIsOnHold = false;
-    std::string mPeer, mCodec, mSound;
+    std::map<SipConversationHandle, Call> mOpen;  ///< the latest last
+    std::string mSound;
     Recording::RecorderHandle mRecorder = 0;
     std::string mRecorded;
     std::string mProblem;
@@ -273,22 +303,23 @@ int pitchInFile(const std::string& path) {
     return measurePitch(sound, rate);
 }
 
-/// Two people on this machine, without any server.
+/// Three people on this machine, without any server.
 int showCall(const std::filesystem::path& folder) {
-    const int alicePort = freePort(), bobPort = freePort();
+    const int bobPort = freePort();
+    const std::string bobsAddress = "sip:bob@127.0.0.1:" + std::to_string(bobPort);
     Eye eye;
-    Person alice("alice", localAccount("alice", alicePort), false);
+    Person alice("alice", localAccount("alice", freePort()), false);
     Person bob("bob", localAccount("bob", bobPort), false);
+    Person carol("carol", localAccount("carol", freePort()), false);
     bob.record(folder / "heard.wav");
+    carol.record(folder / "joined.wav");
 
     const auto start = std::chrono::steady_clock::now();
+    const auto problems = [&] { return alice.problem() + bob.problem() + carol.problem(); };
     const auto until = [&](const auto& done) {
         while (!done()) {
-            if (isLater(start, 16) || !alice.problem().empty() || !bob.problem().empty()) {
-                return false;
-            }
-            alice.process(10);
-            bob.process(10);
+            if (isLater(start, 20) || !problems().empty()) return false;
+            for (Person* person : {&alice, &bob, &carol}) person->process(5);
         }
         return true;
     };
@@ -299,34 +330,39 @@ int showCall(const std::filesystem::path& folder) {
         });
     };
     const bool talked =
-        until([&] { return alice.isReady() && bob.isReady(); }) &&
-        (alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort)),
-         until([&] { return alice.isTalking() && bob.isTalking(); })) &&
+        until([&] { return alice.isReady() && bob.isReady() && carol.isReady(); }) &&
+        (alice.call(bobsAddress), until([&] { return alice.isTalking() && bob.isTalking(); })) &&
         pass(300) &&
-        (std::cout << "alice: whistles" << std::endl, alice.play("tone:"), pass(1500)) &&
-        (std::cout << "bob:   holds the call, and takes it back" << std::endl, bob.hold(),
+        (std::cout << "alice: whistles" << std::endl, alice.play("tone:"), pass(1000)) &&
+        (carol.call(bobsAddress), until([&] { return carol.isTalking() && bob.isTalking(2); })) &&
+        pass(1500) &&
+        (std::cout << "bob:   holds the calls, and takes them back" << std::endl, bob.hold(),
          until([&] { return bob.isOnHold(); })) &&
         (bob.resume(), until([&] { return !bob.isOnHold(); })) &&
-        (bob.hangUp(), until([&] { return !alice.hasCall() && !bob.recorded().empty(); }));
-    const int hertz = talked ? pitchInFile(bob.recorded()) : 0;
-    if (hertz == 1000) {
-        std::cout << "bob heard a tone of 1000 Hz. Listen: " << bob.recorded() << std::endl;
-        alice.show("nothing");
-        bob.watch(eye.surface(), Media::VideoSurfaceType_Control);
-        alice.call("sip:bob@127.0.0.1:" + std::to_string(bobPort));
-        if (!until([&] { return eye.pictures() >= 50; })) {
-            std::cerr << "bob sees nothing. " << alice.problem() << bob.problem() << std::endl;
-            return 1;
-        }
-        std::cout << "bob:   sees " << eye.width() << " x " << eye.height() << ", "
-                  << eye.picturesPerSecond() << " pictures a second" << std::endl;
-        return 0;
+        (bob.hangUp(), until([&] {
+             return !alice.hasCall() && !bob.recorded().empty() && !carol.recorded().empty();
+         }));
+    if (!talked) {
+        std::cerr << "they did not get through to each other. " << problems() << std::endl;
+        return 1;
     }
-    std::cerr << (talked ? "bob heard a tone of " + std::to_string(hertz) + " Hz, and not of 1000"
-                         : "they did not get through to each other. " + alice.problem() +
-                               bob.problem())
-              << std::endl;
-    return 1;
+    for (const Person* listener : {&bob, &carol}) {
+        const int hertz = pitchInFile(listener->recorded());
+        std::cout << listener->name() << " heard a tone of " << hertz
+                  << " Hz. Listen: " << listener->recorded() << std::endl;
+        if (hertz != 1000) return 1;
+    }
+
+    alice.show("nothing");
+    bob.watch(eye.surface(), Media::VideoSurfaceType_Control);
+    alice.call(bobsAddress);
+    if (!until([&] { return eye.pictures() >= 50; })) {
+        std::cerr << "bob sees nothing. " << problems() << std::endl;
+        return 1;
+    }
+    std::cout << "bob:   sees " << eye.width() << " x " << eye.height() << ", "
+              << eye.picturesPerSecond() << " pictures a second" << std::endl;
+    return 0;
 }
 
 /// The screen of this machine, from one window to another.
@@ -375,9 +411,11 @@ int talk(const Options& options, const SipAccountSettings& settings) {
     const bool isCaller = options.contains("to");
     if (isCaller) person.call(options.at("to"));
     std::string line;
+    bool isTyping = true;
     while (!interrupted && person.problem().empty() && (!isCaller || person.hasCall())) {
-        if (readLine(line) && !line.empty() && person.hasCall()) person.act(line);
-        person.process(50);
+        person.wait(isTyping);
+        isTyping = isTyping && readLine(line);
+        if (isTyping && !line.empty() && person.hasCall()) person.act(line);
     }
     if (person.problem().empty()) return 0;
     std::cerr << person.problem() << "\n";
