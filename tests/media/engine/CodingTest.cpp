@@ -126,6 +126,30 @@ TEST(Coding, DescribesSilenceInsteadOfSendingIt) {
     EXPECT_NEAR(model.reflections.front(), 0.6, 0.25) << "it sounds like the noise, too";
 }
 
+/// How often it changes its sign in a second, halved.
+double frequency(std::span<const std::int16_t> sound, int rate) {
+    int changes = 0;
+    for (std::size_t i = 1; i < sound.size(); ++i) changes += (sound[i] ^ sound[i - 1]) < 0;
+    return changes * rate / 2.0 / static_cast<double>(sound.size());
+}
+
+TEST(Coding, DescribesTheColourOfNoiseAsOthersDo) {
+    // A rumble around 300 Hz, as ffmpeg describes it.
+    const std::uint8_t rumble[] = {30, 5, 251, 9, 232, 51, 187, 125, 102, 157, 128};
+    NoiseGenerator generator;
+    generator.set(NoiseModel::read(rumble));
+    Sound heard(16'000);
+    generator.generate(heard);
+    const std::span<const std::int16_t> later = std::span(heard).subspan(4000);
+    EXPECT_NEAR(frequency(later, 8000), 300, 100);
+
+    std::uint8_t ours[13];
+    ASSERT_EQ(NoiseModel::analyse(later, 2).write(ours), 3u);
+    EXPECT_NEAR(ours[0], rumble[0], 2);
+    EXPECT_LT(ours[1], 20);
+    EXPECT_GT(ours[2], 200);
+}
+
 TEST(Coding, OpusRestoresALostPacketFromTheNext) {
     for (const int rate : {24000, 64000}) {
         CodecInst codec{

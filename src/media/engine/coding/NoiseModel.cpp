@@ -10,7 +10,8 @@ namespace {
 constexpr double kFullScale = 32768;
 constexpr int kLowestLevel = 127;  // dB below full scale
 
-/// The predictor of one coefficient more (Levinson's recursion).
+/// The predictor of one coefficient more (Levinson's recursion). RFC 3389 sends them with the other
+/// sign.
 void extend(std::vector<double>& predictor, double reflection) {
     const std::vector<double> before = predictor;
     for (std::size_t i = 0; i < before.size(); ++i) {
@@ -54,7 +55,7 @@ NoiseModel NoiseModel::read(std::span<const std::uint8_t> payload) {
     model.level = level == kLowestLevel ? 0 : kFullScale * std::pow(10, -level / 20.0);
     for (const std::uint8_t index : payload.subspan(1)) {
         if (model.reflections.size() == kMostCoefficients) break;
-        model.reflections.push_back(258.0 * (std::min<int>(index, 254) - 127) / kFullScale);
+        model.reflections.push_back(258.0 * (127 - std::min<int>(index, 254)) / kFullScale);
     }
     return model;
 }
@@ -63,7 +64,7 @@ std::size_t NoiseModel::write(std::span<std::uint8_t> payload) const {
     const double decibel = level > 0 ? -20 * std::log10(level / kFullScale) : kLowestLevel;
     payload[0] = static_cast<std::uint8_t>(std::clamp<long>(std::lround(decibel), 0, kLowestLevel));
     for (std::size_t i = 0; i < reflections.size(); ++i) {
-        const long index = std::lround(reflections[i] * kFullScale / 258) + 127;
+        const long index = 127 - std::lround(reflections[i] * kFullScale / 258);
         payload[i + 1] = static_cast<std::uint8_t>(std::clamp<long>(index, 0, 254));
     }
     return reflections.size() + 1;
