@@ -92,6 +92,19 @@ TEST(VideoPayload, GoesOnAfterAPacketThatCountsFarAhead) {
     }
 }
 
+TEST(VideoPayload, GoesOnWhenAPeerCountsAnewALittleLower) {
+    FrameAssembler assembler;
+    const std::uint8_t byte = 1;
+    const auto send = [&](std::uint16_t number, bool isKeyFrame) {
+        const RtpPacket packet{.payloadType = 96, .marker = true, .sequenceNumber = number};
+        assembler.insert(packet, {.data = {&byte, 1}, .begins = true, .keyFrame = isKeyFrame}, 0);
+    };
+    for (std::uint16_t number = 0; number < 900; ++number) send(number, false);
+    for (std::uint16_t number = 100; number < 200; ++number) send(number, true);
+    EncodedImage image;
+    EXPECT_TRUE(assembler.next(image, 0));
+}
+
 TEST(VideoPayload, TellsTheSizeThatH265PicturesAreSeenIn) {
     // Of 856 x 488, whose edge is cut off; the second has two layers in time.
     const std::vector<std::uint8_t> parameters[] = {

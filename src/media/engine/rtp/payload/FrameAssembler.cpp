@@ -60,16 +60,12 @@ void FrameAssembler::insert(const RtpPacket& packet, const VideoPayload& payload
                             std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
     const std::int64_t number = unwrap(packet.sequenceNumber);
-    const bool isLate = number < mFloor;
+    const bool isUseless = number < mFloor || mPackets.count(number) != 0;
     const bool isFarBehind = mHighest && *mHighest - number > mLimits.oldestMissing;
-    mLateInARow = isLate || isFarBehind ? mLateInARow + 1 : 0;
-    if (isLate) ++mDiscarded;
+    mLateInARow = isUseless || isFarBehind ? mLateInARow + 1 : 0;
+    if (isUseless) ++mDiscarded;
     if (mLateInARow >= kMostLate) reset();
-    if (isLate) return;
-    if (mPackets.count(number) != 0) {
-        ++mDiscarded;
-        return;
-    }
+    if (isUseless) return;
     if (mPackets.size() >= kMostPackets || mBytes + payload.data.size() > kMostBytes) reset();
     noteGaps(number, nowMs);
     mBytes += payload.data.size();
