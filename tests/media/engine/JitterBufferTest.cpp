@@ -8,6 +8,7 @@
 
 #include "Pitch.h"
 #include "media/engine/coding/CodecTable.h"
+#include "media/engine/jitter/PacketBuffer.h"
 
 namespace webrtc {
 namespace {
@@ -23,9 +24,11 @@ protected:
         buffer.bind(101, CreateAudioDecoder(20));
     }
 
-    void use(const std::string& name) {
-        for (const CodecInst& codec : CodecTable::codecs()) {
+    void use(const std::string& name, int ms = 20) {
+        for (CodecInst codec : CodecTable::codecs()) {
             if (codec.plname != name) continue;
+            codec.pacsize = codec.plfreq / 1000 * ms;
+            packetMs = ms;
             mType = static_cast<std::uint8_t>(codec.pltype);
             mEncoder = CodecTable::createEncoder({codec});
             buffer.bind(mType, CreateAudioDecoder(CodecTable::decoderIdentifier(codec)));
@@ -33,7 +36,7 @@ protected:
         }
     }
 
-    /// 20 ms of a whistle.
+    /// A packet of a whistle.
     std::vector<std::uint8_t> whistle(double hertz = 1000) {
         std::vector<std::uint8_t> payload(mEncoder->maxEncodedBytes());
         for (std::size_t bytes = 0; bytes == 0; payload.resize(bytes ? bytes : payload.size())) {
@@ -48,6 +51,11 @@ protected:
     }
     void arrive(std::uint8_t type, std::span<const std::uint8_t> payload) {
         buffer.insert({type, false, number, timestamp, ssrc, payload});
+    }
+    void sendOne(double hertz = 1000) {
+        arrive(mType, whistle(hertz));
+        ++number;
+        timestamp += static_cast<std::uint32_t>(mEncoder->timestampRate() / 1000 * packetMs);
     }
     /// Plays for that long and reads the reports.
     Sound play(int ms) {
@@ -66,10 +74,9 @@ protected:
     /// Packets that come in time, played at once.
     Sound talk(int count, double hertz = 1000) {
         Sound sound;
-        const auto step = static_cast<std::uint32_t>(mEncoder->timestampRate() / 50);
-        for (; count > 0; --count, ++number, timestamp += step) {
-            arrive(mType, whistle(hertz));
-            const Sound part = play(20);
+        for (; count > 0; --count) {
+            sendOne(hertz);
+            const Sound part = play(packetMs);
             sound.insert(sound.end(), part.begin(), part.end());
         }
         return sound;
@@ -78,6 +85,7 @@ protected:
     JitterBuffer buffer;
     std::uint32_t ssrc = 1, timestamp = 0xffff'0000;
     std::uint16_t number = 65'500;
+    int packetMs = 20;
     std::map<int, int> reports, packets;
 
 private:
@@ -140,7 +148,7 @@ TEST_F(JitterBufferTest, SilenceIsNoLoss) {
     arrive(13, std::vector<std::uint8_t>{50});  // 50 dB below full scale
     ++number;
     timestamp += 160;
-    const Sound silence = play(2000);
+    const Sound silence = play(8000);
     double energy = 0;
     for (std::size_t i = silence.size() / 2; i < silence.size(); ++i) {
         energy += static_cast<double>(silence[i]) * silence[i];
@@ -148,7 +156,7 @@ TEST_F(JitterBufferTest, SilenceIsNoLoss) {
     const double level = std::sqrt(energy / static_cast<double>(silence.size() / 2));
     EXPECT_NEAR(20 * std::log10(level / 32768), -50, 2);
 
-    timestamp += 2000 * 8 - 160;
+    timestamp += 8000 * 8 - 160;
     const Sound voice = talk(20, 600);
     EXPECT_GT(pitch(std::span(voice).last(9600), 48'000, 600), 0.98);
     // A keepalive has no sound; some peers give its number to the next packet as well.
@@ -203,6 +211,74 @@ TEST_F(JitterBufferTest, ADigitFillsTheHoleThatItsSenderLeaves) {
     const Sound voice = talk(10);
     EXPECT_GT(pitch(std::span(voice).last(4800), 48'000, 1000), 0.98);
     EXPECT_EQ(packets[JitterReport::Missing], 0);
+
+    // All that we hear of the next is that it has lasted 6 s.
+    arrive(101, std::vector<std::uint8_t>{5, 0x8a, 0xbb, 0x80});
+    ++number;
+    play(200);
+    EXPECT_LT(pitch(play(200), 48'000, 770), 0.1);
+}
+
+TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
+    use("PCMU", 10);
+    talk(100);
+    play(300);
+    for (int i = 0; i < 30; ++i) sendOne();  // all that the network held back
+    EXPECT_GT(buffer.statistics().currentBufferSizeMs, 250);
+    talk(1000);
+    EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a pause of the network";
+
+    for (int i = 0; i < 50; ++i) {
+        const std::uint32_t late = timestamp;
+        const std::uint16_t lateNumber = number;
+        const auto copy = whistle();
+        talk(20);
+        buffer.insert({0, false, lateNumber, late, ssrc, copy});
+    }
+    EXPECT_LT(buffer.statistics().preferredBufferSizeMs, 30) << "copies tell nothing";
+    EXPECT_EQ(buffer.discardedPackets(), 0u);
+}
+
+TEST_F(JitterBufferTest, PlaysPacketsOfAnyLength) {
+    std::vector<std::uint8_t> payload;
+    for (int i = 0; i < 8; ++i) {
+        const auto part = whistle();
+        payload.insert(payload.end(), part.begin(), part.end());
+    }
+    const std::span<const std::uint8_t> sent = std::span(payload).first(1024);  // 128 ms
+    Sound heard;
+    for (int i = 0; i < 20; ++i, ++number, timestamp += 1024) {
+        arrive(0, sent);
+        const Sound part = play(i % 5 == 4 ? 120 : 130);
+        heard.insert(heard.end(), part.begin(), part.end());
+    }
+    EXPECT_GT(pitch(std::span(heard).subspan(9600), 48'000, 1000), 0.95);
+}
+
+TEST_F(JitterBufferTest, AVanishedPeerIsSilent) {
+    use("opus");
+    talk(50);
+    const Sound after = play(8000);
+    const std::span<const std::int16_t> last = std::span(after).last(48'000);
+    EXPECT_EQ(std::count(last.begin(), last.end(), 0), 48'000);
+}
+
+TEST(PacketBuffer, KnowsWhatIsTooLate) {
+    PacketBuffer buffer;
+    const std::vector<std::uint8_t> payload(40);
+    const auto insert = [&](std::uint16_t number) {
+        return buffer.insert({.sequenceNumber = number, .payload = payload}, 240 * number, 0);
+    };
+    PacketBuffer::Packet taken;
+    insert(1);
+    buffer.take(taken);
+    for (std::uint16_t number = 3; number < 243; ++number) insert(number);
+    EXPECT_EQ(insert(2), PacketBuffer::Outcome::Late) << "all others would have to go for it";
+    EXPECT_EQ(buffer.size(), 240u);
+    buffer.take(taken);
+    EXPECT_EQ(insert(1), PacketBuffer::Outcome::Double);
+    EXPECT_EQ(insert(2), PacketBuffer::Outcome::Late);
+    EXPECT_EQ(insert(3), PacketBuffer::Outcome::Double);
 }
 
 TEST_F(JitterBufferTest, TellsOfEachBeginningAndOfWhatItHadToDrop) {

@@ -37,6 +37,7 @@ public:
     int sampleRate() const override { return 8000; }
     int channels() const override { return mChannels; }
     int packetDuration(std::span<const std::uint8_t> payload) const override;
+    std::size_t bytesOf10Ms() const override { return 80 * static_cast<std::size_t>(mChannels); }
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
 

@@ -45,6 +45,7 @@ public:
     int channels() const override { return static_cast<int>(mStates.size()); }
     int timestampRate() const override { return 8000; }
     int packetDuration(std::span<const std::uint8_t> payload) const override;
+    std::size_t bytesOf10Ms() const override { return 80 * mStates.size(); }
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
 

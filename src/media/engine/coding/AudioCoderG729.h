@@ -33,6 +33,7 @@ class AudioDecoderG729 final : public AudioDecoder {
 public:
     int sampleRate() const override { return 8000; }
     int packetDuration(std::span<const std::uint8_t> payload) const override;
+    std::size_t bytesOf10Ms() const override { return 10; }
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
     int conceal(std::span<std::int16_t> out) override;

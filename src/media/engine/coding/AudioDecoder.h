@@ -26,6 +26,9 @@ public:
     /// In samples of one channel; 0 when it is not known.
     virtual int packetDuration(std::span<const std::uint8_t> payload) const = 0;
 
+    /// What 10 ms take of a payload that may be cut there; 0: it is one piece, of 120 ms at most.
+    virtual std::size_t bytesOf10Ms() const { return 0; }
+
     /// Samples written, of one channel; -1 for a broken payload or too little room. `speech` is
     /// false for a payload that describes silence.
     virtual int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,

@@ -12,7 +12,9 @@
 #include "../rtp/StreamFollower.h"
 #include "ArrivalTimes.h"
 #include "JitterFigures.h"
+#include "NextStep.h"
 #include "PacketBuffer.h"
+#include "SoundDecoder.h"
 #include "SoundLine.h"
 #include "Timeline.h"
 #include "base/ByteReader.h"
@@ -21,54 +23,7 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-constexpr std::size_t kLongestPacket = 5760;  // 120 ms
-constexpr std::uint8_t kComfortNoise = 13;    // RFC 3551 6
-
-/// A decoder with the way from its rate to ours. All sound comes out as 48 kHz, one channel.
-class Codec {
-public:
-    explicit Codec(std::unique_ptr<AudioDecoder> decoder)
-        : decoder(std::move(decoder)), mResampler(this->decoder->sampleRate(), kSampleRate) {}
-
-    std::span<const std::int16_t> decode(std::span<const std::uint8_t> payload) {
-        bool speech = false;
-        return convert(decoder->decode(payload, mDecoded, speech));
-    }
-    /// Both take samples of 48 kHz, and may give nothing.
-    std::span<const std::int16_t> decodeLost(std::span<const std::uint8_t> next,
-                                             std::size_t samples) {
-        return convert(decoder->decodeLost(next, room(samples)));
-    }
-    std::span<const std::int16_t> conceal(std::size_t samples) {
-        return convert(decoder->conceal(room(samples)));
-    }
-    std::size_t duration(std::span<const std::uint8_t> payload) const {
-        const std::int64_t samples = decoder->packetDuration(payload);
-        return static_cast<std::size_t>(samples * kSampleRate / decoder->sampleRate());
-    }
-
-    const std::unique_ptr<AudioDecoder> decoder;
-
-private:
-    std::span<std::int16_t> room(std::size_t samples) {
-        const auto rate = static_cast<std::size_t>(decoder->sampleRate());
-        const auto channels = static_cast<std::size_t>(decoder->channels());
-        return std::span(mDecoded).first(
-            std::min(samples * rate / kSampleRate * channels, mDecoded.size()));
-    }
-    std::span<const std::int16_t> convert(int samples) {
-        if (samples <= 0) return {};
-        const auto count = static_cast<std::size_t>(samples);
-        for (std::size_t i = 0; decoder->channels() == 2 && i < count; ++i) {
-            mDecoded[i] = static_cast<std::int16_t>((mDecoded[2 * i] + mDecoded[2 * i + 1]) / 2);
-        }
-        if (decoder->sampleRate() == kSampleRate) return {mDecoded.data(), count};
-        return {mResampled.data(), mResampler.process({mDecoded.data(), count}, mResampled)};
-    }
-
-    Resampler mResampler;
-    std::array<std::int16_t, kLongestPacket> mDecoded, mResampled;
-};
+constexpr std::uint8_t kComfortNoise = 13;  // RFC 3551 6
 
 }  // namespace
 
@@ -84,7 +39,7 @@ struct JitterBuffer::Impl {
 
     explicit Impl(const std::function<void(const RtpPacket&)>& payload) : onPayload(payload) {}
 
-    void use(std::size_t payloadType, const Type& type, std::unique_ptr<Codec> codec);
+    void use(std::size_t payloadType, const Type& type, std::unique_ptr<SoundDecoder> codec);
     void report(JitterReport::Kind kind, int count = 0);
     std::int64_t place(const RtpPacket& packet, const Type& type);
 
@@ -96,15 +51,17 @@ struct JitterBuffer::Impl {
         line.isConcealed() ? static_cast<void>(line.join(sound)) : line.add(sound);
     }
 
+    Outlook outlook() const;
+    void take(const Step& step);
     void fetch();
-    void fill();
-    void wait(std::size_t samples);
+    void fill(std::size_t samples);
+    std::span<const std::int16_t> guess(std::span<std::int16_t> room);
     void conceal(std::size_t samples);
     bool restore(std::size_t samples);
-    void decode();
+    void decode(std::size_t leaveOut);
     void readEvent();
     void playEvent();
-    void stretch();
+    void stretch(const Step& step);
 
     // Around the packets; held for a copy.
     std::mutex arriving;
@@ -124,24 +81,24 @@ struct JitterBuffer::Impl {
 
     // Around the sound; held for a block.
     mutable std::mutex playing;
-    std::array<std::unique_ptr<Codec>, 128> codecs;
+    std::array<std::unique_ptr<SoundDecoder>, 128> codecs;
     const std::function<void(const RtpPacket&)>& onPayload;
     SoundLine line;
     std::int64_t end = 0;          // of the line, on the timeline
     std::int64_t wanted = 0;       // how far the sound should be behind
     std::int64_t longestWait = 0;  // of a packet, then
 
-    PacketBuffer::Packet packet;
-    bool hasPacket = false;  // taken, and its time has not come
-    int missing = 0;         // before it
-    Codec* voice = nullptr;  // what was heard last
-    Codec* noise = nullptr;  // while silence is described
+    Outlook::Packet next = Outlook::Packet::Unknown;
+    PacketBuffer::Packet packet;    // the next one; its payload becomes shorter as it is decoded
+    int missing = 0;                // before it
+    SoundDecoder* voice = nullptr;  // what was heard last
+    SoundDecoder* noise = nullptr;  // while silence is described
 
     enum class State { Pause, Voice };
     State state = State::Pause;
     std::size_t concealed = 0;        // samples in a row
     std::int64_t packetDuration = 0;  // of the latest
-    int blocksSinceStretch = 0;
+    int untilStretch = 0;             // blocks
 
     struct Event {
         std::uint32_t timestamp;
@@ -166,7 +123,7 @@ JitterBuffer::~JitterBuffer() = default;
 
 void JitterBuffer::bind(std::uint8_t payloadType, std::unique_ptr<AudioDecoder> decoder) {
     const Impl::Type type{decoder->timestampRate(), decoder->content()};
-    mImpl->use(payloadType & 127, type, std::make_unique<Codec>(std::move(decoder)));
+    mImpl->use(payloadType & 127, type, std::make_unique<SoundDecoder>(std::move(decoder)));
     // Comes with the first codec: a stream that stays silent from its first offer on needs none.
     if (!mImpl->codecs[kComfortNoise]) unbind(kComfortNoise);
 }
@@ -180,10 +137,13 @@ void JitterBuffer::unbind(std::uint8_t payloadType) {
 }
 
 void JitterBuffer::Impl::use(std::size_t payloadType, const Type& type,
-                             std::unique_ptr<Codec> codec) {
+                             std::unique_ptr<SoundDecoder> codec) {
     const std::scoped_lock lock(playing, arriving);
     types[payloadType] = type;
     codecs[payloadType].swap(codec);
+    if (!codecs[payloadType] && packet.header.payloadType == payloadType) {
+        next = Outlook::Packet::Unknown;
+    }
     if (voice == codec.get()) voice = nullptr;
     if (noise == codec.get()) noise = nullptr;
 }
@@ -192,7 +152,7 @@ void JitterBuffer::clear() {
     const std::scoped_lock lock(mImpl->playing, mImpl->arriving);
     mImpl->packets.clear();
     mImpl->isNewStream = true;
-    mImpl->hasPacket = false;
+    mImpl->next = Outlook::Packet::Unknown;
     mImpl->hasDecoded = false;
     mImpl->voice = mImpl->noise = nullptr;
     mImpl->event.reset();
@@ -254,9 +214,12 @@ void JitterBuffer::pull(std::span<std::int16_t, 480> block) {
         }
         impl.wanted = impl.longestWait - impl.arrivals.soonest();
     }
-    while (impl.line.size() < block.size()) impl.fill();
-    impl.stretch();
-    while (impl.line.size() < block.size()) impl.fill();
+    if (impl.untilStretch > 0) --impl.untilStretch;
+    if (impl.next == Outlook::Packet::None) impl.next = Outlook::Packet::Unknown;
+    for (Step step = nextStep(impl.outlook()); step.kind != Step::Play;
+         step = nextStep(impl.outlook())) {
+        impl.take(step);
+    }
     impl.line.play(block);
     impl.clock += static_cast<std::int64_t>(block.size());
     impl.figures.next();
@@ -267,6 +230,27 @@ void JitterBuffer::pull(std::span<std::int16_t, 480> block) {
     }
 }
 
+Outlook JitterBuffer::Impl::outlook() const {
+    return {.line = static_cast<std::int64_t>(line.size()),
+            .excess = lag() - wanted,
+            .isTalking = state == State::Voice,
+            .mayStretch = state == State::Voice && untilStretch == 0,
+            .next = next,
+            .gap = packet.position - end,
+            .isLoss = missing != 0};
+}
+
+void JitterBuffer::Impl::take(const Step& step) {
+    const auto samples = static_cast<std::size_t>(step.samples);
+    if (step.kind == Step::Fetch) return fetch();
+    if (step.kind == Step::Shorten || step.kind == Step::Lengthen) return stretch(step);
+    if (event && event->isOn) return playEvent();
+    if (step.kind == Step::Decode) return decode(samples);
+    if (step.kind == Step::Fill) return fill(samples);
+    state = State::Pause;
+    conceal(samples);
+}
+
 /// Takes the next packet: the sound before it ends now, so whatever is missing is lost.
 void JitterBuffer::Impl::fetch() {
     int overflow = 0;
@@ -274,11 +258,11 @@ void JitterBuffer::Impl::fetch() {
         const std::lock_guard lock(arriving);
         overflow = packets.takeOverflow();
         figures.now().discarded += std::exchange(late, 0);
-        if (packets.size() != 0) {
+        next = packets.size() != 0 ? Outlook::Packet::Here : Outlook::Packet::None;
+        if (next == Outlook::Packet::Here) {
             missing = packets.missing();
             packets.take(packet);
             packet.header.payload = packet.payload;
-            hasPacket = true;
         }
     }
     if (overflow != 0) {
@@ -287,7 +271,7 @@ void JitterBuffer::Impl::fetch() {
         report(JitterReport::Discarded, overflow);
         outputs = 0;
     }
-    if (!hasPacket) return;
+    if (next == Outlook::Packet::None) return;
     if (onPayload) onPayload(packet.header);
     if (missing != 0) {
         figures.now().lost += static_cast<unsigned>(missing);
@@ -295,144 +279,127 @@ void JitterBuffer::Impl::fetch() {
         outputs = 0;
     }
     ++figures.now().packets;
+
+    const SoundDecoder* const codec = codecs[packet.header.payloadType].get();
+    const bool isEvent = codec && codec->decoder->content() == Content::TelephoneEvent;
+    if (isEvent) readEvent();
+    if (isEvent || !codec) {  // unbound meanwhile
+        next = Outlook::Packet::Unknown;
+    } else if (codec->decoder->content() == Content::Voice) {
+        packetDuration = static_cast<std::int64_t>(codec->duration(packet.payload));
+    }
 }
 
-/// Makes the line longer by what comes next, however little that is.
-void JitterBuffer::Impl::fill() {
-    constexpr std::size_t kBlock = kBlockSize, kLongestGuess = 9600;
-    if (!hasPacket) fetch();
-    Codec* const codec = hasPacket ? codecs[packet.header.payloadType].get() : nullptr;
-    if (hasPacket && !codec) {
-        hasPacket = false;  // unbound meanwhile
-        return;
-    }
-    if (codec && codec->decoder->content() == Content::TelephoneEvent) return readEvent();
-    if (event && event->isOn) return playEvent();
-    if (concealed > kLongestGuess) state = State::Pause;
-    if (!hasPacket) return conceal(kBlock);
-
-    const std::int64_t gap = packet.position - end;
-    if (state == State::Voice && gap > 0 && missing == 0) state = State::Pause;  // nothing was sent
-    if (state == State::Pause) {
-        // Nobody hears a pause become longer or shorter: the voice begins when it should.
-        const auto played = clock + static_cast<std::int64_t>(line.size());
-        const std::int64_t early = packet.position + wanted - played;
-        constexpr std::int64_t kSoon = 120;
-        if (early >= kSoon) return wait(std::min(static_cast<std::size_t>(early), kBlock));
-    } else if (gap > 0) {
-        const auto samples = static_cast<std::size_t>(gap);
-        const bool canRestore = missing == 1 && codec == voice && !line.isSteady();
-        if (canRestore && restore(samples)) return;
-        return conceal(std::min(samples, kBlock));
-    }
-    decode();
-}
-
-/// What is heard until the next packet is due.
-void JitterBuffer::Impl::wait(std::size_t samples) {
-    if (!noise) return conceal(samples);
-    const auto sound = noise->conceal(samples);
-    addOrJoin(sound);
-    end += static_cast<std::int64_t>(sound.size());
-}
-
-void JitterBuffer::Impl::conceal(std::size_t samples) {
-    if (noise) return wait(samples);
-    // A decoder has to know of the loss, but the line goes on better by itself. In a pause it is
-    // the decoder that knows the noise.
-    constexpr std::size_t kFrame = 120;  // decoders guess multiples of 2.5 ms
-    const auto guess = voice && samples >= kFrame ? voice->conceal(samples / kFrame * kFrame)
-                                                  : std::span<const std::int16_t>();
-    if (!guess.empty()) samples = guess.size();
-    if (guess.empty() || state == State::Voice) {
-        line.conceal(samples);
-    } else {
-        addOrJoin(guess);
-    }
-    end += static_cast<std::int64_t>(samples);
-    concealed += samples;
-    if (state == State::Voice) figures.now().concealed += static_cast<unsigned>(samples);
+/// Puts something in the place of what is missing before the next packet.
+void JitterBuffer::Impl::fill(std::size_t samples) {
+    const bool canRestore = next == Outlook::Packet::Here && missing == 1 &&
+                            codecs[packet.header.payloadType].get() == voice && !line.isSteady();
+    if (canRestore && restore(samples)) return;
+    conceal(std::min(samples, kBlockSize));
 }
 
 /// From what the packet after it repeats.
 bool JitterBuffer::Impl::restore(std::size_t samples) {
-    if (samples > kLongestPacket) return false;
+    if (samples > SoundDecoder::kLongest) return false;
     const auto sound = voice->decodeLost(packet.payload, samples);
     addOrJoin(sound);
     end += static_cast<std::int64_t>(sound.size());
     return !sound.empty();
 }
 
-void JitterBuffer::Impl::decode() {
-    constexpr std::int64_t kAlignment = 240;
-    hasPacket = false;
-    Codec& codec = *codecs[packet.header.payloadType];
+/// What the decoder thinks goes on. When nothing has come for seconds, nobody is there: that fades
+/// away. Noise that the peer has described stays.
+std::span<const std::int16_t> JitterBuffer::Impl::guess(std::span<std::int16_t> room) {
+    constexpr std::size_t kFrame = 120;  // decoders guess multiples of 2.5 ms
+    constexpr float kBelieved = 3 * kSampleRate, kFading = 2 * kSampleRate;
+    if (noise) return noise->conceal(room.size());
+    if (!voice || room.size() < kFrame) return {};
+    const float gain =
+        voice->isSilenceDescribed()
+            ? 1
+            : std::min(1 - (static_cast<float>(concealed) - kBelieved) / kFading, 1.f);
+    if (gain <= 0) return {};
+    const auto sound = voice->conceal(room.size() / kFrame * kFrame);
+    std::transform(sound.begin(), sound.end(), room.begin(),
+                   [&](std::int16_t sample) { return toSample(gain * sample); });
+    return room.first(sound.size());
+}
+
+/// Goes on without a packet, by so much at most.
+void JitterBuffer::Impl::conceal(std::size_t samples) {
+    constexpr std::size_t kLongestGuess = 9600;
+    Block room;
+    const auto sound = guess(std::span(room).first(samples));
+    if (!sound.empty()) samples = sound.size();
+    // A decoder has to know of the loss, but the line goes on better by itself. In a pause it is
+    // the decoder that knows the noise.
+    if (sound.empty() || state == State::Voice) {
+        line.conceal(samples);
+    } else {
+        addOrJoin(sound);
+    }
+    end += static_cast<std::int64_t>(samples);
+    if (noise) return;
+    concealed += samples;
+    if (state == State::Voice) figures.now().concealed += static_cast<unsigned>(samples);
+    if (concealed > kLongestGuess) state = State::Pause;
+}
+
+void JitterBuffer::Impl::decode(std::size_t leaveOut) {
+    constexpr std::size_t kAlignment = 240;
+    SoundDecoder& codec = *codecs[packet.header.payloadType];
     if (!std::exchange(hasDecoded, true)) {
         report(JitterReport::FirstDecoded);
         periodicMark = packet.position;
     }
     decodedUntil = packet.position;
-    if (codec.duration(packet.payload) > kLongestPacket) return;
-    const auto sound = codec.decode(packet.payload);
+    const std::int64_t begin = packet.position;
+    const auto sound = codec.decode(packet.header.payload);
+    packet.position += static_cast<std::int64_t>(sound.size());
+    if (packet.header.payload.empty()) next = Outlook::Packet::Unknown;
     if (codec.decoder->content() == Content::ComfortNoise) {
         noise = &codec;
         state = State::Pause;
-        end = packet.position;
+        end = begin;
         return;
     }
     if (sound.empty()) return;
     lastPayloadType = packet.header.payloadType;
     figures.waited(static_cast<int>((clock - packet.arrival) * 1000 / kSampleRate));
 
-    const bool goesOn =
-        state == State::Voice && voice == &codec && end == packet.position && !line.isConcealed();
-    if (goesOn) {
+    const bool isVoice = state == State::Voice;
+    if (isVoice && voice == &codec && end == begin && !line.isConcealed()) {
         line.add(sound);
+    } else if (leaveOut >= sound.size()) {
+        ++figures.now().discarded;
+        ++discarded;
+        return;
     } else {
-        // What came too late is played whole if packets have to wait longer anyway.
-        const std::int64_t lateness =
-            clock + static_cast<std::int64_t>(line.size()) - packet.position;
-        const std::int64_t late =
-            state == State::Voice ? std::max<std::int64_t>(end - packet.position, 0) : 0;
-        const std::int64_t skipped = std::clamp<std::int64_t>(lateness - wanted, 0, late);
-        if (skipped >= static_cast<std::int64_t>(sound.size())) {
-            ++figures.now().discarded;
-            ++discarded;
-            return;
-        }
-        const std::int64_t from = std::max<std::int64_t>(skipped - kAlignment, 0);
-        line.join(sound.subspan(static_cast<std::size_t>(from)), late == 0 ? 0 : 2 * kAlignment);
+        const std::size_t spare = isVoice && end > begin ? 2 * kAlignment : 0;
+        line.join(sound.subspan(leaveOut - std::min(leaveOut, kAlignment)), spare);
     }
-    end = packet.position + static_cast<std::int64_t>(sound.size());
-    packetDuration = static_cast<std::int64_t>(sound.size());
+    end = packet.position;
     state = State::Voice;
     concealed = 0;
     voice = &codec;
     noise = nullptr;
 }
 
-/// Makes the sound longer or shorter until it is as far behind as packets need.
-void JitterBuffer::Impl::stretch() {
-    constexpr int kRest = 5;  // blocks between two of these
-    constexpr std::int64_t kTooShort = 120;
-    if (state != State::Voice || ++blocksSinceStretch < kRest) return;
-    const std::int64_t excess = lag() - wanted;
-    std::size_t changed = 0;
-    if (excess < -kTooShort) {
-        changed = line.lengthen();
-        figures.now().added += static_cast<unsigned>(changed);
-    } else if (excess > 0) {
-        changed = line.shorten(static_cast<std::size_t>(excess));
-        figures.now().removed += static_cast<unsigned>(changed);
-    }
-    if (changed != 0) blocksSinceStretch = 0;
+/// Makes the sound longer or shorter, so that it is as far behind as packets need.
+void JitterBuffer::Impl::stretch(const Step& step) {
+    constexpr int kRest = 5;
+    const bool isLonger = step.kind == Step::Lengthen;
+    const std::size_t changed =
+        isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples));
+    auto& counted = isLonger ? figures.now().added : figures.now().removed;
+    counted += static_cast<unsigned>(changed);
+    untilStretch = changed != 0 ? kRest : 1;
 }
 
 /// RFC 4733 2.3: a digit, how loud it is, and how long it has lasted.
 void JitterBuffer::Impl::readEvent() {
     constexpr int kDigits = 16;
-    constexpr std::int64_t kUntilNextUpdate = 4800;
-    hasPacket = false;
+    constexpr std::int64_t kUntilNextUpdate = 4800, kCatchUp = 4800;
     resip::ByteReader reader(packet.payload);
     const int digit = reader.u8();
     const int second = reader.u8();
@@ -442,7 +409,9 @@ void JitterBuffer::Impl::readEvent() {
     if (!event || event->timestamp != packet.header.timestamp) {
         tone.StopTone();
         tone.StartTone(digit, std::min(second & 0x3f, 36));
-        event = Event{packet.header.timestamp, end, 0, true};
+        // What was not heard of it in time is over.
+        event = Event{packet.header.timestamp, end - std::max(duration - kCatchUp, std::int64_t{0}),
+                      0, true};
     }
     event->end = event->begin + duration + (isOver ? 0 : kUntilNextUpdate);
 }

@@ -10,11 +10,11 @@ PacketBuffer::Outcome PacketBuffer::insert(const RtpPacket& packet, std::int64_t
     const std::uint16_t number = packet.sequenceNumber;
     if (mSlots.empty()) mSlots.resize(kSlots);
     if (mNext == mEnd && !mHasBegun) mNext = mEnd = number;
-    const bool isBefore = distance(number) >= 0x8000;
-    if (isBefore && (mHasBegun || static_cast<std::uint16_t>(mEnd - number) > kSlots)) {
-        return Outcome::Late;
+    if (isNoLongerWaitedFor(number)) {
+        const bool isRecent = static_cast<std::uint16_t>(mNext - number) <= kSlots;
+        return isRecent && mCame[number % kSlots] ? Outcome::Double : Outcome::Late;
     }
-    if (isBefore) mNext = number;
+    if (distance(number) >= 0x8000) mNext = number;
     while (distance(number) >= kSlots || mSize >= kMost) drop();
 
     Slot& place = slot(number);
@@ -34,15 +34,31 @@ PacketBuffer::Outcome PacketBuffer::insert(const RtpPacket& packet, std::int64_t
     return Outcome::Taken;
 }
 
+bool PacketBuffer::isNoLongerWaitedFor(std::uint16_t number) const {
+    const bool isBefore = distance(number) >= 0x8000;
+    if (isBefore && (mHasBegun || static_cast<std::uint16_t>(mEnd - number) > kSlots)) return true;
+    // There is no room for it but that of all behind it.
+    const auto behindFirst = [&] {
+        return static_cast<std::int16_t>(number - front()->header.sequenceNumber);
+    };
+    return mSize >= kMost && behindFirst() < 0;
+}
+
 void PacketBuffer::drop() {
-    Slot& first = slot(mNext);
-    if (first.state == State::Full) {
+    if (slot(mNext).state == State::Full) {
         --mSize;
         ++mOverflow;
     }
-    first.state = State::Absent;
-    if (mNext++ == mEnd) ++mEnd;
+    if (mNext == mEnd) ++mEnd;
+    moveOn();
     mHasBegun = true;
+}
+
+void PacketBuffer::moveOn() {
+    Slot& first = slot(mNext);
+    mCame[mNext % kSlots] = first.state == State::Full;
+    first.state = State::Absent;
+    ++mNext;
 }
 
 const PacketBuffer::Packet* PacketBuffer::front() const {
@@ -61,10 +77,9 @@ int PacketBuffer::missing() const {
 }
 
 void PacketBuffer::take(Packet& packet) {
-    while (slot(mNext).state != State::Full) slot(mNext++).state = State::Absent;
-    Slot& first = slot(mNext++);
-    first.state = State::Absent;
-    std::swap(first.packet, packet);
+    while (slot(mNext).state != State::Full) moveOn();
+    std::swap(slot(mNext).packet, packet);
+    moveOn();
     --mSize;
     mHasBegun = true;
 }
@@ -76,6 +91,7 @@ std::int64_t PacketBuffer::span() const {
 
 void PacketBuffer::clear() {
     for (auto& place : mSlots) place.state = State::Absent;
+    mCame.reset();
     mSize = 0;
     mNext = mEnd = 0;
     mHasBegun = false;

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <bitset>
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "../rtp/RtpPacket.h"
@@ -59,9 +59,12 @@ private:
     std::uint16_t distance(std::uint16_t number) const {
         return static_cast<std::uint16_t>(number - mNext);
     }
+    bool isNoLongerWaitedFor(std::uint16_t number) const;
     void drop();
+    void moveOn();
 
-    std::vector<Slot> mSlots;  ///< made with the first packet: many channels never get one
+    std::vector<Slot> mSlots;   ///< made with the first packet: many channels never get one
+    std::bitset<kSlots> mCame;  ///< of the numbers before the next
     std::size_t mSize = 0;
     std::uint16_t mNext = 0, mEnd = 0;  // between them is what has come and was not taken
     bool mHasBegun = false;             // something was taken: nothing before that can come

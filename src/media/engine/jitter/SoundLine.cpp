@@ -86,6 +86,12 @@ void SoundLine::goOn(std::span<std::int16_t> out) {
     if (mConcealed == 0) {
         mPeriodLength = findPeriod(mEnd - kWindow, false).length;
         std::copy_n(&mSound[mEnd - mPeriodLength], mPeriodLength, mPeriod.begin());
+        // It goes on from where it ends, each time.
+        const int step = mSound[mEnd - 1] - mSound[mEnd - mPeriodLength - 1];
+        for (std::size_t i = 0; i < kShortestPeriod; ++i) {
+            const int moved = std::clamp(mPeriod[i] + step, -32768, 32767);
+            mPeriod[i] = fade(static_cast<std::int16_t>(moved), mPeriod[i], i, kShortestPeriod);
+        }
         mPeriodAt = 0;
     }
     for (auto& sample : out) {

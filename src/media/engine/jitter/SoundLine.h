@@ -34,6 +34,13 @@ public:
     /// Whether the end of the line is made up.
     bool isConcealed() const { return mConcealed != 0; }
 
+    /// How much has to wait so that it can become shorter by that much; 0: it cannot.
+    static std::int64_t neededToShorten(std::int64_t samples) {
+        if (samples < std::int64_t{kShortestPeriod}) return 0;
+        const auto most = std::min(samples, std::int64_t{kLongestPeriod});
+        return most + std::max(most, std::int64_t{kWindow});
+    }
+
     /// Both return by how many samples: 0 where the sound has no period that could be left out or
     /// repeated, or where too little waits.
     std::size_t shorten(std::size_t most);
