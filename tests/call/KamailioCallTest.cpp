@@ -300,7 +300,7 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
         both("ended", "ended");
     };
     goesWell(*alice, *bob, "bob");
-    goesWell(*bob, *alice, "alice");
+    goesWell(*bob, *alice, "sips:alice@example.com");
     ::unsetenv("SSL_CERT_FILE");
 }
 

@@ -75,6 +75,12 @@ std::shared_ptr<SipMessage> makeRequest(DialogSet& set, MethodTypes method, cons
     const NameAddr& from = request->header(h_From);
     request->header(h_Contacts)
         .push_back(method == REGISTER ? makeBinding(profile, from) : makeContact(profile, from));
+    if (requestUri.scheme() == "sips") {  // RFC 3261 8.1.1.8
+        NameAddr& contact = request->header(h_Contacts).front();
+        Uri uri = contact.uri();
+        uri.setScheme("sips");
+        contact.setUri(uri);
+    }
     addCapabilities(*request, *set.core().masterProfile, profile);
     if (profile.isAnonymous()) request->header(h_Privacies).push_back(TokenValue("id"));
 

@@ -38,7 +38,8 @@ void ClientTransaction::start() {
     } else if (mRequest->method() != ACK) {
         startTimer(TransactionTimer::F, mRequest->timerF() ? mRequest->timerF() : Timer::TF.load());
     }
-    if (const auto& tuple = mRequest->forceTuple()) {
+    const auto& tuple = mRequest->forceTuple();
+    if (tuple && (tuple->getType() == TransportType::TLS || !isForTlsAlone(*mRequest))) {
         mTarget = *tuple;
         mResolved = true;
         if (!send()) fail(makeFailure());

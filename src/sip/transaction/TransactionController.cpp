@@ -30,12 +30,20 @@ void noteSource(SipMessage& request) {
 
 }  // namespace
 
+bool isForTlsAlone(const SipMessage& request) {
+    return request.header(h_RequestLine).uri().scheme() == "sips" &&
+           !request.header(h_To).hasParam("tag");
+}
+
 Uri nextHop(const SipMessage& request) {
-    if (request.forceTarget()) return *request.forceTarget();
-    if (request.exists(h_Routes) && !request.header(h_Routes).empty()) {
-        return request.header(h_Routes).front().uri();
+    Uri hop = request.header(h_RequestLine).uri();
+    if (request.forceTarget()) {
+        hop = *request.forceTarget();
+    } else if (request.exists(h_Routes) && !request.header(h_Routes).empty()) {
+        hop = request.header(h_Routes).front().uri();
     }
-    return request.header(h_RequestLine).uri();
+    if (isForTlsAlone(request)) hop.setScheme("sips");
+    return hop;
 }
 
 TransactionController::TransactionController(SocketHooks hooks, std::shared_ptr<DnsStub> dns)

@@ -100,7 +100,12 @@ private:
     std::unordered_map<Data, SendFailure> mFailures;
 };
 
-/// Where RFC 3261 8.1.2 sends a request first: what was forced, the first route, or its own URI.
+/// Where RFC 3261 8.1.2 sends a request first: what was forced, the first route, or its own URI;
+/// as a "sips:" one when the request is for TLS alone.
 Uri nextHop(const SipMessage& request);
+
+/// Who asks for a "sips:" address wants nobody to read the request on its way. A dialog that came
+/// about in clear goes on so, whatever Contact the other side has given.
+bool isForTlsAlone(const SipMessage& request);
 
 }  // namespace resip

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "base/Timer.h"
 #include "sip/Dnsmasq.h"
 #include "sip/Peer.h"
@@ -142,6 +144,34 @@ TEST_F(TransactionTest, SilenceAndDeadEndsBecomeResponses) {
         ASSERT_EQ(status(response), 503) << c.uri;
         EXPECT_EQ(response->getReason(), c.reason);
         EXPECT_FALSE(response->header(h_Warnings).empty());
+    }
+}
+
+TEST_F(TransactionTest, NothingForASecureAddressLeavesInClear) {
+    const Tuple& proxy = server.transport->tuple();
+    const std::function<void(SipMessage&)> ways[] = {
+        [&](SipMessage& request) {
+            request.setForceTarget(Uri("sip:127.0.0.1:" + std::to_string(proxy.getPort())));
+        },
+        [&](SipMessage& request) { request.setForceTarget(proxy); },
+        [&](SipMessage& request) {
+            request.header(h_Routes).push_back(
+                NameAddr("<sip:127.0.0.1:" + std::to_string(proxy.getPort()) + ";lr>"));
+        },
+    };
+    for (const auto& leadThere : ways) {
+        for (const bool isInDialog : {false, true}) {
+            auto request = client.request(INVITE, server);
+            request->header(h_RequestLine).setUri(Uri("sips:bob@example.com"));
+            if (isInDialog) request->header(h_To).setParam("tag", "b");  // its Contact said so
+            leadThere(*request);
+            client.stack.send(std::move(request), &client);
+            EXPECT_EQ(await(server, client, 50) != nullptr, isInDialog);
+            if (isInDialog) continue;
+            const auto response = await(client, server);
+            ASSERT_TRUE(response);
+            EXPECT_EQ(response->getReason(), "No matching transport found");
+        }
     }
 }
 
