@@ -1,9 +1,8 @@
 #include "PotentialConfigurations.h"
 
 #include <map>
-#include <utility>
+#include <set>
 
-#include "SdpKeywords.h"
 #include "base/ParseBuffer.h"
 
 namespace sdpcontainer {
@@ -11,18 +10,15 @@ namespace {
 
 using resip::ParseBuffer;
 
-constexpr std::size_t kMostConfigurations = 64;
-
-using Numbers = std::vector<int>;
-
 /// "1 RTP/SAVP UDP/TLS/RTP/SAVP": the first has the number 1, the second 2.
-std::map<int, TransportProtocol> readTransports(const resip::SdpMedium& medium) {
-    std::map<int, TransportProtocol> transports;
+std::set<int> readTransports(const resip::SdpMedium& medium) {
+    std::set<int> transports;
     for (const auto& value : medium.getValues("tcap")) {
         ParseBuffer in(value);
         int number = in.readInt();
         for (in.skipWhile(" "); !in.eof(); in.skipWhile(" ")) {
-            transports[number++] = fromWord<TransportProtocol>(in.skipTo(' '));
+            in.skipTo(' ');
+            transports.insert(number++);
         }
     }
     return transports;
@@ -42,72 +38,54 @@ std::map<int, resip::SdpAttributes::Attribute> readAttributes(const resip::SdpMe
     return attributes;
 }
 
-/// "1|2"
-Numbers readTransportOption(ParseBuffer& in) {
-    Numbers numbers;
+/// "1|2": whether one of them is there.
+bool hasTransport(ParseBuffer& in, const std::set<int>& transports) {
+    bool found = false;
     do {
-        numbers.push_back(in.readInt());
+        found |= transports.contains(in.readInt());
     } while (in.skipIf('|'));
-    return numbers;
+    return found;
 }
 
-/// "-m:1,2,[3]|4": sets of attributes, of which one is chosen.
-std::vector<Numbers> readAttributeOption(ParseBuffer& in) {
+/// "-m:1,2,[3]|4": sets of attributes, of which one is chosen. Here they count together.
+std::set<int> readAttributeNumbers(ParseBuffer& in) {
     if (in.at('-')) {
         in.skipTo(':');
         in.skipOne(':');
     }
-    std::vector<Numbers> alternatives(1);
+    std::set<int> numbers;
     while (!in.eof() && !in.at(' ')) {
-        if (in.skipIf('|')) {
-            alternatives.emplace_back();
-        } else if (!in.skipIf(',') && !in.skipIf('[') && !in.skipIf(']')) {
-            alternatives.back().push_back(in.readInt());
-        }
+        if (in.skipWhile("|,[]").empty()) numbers.insert(in.readInt());
     }
-    return alternatives;
+    return numbers;
 }
 
 }  // namespace
 
-std::vector<resip::SdpMedium> readPotentialConfigurations(const resip::SdpMedium& medium) {
-    std::vector<resip::SdpMedium> configurations;
-    if (!medium.exists("pcfg")) return configurations;
+std::optional<resip::SdpMedium> withNamedCapabilities(const resip::SdpMedium& medium) {
+    if (!medium.exists("pcfg")) return std::nullopt;
     const auto transports = readTransports(medium);
     const auto attributes = readAttributes(medium);
 
-    Numbers transportNumbers;
-    std::vector<Numbers> attributeSets;
+    bool isPossible = true;
+    std::set<int> named;
     const resip::Data value = medium.getFirstValue("pcfg");
     ParseBuffer in(value);
     in.readInt();
     for (in.skipWhile(" "); !in.eof(); in.skipWhile(" ")) {
         const std::string_view option = in.skipToAny("= ");
         if (option == "t" || option == "a") in.skipOne('=');
-        if (option == "t") transportNumbers = readTransportOption(in);
-        if (option == "a") attributeSets = readAttributeOption(in);
+        if (option == "t") isPossible = hasTransport(in, transports);
+        if (option == "a") named = readAttributeNumbers(in);
         in.skipTo(' ');
     }
-    if (attributeSets.empty()) attributeSets.emplace_back();
-
-    const auto add = [&](const resip::Data& protocol) {
-        for (const Numbers& numbers : attributeSets) {
-            if (configurations.size() == kMostConfigurations) return;
-            resip::SdpMedium& configuration = configurations.emplace_back(medium);
-            configuration.protocol = protocol;
-            for (const int number : numbers) {
-                const auto found = attributes.find(number);
-                if (found == attributes.end()) continue;
-                configuration.addAttribute(found->second.name, found->second.value);
-            }
-        }
-    };
-    if (transportNumbers.empty()) add(medium.protocol);
-    for (const int number : transportNumbers) {
-        const auto found = transports.find(number);
-        if (found != transports.end()) add(toWord(found->second));
+    if (!isPossible) return std::nullopt;
+    resip::SdpMedium all = medium;
+    for (const int number : named) {
+        const auto found = attributes.find(number);
+        if (found != attributes.end()) all.addAttribute(found->second.name, found->second.value);
     }
-    return configurations;
+    return all;
 }
 
 }  // namespace sdpcontainer

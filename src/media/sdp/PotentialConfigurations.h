@@ -1,13 +1,15 @@
 #pragma once
 
-#include <vector>
+#include <optional>
 
 #include "sip/message/SdpMedium.h"
 
 namespace sdpcontainer {
 
-/// What a medium could be instead, when the peer agrees to a=pcfg: RFC 5939. At most the first 64.
-/// Throws a ParseException when its capabilities are malformed.
-std::vector<resip::SdpMedium> readPotentialConfigurations(const resip::SdpMedium& medium);
+/// The medium with each attribute that it could have instead, when the peer agrees to a=pcfg (RFC
+/// 5939): one look at it finds what is malformed. To build every variant would cost as much memory
+/// as a stranger likes. None without a=pcfg, or when its transports are not there. Throws a
+/// ParseException when the capabilities themselves are malformed.
+std::optional<resip::SdpMedium> withNamedCapabilities(const resip::SdpMedium& medium);
 
 }  // namespace sdpcontainer

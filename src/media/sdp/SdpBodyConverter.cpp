@@ -294,8 +294,8 @@ Sdp SdpBodyConverter::convert(const resip::SdpContents& body) {
     const bool rtcpEnabled = allowsRtcp(sdp.bandwidths, true);
     for (const resip::SdpMedium& medium : session.media()) {
         // What a peer could do instead is not offered to anybody, but it must not be nonsense.
-        for (const auto& configuration : readPotentialConfigurations(medium)) {
-            convertMediaLine(configuration, session.encryption, rtcpEnabled);
+        if (const auto couldBe = withNamedCapabilities(medium)) {
+            convertMediaLine(*couldBe, session.encryption, rtcpEnabled);
         }
         sdp.mediaLines.push_back(convertMediaLine(medium, session.encryption, rtcpEnabled));
     }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <functional>
 
 #include "sip/message/SdpContents.h"
@@ -139,4 +140,15 @@ TEST(SdpBodyConverter, RefusesWhatIsMalformedAndLeavesOutWhatIsUnknown) {
             EXPECT_TRUE(line.cryptos.empty() && line.candidates().empty()) << lines;
         }
     }
+}
+
+/// One attribute of 25 KB, named 12,000 times for each of ten media: 3 GB out of 50 KB.
+TEST(SdpBodyConverter, BuildsNoVariantsOfWhatCouldBe) {
+    std::string lines = "a=acap:1 ssrc:1 " + std::string(25'000, 'x') + "\na=pcfg:1 a=1";
+    for (int i = 0; i < 12'000; ++i) lines += i % 200 ? ",1" : "|1";
+    lines += "\n";
+    for (int i = 0; i < 10; ++i) lines += "m=audio 9 RTP/AVP 0\n";
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(convert(lines).mediaLines.size(), 10u);
+    EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 0.5);
 }
