@@ -205,8 +205,10 @@ void ClientTransaction::respond(std::unique_ptr<SipMessage> response) {
 }
 
 std::unique_ptr<SipMessage> ClientTransaction::makeTimeout(int dnsWarning) const {
-    return mResolved ? makeTimeoutResponse(*mRequest)
-                     : makeDnsTimeoutResponse(*mRequest, mController.hostName(), dnsWarning);
+    if (!mResolved) return makeDnsTimeoutResponse(*mRequest, mController.hostName(), dnsWarning);
+    auto response = makeTimeoutResponse(*mRequest);
+    response->setSource(mTarget, nullptr);  // who should have answered
+    return response;
 }
 
 std::unique_ptr<SipMessage> ClientTransaction::makeFailure() const {

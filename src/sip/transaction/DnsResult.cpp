@@ -90,6 +90,7 @@ void DnsResult::lookup(const Uri& uri) {
     mName = uri.host();
     mTarget = uri.hasParam("maddr") ? uri.param("maddr") : mName;
     mPort = uri.port();
+    mSeeksHome = mMarks.home() && mMarks.home()->targetDomain().equalsNoCase(mName);
     const bool leavesChoice = !uri.hasParam("transport");
     const auto usable = usableTransports();
     if (leavesChoice) {
@@ -261,9 +262,17 @@ void DnsResult::take(const GenericIPAddress& address, TransportType type, int po
     if (std::ranges::find(mUntried, tuple) != mUntried.end()) return;
     if (mUntried.size() + mGrey.size() == kMostAddresses) return;
     const auto isWhite = [this](const Tuple& other) {
-        return mMarks.markOf(other) == TupleMarkManager::Mark::White;
+        return isHome(other) || mMarks.markOf(other) == TupleMarkManager::Mark::White;
     };
-    switch (mMarks.markOf(tuple)) {
+    auto mark = mMarks.markOf(tuple);
+    const bool isBad =
+        mark == TupleMarkManager::Mark::Black || mark == TupleMarkManager::Mark::Grey;
+    if (isHome(tuple)) {
+        mSeeksHome = false;
+        if (!isBad) return mUntried.push_front(tuple);
+    }
+    if (!isBad && mMarks.isInDoubt(tuple)) mark = TupleMarkManager::Mark::Grey;
+    switch (mark) {
         case TupleMarkManager::Mark::Black:
             break;
         case TupleMarkManager::Mark::Grey:
@@ -278,6 +287,10 @@ void DnsResult::take(const GenericIPAddress& address, TransportType type, int po
     }
 }
 
+bool DnsResult::isHome(const Tuple& server) const {
+    return mMarks.home() == server;
+}
+
 // ---- The state
 
 DnsResult::State DnsResult::findNext() {
@@ -286,7 +299,7 @@ DnsResult::State DnsResult::findNext() {
 }
 
 void DnsResult::settle() {
-    if (mUntried.empty() && !mSrvTargets.empty()) {
+    if ((mUntried.empty() || mSeeksHome) && !mSrvTargets.empty()) {
         mState = State::Pending;
         return lookupNextServers();
     }

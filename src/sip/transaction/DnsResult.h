@@ -36,8 +36,9 @@ std::ostream& operator<<(std::ostream& out, const SrvTarget& srv);
 
 /// Where one request can go: the addresses behind a URI, in the order to try them (RFC 3263).
 ///
-/// Servers of one priority are looked up together, those of the next when the addresses at hand
-/// are used up. So whoever needs another address first asks whether there is one:
+/// First of all comes the server where the account is registered, if it is among them. Servers of
+/// one priority are looked up together, those of the next when the addresses at hand are used up.
+/// So whoever needs another address first asks whether there is one:
 ///
 ///     switch (result.findNext()) {
 ///         case DnsResult::State::Available: return send(result.next());
@@ -122,6 +123,7 @@ private:
     void takeHosts();
     void lookupNextServers();
     void take(const GenericIPAddress& address, TransportType type, int port);
+    bool isHome(const Tuple& server) const;
     /// Decides the state by what there is now.
     void settle();
     void tell();
@@ -150,6 +152,7 @@ private:
     std::optional<Tuple> mNumeric;  ///< waits for what is known of the NAT64 gateway
     Nat64Discovery mNat64;
 
+    bool mSeeksHome = false;  ///< servers of every priority, until the home is among them
     std::deque<Tuple> mUntried;
     std::vector<Tuple> mGrey;
     std::deque<SrvTarget> mSrvTargets;

@@ -35,6 +35,7 @@ void TupleMarkManager::mark(const Tuple& tuple, Mark mark, std::uint64_t forMs) 
 bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
                              const Circumstances& circumstances) {
     using enum Mark;
+    judgeHome(server, response, circumstances.isFirstAnswer);
     const std::uint64_t greyMs = std::max<std::uint64_t>(1, circumstances.alternatives) * kGreyMs;
     const std::uint64_t retryMs = retryAfterMs(response);
     const bool isRegister = response.method() == REGISTER;
@@ -64,6 +65,26 @@ bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
             mark(server, White, kWhiteMs);
             return false;
     }
+}
+
+void TupleMarkManager::judgeHome(const Tuple& server, const SipMessage& response,
+                                 bool isFirstAnswer) {
+    const bool isRegister = response.method() == REGISTER;
+    if (response.isFromWire()) {
+        if (mInDoubt == server) mInDoubt.reset();
+        if (isRegister && response.header(h_StatusLine).statusCode() / 100 == 2) mHome = server;
+        return;
+    }
+    // Other requests may go unanswered though the server is well (RFC 4320 4.2).
+    const bool isSilent =
+        isFirstAnswer && (isRegister || response.method() == INVITE) && mHome == server;
+    if (isSilent) mInDoubt = std::exchange(mHome, std::nullopt);
+}
+
+void TupleMarkManager::clear() {
+    mMarks.clear();
+    mHome.reset();
+    mInDoubt.reset();
 }
 
 TupleMarkManager::Mark TupleMarkManager::markOf(const Tuple& tuple) const {

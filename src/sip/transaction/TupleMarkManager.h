@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 
 #include "base/Tuple.h"
 
@@ -26,7 +27,12 @@ public:
     Mark markOf(const Tuple& tuple) const;
     /// On the monotonic clock; 0 when it has none.
     std::uint64_t endOfMark(const Tuple& tuple) const;
-    void clear() { mMarks.clear(); }
+    /// Where the last REGISTER was accepted, until a request to it stays without any answer. The
+    /// others follow it there: what is registered elsewhere cannot call from here.
+    const std::optional<Tuple>& home() const noexcept { return mHome; }
+    /// It has left a call without any answer, and has said nothing since.
+    bool isInDoubt(const Tuple& tuple) const noexcept { return mInDoubt == tuple; }
+    void clear();
     /// Marks go with the DNS cache: clears them when this is another generation than before.
     void followCache(std::uint64_t generation);
 
@@ -35,7 +41,11 @@ private:
         Mark mark;
         std::uint64_t untilMs;  ///< monotonic
     };
+    void judgeHome(const Tuple& server, const SipMessage& response, bool isFirstAnswer);
+
     std::map<Tuple, Entry> mMarks;
+    std::optional<Tuple> mHome;
+    std::optional<Tuple> mInDoubt;
     std::uint64_t mGeneration = 0;
 };
 

@@ -193,8 +193,8 @@ TEST_F(TransactionTest, ASilentServerIsLeftForTheNext) {
                  srv + std::to_string(silent.getPort()) + ",1,0",
                  srv + std::to_string(server.transport->port()) + ",2,0"});
     Peer caller({.nameServers = {dns.address()}, .useSystemNameServers = false});
-    const auto send = [&] {
-        auto request = caller.request(REGISTER, server);
+    const auto send = [&](MethodTypes method = REGISTER) {
+        auto request = caller.request(method, server);
         request->header(h_RequestLine).setUri(Uri("sip:pair.test"));
         const Data id = request->getTransactionId();
         caller.stack.send(std::move(request), &caller);
@@ -216,6 +216,25 @@ TEST_F(TransactionTest, ASilentServerIsLeftForTheNext) {
     const auto received = await(server, caller);
     ASSERT_TRUE(received);
     EXPECT_EQ(received->method(), REGISTER);
+    server.stack.send(makeResponse(*received, 200), &server);
+    EXPECT_EQ(status(await(caller, server)), 200);
+
+    // Calls go where the caller is registered, and not back to the first one after a while.
+    Clock::skip(400'000);
+    Timer::TB = 300;
+    send(INVITE);
+    const auto call = await(server, caller);
+    ASSERT_TRUE(call);
+    EXPECT_EQ(call->method(), INVITE);
+    const auto silence = await(caller, caller);
+    ASSERT_EQ(status(silence), 408);
+    EXPECT_EQ(silence->getSource().getPort(), server.transport->port());
+    send();
+    await(caller, caller);
+    std::ostringstream next;
+    caller.report->encode(next);
+    EXPECT_NE(next.str().find("results=([UDP 127.0.0.1:" + port.toString()), std::string::npos)
+        << "whoever has left a call without an answer comes last: " << next.str();
     closeSocket(fd);
 }
 
