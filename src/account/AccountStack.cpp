@@ -4,6 +4,7 @@
 
 #include "AccountProfile.h"
 #include "BroadsoftCallControlMonitor.h"
+#include "ServerWatch.h"
 #include "SipAccountImpl.h"
 #include "net/DscpSocketFunction.h"
 #include "security/XWinSecurity.h"
@@ -143,6 +144,7 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     const auto callControl = std::make_shared<BroadsoftCallControlMonitor>(*mDum);
     mDum->addIncomingFeature(callControl);
     mDum->addOutgoingFeature(callControl);
+    mDum->addIncomingFeature(std::make_shared<ServerWatch>(*mDum, account));
     if (settings.keepAliveMode == KeepAliveMode_NoKeepAlives) {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "SIP keep-alives NOT enabled");
     } else {

@@ -309,6 +309,34 @@ TEST(Registration, MovesItsBindingInOneStep) {
     EXPECT_EQ(contacts.back().param("expires"), "0");
 }
 
+/// Its server sees that first, in the answer to anything.
+TEST(Registration, FollowsARouterThatHasForgottenIt) {
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    const auto ask = [&] {
+        const auto before = registrar.requests(resip::OPTIONS).size();
+        account.onWorker([&] { account->sendOptionsRequest("sip:bob@example.com"); });
+        account.await([&] { return registrar.requests(resip::OPTIONS).size() > before; });
+    };
+    ask();
+    registrar.seePort(40'001);
+    ask();
+    const Status moved = account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(resip::Uri(moved.localContactBinding.view()).port(), 40'001);
+    const auto registered = registrar.requests().size();
+    registrar.seePort(40'002);
+    ask();
+    account.passTime(1000);
+    EXPECT_EQ(registrar.requests().size(), registered) << "not twice in 30 seconds";
+    account.passTime(30'000);
+    ask();
+    account.awaitStatus(Status::Status_Registered, 3);
+    EXPECT_GT(registrar.requests().size(), registered);
+}
+
 /// Answers each request with 200 and hangs up.
 class HastyRegistrar {
 public:

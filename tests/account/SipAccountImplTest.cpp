@@ -395,6 +395,19 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
 }
 
+TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerLeavesACallUnanswered) {
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::INVITE, 0);
+    account.onWorker([this] {
+        const auto& dum = account->stack()->dum();
+        dum->send(dum->makeInviteSession(resip::NameAddr("sip:bob@example.com"), nullptr));
+    });
+    EXPECT_TRUE(account.await([this] { return !registrar.requests(resip::INVITE).empty(); }));
+    account.passTime(33'000);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
+}
+
 TEST_F(SipAccountImplTest, GoesBackToTheBestServer) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
     const int bestPort = resip::freePort();

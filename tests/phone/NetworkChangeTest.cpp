@@ -35,6 +35,11 @@ public:
             mScript.insert(mScript.end(), times, word.substr(0, star));
         }
     }
+    /// A "z" among the addresses: the machine has slept for a minute before that reading.
+    std::uint64_t slept() {
+        std::lock_guard lock(mMutex);
+        return mSleptMs;
+    }
     LocalAddresses read() {
         std::lock_guard lock(mMutex);
         if (mScript.size() > 1) {
@@ -46,7 +51,11 @@ public:
         if (mScript.front() == "!") throw std::runtime_error("unreadable");
         LocalAddresses addresses;
         for (char c : mScript.front()) {
-            if (c != '-') addresses.insert(resip::Data(c));
+            if (c == 'z') {
+                mSleptMs += 60'000;
+            } else if (c != '-') {
+                addresses.insert(resip::Data(c));
+            }
         }
         return addresses;
     }
@@ -57,7 +66,7 @@ public:
         mCondition.wait(lock, [&] { return mScript.size() == 1 && mExtra >= enough; });
     }
     NetworkChangeManagerImpl::Source source() {
-        return {[this] { return read(); }, 1};
+        return {[this] { return read(); }, 1, [this] { return slept(); }};
     }
 
 private:
@@ -65,6 +74,7 @@ private:
     std::condition_variable mCondition;
     std::deque<std::string> mScript{"-"};
     int mExtra = 0;
+    std::uint64_t mSleptMs = 0;
 };
 
 std::string describe(const NetworkChangeEvent& event) {
@@ -87,6 +97,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A*3 !*20 A*3", {}},
              {"A*3 !*20 AB*3 !*2 AB", {"WiFi +B"}},
              {"A B A*6 B*2 A*6", {"WiFi"}},  // back where it began: news once
+             {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
          }) {
         Readings script;
         std::vector<std::string> heard;

@@ -12,6 +12,8 @@ namespace {
 
 constexpr int kPeriodMs = 1200;
 constexpr int kSettledReadings = 5;
+/// Routers remember who is silent for half a minute at least.
+constexpr std::uint64_t kLongSleepMs = 10'000;
 
 NetworkTransport transportOf(const LocalAddresses& addresses) {
     return addresses.empty() ? TransportNone : TransportWiFi;
@@ -53,7 +55,7 @@ int NetworkChangeManagerImpl::wifiFrequencyToChannel(int frequency) {
 }
 
 NetworkChangeManagerImpl::Source NetworkChangeManagerImpl::systemSource() {
-    return {[] { return getLocalIPs(); }, kPeriodMs};
+    return {.read = [] { return getLocalIPs(); }, .periodMs = kPeriodMs};
 }
 
 NetworkChangeManagerImpl::NetworkChangeManagerImpl(
@@ -87,9 +89,12 @@ void NetworkChangeManagerImpl::thread() {
     const LogOwner owner(mLogOwner);
     LocalAddresses current = mKnown;
     int unchanged = kSettledReadings;
+    mSleptMs = mSource.sleptMs();
     while (!waitForShutdown(mSource.periodMs)) {
         LocalAddresses latest = readOr(current);
-        if (latest != current) {
+        const bool hasSlept = hasSleptLong();
+        mIsNews |= hasSlept;
+        if (latest != current || hasSlept) {
             current = std::move(latest);
             unchanged = 0;
         } else if (unchanged < kSettledReadings && ++unchanged == kSettledReadings) {
@@ -108,9 +113,14 @@ LocalAddresses NetworkChangeManagerImpl::readOr(const LocalAddresses& last) cons
     }
 }
 
+bool NetworkChangeManagerImpl::hasSleptLong() {
+    const std::uint64_t slept = mSource.sleptMs();
+    return slept >= std::exchange(mSleptMs, slept) + kLongSleepMs;
+}
+
 void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
     // The first time, something has happened even if it led back to the same addresses.
-    if (latest == mKnown && mHasReported) {
+    if (latest == mKnown && !mIsNews) {
         LOG_AT(Debug, LogSubsystem::PHONE,
                "Not propagating network change; latestLocalIPs: " << listed(latest));
         return;
@@ -121,7 +131,7 @@ void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
     const NetworkChangeEvent event{transportOf(latest), difference(latest, mKnown),
                                    difference(mKnown, latest)};
     mKnown = latest;
-    mHasReported = true;
+    mIsNews = false;
     mTransport = event.networkTransport;
     mOnChange(event);
 }

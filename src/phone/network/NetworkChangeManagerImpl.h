@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "base/Clock.h"
 #include "base/Data.h"
 #include "base/ThreadIf.h"
 
@@ -16,7 +17,8 @@ using LocalAddresses = std::set<resip::Data>;
 /// Watches the machine's addresses from a thread of its own. Its owner calls it on one thread.
 ///
 /// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
-/// once five readings in a row have found it unchanged.
+/// once five readings in a row have found it unchanged. So is a long sleep, whatever it has
+/// changed: nobody out there has heard of the machine meanwhile.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
 public:
     /// Throws when the system cannot tell.
@@ -27,6 +29,7 @@ public:
     struct Source {
         std::function<LocalAddresses()> read;
         int periodMs;
+        std::function<std::uint64_t()> sleptMs = resip::Clock::sleptMs;
     };
     static Source systemSource();
 
@@ -48,6 +51,7 @@ public:
 private:
     void thread() override;
     LocalAddresses readOr(const LocalAddresses& last) const;
+    bool hasSleptLong();
     void report(const LocalAddresses& latest);
 
     const Source mSource;
@@ -58,7 +62,8 @@ private:
 
     // Of the watching thread, once it runs.
     LocalAddresses mKnown;  ///< the listener's last state
-    bool mHasReported = false;
+    bool mIsNews = true;    ///< even if nothing has changed in the end
+    std::uint64_t mSleptMs = 0;
 };
 
 }  // namespace Orvane

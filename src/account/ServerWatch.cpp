@@ -1,0 +1,72 @@
+#include "ServerWatch.h"
+
+#include "SipAccountImpl.h"
+#include "base/Clock.h"
+
+namespace Orvane {
+namespace SipAccount {
+namespace {
+
+/// Some routers show another port for each request.
+constexpr std::uint64_t kPauseMs = 30'000;
+
+}  // namespace
+
+bool ServerWatch::Origin::isSameAs(const Origin& other) const {
+    const bool isSameHost = host.empty() || other.host.empty() || host == other.host;
+    return port == other.port && isSameHost;
+}
+
+resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message) {
+    const auto* const response = dynamic_cast<const resip::SipMessage*>(message);
+    if (!response || !response->isResponse()) return ProcessingResult::FeatureDone;
+    if (!response->isFromWire()) {
+        onSilence(*response);
+    } else if (response->isWellFormed(resip::h_Vias) && !response->header(resip::h_Vias).empty()) {
+        const resip::Via& via = response->header(resip::h_Vias).front();
+        const Origin origin{via.received(), via.rport()};
+        const bool isAccepted = response->header(resip::h_StatusLine).statusCode() / 100 == 2;
+        if (response->method() == resip::REGISTER) {
+            if (isAccepted) onRegistered(response->getSource(), origin);
+        } else if (response->getSource() == mServer && origin.port > 0) {
+            onAnswer(origin);
+        }
+    }
+    return ProcessingResult::FeatureDone;
+}
+
+/// Each proxy answers an INVITE at once, if only with 100.
+void ServerWatch::onSilence(const resip::SipMessage& timeout) {
+    const resip::GenericIPAddress& silent = timeout.getSource();  // perhaps over another transport
+    if (timeout.method() != resip::INVITE ||
+        timeout.failure() != resip::TransportFailure::NoAnswer || silent != mServer) {
+        return;
+    }
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "the server does not answer a call, registering anew mHandle=" << mAccount.handle());
+    mAccount.loseTouch();
+    mAccount.requestRegistrationRefresh(0);
+}
+
+void ServerWatch::onRegistered(const resip::Tuple& server, const Origin& origin) {
+    const bool isAsBefore = server == mServer && mOrigin && mOrigin->isSameAs(origin);
+    if (!isAsBefore) mOther.reset();
+    mServer = server;
+    mOrigin = origin.port > 0 ? std::optional(origin) : std::nullopt;
+}
+
+void ServerWatch::onAnswer(const Origin& origin) {
+    if (!mOrigin || mOrigin->isSameAs(origin) || (mOther && mOther->isSameAs(origin))) return;
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (now < mNextAtMs) return;
+    mNextAtMs = now + kPauseMs;
+    mOther = origin;
+    LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
+           "the server sees us at port "
+               << origin.port << " and not at " << mOrigin->port
+               << " any more, registering anew mHandle=" << mAccount.handle());
+    mAccount.requestRegistrationRefresh(0);
+}
+
+}  // namespace SipAccount
+}  // namespace Orvane
