@@ -1,5 +1,6 @@
 #include "PotentialConfigurations.h"
 
+#include <cstdint>
 #include <map>
 #include <set>
 
@@ -11,11 +12,11 @@ namespace {
 using resip::ParseBuffer;
 
 /// "1 RTP/SAVP UDP/TLS/RTP/SAVP": the first has the number 1, the second 2.
-std::set<int> readTransports(const resip::SdpMedium& medium) {
-    std::set<int> transports;
+std::set<std::int64_t> readTransports(const resip::SdpMedium& medium) {
+    std::set<std::int64_t> transports;
     for (const auto& value : medium.getValues("tcap")) {
         ParseBuffer in(value);
-        int number = in.readInt();
+        std::int64_t number = in.readInt();
         for (in.skipWhile(" "); !in.eof(); in.skipWhile(" ")) {
             in.skipTo(' ');
             transports.insert(number++);
@@ -39,7 +40,7 @@ std::map<int, resip::SdpAttributes::Attribute> readAttributes(const resip::SdpMe
 }
 
 /// "1|2": whether one of them is there.
-bool hasTransport(ParseBuffer& in, const std::set<int>& transports) {
+bool hasTransport(ParseBuffer& in, const std::set<std::int64_t>& transports) {
     bool found = false;
     do {
         found |= transports.contains(in.readInt());

@@ -6,6 +6,7 @@ namespace resip {
 namespace {
 
 constexpr std::size_t kUsuallyRead = 12;
+constexpr std::size_t kMostValues = 1000;
 
 /// Credentials hold commas of their own (RFC 3261 7.3.1), and every peer reads one Via a line.
 template <typename Value>
@@ -37,36 +38,38 @@ std::unique_ptr<HeaderField> readSingle(const HeaderLines::Selection& lines) {
     return std::make_unique<TypedHeaderField<Value>>(Received{lines.front().value});
 }
 
+/// So many broken values a list may have; they are left out. An exception takes microseconds, and a
+/// stranger can write tens of thousands of them into one message.
 template <typename Value>
-void addTo(ParserContainer<Value>& values, std::string_view text) {
-    values.emplace_back(Received{text});
-}
-
-/// One broken word costs the others nothing.
+constexpr int kMostBroken = 0;
 template <>
-void addTo(ParserContainer<TokenValue>& values, std::string_view text) try {
-    values.emplace_back(Received{text});
-} catch (const ParseException&) {
-}
-
-/// The top one is enough to tell the sender what is wrong with the others.
+constexpr int kMostBroken<TokenValue> = 16;  ///< one broken word costs the others nothing
 template <>
-void addTo(ParserContainer<Via>& values, std::string_view text) try {
+constexpr int kMostBroken<Via> = 1;  ///< the top one is enough to tell the sender of it
+
+/// False: what follows it in its list is not worth a look.
+template <typename Value>
+bool take(std::string_view text, ParserContainer<Value>& values, int& broken) try {
     values.emplace_back(Received{text});
+    const std::size_t most = std::is_same_v<Value, Via> ? kMostVias : kMostValues;
+    if (values.size() > most) throw ParseException("more values than anybody needs");
+    return true;
 } catch (const ParseException&) {
-    if (values.empty()) throw;
+    if (kMostBroken<Value> == 0 || (std::is_same_v<Value, Via> && values.empty())) throw;
+    return ++broken < kMostBroken<Value>;
 }
 
 template <typename Value>
 std::unique_ptr<HeaderField> readList(const HeaderLines::Selection& lines) {
     auto field = std::make_unique<TypedHeaderField<ParserContainer<Value>>>();
+    int broken = 0;
     for (const auto& line : lines) {
         std::string_view rest = line.value;
         if constexpr (std::is_same_v<Value, Auth>) {
-            addTo(field->value, rest);
+            take(rest, field->value, broken);
         } else {
             for (auto one = takeValue(rest); !one.empty(); one = takeValue(rest)) {
-                addTo(field->value, one);
+                if (!take(one, field->value, broken)) return field;
             }
         }
     }

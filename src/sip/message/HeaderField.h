@@ -9,6 +9,9 @@
 
 namespace resip {
 
+/// A message with more of them is refused, and the others are not read.
+inline constexpr std::size_t kMostVias = 64;
+
 /// The value, or the values, of one header of a message, cut apart.
 class HeaderField {
 public:

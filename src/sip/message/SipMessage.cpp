@@ -11,7 +11,6 @@
 namespace resip {
 namespace {
 
-constexpr std::size_t kMostVias = 64;
 constexpr std::string_view kVersion = "SIP/2.0";
 constexpr std::string_view kMagicCookie = "z9hG4bK";
 constexpr CharSet kDigits = "0123456789";
@@ -197,10 +196,10 @@ std::optional<SipMessage::Problem> SipMessage::check() const {
         if (header(h_CallID).value().empty()) return Problem{400, "Empty Call-ID"};
         refuse(kControls, header(h_CallID).value());  // our own requests repeat it
         header(h_CSeq);
+        if (header(h_Vias).size() > kMostVias) return Problem{400, "Too many Vias"};
         if (header(h_Vias).empty() || header(h_Vias).size() != countVias()) {
             return Problem{400, "Broken Via"};
         }
-        if (header(h_Vias).size() > kMostVias) return Problem{400, "Too many Vias"};
     } catch (const ParseException& error) {
         return Problem{400, error.message()};
     }

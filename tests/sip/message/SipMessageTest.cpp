@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "sip/message/Contents.h"
 #include "sip/message/DialogId.h"
 
@@ -261,6 +263,21 @@ TEST(SipMessage, RefusesMoreThanAnybodyNeeds) {
     EXPECT_TRUE(request(repeated("Via: SIP/2.0/UDP a;branch=b\r\n", 62))->check());
     EXPECT_TRUE(request("Route: <sip:a>" + repeated(";a", 128) + "\r\n")->isWellFormed(h_Routes));
     EXPECT_FALSE(request("Route: <sip:a>" + repeated(";a", 129) + "\r\n")->isWellFormed(h_Routes));
+}
+
+/// An exception for each of them would take a fifth of a second.
+TEST(SipMessage, TensOfThousandsOfBrokenValuesCostNothing) {
+    for (const char* const header : {"Via: SIP/2.0/UDP a;branch=b", "Supported: a"}) {
+        std::string text = kInvite;
+        std::string line = header;
+        while (line.size() < 60'000) line += ",;\"\"";
+        text.insert(text.find("X-Custom"), line + "\r\n");
+        const std::clock_t start = std::clock();
+        const auto message = parsed(text);
+        EXPECT_EQ(message->check().has_value(), *header == 'V');
+        EXPECT_EQ(message->isWellFormed(h_Supporteds), *header == 'S');
+        EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 0.02);
+    }
 }
 
 }  // namespace
