@@ -12,6 +12,7 @@ constexpr int kInternetClass = 1;
 constexpr int kSoa = 6;
 constexpr int kMaxAliases = 16;
 constexpr std::size_t kMaxRecords = 128;
+constexpr std::size_t kLongestName = 255 * 4;  ///< RFC 1035 3.1, each byte written as "\\ddd"
 
 /// Walks through a message; throws a ParseException where it would leave it.
 class Reader {
@@ -73,6 +74,7 @@ private:
     Data take(char* text, long length) {
         Data name(text);
         ares_free_string(text);
+        if (name.size() > kLongestName) throw ParseException("no name is that long");
         mAt += static_cast<std::size_t>(length);
         return name;
     }

@@ -1,7 +1,10 @@
 #include "dns/DnsStub.h"
 
+#include <ctime>
+
 #include "base/Clock.h"
 #include "base/DataStream.h"
+#include "dns/DnsReply.h"
 #include "sip/Dnsmasq.h"
 
 namespace resip {
@@ -280,6 +283,25 @@ TEST_F(DnsStubTest, DrawsServersOfOnePriorityByTheirWeight) {
     for (int i = 0; i < 1000; ++i) ++orders[sink.ask<DnsSrvRecord>(stub, "_a._udp.test")];
     EXPECT_EQ(orders.size(), 2u);
     EXPECT_NEAR(orders["_a._udp.test ok often.test:1 rare.test:1 never.test:1"], 750, 80);
+}
+
+/// 130 MB of names out of 60 KB: thousands of records point to a long one.
+TEST(DnsReply, HasNoNamesOfManyKilobytes) {
+    constexpr int kRecords = 2800;
+    std::string message("\0\0\x81\x80\0\0", 6);
+    message += {kRecords >> 8, static_cast<char>(kRecords & 0xFF), 0, 0, 0, 0};
+    for (int i = 0; i < 200; ++i) message += '\x3f' + std::string(63, '\1');
+    message += '\0';
+    for (int i = 0; i < kRecords; ++i) {
+        if (i > 0) message += "\xC0\x0C";
+        message += std::string("\0\1\0\1\0\0\0\1\0\4\x7f\0\0\1", 14);
+    }
+    const std::clock_t start = std::clock();
+    const auto reply =
+        DnsReply::parse({kDnsType<DnsHostRecord>, "a"},
+                        {reinterpret_cast<const unsigned char*>(message.data()), message.size()});
+    EXPECT_EQ(reply.status, kDnsServerFailed);
+    EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 0.02);
 }
 
 }  // namespace
