@@ -1,9 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <mutex>
 #include <vector>
+
+#include "base/trace/Trace.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -35,6 +38,7 @@ public:
 
     template <typename Serve>
     void round(Serve serve) {
+        const auto begin = std::chrono::steady_clock::now();
         std::unique_lock serving(mServing);
         for (mNext = 0; mNext < mEntries.size();) {
             serve(mEntries[mNext++]);
@@ -44,9 +48,16 @@ public:
             serving.lock();
         }
         mNext = 0;
+        warnIfLate(std::chrono::steady_clock::now() - begin, mEntries.size());
     }
 
 private:
+    void warnIfLate(std::chrono::steady_clock::duration spent, std::size_t channels) {
+        if (spent <= std::chrono::milliseconds(10) || std::exchange(mHasWarned, true)) return;
+        Trace::write(TraceKind::Warning, "VoiceEngine", -1,
+                     "%zu channels took longer than 10 ms: their sound may have holes", channels);
+    }
+
     /// The owner's: the audio thread lets him go first.
     class Turn {
     public:
@@ -68,7 +79,8 @@ private:
     std::mutex mServing;  // held while a channel is served, and while the list changes
     std::atomic<bool> mIsOwnerWaiting{false};
     std::vector<Entry> mEntries;
-    std::size_t mNext = 0;  // of the round that is on
+    std::size_t mNext = 0;    // of the round that is on
+    bool mHasWarned = false;  // the audio thread's
 };
 
 }  // namespace engine

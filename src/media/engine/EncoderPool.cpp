@@ -1,12 +1,16 @@
 #include "EncoderPool.h"
 
+#include "base/trace/Trace.h"
 #include "device/AudioThread.h"
 
 namespace webrtc {
 inline namespace engine {
 
 EncoderPool::EncoderPool(int threads) {
-    for (int i = 0; i < threads; ++i) mWorkers.push_back(std::make_unique<Worker>());
+    const auto processors = static_cast<int>(std::max(std::thread::hardware_concurrency(), 1U));
+    for (int i = 0; i < std::min(threads, processors); ++i) {
+        mWorkers.push_back(std::make_unique<Worker>());
+    }
 }
 
 EncoderPool::~EncoderPool() = default;
@@ -38,9 +42,18 @@ void EncoderPool::remove(int channel, Queue& queue) {
     worker.thread.join();
 }
 
-void EncoderPool::encode(int channel, Queue& queue, BlockView block) {
-    queue.mBlocks.push(block);
-    workerOf(channel).work.release();
+void EncoderPool::handOver(int channel, Queue& queue, BlockView block) {
+    if (!queue.mBlocks.push(block) && !std::exchange(mHasWarned, true)) {
+        Trace::write(TraceKind::Warning, "VoiceEngine", channel,
+                     "the encoder threads cannot keep up: sound is lost");
+    }
+    workerOf(channel).isAsked = true;
+}
+
+void EncoderPool::wake() {
+    for (const auto& worker : mWorkers) {
+        if (std::exchange(worker->isAsked, false)) worker->work.release();
+    }
 }
 
 void EncoderPool::run(Worker& worker) {

@@ -29,6 +29,7 @@ public:
         BlockRing mBlocks{32};
     };
 
+    /// At most as many threads as there are processors.
     explicit EncoderPool(int threads);
     ~EncoderPool();
 
@@ -38,13 +39,17 @@ public:
     /// Drops what waits; returns when nothing of it is being encoded.
     void remove(int channel, Queue& queue);
 
-    /// The record thread. Copies the block and wakes the channel's thread.
-    void encode(int channel, Queue& queue, BlockView block);
+    // The record thread.
+
+    /// Copies the block; `wake` lets all that was handed over since the last time be encoded.
+    void handOver(int channel, Queue& queue, BlockView block);
+    void wake();
 
 private:
     struct Worker {
         std::mutex encoding;  // held while there is work; the owner only changes the list
         std::vector<std::unique_ptr<Queue>> queues;
+        bool isAsked = false;  // the record thread's: blocks were handed over
         std::counting_semaphore<> work{0};
         std::atomic<bool> stop{false};
         std::thread thread;
@@ -55,6 +60,7 @@ private:
     static void run(Worker& worker);
 
     std::vector<std::unique_ptr<Worker>> mWorkers;
+    bool mHasWarned = false;  // the record thread's
 };
 
 }  // namespace engine

@@ -43,11 +43,12 @@ void TransmitMixer::process(BlockView heard) {
         mConference.addOthers(channel->id(), block);
         channel->tone().Get10msTone(block);
         if (queue) {
-            mPool->encode(channel->id(), *queue, block);
+            mPool->handOver(channel->id(), *queue, block);
         } else {
             channel->sendPath().encode(block);
         }
     });
+    if (mPool) mPool->wake();
 }
 
 }  // namespace engine

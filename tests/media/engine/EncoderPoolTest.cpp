@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "TestEngine.h"
+#include "base/trace/Trace.h"
 
 namespace webrtc {
 namespace {
@@ -45,6 +46,29 @@ TEST(EncoderPool, LosesNothingWhenAThreadIsLate) {
             EXPECT_EQ(transport.timestamps[i] - transport.timestamps[i - 1], 160u);
         }
     }
+}
+
+struct Warnings final : TraceCallback {
+    void Print(int kind, const char*, int) override {
+        count += kind == static_cast<int>(TraceKind::Warning);
+    }
+    std::atomic<int> count{0};
+};
+
+TEST(EncoderPool, WarnsOnceWhenItsWorkTakesLongerThanTheSoundLasts) {
+    static Warnings warnings;
+    Trace::setCallback(warnings);
+    Trace::setMask(static_cast<std::uint32_t>(TraceKind::Warning));
+    Stalling transport;
+    TestEngine engine(440);
+    engine.call(transport);
+    for (int i = 0; i < 4; ++i) {
+        transport.stallOnce = true;
+        std::this_thread::sleep_for(150ms);
+    }
+    engine.end();
+    EXPECT_GE(warnings.count, 1);
+    EXPECT_LE(warnings.count, 2) << "one for each direction";
 }
 
 }  // namespace
