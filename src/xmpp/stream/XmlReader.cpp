@@ -8,6 +8,7 @@ namespace Orvane::Xmpp {
 namespace {
 
 constexpr std::size_t kDeepest = 100;
+constexpr int kMostAttributes = 500;
 constexpr std::size_t kLongestStanza = 10 << 20;
 /// A parser keeps each name that it has seen for as long as it lives.
 constexpr std::size_t kMostNames = 1 << 20;
@@ -17,6 +18,12 @@ constexpr const char* kReserved = "http://www.w3.org/XML/1998/namespace";
 
 std::string textOf(const xmlChar* text) {
     return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+/// What every stanza may have (RFC 6120, 8.1).
+bool isOfStanzas(std::string_view attribute) {
+    return attribute == "to" || attribute == "from" || attribute == "id" || attribute == "type" ||
+           attribute == "xml:lang";
 }
 
 }  // namespace
@@ -32,15 +39,16 @@ public:
                                   int count, int, const xmlChar** attributes) {
             auto& parser = *static_cast<Parser*>(self);
             if (parser.mOpen.empty()) parser.keep(name, prefix, namespaceCount, namespaces);
-            parser.open(name, ns, count, attributes);
+            parser.open(textOf(name), textOf(ns), prefix != nullptr, count, attributes);
         };
         calls.endElementNs = [](void* self, const xmlChar*, const xmlChar*, const xmlChar*) {
             static_cast<Parser*>(self)->close();
         };
         calls.characters = [](void* self, const xmlChar* text, int length) {
-            auto& open = static_cast<Parser*>(self)->mOpen;
-            if (open.size() < 2) return;  // between stanzas text says nothing
-            open.back().addText(
+            auto& parser = *static_cast<Parser*>(self);
+            // Between stanzas text says nothing.
+            if (parser.mOpen.size() < 2 || parser.mLevelsLeftOut) return;
+            parser.mOpen.back().addText(
                 {reinterpret_cast<const char*>(text), static_cast<std::size_t>(length)});
         };
         calls.cdataBlock = calls.characters;
@@ -56,7 +64,9 @@ public:
         mContext.reset(xmlCreatePushParserCtxt(&calls, this, nullptr, 0, nullptr));
         if (!mContext) throw std::bad_alloc();
         // NOENT: "&amp;" becomes "&" in attributes, too. There are no other entities.
-        xmlCtxtUseOptions(mContext.get(), XML_PARSE_NONET | XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT);
+        // HUGE: long names are XML as well, and `kLongestStanza` bounds them.
+        xmlCtxtUseOptions(mContext.get(), XML_PARSE_NONET | XML_PARSE_IGNORE_ENC | XML_PARSE_NOENT |
+                                              XML_PARSE_HUGE);
     }
 
     bool read(std::string_view bytes) {
@@ -68,6 +78,7 @@ public:
         const auto* const input = mContext->input;
         return mOpen.size() == 1 && input && input->cur == input->end;
     }
+    bool hasLeftOut() const { return mHasLeftOut; }
     std::size_t bytesOfNames() const { return xmlDictGetUsage(mContext->dict); }
     /// The stream's opening tag, without what only its reader wants to know.
     const std::string& opening() const { return mOpening; }
@@ -92,24 +103,44 @@ private:
         mOpening += '>';
     }
 
-    void open(const xmlChar* name, const xmlChar* ns, int count, const xmlChar** attributes) {
-        // A prefix that nobody declared does not stop libxml2.
-        if (mOpen.size() > kDeepest || !mContext->nsWellFormed) return refuse();
-        Element element(textOf(name), textOf(ns));
-        if (element.ns() == kReserved) return refuse();
+    /// Strangers write most of what is in a stanza, and a server that ends the stream for it gets
+    /// no second chance: it delivers the same at the next login.
+    bool isUsable(const std::string& name, const std::string& ns, bool hasPrefix, int count) const {
+        if (mOpen.size() > kDeepest || ns == kReserved) return false;
+        if (hasPrefix && ns.empty()) return false;  // nobody has declared it
+        // A stanza itself must be counted, and answered.
+        if (count > kMostAttributes && mOpen.size() > 1) return false;
+        return name.find(':') == std::string::npos;
+    }
+
+    void open(std::string name, std::string ns, bool hasPrefix, int count,
+              const xmlChar** attributes) {
+        if (mLevelsLeftOut || !isUsable(name, ns, hasPrefix, count)) {
+            if (mOpen.empty()) return refuse();
+            mHasLeftOut = true;
+            ++mLevelsLeftOut;
+            return;
+        }
+        Element element(std::move(name), std::move(ns));
         for (int i = 0; i < count; ++i, attributes += 5) {
             // Name, prefix and namespace, then where the value begins and ends.
             const std::string prefix = textOf(attributes[1]);
             if (!prefix.empty() && prefix != "xml") continue;
-            element.set((prefix.empty() ? "" : "xml:") + textOf(attributes[0]),
-                        {reinterpret_cast<const char*>(attributes[3]),
-                         reinterpret_cast<const char*>(attributes[4])});
+            const std::string attribute = (prefix.empty() ? "" : "xml:") + textOf(attributes[0]);
+            if (attribute.front() == ':') continue;
+            if (count > kMostAttributes && !isOfStanzas(attribute)) continue;
+            element.set(attribute, {reinterpret_cast<const char*>(attributes[3]),
+                                    reinterpret_cast<const char*>(attributes[4])});
         }
         if (mOpen.empty()) mEvents.push_back({Event::Kind::Opened, element});
         mOpen.push_back(std::move(element));
     }
 
     void close() {
+        if (mLevelsLeftOut) {
+            --mLevelsLeftOut;
+            return;
+        }
         if (mOpen.empty()) return;
         Element element = std::move(mOpen.back());
         mOpen.pop_back();
@@ -123,6 +154,8 @@ private:
 
     std::deque<Event>& mEvents;
     std::vector<Element> mOpen;
+    std::size_t mLevelsLeftOut = 0;  ///< open elements that nobody will see
+    bool mHasLeftOut = false;
     std::string mOpening;
     bool mIsRefused = false;
     std::unique_ptr<xmlParserCtxt, Free> mContext;
@@ -134,7 +167,7 @@ XmlReader::~XmlReader() = default;
 bool XmlReader::read(std::string_view bytes) {
     const std::size_t before = mEvents.size();
     if (!mParser->read(bytes)) return false;
-    mStanzaBytes = mEvents.size() == before ? mStanzaBytes + bytes.size() : 0;
+    mStanzaBytes = (mEvents.size() == before ? mStanzaBytes : 0) + bytes.size();
     if (mStanzaBytes > kLongestStanza) return false;
     if (mParser->bytesOfNames() > kMostNames && mParser->isBetweenStanzas()) renew();
     return true;
@@ -163,7 +196,7 @@ void XmlReader::reset() {
 std::optional<std::vector<Element>> XmlReader::parse(std::string_view text) {
     XmlReader reader;
     if (!reader.read("<stream xmlns='jabber:client'>") || !reader.read(text) ||
-        !reader.read("</stream>")) {
+        !reader.read("</stream>") || reader.mParser->hasLeftOut()) {
         return std::nullopt;
     }
     std::vector<Element> elements;

@@ -12,7 +12,8 @@
 namespace Orvane::Xmpp {
 
 /// Cuts a stream of XML into its elements, as RFC 6120 allows them: without document types,
-/// comments and instructions, at most 100 levels and 10 MiB each.
+/// comments and instructions, at most 10 MiB each. What is XML and cannot be used is left out where
+/// it stands: more than 100 levels or 500 attributes, and names that belong to no namespace.
 class XmlReader {
 public:
     XmlReader();
@@ -33,7 +34,8 @@ public:
     /// A new stream begins; what has not been taken is gone.
     void reset();
 
-    /// The elements of a text that is no stream. None when it is not well-formed.
+    /// The elements of a text that is no stream. None when it is not well-formed, or when a stream
+    /// would leave something out.
     static std::optional<std::vector<Element>> parse(std::string_view text);
 
 private:

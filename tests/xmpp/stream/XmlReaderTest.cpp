@@ -30,21 +30,58 @@ TEST(XmlReader, ElementsInWhateverPieces) {
 }
 
 TEST(XmlReader, RefusesWhatNoServerSends) {
-    std::string deep;
-    for (int i = 0; i < 200'000; ++i) deep += "<a>";
     for (const std::string& text : {
              std::string("<!DOCTYPE x [<!ENTITY a 'b'>]>") + kOpening,
              kOpening + std::string("<!-- no -->"),
              kOpening + std::string("<?php no ?>"),
              kOpening + std::string("<a></b>"),
-             kOpening + std::string("<undeclared:a/>"),
              kOpening + std::string("<a>&unknown;</a>"),
-             kOpening + deep,
              kOpening + std::string("<a>") + std::string(11 << 20, 'x'),
          }) {
         XmlReader reader;
         EXPECT_FALSE(reader.read(text)) << text.substr(0, 160);
     }
+}
+
+/// A server delivers a stranger's message again at each login, so none may end the stream.
+TEST(XmlReader, LeavesOutWhatCannotBeUsed) {
+    const auto repeated = [](const char* piece, int count) {
+        std::string text;
+        for (int i = 0; i < count; ++i) text += piece;
+        return text;
+    };
+    const std::string deep = repeated("<a>", 200'000) + repeated("</a>", 200'000);
+    std::string attributes;
+    for (int i = 0; i < 501; ++i) attributes += " a" + std::to_string(i) + "='x'";
+    const std::string longName(60'000, 'n');
+    struct Case {
+        std::string content;
+        std::size_t children;  ///< beside the one behind it
+    };
+    for (const Case& c : {
+             Case{"<x xmlns='not a uri'/>", 1},
+             Case{"<x xmlns='http://bücher.example/'/>", 1},
+             Case{"<" + longName + " " + longName + "='x'/>", 1},
+             Case{"<undeclared:x>text<y/></undeclared:x>", 0},
+             Case{"<xml:x/>", 0},
+             Case{"<s:x:y xmlns:s='urn:s'/><:x/>", 0},  // names that we could not write either
+             Case{"<x" + attributes + "/>", 0},
+             Case{deep, 1},
+         }) {
+        const std::string start = c.content.substr(0, 40);
+        XmlReader reader;
+        ASSERT_TRUE(reader.read(kOpening + ("<iq" + attributes + " id='1'>" + c.content) +
+                                "<query>text</query></iq><message/>"))
+            << start;
+        reader.next();
+        const auto iq = reader.next();
+        ASSERT_TRUE(iq) << start;
+        EXPECT_EQ(iq->element.attribute("id"), "1") << start;
+        EXPECT_EQ(iq->element.child("query").text(), "text") << start;
+        EXPECT_EQ(iq->element.children().size(), c.children + 1) << start;
+        EXPECT_EQ(reader.next()->element.name(), "message") << start;
+    }
+    EXPECT_FALSE(XmlReader::parse("<a><undeclared:b/></a>"));  // our own text is not cut in silence
 }
 
 TEST(XmlReader, ForgetsTheNamesOfLongAgo) {
