@@ -39,6 +39,14 @@ target_link_libraries(voice INTERFACE PkgConfig::OPUS PkgConfig::SPANDSP PkgConf
     # its symbols does not have in common with another.
     -l:libwebrtc_audio_processing.a)
 
+add_library(nss INTERFACE)  # what Debian's libsrtp2 encrypts through; others do without
+pkg_check_modules(NSS QUIET nss)
+if(NSS_FOUND)
+    target_include_directories(nss SYSTEM INTERFACE ${NSS_INCLUDE_DIRS})
+    target_compile_definitions(nss INTERFACE ORVANE_HAS_NSS)
+    target_link_libraries(nss INTERFACE nss3)
+endif()
+
 add_library(video INTERFACE)  # what the video engine stands on
 target_link_libraries(video INTERFACE PkgConfig::VPX PkgConfig::OPENH264 yuv)
 

@@ -2,6 +2,10 @@
 
 #include <srtp2/srtp.h>
 
+#ifdef ORVANE_HAS_NSS
+#include <nss.h>
+#endif
+
 #include "MediaStream.h"
 #include "TransportLog.h"
 
@@ -81,6 +85,16 @@ void onEvent(srtp_event_data_t* data) {
     LOG_AT(Warning, FLOWMANAGER, text);
 }
 
+/// Where libsrtp2 encrypts through NSS, it starts that with its smallest tables: with hundreds of
+/// sessions each packet would search long for its key. The first to start it chooses.
+void startNss() {
+#ifdef ORVANE_HAS_NSS
+    constexpr PRUint32 kWithoutDatabase =
+        NSS_INIT_READONLY | NSS_INIT_NOCERTDB | NSS_INIT_NOMODDB | NSS_INIT_FORCEOPEN;
+    NSS_InitContext("", "", "", "", nullptr, kWithoutDatabase | NSS_INIT_NOROOTINIT);
+#endif
+}
+
 }  // namespace
 
 /// What libsrtp2 wants to know, with the bytes that it points to.
@@ -120,6 +134,7 @@ void SrtpSession::Close::operator()(srtp_ctx_t_* context) const {
 
 bool SrtpSession::startLibrary() {
     static const srtp_err_status_t status = [] {
+        startNss();
         const auto result = srtp_init();
         if (result == srtp_err_status_ok) srtp_install_event_handler(onEvent);
         return result;
