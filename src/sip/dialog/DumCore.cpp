@@ -17,7 +17,6 @@ namespace resip {
 namespace {
 
 /// A caller who vanishes, or floods, may leave his calls ringing for ever.
-constexpr std::size_t kMostRinging = 10'000;
 
 /// Does nothing itself: after every message the core lets go of what is over.
 class Sweep final : public DumCommand {
@@ -88,18 +87,6 @@ void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
     sent->setOutboundDecorator(decorator);
     for (const auto& feature : handlers.outgoing) feature->process(sent.get());
     stack.send(std::move(sent), &mDum);
-}
-
-void DumCore::addRinging(const ServerInviteSessionHandle& call) {
-    mRinging.push_back(call);
-    if (mRinging.size() <= kMostRinging) return;
-    std::erase_if(mRinging, [](const auto& one) { return !one.isValid() || one->isAccepted(); });
-    if (mRinging.size() <= kMostRinging) return;
-    while (mRinging.size() > kMostRinging / 10 * 9) {  // so that the next ones need no search
-        const ServerInviteSessionHandle oldest = mRinging.front();
-        mRinging.pop_front();
-        attempt([&] { oldest->end(); });
-    }
 }
 
 void DumCore::postLater(std::unique_ptr<Message> message, std::uint32_t ms) {

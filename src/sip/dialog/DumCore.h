@@ -1,6 +1,5 @@
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -12,6 +11,7 @@
 #include "InstalledHandlers.h"
 #include "OpenRequests.h"
 #include "Redirection.h"
+#include "RingingCalls.h"
 #include "sip/transaction/SipStack.h"
 
 namespace resip {
@@ -46,8 +46,10 @@ public:
     void expectAnswer(const SipMessage& request, Usage& owner) {
         mRequests.receive(request, owner);
     }
-    /// A peer's call that waits for its answer. Too many of them, and the oldest give way.
-    void addRinging(const ServerInviteSessionHandle& call);
+    /// A peer's call that waits for its answer.
+    void addRinging(const ServerInviteSessionHandle& call, const SipMessage& invite) {
+        mRinging.add(call, invite);
+    }
     /// Comes back through `process` after that time.
     void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
     void forget(Usage& usage) { mRequests.forget(usage); }
@@ -115,7 +117,7 @@ private:
     std::map<DialogSetId, std::unique_ptr<DialogSet>> mSets;
     OpenRequests mRequests;
     std::map<DialogSetId, Redirection> mRedirections;
-    std::deque<ServerInviteSessionHandle> mRinging;  ///< some may have been answered
+    RingingCalls mRinging;
     std::set<DialogSetId> mMayBeOver;
     bool mIsDispatching = false;
 };

@@ -53,7 +53,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
         return finish();
     }
     learnFrom(invite);
-    core().addRinging(handle());
+    core().addRinging(handle(), invite);
     if (invite.isWellFormed(h_Expires) && invite.header(h_Expires).number() > 0) {
         startTimer(kInviteExpires, invite.header(h_Expires).number() * 1000ull);
     }

@@ -82,6 +82,7 @@ public:
     bool isRequest() const noexcept { return mKind == Kind::Request; }
     bool isResponse() const noexcept { return mKind == Kind::Response; }
     bool isFromWire() const noexcept { return mWire != nullptr; }
+    std::size_t receivedBytes() const noexcept { return mWire ? mWire->size() : 0; }
     /// Of a response: the method that it answers, by CSeq.
     MethodTypes method() const;
 

@@ -52,18 +52,25 @@ TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
     int calls = 0;
     log.on["new"] = [&] { ++calls; };
     alice.dum->setInviteSessionHandler(&log);
-    Peer flood;
-    for (int sent = 1; sent <= 10'001; ++sent) {
-        auto invite = flood.request(INVITE, alice.transport->tuple());
+    TransportOptions elsewhere;
+    elsewhere.interfaceText = "127.0.0.2";
+    Peer friendly({}, TransportType::UDP, elsewhere), flood;
+    const auto call = [&](Peer& caller, std::size_t bytes) {
+        auto invite = caller.request(INVITE, alice.transport->tuple());
         invite->header(h_CallID).setValue(invite->getTransactionId());
         invite->header(h_Vias).front().setTransport("UDP");
-        invite->header(h_Vias).front().setSentBy("127.0.0.1", flood.transport->port());
-        flood.stack.sendRaw(alice.transport->tuple(), invite->toWire());
-        if (sent % 500 > 1) continue;
-        ASSERT_TRUE(drive({&alice}, [&] { return calls == sent; }));
-    }
+        invite->header(h_Vias).front().setSentBy("127.0.0.1", caller.transport->port());
+        invite->setContents(std::make_unique<PlainContents>(std::string(bytes, 'x')));
+        caller.stack.sendRaw(alice.transport->tuple(), invite->toWire());
+        const int before = calls;
+        return drive({&alice}, [&] { return calls > before; });
+    };
+    ASSERT_TRUE(call(friendly, 10));
+    const ServerInviteSessionHandle ofFriend = log.incoming;
+    for (int i = 0; i < 1200; ++i) ASSERT_TRUE(call(flood, 60'000));
     EXPECT_TRUE(drive({&alice}, [&] { return log.has("terminated"); }));
     EXPECT_TRUE(log.incoming.isValid()) << "the latest still rings";
+    EXPECT_TRUE(ofFriend.isValid() && !ofFriend->isTerminated()) << "and so does a friend's";
 }
 
 /// RFC 3261 9.2: it ends an INVITE and nothing else.
