@@ -1,7 +1,5 @@
 #include "DtmfQueue.h"
 
-#include <algorithm>
-
 namespace webrtc {
 inline namespace engine {
 namespace {
@@ -22,8 +20,9 @@ void DtmfQueue::clear() {
 
 std::optional<DtmfQueue::Digit> DtmfQueue::next(std::int64_t nowMs, bool isSounding) {
     const std::lock_guard lock(mMutex);
-    if (isSounding) mReadyMs = std::max(mReadyMs, nowMs + kGapMs);
+    if (isSounding) mQuietMs = nowMs + kGapMs;
     if (mDigits.empty() || nowMs < mReadyMs) return std::nullopt;
+    if (!mDigits.front().outOfBand && nowMs < mQuietMs) return std::nullopt;
     const Digit digit = mDigits.front();
     mDigits.pop_front();
     mReadyMs = nowMs + digit.ms + kGapMs;

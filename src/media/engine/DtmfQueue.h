@@ -8,7 +8,8 @@
 namespace webrtc {
 inline namespace engine {
 
-/// Digits that wait until those before them are over, 100 ms apart. Any thread.
+/// Digits that wait until those before them are over, 100 ms apart. Those in band wait for any
+/// other tone as well. Any thread.
 class DtmfQueue {
 public:
     struct Digit {
@@ -22,13 +23,14 @@ public:
     void add(const Digit& digit);
     void clear();
 
-    /// The digit whose time has come. `isSounding`: a tone in band is still on.
+    /// The digit whose time has come. `isSounding`: a tone in band is on.
     std::optional<Digit> next(std::int64_t nowMs, bool isSounding);
 
 private:
     std::mutex mMutex;
     std::deque<Digit> mDigits;
-    std::int64_t mReadyMs = 0;
+    std::int64_t mReadyMs = 0;  // for the next digit
+    std::int64_t mQuietMs = 0;  // for the next in band
 };
 
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Pitch.h"
+#include "media/engine/DtmfQueue.h"
 
 namespace webrtc {
 namespace {
@@ -77,6 +78,19 @@ TEST(DtmfInbandExt, APairSoundsUntilItIsStopped) {
     ASSERT_EQ(tone.StartTone(0, 0, 10), 0);  // silence is a tone too
     EXPECT_TRUE(tone.isActive());
     EXPECT_EQ(sound(tone, 10), std::vector<std::int16_t>(480));
+}
+
+TEST(DtmfQueue, OnlyDigitsInBandWaitForATone) {
+    DtmfQueue digits;
+    for (const bool outOfBand : {true, true, false}) {
+        digits.add({.event = 1, .outOfBand = outOfBand, .ms = 100});
+    }
+    EXPECT_TRUE(digits.next(1000, true));
+    EXPECT_FALSE(digits.next(1199, true)) << "that before it has just ended";
+    EXPECT_TRUE(digits.next(1200, true));
+    EXPECT_FALSE(digits.next(60'000, true));
+    EXPECT_FALSE(digits.next(60'099, false));
+    EXPECT_TRUE(digits.next(60'100, false));
 }
 
 }  // namespace
