@@ -2,6 +2,8 @@
 
 #include <orvane/AddressTransformer.h>
 
+#include <algorithm>
+
 #include "base/LogSubsystem.h"
 #include "phone/PhoneInterface.h"
 #include "sip/message/SipHelpers.h"
@@ -44,10 +46,16 @@ bool Account::isFromServer(const resip::SipMessage& message) const {
 }
 
 const resip::NameAddr* Account::assertedIdentity(const resip::SipMessage& message) const {
-    const bool isTrusted = getSettings().preferPAssertedIdentity && isFromServer(message) &&
-                           message.isWellFormed(resip::h_PAssertedIdentities) &&
-                           !message.header(resip::h_PAssertedIdentities).empty();
-    return isTrusted ? &message.header(resip::h_PAssertedIdentities).front() : nullptr;
+    if (!getSettings().preferPAssertedIdentity || !isFromServer(message) ||
+        !message.isWellFormed(resip::h_PAssertedIdentities)) {
+        return nullptr;
+    }
+    // RFC 3325 9.1: there may be two, a SIP address and a number, and one of them names the person.
+    const auto& identities = message.header(resip::h_PAssertedIdentities);
+    const auto named = std::find_if(identities.begin(), identities.end(),
+                                    [](const auto& one) { return !one.displayName().empty(); });
+    if (named != identities.end()) return &*named;
+    return identities.empty() ? nullptr : &identities.front();
 }
 
 resip::NameAddr Account::senderOf(const resip::SipMessage& message) const {

@@ -241,6 +241,7 @@ request_route {
     if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
     if (has_totag()) { if (loose_route()) t_relay(); exit; }
     record_route();
+    append_hf("P-Asserted-Identity: <tel:+15551234>, \"The boss\" <sip:boss@example.com>\r\n");
     if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
     t_relay();
 }
@@ -294,6 +295,7 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
                 << " / " << called.heard;
         };
         both("connected", "connected");
+        EXPECT_STREQ(called.offered.remoteDisplayName.c_str(), "The boss");
         called.calls->hold(called.latest);
         both("held", "holds");
         caller.calls->end(call);
