@@ -322,6 +322,7 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
         case TransportFailure::CertificateValidationFailure:
         case TransportFailure::ProtocolMismatch:
         case TransportFailure::NoSharedCipher:
+        case TransportFailure::ClientCertificateRequired:
             return nextIfWanted();
         default:
             return nextWait();
@@ -383,7 +384,8 @@ AccountRegistration::Status::Reason AccountRegistration::reasonOf(const SipMessa
     if (ofNetwork != Status::Reason_None) return ofNetwork;
     const bool isRefused = response.isFromWire() ||
                            failure == TransportFailure::CertificateNameMismatch ||
-                           failure == TransportFailure::CertificateValidationFailure;
+                           failure == TransportFailure::CertificateValidationFailure ||
+                           failure == TransportFailure::ClientCertificateRequired;
     return isRetried && !isRefused ? Status::Reason_Local_Timeout : Status::Reason_Server_Response;
 }
 

@@ -16,6 +16,8 @@ constexpr std::size_t kMostParts = 1000;
 constexpr int kDeepest = 4;
 
 const ContentsFactory<MultipartMixedContents> theMixedFactory(Mime("multipart", "mixed"));
+const ContentsFactory<MultipartMixedContents> theAlternativeFactory(Mime("multipart",
+                                                                         "alternative"));
 const ContentsFactory<MultipartRelatedContents> theRelatedFactory(Mime("multipart", "related"));
 
 /// The line between two parts, or behind the last one.

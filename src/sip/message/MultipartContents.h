@@ -34,7 +34,8 @@ private:
     int mDepth = 1;
 };
 
-/// Bodies that have nothing to do with each other: a session description and a location.
+/// Bodies that have nothing to do with each other: a session description and a location. Or those
+/// of multipart/alternative, of which we take the one that we know.
 class MultipartMixedContents final : public MultipartContents {
 public:
     MultipartMixedContents() : MultipartContents(Mime("multipart", "mixed")) {}

@@ -19,6 +19,7 @@ enum class TransportFailure {
     CertificateValidationFailure = 11,
     ProtocolMismatch = 12,  ///< the peer does not speak TLS
     NoSharedCipher = 13,
+    ClientCertificateRequired = 14,  ///< the peer wants one, and we have none
 
     // Of requests alone
     NoDnsRecords,  ///< the name has no address that we can use

@@ -43,6 +43,8 @@ Wording wordingOf(TransportFailure failure, int rfc5626Version) {
             return {503, "Transport Protocol Mismatch", 399, ""};
         case NoSharedCipher:
             return {503, "No Shared TLS Cipher", 399, ""};
+        case ClientCertificateRequired:
+            return {503, "The server wants a client certificate", 399, ""};
         default:
             return {503, "Transport failure: no transports left to try", 397, ""};
     }

@@ -64,7 +64,15 @@ TlsChannel::TlsChannel(int socket, Connection::Side side, BaseSecurity& security
     SSL* const ssl = mSession.get();
     BIO* const bio = SocketMethod::attach(mSocket);
     SSL_set_bio(ssl, bio, bio);
-    if (identity) identity->use(ssl);
+    if (identity) {
+        identity->use(ssl);
+    } else {
+        const auto noteRequest = [](SSL*, void* lacksCertificate) {
+            *static_cast<bool*>(lacksCertificate) = true;
+            return 1;
+        };
+        SSL_set_cert_cb(ssl, noteRequest, &mLacksCertificate);
+    }
     if (side == Connection::Side::Client) {
         SSL_set_connect_state(ssl);
         // Servers with many names choose their certificate by this one. An address is none.
@@ -136,7 +144,12 @@ Channel::Failure TlsChannel::explain() const {
             return {mPeer.info.certificateStatus == X509_V_ERR_HOSTNAME_MISMATCH
                         ? TransportFailure::CertificateNameMismatch
                         : TransportFailure::CertificateValidationFailure};
+        case SSL_R_TLSV13_ALERT_CERTIFICATE_REQUIRED:
+            return {TransportFailure::ClientCertificateRequired};
         case SSL_R_SSLV3_ALERT_HANDSHAKE_FAILURE:
+            // Before TLS 1.3 the same alert says so.
+            if (mLacksCertificate) return {TransportFailure::ClientCertificateRequired};
+            return {TransportFailure::NoSharedCipher};
         case SSL_R_TLSV1_ALERT_INSUFFICIENT_SECURITY:
         case SSL_R_NO_SHARED_CIPHER:
         case SSL_R_NO_CIPHERS_AVAILABLE:

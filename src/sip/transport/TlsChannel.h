@@ -37,6 +37,7 @@ private:
     BaseSecurity& mSecurity;
     BaseSecurity::Peer mPeer;
     const OpenSslPtr<SSL> mSession;
+    bool mLacksCertificate = false;  ///< the peer asked for one
     Failure mFailure;
 };
 

@@ -49,7 +49,9 @@ TEST(MultipartContents, FindsItsParts) {
              {"cut short", "--b\r\n\r\nhalf a pa", "text/plain  9\n"},
              {"nothing", "no boundary", ""},
          }) {
-        EXPECT_EQ(list(*received(c.body, multipart("mixed", "b"))), c.parts) << c.what;
+        for (const char* const subtype : {"mixed", "alternative"}) {
+            EXPECT_EQ(list(*received(c.body, multipart(subtype, "b"))), c.parts) << c.what;
+        }
     }
 }
 

@@ -136,6 +136,19 @@ TEST_F(TlsTransportTest, PeersThatDoNotSpeakTheSame) {
     EXPECT_EQ(response->getReason(), "No Shared TLS Cipher");
 }
 
+TEST_F(TlsTransportTest, SaysThatTheServerWantsToKnowWhoWeAre) {
+    auto options = with(authority.issue({"DNS:example.org"}));
+    options.verifyClients = true;
+    Peer server(trusting(authority), TransportType::TLS, options);
+    for (const auto version : {SecurityTypes::TLSv1_2, SecurityTypes::TLSv1_3}) {
+        Peer nobody(trusting(authority, version), TransportType::TLS);
+        nobody.stack.send(requestTo(server.transport->tuple(), nobody), &nobody);
+        const auto response = await(nobody, server);
+        ASSERT_EQ(status(response), 503) << version;
+        EXPECT_EQ(response->getReason(), "The server wants a client certificate") << version;
+    }
+}
+
 TEST_F(TlsTransportTest, SpeaksTheVersionsThatItMay) {
     using namespace SecurityTypes;
     Peer server(trusting(authority, TLS_NON_DEPRECATED), TransportType::TLS,
