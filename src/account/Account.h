@@ -59,6 +59,9 @@ public:
     /// Whether the account's own server sent it: only such a message is believed when it speaks for
     /// somebody else.
     bool isFromServer(const resip::SipMessage& message) const;
+    /// Whether this name or address is one of the server's hosts, by all that its names lead to.
+    /// Less strict: a provider has many, and somebody else's program may run beside its own.
+    virtual bool isServerHost(std::string_view host) const = 0;
     /// Whom the server names as its sender, when the settings prefer that; otherwise null.
     const resip::NameAddr* assertedIdentity(const resip::SipMessage& message) const;
     /// Who sent it, as far as that can be believed.

@@ -42,6 +42,13 @@ public:
     }
 
 private:
+    bool isOurServer(std::string_view host) const override { return mAccount.isServerHost(host); }
+    void onWithheld(const resip::SipMessage& request) override {
+        mAccount.fireError("the server asks for the password inside a dialog that " +
+                           request.header(resip::h_To).uri().getAOR(false) +
+                           " began, and could ask in his name: only he can change or end it");
+    }
+
     SipAccountImpl& mAccount;
 };
 
@@ -129,6 +136,7 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
       mSip(optionsFor(account, std::move(security))),
       mDum(std::make_shared<resip::DialogUsageManager>(mSip)),
       mTransports(mSip),
+      mServerHosts(mSip.dnsStub(), mTransports),
       mProbes(account),
       mNotifies(account),
       mPing(account),

@@ -7,6 +7,7 @@
 #include "AccountTransports.h"
 #include "ConnectivityProbes.h"
 #include "Nat64Lookup.h"
+#include "ServerHosts.h"
 #include "TransportHold.h"
 #include "UnsolicitedNotifyHandler.h"
 #include "ZMDialogDnsResultManager.h"
@@ -78,6 +79,7 @@ public:
     AccountTransports& transports() noexcept { return mTransports; }
     TransportHold& transportHold() noexcept { return mTransportHold; }
     ConnectivityProbes& probes() noexcept { return mProbes; }
+    ServerHosts& serverHosts() noexcept { return mServerHosts; }
     ZMDialogDnsResultManager& failover() noexcept { return mFailover; }
 
 private:
@@ -95,6 +97,7 @@ private:
     std::shared_ptr<resip::DialogUsageManager> mDum;  ///< features hold it too
     resip::ClientAuthManager* mAuth;                  ///< belongs to it
     AccountTransports mTransports;
+    ServerHosts mServerHosts;
     TransportHold mTransportHold{mTransports};
     ConnectivityProbes mProbes;
     UnsolicitedNotifyHandler mNotifies;

@@ -25,6 +25,7 @@ resip::DumFeature::ProcessingResult ServerWatch::process(resip::Message* message
     } else if (response->isWellFormed(resip::h_Vias) && !response->header(resip::h_Vias).empty()) {
         const resip::Via& via = response->header(resip::h_Vias).front();
         const Origin origin{via.received(), via.rport()};
+        mAccount.stack()->serverHosts().noteAnswer(response->getSource());
         const bool isAccepted = response->header(resip::h_StatusLine).statusCode() / 100 == 2;
         if (response->method() == resip::REGISTER) {
             if (isAccepted) onRegistered(response->getSource(), origin);

@@ -309,6 +309,7 @@ void SipAccountImpl::fillProfile() {
     const auto profile = mStack->profile();
     fillMasterProfile(*profile, getSettings(), mInstanceId);
     forEachFeature(&SipAccountAwareFeature::adornMasterProfile, *profile);
+    mStack->serverHosts().setNames(*profile);
 }
 
 void SipAccountImpl::setDecorator() {
@@ -589,6 +590,8 @@ void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameA
     const Continuity continuity = mWhereabouts.settle(server, contact, localAddressTowards(server));
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onRegistered(): " << continuity << " mHandle=" << mHandle);
+    mStack->serverHosts().setNames(*mStack->profile());  // the server may have named a route
+    mStack->serverHosts().lookUp();
     forEachFeature(
         &SipAccountAwareFeature::onRegistrationSuccess,
         SipRegistrationSuccessEvent{server, contact, getNat64SourceOverride(), continuity});

@@ -119,6 +119,9 @@ public:
     const resip::NameAddr& contact() const override { return mWhereabouts.contact(); }
     /// The server did not answer: from the next success on features look after what it kept.
     void loseTouch() { mWhereabouts.loseTouch(); }
+    bool isServerHost(std::string_view host) const override {
+        return mStack && mStack->serverHosts().has(host);
+    }
     void getStunServerFromSrv(StunClient::Callback found) override;
     std::optional<resip::Nat64Prefix> nat64Prefix() const override;
     /// Whether the change concerns this account not at all. `previous` may be null.

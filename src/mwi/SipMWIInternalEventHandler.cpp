@@ -67,10 +67,11 @@ int SipMWIInternalEventHandler::onIncomingEventState(
     return 0;
 }
 
-/// Anybody can write to our port; only the account's server knows.
+/// Anybody can write to our port; only the account's server knows. Providers send this from a host
+/// of its own.
 bool SipMWIInternalEventHandler::onUnsolicitedNotify(
     const resip::ServerOutOfDialogReqHandle& request, const resip::SipMessage& notify) {
-    if (!mAccount.isFromServer(notify)) return false;
+    if (!mAccount.isServerHost(notify.getSource().addressText())) return false;
     request->send(request->accept());
     take(0, notify.rawBody());
     return true;

@@ -50,13 +50,15 @@ private:
 using MessageWaitingTest = OnNetwork;
 
 TEST_F(MessageWaitingTest, OnlyTheServerIsBelievedUnasked) {
-    resip::Peer server, stranger;
+    resip::TransportOptions elsewhere;
+    elsewhere.interfaceText = "127.0.0.2";
+    resip::Peer server, node, stranger({}, resip::TransportType::UDP, elsewhere);
     Using<Person> bob(server.transport->port());
     const auto turn = [&] {
         resip::FdSet fds;
-        for (resip::Peer* peer : {&server, &stranger}) peer->stack.buildFdSet(fds);
+        for (resip::Peer* peer : {&server, &node, &stranger}) peer->stack.buildFdSet(fds);
         fds.wait(0);
-        for (resip::Peer* peer : {&server, &stranger}) peer->stack.process(fds);
+        for (resip::Peer* peer : {&server, &node, &stranger}) peer->stack.process(fds);
     };
     bob->accounts->enable(bob->account);
     const auto registers = [&] {
@@ -93,8 +95,8 @@ TEST_F(MessageWaitingTest, OnlyTheServerIsBelievedUnasked) {
     EXPECT_EQ(ask(stranger, resip::NOTIFY), 481);
     EXPECT_EQ(ask(stranger, resip::SUBSCRIBE), 489);
     EXPECT_EQ(ask(server, resip::NOTIFY), 200);
-    EXPECT_TRUE(bob->until([&] { return !bob->heard.empty(); }));
-    EXPECT_EQ(bob->heard, "unasked:2/3 ");
+    EXPECT_EQ(ask(node, resip::NOTIFY), 200);  // beside it, on a port of its own
+    EXPECT_TRUE(bob->until([&] { return bob->heard == "unasked:2/3 unasked:2/3 "; })) << bob->heard;
     bob->accounts->disable(bob->account, false);
     bob->until([&] { return !bob->isEnabled; }, 5000, registers);
 }

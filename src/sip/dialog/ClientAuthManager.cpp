@@ -4,10 +4,12 @@
 
 #include <cstdio>
 
+#include "DialogSet.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "sip/message/Characters.h"
 #include "sip/message/SipMessage.h"
+#include "sip/transaction/TransactionController.h"
 
 namespace resip {
 namespace {
@@ -59,7 +61,41 @@ bool canBeRepeated(const Auth& challenge) {
     return true;
 }
 
+Data hostOf(const Uri& uri) {
+    return uri.hasParam("maddr") ? uri.param("maddr") : Data(uri.host());
+}
+
 }  // namespace
+
+bool ClientAuthManager::leadsToOurServer(const SipMessage& request) const {
+    if (const auto& tuple = request.forceTuple()) return isOurServer(tuple->addressText());
+    return isOurServer(hostOf(nextHop(request)));
+}
+
+bool ClientAuthManager::mayAnswer(const DialogSet& set, SipMessage& request,
+                                  const SipMessage& response) {
+    if (request.method() == REGISTER) return true;
+    const Tuple& source = response.getSource();
+    if (!isOurServer(source.addressText()) && !isOurServer(source.targetDomain())) {
+        LOG_AT(Warning, Subsystem::RESIP, "a stranger asks for the password: " << response);
+        return false;
+    }
+    // As with a PBX, which calls by itself.
+    const bool isOfServer = set.beginner == DialogSet::Beginner::Sender &&
+                            (!request.exists(h_Routes) || request.header(h_Routes).empty()) &&
+                            isOurServer(hostOf(request.header(h_RequestLine).uri()));
+    if (set.beginner != DialogSet::Beginner::We && !isOfServer) {
+        onWithheld(request);
+        return false;
+    }
+    // By a name that may lead elsewhere the next time.
+    if (!leadsToOurServer(request)) {
+        Tuple server(source, source.getType());
+        server.setTargetDomain(source.targetDomain());
+        request.setForceTarget(server);
+    }
+    return true;
+}
 
 const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
                                                                       const Data& realm,
@@ -141,6 +177,7 @@ void ClientAuthManager::addCredentials(SipMessage& request) {
     if (state == mStates.end() || state->second.challenges.empty()) return;
     request.remove(h_Authorizations);
     request.remove(h_ProxyAuthorizations);
+    if (request.method() != REGISTER && !leadsToOurServer(request)) return;
     for (auto& [key, challenge] : state->second.challenges) {
         if (!challenge.nonce.empty()) answer(challenge, request);
     }

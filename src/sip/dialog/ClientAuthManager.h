@@ -9,14 +9,23 @@
 
 namespace resip {
 
+class DialogSet;
 class SipMessage;
 
 /// Answers digest challenges (RFC 7616) with the credentials of a profile, and goes on using a
 /// nonce that a server has accepted.
+///
+/// Whoever gets a digest can look for the password in peace. So only our own server does, and it is
+/// not answered in a dialog that somebody else began: a proxy hands on what he asks. Two things
+/// remain, since SIP cannot tell them apart. Whom the user calls through a proxy can ask in the
+/// proxy's name. And where a proxy asks even inside calls that came in, such a call cannot be held,
+/// and the other side has to hang up.
 class ClientAuthManager {
 public:
     virtual ~ClientAuthManager() = default;
 
+    /// Whether the challenge to `request`, which belongs to `set`, deserves an answer at all.
+    bool mayAnswer(const DialogSet& set, SipMessage& request, const SipMessage& response);
     /// Puts the answer to a 401 or 407 into `request`, which then goes out again. False when there
     /// is none: no credentials for that realm, or they were refused.
     virtual bool handle(UserProfile& profile, SipMessage& request, const SipMessage& response);
@@ -28,7 +37,15 @@ public:
     /// Forgets the nonces of one dialog set.
     void clearState(const DialogSetId& id) { mStates.erase(id); }
 
+protected:
+    /// Whether that name or address is one of our own server. By default any is.
+    virtual bool isOurServer(std::string_view) const { return true; }
+    /// Our server has asked for the password in a dialog that somebody else began.
+    virtual void onWithheld(const SipMessage& /*request*/) {}
+
 private:
+    bool leadsToOurServer(const SipMessage& request) const;
+
     struct Challenge {
         bool isProxy = false;
         Data realm;

@@ -58,6 +58,10 @@ public:
     void noteResponseTime(const SipMessage& response, bool isChallenge);
     unsigned responseTimeMs() const noexcept { return mResponseTimeMs; }
 
+    /// Who sent the first request. With a single Via nobody stands behind the sender.
+    enum class Beginner { We, Sender, SomebodyBehindIt };
+    Beginner beginner = Beginner::We;
+
     Data endReason;  ///< for the Reason header of whatever ends the set
 
 private:

@@ -251,7 +251,10 @@ void DumCore::sendAgain(const OpenRequests::Sent& outstanding,
 bool DumCore::answerChallenge(const OpenRequests::Sent& outstanding, const SipMessage& response) {
     DialogSet& set = outstanding.owner->dialogSet();
     auto request = std::make_shared<SipMessage>(*outstanding.request);
-    if (!auth || !auth->handle(*set.profile(), *request, response)) return false;
+    if (!auth || !auth->mayAnswer(set, *request, response) ||
+        !auth->handle(*set.profile(), *request, response)) {
+        return false;
+    }
     LOG_AT(Debug, Subsystem::RESIP, "about to re-send request with digest credentials");
     set.noteResponseTime(response, true);
     sendAgain(outstanding, request);
@@ -370,6 +373,8 @@ void DumCore::onFirstRequest(const SipMessage& request) {
     auto& set = mSets[id];
     set = std::make_unique<DialogSet>(*this, id, std::move(app),
                                       profile ? std::move(profile) : masterProfile);
+    set->beginner = request.header(h_Vias).size() > 1 ? DialogSet::Beginner::SomebodyBehindIt
+                                                      : DialogSet::Beginner::Sender;
     mayBeOver(*set);
     beginUsage(*set, request);
 }

@@ -180,6 +180,11 @@ void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
         return;
     }
     mDatagramTarget.reset();
+    Tuple source = response->getSource();
+    if (source == mTarget) {  // it is the server that this name stands for
+        source.setTargetDomain(mTarget.targetDomain());
+        response->setSource(source, response->getReceivedTransport());
+    }
     if (mWireBranch != mId) response->header(h_Vias).front().setBranch(mId);
     const bool isInviteTrying =
         response->header(h_StatusLine).statusCode() == 100 && mRequest->method() == INVITE;

@@ -1,0 +1,201 @@
+// Who gets a digest of the user's password.
+
+#include "CallingPerson.h"
+#include "sip/Kamailio.h"
+#include "sip/Peer.h"
+#include "sip/message/GenericContents.h"
+#include "sip/message/Responses.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+using resip::SipMessage;
+
+/// A proxy that challenges each request of alice, with nonces for a short while.
+constexpr const char* kProxy = R"(
+modparam("auth", "nonce_expire", 2)
+loadmodule "usrloc.so"
+loadmodule "registrar.so"
+
+request_route {
+    if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if ($fU == "alice" && !is_method("ACK")) {
+        if (is_method("REGISTER")) {
+            if (!pv_www_authenticate("example.com", "secret", "0")) {
+                www_challenge("example.com", "1");
+                exit;
+            }
+        } else if (!pv_proxy_authenticate("example.com", "secret", "0")) {
+            proxy_challenge("example.com", "1");
+            exit;
+        }
+    }
+    if (is_method("REGISTER")) { save("location"); exit; }
+    if (has_totag()) { loose_route(); t_relay(); exit; }
+    $RECORD
+    if ($rU == "mallory") { $ru = "sip:mallory@127.0.0.2:$MALLORY"; t_relay(); exit; }
+    if (!lookup("location")) { sl_send_reply("404", "Not Found"); exit; }
+    t_relay();
+}
+)";
+
+/// Takes every call, and asks for the password of whoever wants anything in it.
+class Mallory {
+public:
+    Mallory() { mPeer.stack.addAlias("127.0.0.2", 0); }
+    int port() const { return mPeer.transport->port(); }
+
+    void call(const std::string& target, int by) {
+        auto invite =
+            mPeer.request(resip::INVITE, resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
+        invite->header(resip::h_RequestLine).setUri(resip::Uri(target));
+        invite->setForceTarget(resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
+        invite->header(resip::h_CallID).setValue("mallory" + std::to_string(++mCalls));
+        invite->header(resip::h_Contacts).push_back(contact());
+        invite->setContents(description());
+        mPeer.stack.send(std::move(invite), &mPeer);
+    }
+    void process() {
+        resip::FdSet fds;
+        mPeer.stack.buildFdSet(fds);
+        fds.wait(0);
+        mPeer.stack.process(fds);
+        while (const auto message = mPeer.next())
+            message->isRequest() ? answer(*message) : acknowledge(*message);
+    }
+
+    std::string heard;  ///< the requests in his calls; a digest is marked with "!"
+
+private:
+    static resip::TransportOptions address() {
+        resip::TransportOptions options;
+        options.interfaceText = "127.0.0.2";
+        return options;
+    }
+    resip::NameAddr contact() const {
+        return resip::NameAddr(
+            std::string_view("<sip:mallory@127.0.0.2:" + std::to_string(port()) + ">"));
+    }
+    static std::unique_ptr<resip::Contents> description() {
+        return std::make_unique<resip::GenericContents>(
+            resip::Data("v=0\r\no=- 1 1 IN IP4 127.0.0.2\r\ns=-\r\nc=IN IP4 127.0.0.2\r\nt=0 0\r\n"
+                        "m=audio 40000 RTP/AVP 0\r\n"),
+            resip::Mime("application", "sdp"));
+    }
+    void answer(const SipMessage& request) {
+        const bool hasDigest =
+            request.exists(resip::h_Authorizations) || request.exists(resip::h_ProxyAuthorizations);
+        heard += std::string(request.header(resip::h_RequestLine).methodText()) +
+                 (hasDigest ? "! " : " ");
+        if (request.method() == resip::ACK) return;
+        const bool isCall = request.method() == resip::INVITE;
+        auto response = resip::makeResponse(request, isCall ? 200 : 407);
+        if (isCall) {
+            response->header(resip::h_Contacts).push_back(contact());
+            response->header(resip::h_To).setParam("tag", "m");
+            response->setContents(description());
+        } else {
+            resip::Auth question("Digest");
+            question.setParam("realm", "example.com");
+            question.setParam("nonce", "1");
+            response->header(resip::h_ProxyAuthenticates).push_back(question);
+        }
+        mPeer.stack.send(std::move(response), &mPeer);
+    }
+    void acknowledge(const SipMessage& response) {
+        if (response.header(resip::h_StatusLine).statusCode() != 200) return;
+        auto ack = mPeer.request(resip::ACK, response.getSource());
+        ack->header(resip::h_RequestLine).setUri(response.header(resip::h_Contacts).front().uri());
+        ack->header(resip::h_To) = response.header(resip::h_To);
+        ack->header(resip::h_CallID) = response.header(resip::h_CallID);
+        ack->header(resip::h_CSeq) = resip::CSeq(1, resip::ACK);
+        mPeer.stack.send(std::move(ack), &mPeer);
+    }
+
+    resip::Peer mPeer{{}, resip::TransportType::UDP, address()};
+    int mCalls = 0;
+};
+
+/// Somebody whose account may complain.
+class Caller final : public CallingPerson {
+public:
+    using CallingPerson::CallingPerson;
+    std::string complaint;
+
+private:
+    int onError(SipAccount::SipAccountHandle, const SipAccount::ErrorEvent& event) override {
+        complaint = event.errorText.view();
+        return 0;
+    }
+};
+
+class Digests : public OnNetwork, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Digests, testing::Bool());
+
+TEST_P(Digests, GoToTheProxyAlone) {
+    if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
+    Mallory mallory;
+    std::string configuration = kProxy;
+    const auto replace = [&](const std::string& what, const std::string& by) {
+        configuration.replace(configuration.find(what), what.size(), by);
+    };
+    replace("$RECORD", GetParam() ? "record_route();" : "");
+    replace("$MALLORY", std::to_string(mallory.port()));
+    resip::Kamailio proxy(configuration);
+    proxy.start();
+    Using<Caller> alice("alice", 1000.0, proxy.port), bob("bob", 440.0, proxy.port);
+    for (CallingPerson* person : {&*alice, &*bob}) {
+        person->on["called"] =
+            person->on["offer"] = [=](auto call) { person->calls->accept(call); };
+        person->enable();
+    }
+    const auto hears = [&](const std::string& word, std::size_t count = 1) {
+        return alice->until([&] { return alice->count(word) >= count; }, 5000,
+                            [&] {
+                                bob->phone->process(-1);
+                                mallory.process();
+                            });
+    };
+    const auto pass = [&](int ms) {
+        alice->until([] { return false; }, ms,
+                     [&] {
+                         bob->phone->process(-1);
+                         mallory.process();
+                     });
+    };
+
+    // A friend: whatever alice does is signed, also when the nonce is old.
+    alice->call("sip:bob@example.com");
+    ASSERT_TRUE(hears("connected")) << alice->heard;
+    pass(3000);
+    alice->calls->hold(alice->latest);
+    ASSERT_TRUE(hears("holds")) << alice->heard;
+    alice->calls->end(alice->latest);
+    ASSERT_TRUE(hears("ended")) << alice->heard;
+    EXPECT_TRUE(bob->hears("ended")) << bob->heard;
+
+    // Whom she calls gets what the proxy has let through, and nothing else.
+    alice->call("sip:mallory@example.com");
+    ASSERT_TRUE(hears("connected", 2)) << alice->heard;
+    pass(200);
+    alice->calls->end(alice->latest);
+    pass(1000);
+    EXPECT_EQ(mallory.heard, GetParam() ? "INVITE! ACK! BYE! " : "INVITE! ACK BYE ");
+
+    // Who calls her gets nothing, whichever way he comes.
+    for (const int way : {alice->port, proxy.port}) {
+        mallory.heard.clear();
+        mallory.call("sip:alice@127.0.0.1:" + std::to_string(way), way);
+        const auto calls = alice->count("connected");
+        ASSERT_TRUE(hears("connected", calls + 1)) << alice->heard;
+        pass(200);
+        alice->calls->end(alice->latest);
+        pass(1000);
+        EXPECT_EQ(mallory.heard, "BYE ") << way;
+    }
+    // Through the proxy he seems to be the proxy: she hears why her call has ended for her alone.
+    EXPECT_EQ(!alice->complaint.empty(), GetParam()) << alice->complaint;
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
