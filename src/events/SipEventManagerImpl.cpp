@@ -60,9 +60,8 @@ SubscriptionEndedEvent endOf(const resip::SipMessage& message, bool wasActive) {
     return event;
 }
 
-bool isEnding(const SipEventSubscriptionCreationInfo& subscription) {
-    const auto& client = subscription.clientSubscription;
-    return client.isValid() && client->isEnding();
+bool isEnding(const OwnSubscription& own) {
+    return own.client.isValid() && own.client->isEnding();
 }
 
 }  // namespace
@@ -133,8 +132,8 @@ void SipEventManagerImpl::onRegistrationSuccess(
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
-            if (!subscription || !mOurs.contains(subscription->dialogs)) return;
-            if (isEnding(*subscription)) return;
+            const OwnSubscription* const own = subscription ? subscription->own() : nullptr;
+            if (!own || !mOurs.contains(own->dialogs) || isEnding(*own)) return;
             LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                    "SipEventManagerImpl::onRegistrationSuccess(): recreate subscription with "
                    "subscription handle: "
@@ -152,17 +151,15 @@ void SipEventManagerImpl::onDumBeingDestroyed() {
     FeatureEngine::onDumBeingDestroyed();
     mOurs.clear();
     mTheirs.clear();
-    for (const auto& [handle, subscription] : std::exchange(mRecords, {})) {
+    auto records = std::exchange(mRecords, {});
+    for (auto& [handle, subscription] : records) {
+        const OwnSubscription* const own = subscription.own();
         SubscriptionEndedEvent event;
         event.endReason = SipSubscriptionEndReason_Unknown;
-        event.subscriptionType = subscription.serverSubscription.getId()
-                                     ? SipSubscriptionType_Incoming
-                                     : SipSubscriptionType_Outgoing;
+        event.subscriptionType = own ? SipSubscriptionType_Outgoing : SipSubscriptionType_Incoming;
         event.endedBeforeActive = subscription.told != SipSubscriptionState_Active;
         // One that is ending already may finish that.
-        if (subscription.clientSubscription.isValid() && !isEnding(subscription)) {
-            subscription.clientSubscription->end(true);
-        }
+        if (own && own->client.isValid() && !isEnding(*own)) own->client->end(true);
         tellOf(subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",
                &SipEventSubscriptionHandler::onSubscriptionEnded, event);
     }
@@ -177,18 +174,24 @@ void SipEventManagerImpl::addParticipant(Subscription& subscription, const orv::
         return fireError(subscription,
                          "Failed to parse participant URI '" + std::string(address) + "'");
     }
-    subscription.participants.push_back(participant);
-    subscription.isList |= isEventServer;
+    OwnSubscription* const own = subscription.own();
+    if (!own) return;
+    own->participants.push_back(participant);
+    own->isList |= isEventServer;
 }
 
 void SipEventManagerImpl::start(Subscription& subscription) {
-    if (subscription.started) {
+    OwnSubscription* const own = subscription.own();
+    if (!own || mOurs.contains(own->dialogs)) {
         LOG_AT(Err, LogSubsystem::SIP_EVENT,
                "Subscription " << subscription.handle << " (" << subscription.package
                                << ") already started");
         return;
     }
-    if (subscription.participants.empty()) {
+    if (subscription.package.empty()) {
+        return fireError(subscription, "Cannot start subscription. It has no settings");
+    }
+    if (own->participants.empty()) {
         return fireError(subscription,
                          "Cannot start subscription. No participants have been added");
     }
@@ -199,7 +202,7 @@ void SipEventManagerImpl::start(Subscription& subscription) {
     const SipEventSubscriptionSettings& settings = subscription.settings;
     auto* const dialogs = new resip::AppDialogSet(*mDum);  // the dialog layer's from the next line
     const auto request =
-        mDum->makeSubscription(subscription.participants.front(), subscription.package, 0, dialogs);
+        mDum->makeSubscription(own->participants.front(), subscription.package, 0, dialogs);
     request->header(resip::h_Expires).setNumber(settings.expiresSeconds);
     addParameters(request->header(resip::h_Event), settings.eventParameters);
     const auto accept = [&](const resip::Mime& type) {
@@ -209,55 +212,59 @@ void SipEventManagerImpl::start(Subscription& subscription) {
     for (const MimeType& type : settings.supportedMimeTypes) {
         accept(resip::Mime(type.mimeType.view(), type.mimeSubType.view()));
     }
-    if (subscription.isList) {
+    if (own->isList) {
         accept(resip::Mime("application", "rlmi+xml"));
         accept(resip::Mime("multipart", "related"));
         request->header(resip::h_Supporteds).push_back(resip::TokenValue("eventlist"));
     }
-    if (subscription.offersEow) {
+    if (own->offersEow) {
         request->header(resip::h_Supporteds).push_back(resip::TokenValue("X-nt-eow"));
     }
-    subscription.started = true;
-    subscription.pause.reset();
-    subscription.begunMs = resip::Clock::monoMs();
-    subscription.dialogs = dialogs->getHandle();
-    mOurs[subscription.dialogs] = subscription.handle;
+    own->pause.reset();
+    own->begunMs = resip::Clock::monoMs();
+    own->dialogs = dialogs->getHandle();
+    mOurs[own->dialogs] = subscription.handle;
     mDum->send(request);
 }
 
 void SipEventManagerImpl::reset(Subscription& subscription) {
-    mOurs.erase(subscription.dialogs);
-    if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end(true);
-    subscription.clientSubscription = {};
-    subscription.pause.reset();
-    subscription.started = subscription.wasActive = false;
+    OwnSubscription* const own = subscription.own();
+    if (!own) return;
+    mOurs.erase(std::exchange(own->dialogs, {}));
+    if (own->client.isValid()) own->client->end(true);
+    own->client = {};
+    own->pause.reset();
+    own->wasActive = false;
     subscription.told = SipSubscriptionState_NotStarted;
 }
 
 void SipEventManagerImpl::refresh(Subscription& subscription) {
-    if (subscription.clientSubscription.isValid()) {
+    OwnSubscription* const own = subscription.own();
+    if (own && own->client.isValid()) {
         LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                "Refreshing subscription " << subscription.handle << "(" << subscription.package
                                           << ")");
-        return subscription.clientSubscription->requestRefresh();
+        return own->client->requestRefresh();
     }
     LOG_AT(Err, LogSubsystem::SIP_EVENT, "Unable to refresh subscription " << subscription.handle);
 }
 
 void SipEventManagerImpl::end(Subscription& subscription, resip::SubscriptionEnd reason,
                               int retryAfter) {
-    // The application knows that it has ended.
-    if (subscription.pause) return static_cast<void>(mRecords.erase(subscription.handle));
-    if (subscription.clientSubscription.isValid()) subscription.clientSubscription->end();
-    if (subscription.serverSubscription.isValid()) {
-        subscription.serverSubscription->end(reason, nullptr, retryAfter);
+    if (const PeerSubscription* const peer = subscription.peers()) {
+        if (peer->server.isValid()) peer->server->end(reason, nullptr, retryAfter);
+        return;
     }
+    const OwnSubscription& own = *subscription.own();
+    // The application knows that it has ended.
+    if (own.pause) return static_cast<void>(mRecords.erase(subscription.handle));
+    if (own.client.isValid()) own.client->end();
 }
 
 /// The first word of a subscription, so that it can be refreshed and ended from then on.
 void SipEventManagerImpl::onReadyToSend(resip::ClientSubscriptionHandle client,
                                         resip::SipMessage&) {
-    if (Subscription* const subscription = of(client)) subscription->clientSubscription = client;
+    if (Subscription* const subscription = of(client)) subscription->own()->client = client;
 }
 
 void SipEventManagerImpl::onNewSubscription(resip::ClientSubscriptionHandle client,
@@ -281,7 +288,7 @@ void SipEventManagerImpl::onUpdateActive(resip::ClientSubscriptionHandle client,
     Subscription* const subscription = of(client);
     if (!subscription) return;
     mRetryInterval = 0;
-    const bool isFirst = !std::exchange(subscription->wasActive, true);
+    const bool isFirst = !std::exchange(subscription->own()->wasActive, true);
     const auto handle = subscription->handle;
     if (subscription->told != SipSubscriptionState_Active) {
         tellState(*subscription, SipSubscriptionState_Active);
@@ -359,15 +366,16 @@ int SipEventManagerImpl::nextRetryInterval() {
 
 void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
                                        const resip::SipMessage* message) {
-    const Subscription* subscription = of(client);
+    Subscription* const subscription = of(client);
     if (!subscription) return;
     mRetryInterval = 0;
+    const bool wasActive = subscription->own()->wasActive;
     const auto handle = subscription->handle;
     SubscriptionEndedEvent event;
-    if (message) event = endOf(*message, subscription->wasActive);
+    if (message) event = endOf(*message, wasActive);
     event.endReason = SipSubscriptionEndReason_ServerEnded;
     event.subscriptionType = SipSubscriptionType_Outgoing;
-    event.endedBeforeActive = !message || !subscription->wasActive;
+    event.endedBeforeActive = !message || !wasActive;
     // RFC 6665 4.1.3: after these the subscriber begins again at once.
     const bool isToGoOn = event.endedByNotify && !client->isEnding() &&
                           (event.reason == "deactivated" || event.reason == "timeout");
@@ -380,7 +388,7 @@ void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
         reset(*ended);
         beginAgain(*ended);
     } else if (ended) {
-        mOurs.erase(ended->dialogs);
+        mOurs.erase(ended->own()->dialogs);
         mRecords.erase(handle);
     }
     if (message && message->isResponse()) mAccount.handle5xx(*message);
@@ -390,14 +398,15 @@ void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
 /// time.
 void SipEventManagerImpl::beginAgain(Subscription& subscription) {
     const auto handle = subscription.handle;
-    const bool isHasty = resip::Clock::monoMs() - subscription.begunMs < kHastyMs;
-    subscription.hastyEnds = isHasty ? subscription.hastyEnds + 1 : 0;
-    if (subscription.hastyEnds < 2) return attempt(handle, [&] { start(subscription); });
-    const int doublings = std::min(subscription.hastyEnds - 2, 10);
+    OwnSubscription& own = *subscription.own();
+    const bool isHasty = resip::Clock::monoMs() - own.begunMs < kHastyMs;
+    own.hastyEnds = isHasty ? own.hastyEnds + 1 : 0;
+    if (own.hastyEnds < 2) return attempt(handle, [&] { start(subscription); });
+    const int doublings = std::min(own.hastyEnds - 2, 10);
     const int seconds = std::min(kFirstPauseSeconds << doublings, kMostRetrySeconds);
-    subscription.pause = std::make_unique<resip::DeadlineTimer>(mAccount.phone()->getSdkReactor());
-    subscription.pause->expires_from_now(static_cast<std::uint32_t>(seconds) * 1000);
-    subscription.pause->async_wait(this, 0, reinterpret_cast<void*>(std::uintptr_t{handle}));
+    own.pause = std::make_unique<resip::DeadlineTimer>(mAccount.phone()->getSdkReactor());
+    own.pause->expires_from_now(static_cast<std::uint32_t>(seconds) * 1000);
+    own.pause->async_wait(this, 0, reinterpret_cast<void*>(std::uintptr_t{handle}));
 }
 
 void SipEventManagerImpl::onTimer(unsigned short, void* subscription) {
@@ -433,57 +442,59 @@ void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle serv
     subscription.handle = handle;
     subscription.package = server->eventType().toString();
     subscription.settings.expiresSeconds = subscribe.header(resip::h_Expires).number();
-    subscription.serverSubscription = server;
+    subscription.side = PeerSubscription{server};
     mTheirs[server] = handle;
     tellOf(subscription, "SipEventSubscriptionHandler::onNewSubscription",
            &SipEventSubscriptionHandler::onNewSubscription, event);
 }
 
-void SipEventManagerImpl::answer(Subscription& subscription, const SipEventState& state) {
-    if (std::exchange(subscription.started, true)) return;
-    const auto response = subscription.serverSubscription->accept();
-    const unsigned int asked = subscription.settings.expiresSeconds;
+void SipEventManagerImpl::answer(PeerSubscription& peer, unsigned int asked,
+                                 const SipEventState& state) {
+    if (std::exchange(peer.isAnswered, true)) return;
+    const auto response = peer.server->accept();
     const unsigned int granted =
         state.expires > 0 ? std::min(asked, static_cast<unsigned int>(state.expires)) : asked;
     response->header(resip::h_Expires).setNumber(granted);
-    subscription.serverSubscription->send(response);
+    peer.server->send(response);
 }
 
 void SipEventManagerImpl::accept(Subscription& subscription, const SipEventState& state,
                                  bool suppressNotify) {
-    if (!subscription.serverSubscription.isValid()) return;
-    answer(subscription, state);
-    subscription.serverSubscription->setSubscriptionState(resip::SubscriptionState::Active);
+    PeerSubscription* const peer = subscription.peers();
+    if (!peer || !peer->server.isValid()) return;
+    answer(*peer, subscription.settings.expiresSeconds, state);
+    peer->server->setSubscriptionState(resip::SubscriptionState::Active);
     if (!suppressNotify) notify(subscription, state, state.content.view());
     tellState(subscription, SipSubscriptionState_Active);
 }
 
 void SipEventManagerImpl::provisionalAccept(Subscription& subscription,
                                             const SipEventState& state) {
-    const auto server = subscription.serverSubscription;
-    if (!server.isValid()) return;
-    answer(subscription, state);
-    server->setSubscriptionState(resip::SubscriptionState::Pending);
-    server->send(server->update(nullptr));
+    PeerSubscription* const peer = subscription.peers();
+    if (!peer || !peer->server.isValid()) return;
+    answer(*peer, subscription.settings.expiresSeconds, state);
+    peer->server->setSubscriptionState(resip::SubscriptionState::Pending);
+    peer->server->send(peer->server->update(nullptr));
     tellState(subscription, SipSubscriptionState_Pending);
 }
 
 void SipEventManagerImpl::reject(Subscription& subscription, int statusCode) {
-    const auto server = subscription.serverSubscription;
-    if (!server.isValid()) return;
+    const PeerSubscription* const peer = subscription.peers();
+    if (!peer || !peer->server.isValid()) return;
+    const auto server = peer->server;
     // Who has been let in provisionally has had its answer.
-    const auto response = subscription.started ? nullptr : server->reject(statusCode);
+    const auto response = peer->isAnswered ? nullptr : server->reject(statusCode);
     tellState(subscription, SipSubscriptionState_Terminated);
     response ? server->send(response) : server->end(resip::SubscriptionEnd::Rejected);
 }
 
 void SipEventManagerImpl::notify(Subscription& subscription, const SipEventState& state,
                                  std::string_view body) {
-    const auto server = subscription.serverSubscription;
-    if (!server.isValid()) return;
+    const PeerSubscription* const peer = subscription.peers();
+    if (!peer || !peer->server.isValid()) return;
     const resip::GenericContents contents = bodyOf(state, body);
     const bool isNothing = state.mimeType.empty() && contents.bodyData().empty();
-    server->send(server->update(isNothing ? nullptr : &contents));
+    peer->server->send(peer->server->update(isNothing ? nullptr : &contents));
 }
 
 void SipEventManagerImpl::onRefresh(resip::ServerSubscriptionHandle server,

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "EventEngine.h"
@@ -12,26 +13,37 @@
 namespace Orvane {
 namespace SipEvent {
 
-/// One subscription, ours or a peer's. Its number lasts when it begins anew in another dialog.
+/// What we have asked a peer or a server for. It lasts when it begins anew in another dialog.
+struct OwnSubscription {
+    std::vector<resip::NameAddr> participants;
+    bool isList = false;
+    bool offersEow = false;
+    bool wasActive = false;
+    resip::AppDialogSetHandle dialogs;  ///< from its start on
+    resip::ClientSubscriptionHandle client;
+    std::uint64_t begunMs = 0;
+    int hastyEnds = 0;                            ///< in a row, each right after its beginning
+    std::unique_ptr<resip::DeadlineTimer> pause;  ///< until it begins again
+};
+
+/// What a peer has asked us for.
+struct PeerSubscription {
+    resip::ServerSubscriptionHandle server;
+    bool isAnswered = false;
+};
+
+/// A subscription under the number that the application knows.
 struct SipEventSubscriptionCreationInfo {
     SipEventSubscriptionHandle handle = 0;
     std::string package;
     SipEventSubscriptionSettings settings;  ///< the seconds are those asked for, by whomever
     SipSubscriptionState told = SipSubscriptionState_NotStarted;  ///< the handler knows this state
-    bool started = false;                                         ///< a peer's: it has its answer
+    std::variant<OwnSubscription, PeerSubscription> side;
 
-    // Of ours.
-    std::vector<resip::NameAddr> participants;
-    bool isList = false;
-    bool offersEow = false;
-    bool wasActive = false;
-    resip::AppDialogSetHandle dialogs;
-    resip::ClientSubscriptionHandle clientSubscription;
-    std::uint64_t begunMs = 0;
-    int hastyEnds = 0;                            ///< in a row, each right after its beginning
-    std::unique_ptr<resip::DeadlineTimer> pause;  ///< until it begins again
-
-    resip::ServerSubscriptionHandle serverSubscription;  ///< of a peer's
+    /// Null when it is a peer's.
+    OwnSubscription* own() { return std::get_if<OwnSubscription>(&side); }
+    /// Null when it is ours.
+    PeerSubscription* peers() { return std::get_if<PeerSubscription>(&side); }
 };
 
 /// The subscriptions of one account, ours and those of peers.
@@ -49,7 +61,7 @@ public:
     void create(SipEventSubscriptionHandle handle);
     void addParticipant(Subscription& subscription, const orv::string& address, bool isEventServer);
     void start(Subscription& subscription);
-    /// Lets go of the dialog: `start` begins another.
+    /// Lets go of the dialog: `start` begins another. Nothing happens to a peer's.
     void reset(Subscription& subscription);
     static void refresh(Subscription& subscription);
     void end(Subscription& subscription, resip::SubscriptionEnd reason, int retryAfter);
@@ -111,7 +123,8 @@ private:
     void onTerminated(resip::ServerSubscriptionHandle server) override;
     void onReadyToSend(resip::ServerSubscriptionHandle, resip::SipMessage&) override {}
 
-    static void answer(Subscription& subscription, const SipEventState& state);
+    /// Says yes to a SUBSCRIBE, once.
+    static void answer(PeerSubscription& peer, unsigned int asked, const SipEventState& state);
 
     std::map<resip::AppDialogSetHandle, SipEventSubscriptionHandle> mOurs;
     std::map<resip::ServerSubscriptionHandle, SipEventSubscriptionHandle> mTheirs;

@@ -195,7 +195,9 @@ int SipEventManagerInterface::accept(SipEventSubscriptionHandle subscription,
 
 int SipEventManagerInterface::addSupportedEowHeader(SipEventSubscriptionHandle subscription) {
     LOG_CALL(SIP_EVENT, subscription);
-    return postFor(subscription, [](Engine&, Subscription& record) { record.offersEow = true; });
+    return postFor(subscription, [](Engine&, Subscription& record) {
+        if (auto* const own = record.own()) own->offersEow = true;
+    });
 }
 
 }  // namespace SipEvent

@@ -112,6 +112,13 @@ TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
     EXPECT_TRUE(alice->until([&] { return !errors.heard.empty(); }));
     EXPECT_EQ(errors.heard,
               "Cannot start subscription. No handler is set for event 'weather': " + subscription);
+    errors.heard.clear();
+    const auto forgotten = alice->events->createSubscription(alice->account);
+    alice->events->addParticipant(forgotten, alice->uri.c_str());
+    alice->events->start(forgotten);
+    EXPECT_TRUE(alice->until([&] { return !errors.heard.empty(); }));
+    EXPECT_EQ(errors.heard,
+              "Cannot start subscription. It has no settings: " + std::to_string(forgotten));
 }
 
 TEST_F(SipEventManagerTest, NothingOutlivesItsAccount) {
