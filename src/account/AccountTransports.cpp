@@ -90,7 +90,8 @@ void AccountTransports::open(const SipAccountSettings& settings) {
 
 void AccountTransports::open(TransportType type, const SipAccountSettings& settings) {
     Pair& pair = mTransports[static_cast<std::size_t>(type) - 1];
-    resip::Data reason;
+    resip::Data reason =
+        "ipVersion " + resip::Data(static_cast<int>(settings.ipVersion)) + " is none";
     for (const auto version : {resip::IpVersion::V4, resip::IpVersion::V6}) {
         if (!wants(version, settings.ipVersion)) continue;
         try {
@@ -148,7 +149,11 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
                    "SipAccountImpl::createTransport port " << port << ": " << reason);
         }
     }
-    throw Transport::Exception(reason);
+    const bool isChosen = settings.minSipPort > 0 || settings.maxSipPort > 0;
+    if (!isChosen) throw Transport::Exception(reason);
+    throw Transport::Exception("minSipPort and maxSipPort leave the ports from " +
+                               resip::Data(first) + " to " + resip::Data(last) +
+                               ", and none can be had: " + reason);
 }
 
 void AccountTransports::useIpVersion(IpVersion version) {

@@ -5,8 +5,8 @@
 namespace Orvane {
 namespace SipAccount {
 
-/// Throws a ParseException that names the first setting that no SIP message can carry, such as a
-/// `userAgent` with a line break.
+/// Throws a ParseException that names the first setting that no SIP message can carry, and says
+/// what is wrong with it: "userAgent has a line break".
 void requireWritable(const SipAccountSettings& settings);
 
 }  // namespace SipAccount

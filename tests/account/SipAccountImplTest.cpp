@@ -100,23 +100,33 @@ TEST_F(SipAccountImplTest, SaysThatItHasNoTunnel) {
     });
 }
 
-TEST_F(SipAccountImplTest, NamesTheSettingThatNoMessageCanCarry) {
-    const std::pair<const char*, std::function<void(SipAccountSettings&)>> mistakes[] = {
-        {"userAgent", [](auto& wrong) { wrong.userAgent = "My app 1.0\n"; }},
-        {"displayName", [](auto& wrong) { wrong.displayName = "Alice\r\nRoute: <sip:x>"; }},
-        {"capabilities",
+TEST_F(SipAccountImplTest, NamesTheSettingThatIsWrong) {
+    const resip::Peer neighbour;
+    const std::string taken = std::to_string(neighbour.transport->port());
+    const std::pair<std::string, std::function<void(SipAccountSettings&)>> mistakes[] = {
+        {"userAgent has a line break", [](auto& wrong) { wrong.userAgent = "My app 1.0\n"; }},
+        {"displayName has a line break",
+         [](auto& wrong) { wrong.displayName = "Alice\r\nRoute: <sip:x>"; }},
+        {"displayName is longer than 16000 bytes",
+         [](auto& wrong) { wrong.displayName = std::string(70'000, 'a'); }},
+        {"capabilities has a parameter that cannot be called \"a b\"",
          [](auto& wrong) {
              wrong.capabilities.push_back({"a b", "c"});
          }},
+        {"Error creating UDP transports: ipVersion 7 is none",
+         [](auto& wrong) { wrong.ipVersion = static_cast<IpVersion>(7); }},
+        {"Error creating UDP transports: minSipPort and maxSipPort leave the ports from " + taken +
+             " to " + taken + ", and none can be had: cannot bind 127.0.0.1:" + taken +
+             ": Address already in use",
+         [&](auto& wrong) { wrong.minSipPort = wrong.maxSipPort = neighbour.transport->port(); }},
     };
     int failures = 0;
-    for (const auto& [name, spoil] : mistakes) {
+    for (const auto& [error, spoil] : mistakes) {
         SipAccountSettings wrong = settings;
         spoil(wrong);
         enable(wrong);
         account.awaitStatus(Status::Status_Failure, ++failures);
-        EXPECT_EQ(account.errors().back(),
-                  name + std::string(" holds what no SIP message can carry"));
+        EXPECT_EQ(account.errors().back(), error);
     }
     EXPECT_TRUE(registrar.requests().empty());
     enable(settings);

@@ -8,8 +8,11 @@
 namespace resip {
 namespace {
 
-void checkLength(std::size_t length) {
-    if (length > WrittenValue::kLongest) throw ParseException("a value is too long");
+/// `text`: the value, or what makes it too long.
+void checkLength(std::size_t length, std::string_view text) {
+    if (length <= WrittenValue::kLongest) return;
+    throw ParseException("a value of " + Data(length) +
+                         " bytes is too long for a header: " + Data(text.substr(0, 40)) + "...");
 }
 
 /// The start of a parameter's text.
@@ -22,13 +25,13 @@ Data named(std::string_view name) {
 
 WrittenValue::WrittenValue(ParameterGrammar grammar, std::string_view text)
     : mOwn(text), mGrammar(grammar) {
-    checkLength(text.size());
+    checkLength(text.size(), text);
     refuse(kLineBreaks, text);
 }
 
 WrittenValue::WrittenValue(ParameterGrammar grammar, Received text)
     : mReceived(text.bytes), mGrammar(grammar) {
-    checkLength(text.bytes.size());
+    checkLength(text.bytes.size(), text.bytes);
 }
 
 WrittenValue::WrittenValue(const WrittenValue& other)
@@ -121,7 +124,7 @@ void WrittenValue::replaceParam(std::string_view name, std::string_view text) {
 void WrittenValue::replacePart(int index, std::string_view by) {
     const std::size_t start = index ? mEnds[index - 1] : 0;
     const std::size_t length = mEnds[index] - start;
-    checkLength(text().size() - length + by.size());
+    checkLength(text().size() - length + by.size(), by);
     refuse(kLineBreaks, by);
 
     if (mReceived.data()) mOwn = std::exchange(mReceived, {});
