@@ -58,29 +58,23 @@ protected:
 
     /// On the application's thread. `exchange` runs on the module's: it puts the new handler in its
     /// place and gives back the former one, which is out of use when this returns, unless it is
-    /// called from inside the handler. With null, what waits for the handler is run first, here.
+    /// called from inside the handler. What waits for the handler is run first, here.
     template <typename Handler, typename Exchange>
     int replaceHandler(Handler* next, Exchange exchange) {
-        // Run, not dropped: the same handler may serve other objects, whose events wait there too.
-        const bool delivers = !next && !isOwnThread();
         Handler* former = nullptr;
-        run([&] {
-            former = exchange(next);
-            if (former != next && !delivers) purge(former);
-        });
-        if (delivers) process(-1);
-        if (former != next) await(former);
+        run([&] { former = exchange(next); });
+        if (!next || (former && former != next)) {
+            // Run, not dropped: it may serve other objects, whose events wait there too.
+            retire(former == next ? nullptr : objectOf(former), Waiting::Run);
+        }
         return 0;
     }
     /// For one that hears of all objects: `erase` runs on the module's thread, and the observer is
     /// out of use when this returns, unless it is called from inside the observer.
     template <typename Handler, typename Erase>
     void removeObserver(Handler* observer, Erase erase) {
-        run([&] {
-            erase();
-            purge(observer);
-        });
-        await(observer);
+        run(erase);
+        retire(objectOf(observer), Waiting::Drop);
     }
 
     /// For the constructor: `work` runs on the module's thread after each change of the network.
@@ -114,14 +108,9 @@ private:
 
     class NetworkEar;
 
-    template <typename Handler>
-    void purge(Handler* handler) {
-        if (isCallableHandler(handler)) mQueue->drop(this, dynamic_cast<const void*>(handler));
-    }
-    template <typename Handler>
-    void await(Handler* handler) {
-        if (!isCallableHandler(handler) || isOwnThread()) return;
-        mQueue->await(this, dynamic_cast<const void*>(handler));
+    void retire(const void* object, Waiting waiting) {
+        if (isOwnThread()) waiting = Waiting::DropOnWorker;
+        CallbackFifoHolder::retire(mQueue, this, object, waiting);
     }
 
     PhoneInterface* const mPhone;

@@ -235,13 +235,13 @@ void PhoneInterface::getSslErrorOnSdkThread(unsigned long* error) {
 template <typename Handler>
 void PhoneInterface::replaceHandler(std::atomic<Handler*>& current, Handler* next) {
     auto& registry = static_cast<EventHandler<Handler, null_handle_t>&>(*this);
-    Handler* former = nullptr;
+    const void* former = nullptr;
     getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
-        former = current.exchange(next);
-        if (former != next) registry.removeAppHandler(former);
+        Handler* const replaced = current.exchange(next);
+        if (replaced != next) former = registry.removeAppHandler(replaced);
         registry.addAppHandler(next);
     }));
-    if (former != next) registry.awaitHandler(former);
+    registry.retire(former);
 }
 
 void PhoneInterface::setHandler(PhoneHandler* handler) {

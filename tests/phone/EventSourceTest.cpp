@@ -112,22 +112,38 @@ TEST_F(EventSourceTest, InternalEventsReachOnlyThoseWhoImplementThem) {
         source->fireEvent(std::string(), "onInternal", &HandlerInternal::onInternal, 1u, 1u,
                           Event{5});
         // Queued through another interface of the same object, and gone all the same.
-        source->removeAppHandler(&internal);
+        source->retire(source->removeAppHandler(&internal));
     });
     source->process(-1);
     EXPECT_TRUE(plain.heard.empty());
     EXPECT_TRUE(internal.heard.empty());
 }
 
+struct SyncMark {
+    virtual ~SyncMark() = default;
+};
+struct MarkedRecorder : Recorder<Handler>, SyncMark {};
+struct OldSource : EventSource<unsigned, Handler, SyncMark> {
+    using EventSource::EventSource;
+    using EventSource::fireEvent;
+};
+
 TEST_F(EventSourceTest, ARemovedHandlerCanBeDeletedWhoeverIsInsideIt) {
     EventSource2<EventHandler<Handler>> plain(&phone, false, LogSubsystem::PHONE);
     AppHandlers<Handler> handlers(plain, plain);
+    OldSource old(worker);
     const auto fire = [&] {
-        onWorker([&] { plain.fireEvent({}, "onEvent", &Handler::onEvent, 7u, 7u, Event{1}); });
+        onWorker([&] {
+            plain.fireEvent({}, "onEvent", &Handler::onEvent, 7u, 7u, Event{1});
+            old.fireEvent("onEvent", &Handler::onEvent, 7u, 7u, Event{1});
+        });
     };
     std::atomic<bool> stop{false};
     std::thread pump([&] {
-        while (!stop) plain.process(1);
+        while (!stop) {
+            plain.process(1);
+            old.process(-1);
+        }
     });
     for (int i = 0; i < 300; ++i) {
         struct Slow : App {
@@ -141,8 +157,10 @@ TEST_F(EventSourceTest, ARemovedHandlerCanBeDeletedWhoeverIsInsideIt) {
         };
         auto handler = std::make_unique<Slow>();
         handlers.set(7, handler.get());
+        old.setHandler(7, handler.get());
         for (int event = 0; event < 3; ++event) fire();
-        handlers.remove(7);
+        i % 2 ? static_cast<void>(handlers.set(7, nullptr)) : handlers.remove(7);
+        old.setHandler(7, nullptr);
         ASSERT_FALSE(handler->isInside);
     }
     stop = true;
@@ -166,8 +184,8 @@ TEST_F(EventSourceTest, RemovalDropsWhatIsQueuedOnlyWhenNothingIsLeftOfTheHandle
     });
     fire(1, 10);
     onWorker([&] {
-        source->removeAppHandler(&leaving, 1);
-        source->removeAppHandler(&staying, 1);
+        source->retire(source->removeAppHandler(&leaving, 1));
+        source->retire(source->removeAppHandler(&staying, 1));
     });
     source->process(-1);
     EXPECT_TRUE(leaving.heard.empty());
@@ -214,15 +232,6 @@ TEST_F(EventSourceTest, TheEndOfTheSourceLetsWaitingReadersGo) {
     EXPECT_EQ(result, -1);
 }
 
-struct SyncMark {
-    virtual ~SyncMark() = default;
-};
-struct MarkedRecorder : Recorder<Handler>, SyncMark {};
-struct OldSource : EventSource<unsigned, Handler, SyncMark> {
-    using EventSource::EventSource;
-    using EventSource::fireEvent;
-};
-
 TEST_F(EventSourceTest, OneHandlerPerHandle) {
     OldSource old(worker);
     App first, second;
@@ -247,6 +256,17 @@ TEST_F(EventSourceTest, OneHandlerPerHandle) {
     EXPECT_EQ(second.heard, (Heard{{1, 10}}));
     EXPECT_EQ(hooked, 2);
     old.removeObserver(1, &observer);
+
+    // On the worker what waits is dropped, but not for other objects of the same handler.
+    old.setHandler(1, &first);
+    old.setHandler(2, &first);
+    first.heard.clear();
+    for (const unsigned gone : {2u, 1u}) {
+        fireOld(30);
+        onWorker([&] { old.setHandler(gone, nullptr); });
+        old.process(-1);
+    }
+    EXPECT_EQ(first.heard, (Heard{{1, 30}}));
 }
 
 }  // namespace

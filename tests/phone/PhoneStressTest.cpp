@@ -69,7 +69,7 @@ void useAPhone(Phone* phone, std::mt19937& random) {
     EXPECT_EQ(listener.heard, kTicks);
     EXPECT_EQ(listener.disorder, 0);
     self->getSdkReactor()->post(resip::makeReadCallback(&Ticker::tick, ticker));
-    onWorker([&] { ticker->removeAppHandler(&listener, 1); });
+    onWorker([&] { ticker->retire(ticker->removeAppHandler(&listener, 1)); });
     phone->process(-1);
     EXPECT_EQ(listener.heard, kTicks);
 }

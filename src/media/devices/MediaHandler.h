@@ -22,21 +22,22 @@ public:
     int set(Handler* next) {
         resip::Reactor& worker = *mMedia.phone()->getSdkReactor();
         if (next) {
-            worker.post(resip::makeStaticReadCallback([=, this] { replace(next); }));
+            worker.post(
+                resip::makeStaticReadCallback([=, this] { mEvents.retire(replace(next)); }));
             return 0;
         }
-        CallbackFifoHolder::runQueued(mMedia.callbackFifo());
-        Handler* former = nullptr;
+        const void* former = nullptr;
         worker.execute(resip::makeStaticReadCallback([&] { former = replace(nullptr); }));
-        mEvents.awaitHandler(former);
+        mEvents.retire(former, Waiting::Run);
         return 0;
     }
 
 private:
-    Handler* replace(Handler* next) {
-        Handler* const former = std::exchange(mHandler, next);
-        if (former) mEvents.removeAppHandler(former);
-        if (next) mEvents.addAppHandler(next);
+    /// Returns whom to retire.
+    const void* replace(Handler* next) {
+        if (next == mHandler) return nullptr;
+        const void* const former = mEvents.removeAppHandler(std::exchange(mHandler, next));
+        mEvents.addAppHandler(next);
         return former;
     }
 

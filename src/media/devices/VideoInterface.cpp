@@ -325,23 +325,23 @@ int VideoInterface::setKeyFramePeriod(int period) {
 
 int VideoInterface::startScreenshare(ScreenShareHandler* handler) {
     return post("startScreenshare", [=, this] {
-        mShareHandler = handler;
+        if (handler != mShareHandler) retire(std::exchange(mShareHandler, handler));
         mImpl.startShare();
     });
 }
 int VideoInterface::stopScreenshare() {
-    const void* object = nullptr;
+    ScreenShareHandler* former = nullptr;
     execute("stopScreenshare", [&, this] {
         mImpl.stopShare();
-        const auto* const former = std::exchange(mShareHandler, nullptr);
-        if (isCallableHandler(former)) object = dynamic_cast<const void*>(former);
+        former = std::exchange(mShareHandler, nullptr);
     });
-    if (!object) return 0;
-    // The handler is out of use when this returns.
-    const auto& queue = mMedia->callbackFifo();
-    queue->drop(this, object);
-    if (!mMedia->phone()->getSdkReactor()->isCurrentThread()) queue->await(this, object);
+    retire(former);
     return 0;
+}
+void VideoInterface::retire(ScreenShareHandler* former) {
+    const bool isOnWorker = mMedia->phone()->getSdkReactor()->isCurrentThread();
+    CallbackFifoHolder::retire(mMedia->callbackFifo(), this, objectOf(former),
+                               isOnWorker ? Waiting::DropOnWorker : Waiting::Drop);
 }
 int VideoInterface::queryScreenshareDeviceList(ScreenshareDeviceListHandler* handler,
                                                bool includeScreens, bool includeWindows) {

@@ -85,6 +85,8 @@ private:
     void fireVideoCaptureStateChanged(int state) override;
     void fireScreenShareError() override;
 
+    /// Any thread; nothing reaches the handler any more.
+    void retire(ScreenShareHandler* former);
     /// Logs the call, with its arguments, and posts the work; refuses it while the API is off.
     template <typename Work, typename... Args>
     int post(const char* call, Work work, const Args&... args);

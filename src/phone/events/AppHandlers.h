@@ -24,11 +24,10 @@ public:
     int set(const Handle& handle, Handler* next, Admit admit) {
         if (next) {
             mSource.sdkReactor()->post(resip::makeStaticReadCallback(
-                [=, this]() mutable { replace(handle, next, admit); }));
+                [=, this]() mutable { mEvents.retire(replace(handle, next, admit)); }));
             return 0;
         }
-        mSource.process(-1);
-        remove(handle, admit);
+        remove(handle, Waiting::Run, admit);
         return 0;
     }
     int set(const Handle& handle, Handler* next) {
@@ -37,7 +36,7 @@ public:
 
     /// The same as null, but drops what waits for the handler.
     void remove(const Handle& handle) {
-        remove(handle, [] { return false; });
+        remove(handle, Waiting::Drop, [] { return false; });
     }
 
     // ---- Worker only.
@@ -48,25 +47,27 @@ public:
 
 private:
     template <typename Admit>
-    void remove(const Handle& handle, Admit admit) {
-        Handler* former = nullptr;
+    void remove(const Handle& handle, Waiting waiting, Admit admit) {
+        const void* former = nullptr;
         mSource.sdkReactor()->execute(
             resip::makeStaticReadCallback([&] { former = replace(handle, nullptr, admit); }));
-        mEvents.awaitHandler(former);
+        mEvents.retire(former, waiting);
     }
+    /// Returns whom to retire.
     template <typename Admit>
-    Handler* replace(const Handle& handle, Handler* next, Admit& admit) {
+    const void* replace(const Handle& handle, Handler* next, Admit& admit) {
         const auto entry = mHandlers.find(handle);
         Handler* const former = entry == mHandlers.end() ? nullptr : entry->second;
-        if (former != next) {  // first of all, since the caller may delete it
-            if (former) mHandlers.erase(entry);
-            mEvents.removeAppHandler(former, handle);
+        const void* retiree = nullptr;
+        if (former && former != next) {  // first of all, since the caller may delete it
+            mHandlers.erase(entry);
+            retiree = mEvents.removeAppHandler(former, handle);
         }
         if (admit() && next && former != next) {
             mHandlers[handle] = next;
             mEvents.addAppHandler(next, handle);
         }
-        return former;
+        return retiree;
     }
 
     EventSourceBase& mSource;

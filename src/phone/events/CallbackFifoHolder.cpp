@@ -11,6 +11,11 @@ void CallbackFifoHolder::post(resip::ReadCallbackBase* callback) {
     onQueued();
 }
 
+void CallbackFifoHolder::postNothing() {
+    mFifo.interruptWaiters();
+    onQueued();
+}
+
 void CallbackFifoHolder::shutDown() {
     mShutDown = true;
     mFifo.close();
@@ -30,7 +35,7 @@ bool CallbackFifoHolder::runQueued(const std::shared_ptr<CallbackFifoHolder>& ho
 std::unique_ptr<resip::ReadCallbackBase> CallbackFifoHolder::take(int ms) {
     return mFifo.getNext(ms, [this](const resip::ReadCallbackBase* callback) {
         const std::lock_guard lock(mRunningMutex);
-        if (callback) mRunning.push_back({callback, std::this_thread::get_id()});
+        mRunning.push_back({callback, std::this_thread::get_id()});
     });
 }
 
@@ -40,19 +45,17 @@ void CallbackFifoHolder::finish(std::unique_ptr<resip::ReadCallbackBase> callbac
     mFinished.notify_all();
 }
 
-static auto isCallOf(const void* source, const void* object) {
-    return [=](const resip::ReadCallbackBase& callback) {
-        const auto* call = dynamic_cast<const HandlerCall*>(&callback);
+void CallbackFifoHolder::retire(const std::shared_ptr<CallbackFifoHolder>& holder,
+                                const void* source, const void* object, Waiting waiting) {
+    const auto kept = holder;  // the source may end in a call that is run here
+    if (waiting == Waiting::Run) runQueued(kept);
+    if (!object) return;
+    const auto isForHim = [=](const resip::ReadCallbackBase& callback) {
+        const auto* const call = dynamic_cast<const HandlerCall*>(&callback);
         return call && call->isFor(source, object);
     };
-}
-
-void CallbackFifoHolder::drop(const void* source, const void* object) {
-    removeIf(isCallOf(source, object));
-}
-
-void CallbackFifoHolder::await(const void* source, const void* object) {
-    awaitCalls(isCallOf(source, object));
+    if (waiting != Waiting::Run) kept->removeIf(isForHim);
+    if (waiting != Waiting::DropOnWorker) kept->awaitCalls(isForHim);
 }
 
 bool CallbackFifoHolder::isInCall() {

@@ -17,6 +17,13 @@ class Reactor;
 
 namespace Orvane {
 
+/// What becomes of the calls that wait for a handler when it leaves its source.
+enum class Waiting {
+    Run,           ///< here, and those for others with them: on a thread of the application
+    Drop,          ///< on any other thread but the worker
+    DropOnWorker,  ///< where nobody can wait for a call, since the call may be waiting for him
+};
+
 /// The calls to application handlers that one event source has made and the application has not
 /// heard yet. Filled on the worker, emptied by `process` on the application's threads.
 ///
@@ -26,8 +33,10 @@ class CallbackFifoHolder {
 public:
     virtual ~CallbackFifoHolder() = default;
 
-    /// Queues a call. Null is legal: it ends the pass that meets it.
+    /// Queues a call.
     void post(resip::ReadCallbackBase* callback);
+    /// An event that nobody hears: wakes the application as one that is queued.
+    void postNothing();
     /// The same from any thread, and without `onQueued`.
     void postSilently(resip::ReadCallbackBase* callback) { mFifo.add(callback); }
 
@@ -44,20 +53,22 @@ public:
     void shutDown();
     bool isShutDown() const noexcept { return mShutDown; }
 
+    /// The way out for every handler. Its `source` has forgotten it; `object` is its complete
+    /// object, or null when there was none, or when it still hears of something else. When this
+    /// returns the handler is out of use, but for a call that this very thread is inside, and on
+    /// the worker also for those of other threads.
+    static void retire(const std::shared_ptr<CallbackFifoHolder>& holder, const void* source,
+                       const void* object, Waiting waiting);
+
     /// Drops the calls that `matches`.
     template <typename Predicate>
     void removeIf(Predicate matches) {
         mFifo.removeIf(matches);
     }
-
     /// Returns when no other thread is inside a call that `matches`. At once on a thread that is
     /// inside such a call itself, since somebody may wait for it.
     using Matches = std::function<bool(const resip::ReadCallbackBase&)>;
     void awaitCalls(const Matches& matches);
-    /// The same two for the calls that `source` makes to the handler whose complete object is at
-    /// `object`.
-    void drop(const void* source, const void* object);
-    void await(const void* source, const void* object);
     /// Whether this thread is inside one of the calls.
     bool isInCall();
     /// Whether any thread is.

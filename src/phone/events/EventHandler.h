@@ -53,19 +53,21 @@ public:
     void addAppHandler(Handler* handler, const Handle& handle, const Filter& filter) {
         if (isCallableHandler(handler)) add(mApps.byFilter[{handle, filter}], handler);
     }
-    void removeAppHandler(Handler* handler) { remove(mApps.all, handler); }
-    void removeAppHandler(Handler* handler, const Handle& handle) {
-        remove(mApps.byHandle, handle, handler);
+    /// These return whom to `retire` next: nobody while the handler is still registered somewhere.
+    using Retiree = const void*;
+    [[nodiscard]] Retiree removeAppHandler(Handler* handler) { return remove(mApps.all, handler); }
+    [[nodiscard]] Retiree removeAppHandler(Handler* handler, const Handle& handle) {
+        return remove(mApps.byHandle, handle, handler);
     }
-    void removeAppHandler(Handler* handler, const Handle& handle, const Filter& filter) {
-        remove(mApps.byFilter, {handle, filter}, handler);
+    [[nodiscard]] Retiree removeAppHandler(Handler* handler, const Handle& handle,
+                                           const Filter& filter) {
+        return remove(mApps.byFilter, {handle, filter}, handler);
     }
 
-    /// Any thread but the worker, for which a call may be waiting: returns when no other thread is
-    /// inside a call to a handler that has been removed, so that it can be deleted.
-    void awaitHandler(Handler* handler) {
-        if (mSdkReactor->isCurrentThread() || !isCallableHandler(handler)) return;
-        mCallbackFifo->await(this, dynamic_cast<const void*>(handler));
+    /// Any thread: CallbackFifoHolder::retire. On the worker what waits is dropped in any case.
+    void retire(Retiree handler, Waiting waiting = Waiting::Drop) {
+        if (mSdkReactor->isCurrentThread()) waiting = Waiting::DropOnWorker;
+        CallbackFifoHolder::retire(mCallbackFifo, this, handler, waiting);
     }
 
     // ---- Observers. Adding: any thread, takes effect in the order of posted work. Removing: any
@@ -85,13 +87,13 @@ public:
         });
     }
     void removeSdkObserver(Handler* observer) {
-        onWorkerAwaited([this, observer] { remove(mObservers.all, observer); });
+        removeAwaited([&] { return remove(mObservers.all, observer); });
     }
     void removeSyncHandler(Handler* observer, const Handle& handle) {
-        onWorkerAwaited([&] { remove(mObservers.byHandle, handle, observer); });
+        removeAwaited([&] { return remove(mObservers.byHandle, handle, observer); });
     }
     void removeSyncHandler(Handler* observer, const Handle& handle, const Filter& filter) {
-        onWorkerAwaited([&] { remove(mObservers.byFilter, {handle, filter}, observer); });
+        removeAwaited([&] { return remove(mObservers.byFilter, {handle, filter}, observer); });
     }
 
     /// Observers that others own: they are held weakly and leave when they die.
@@ -99,16 +101,10 @@ public:
         onWorker([this, weak = std::weak_ptr(observer)] { mObservers.all.shared.insert(weak); });
     }
     void removeSharedSdkObserver(const std::shared_ptr<Handler>& observer) {
-        onWorkerAwaited([&] {
+        removeAwaited([&] {
             if (mObservers.all.shared.erase(std::weak_ptr(observer))) ++mRemovals;
-            purgeHandler(observer.get());
+            return retireeOf(observer.get());
         });
-    }
-
-    /// Worker only. Drops the calls still queued for `handler`, unless it is registered somewhere.
-    void purgeHandler(Handler* handler) {
-        if (!isCallableHandler(handler) || isRegistered(handler)) return;
-        mCallbackFifo->drop(this, dynamic_cast<const void*>(handler));
     }
 
     // ---- Firing. Worker only. `name` tells the log which member is called. An event that is given
@@ -181,24 +177,30 @@ private:
             mSdkReactor->post(resip::makeStaticReadCallback(std::move(work)));
         }
     }
-    template <typename Work>
-    void onWorkerAwaited(Work work) {
-        mSdkReactor->execute(resip::makeStaticReadCallback(std::move(work)));
+    template <typename Remove>
+    void removeAwaited(Remove remove) {
+        Retiree observer = nullptr;
+        mSdkReactor->execute(resip::makeStaticReadCallback([&] { observer = remove(); }));
+        retire(observer);
     }
 
     static void add(Registrations& to, Handler* handler) {
         if (isCallableHandler(handler)) to.plain.insert(handler);
     }
-    void remove(Registrations& from, Handler* handler) {
+    Retiree remove(Registrations& from, Handler* handler) {
         if (from.plain.erase(handler)) ++mRemovals;
-        purgeHandler(handler);
+        return retireeOf(handler);
     }
     template <typename Map>
-    void remove(Map& map, const typename Map::key_type& key, Handler* handler) {
+    Retiree remove(Map& map, const typename Map::key_type& key, Handler* handler) {
         const auto entry = map.find(key);
-        if (entry == map.end()) return;
-        remove(entry->second, handler);
+        if (entry == map.end()) return nullptr;
+        const Retiree retiree = remove(entry->second, handler);
         if (entry->second.empty()) map.erase(entry);
+        return retiree;
+    }
+    Retiree retireeOf(Handler* handler) const {
+        return isRegistered(handler) ? nullptr : objectOf(handler);
     }
     bool isRegistered(Handler* handler) const {
         return mObservers.has(handler) || mApps.has(handler);

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
+#include <ranges>
 #include <set>
 #include <vector>
 
@@ -65,10 +67,7 @@ public:
     /// runs on this thread before the call returns, and then the handler is out of use. On the
     /// worker it is dropped.
     virtual int setHandler(Handle handle, Handler* handler) {
-        Handler* former = nullptr;
-        onWorker(true, [&] { former = std::exchange(mHandlers[handle], handler); });
-        retire(former, handler);
-        return 0;
+        return exchange(handler, [&] { return std::exchange(mHandlers[handle], handler); });
     }
     int addObserver(Handle handle, Handler* observer) {
         if (observer) onWorker(false, [=, this] { mObserversByHandle[handle].insert(observer); });
@@ -76,20 +75,23 @@ public:
     }
     int removeObserver(Handle handle, Handler* observer) {
         if (!observer) return 0;
-        onWorker(true, [=, this] {
+        return exchange(static_cast<Handler*>(nullptr), [&] {
             const auto entry = mObserversByHandle.find(handle);
-            if (entry == mObserversByHandle.end()) return;
-            entry->second.erase(observer);
-            if (entry->second.empty()) mObserversByHandle.erase(entry);
+            if (entry != mObserversByHandle.end()) {
+                entry->second.erase(observer);
+                if (entry->second.empty()) mObserversByHandle.erase(entry);
+            }
+            return observer;
         });
-        retire(observer, static_cast<Handler*>(nullptr));
-        return 0;
     }
 
     // ---- Worker only.
 
     void addObserver(Handler* observer) { mObservers.insert(observer); }
-    void removeObserver(Handler* observer) { mObservers.erase(observer); }
+    void removeObserver(Handler* observer) {
+        mObservers.erase(observer);
+        retire(retireeOf(observer));
+    }
     void addSharedObserver(const std::shared_ptr<Handler>& observer) {
         mSharedObservers.insert(observer);
     }
@@ -152,10 +154,7 @@ protected:
     /// Like `setHandler`, for a handler that the worker finds in `current`.
     template <typename Listener>
     int replace(Listener*& current, Listener* next) {
-        Listener* former = nullptr;
-        onWorker(true, [&] { former = std::exchange(current, next); });
-        retire(former, next);
-        return 0;
+        return exchange(next, [&] { return std::exchange(current, next); });
     }
 
 private:
@@ -169,15 +168,36 @@ private:
             mSdkReactor->post(resip::makeStaticReadCallback(std::move(work)));
         }
     }
-    /// Nothing reaches `former` any more.
+    /// `replace` runs on the worker and gives back the handler whose place `next` has now: nothing
+    /// reaches it any more.
+    template <typename Listener, typename Replace>
+    int exchange(Listener* next, Replace replace) {
+        Listener* former = nullptr;
+        const void* retiree = nullptr;
+        onWorker(true, [&] {
+            former = replace();
+            if (former != next) retiree = retireeOf(former);
+        });
+        if (!next || (former && former != next)) retire(retiree);
+        return 0;
+    }
+    /// Null while the source still needs the handler for something else.
     template <typename Listener>
-    void retire(Listener* former, Listener* next) {
-        if (former == next && next) return;
-        const bool isOnWorker = mSdkReactor->isCurrentThread();
-        if (!isOnWorker && (former || !next)) process(-1);
-        if (!isCallableHandler(former)) return;
-        const void* const object = dynamic_cast<const void*>(former);
-        isOnWorker ? mCallbackFifo->drop(this, object) : mCallbackFifo->await(this, object);
+    const void* retireeOf(Listener* former) const {
+        const void* const object = objectOf(former);
+        const auto isIt = [&](Handler* handler) { return objectOf(handler) == object; };
+        const auto hasIt = [&](const auto& entry) {
+            return std::ranges::any_of(entry.second, isIt);
+        };
+        const bool isNeeded = std::ranges::any_of(std::views::values(mHandlers), isIt) ||
+                              std::ranges::any_of(mObservers, isIt) ||
+                              std::ranges::any_of(mObserversByHandle, hasIt);
+        return isNeeded ? nullptr : object;
+    }
+    void retire(const void* object) {
+        CallbackFifoHolder::retire(
+            mCallbackFifo, this, object,
+            mSdkReactor->isCurrentThread() ? Waiting::DropOnWorker : Waiting::Run);
     }
 
     resip::Reactor* const mSdkReactor;

@@ -50,8 +50,6 @@ public:
     using Parts::addAppHandler...;
     using Parts::addSdkObserver...;
     using Parts::addSharedSdkObserver...;
-    using Parts::awaitHandler...;
-    using Parts::purgeHandler...;
     using Parts::removeAppHandler...;
     using Parts::removeSdkObserver...;
     using Parts::removeSharedSdkObserver...;

@@ -23,21 +23,27 @@ inline bool isCallableHandler(const void* handler) {
     return value != 0 && value != 0xDEADBEEF && value != 0xDEADBEFF;
 }
 
+/// The complete object behind a handler, which may be known by several of its bases; null for what
+/// cannot be called.
+template <typename Handler>
+const void* objectOf(Handler* handler) {
+    return isCallableHandler(handler) ? dynamic_cast<const void*>(handler) : nullptr;
+}
+
 /// One event on its way to one application handler, with copies of what it tells.
 class HandlerCall : public resip::ReadCallbackBase {
 public:
-    /// Whether this call comes from `source` and goes to the object at `handler`, by the address
-    /// of the complete object: the handler may be known by another of its bases here.
-    bool isFor(const void* source, const void* handler) const {
-        return source == mSource && handler == mHandler;
+    /// Whether this call comes from `source` and goes to `object`: see `objectOf`.
+    bool isFor(const void* source, const void* object) const {
+        return source == mSource && object == mObject;
     }
 
 protected:
-    HandlerCall(const void* source, const void* handler) : mSource(source), mHandler(handler) {}
+    HandlerCall(const void* source, const void* object) : mSource(source), mObject(object) {}
 
 private:
     const void* const mSource;
-    const void* const mHandler;
+    const void* const mObject;
 };
 
 template <typename Handler, typename Member, typename... Args>
@@ -46,7 +52,7 @@ public:
     TypedHandlerCall(const void* source, Handler* handler, Member member, const Args&... args)
         : TypedHandlerCall(source, handler, member, std::tuple<Args...>(args...)) {}
     TypedHandlerCall(const void* source, Handler* handler, Member member, std::tuple<Args...> args)
-        : HandlerCall(source, dynamic_cast<const void*>(handler)),
+        : HandlerCall(source, objectOf(handler)),
           mHandler(handler),
           mMember(member),
           mArgs(std::move(args)) {}

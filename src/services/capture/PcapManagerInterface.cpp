@@ -66,7 +66,7 @@ private:
     }
     template <typename Member, typename Event>
     void fire(Member member, const Event& event) {
-        if (!hasHandler(kOnly)) callbackFifo()->post(nullptr);
+        if (!hasHandler(kOnly)) callbackFifo()->postNothing();
         fireEvent("PcapHandler", member, kOnly, event);
     }
     void fail(const std::string& text) {

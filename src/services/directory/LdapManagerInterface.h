@@ -29,7 +29,7 @@ public:
                 Event event) {
         sdkReactor()->post(
             resip::makeStaticReadCallback([this, client, member, event = std::move(event)] {
-                if (!hasHandler(client)) callbackFifo()->post(nullptr);
+                if (!hasHandler(client)) callbackFifo()->postNothing();
                 fireEvent("LdapHandler", member, client, client, event);
             }));
     }

@@ -3,6 +3,7 @@
 
 #include "Slapd.h"
 #include "base/Clock.h"
+#include "services/directory/LdapManagerInterface.h"
 #include "services/directory/LdapServer.h"
 
 namespace Orvane::OpenLdap {
@@ -76,6 +77,7 @@ public:
         while (mNews.size() < news.size() && resip::Clock::monoMs() < end) directory->process(20);
         EXPECT_THAT(std::exchange(mNews, {}), testing::ElementsAreArray(news));
     }
+    std::vector<std::string> takeNews() { return std::exchange(mNews, {}); }
     bool hears(const std::string& text) {
         const auto end = resip::Clock::monoMs() + 20'000;
         while (std::ranges::count(mNews, text) == 0 && resip::Clock::monoMs() < end) {
@@ -131,6 +133,36 @@ private:
 
     std::vector<std::string> mNews;
 };
+
+TEST(DirectoryHandlers, AreOutOfUseOnceRemoved) {
+    Application app(1);
+    std::atomic<int> events{0};
+    const auto awaitEvent = [&] {
+        events.wait(0);
+        events = 0;
+    };
+    dynamic_cast<LdapManagerInterface*>(app.directory)
+        ->setCallbackHook(
+            [](void* count) {
+                ++*static_cast<std::atomic<int>*>(count);
+                static_cast<std::atomic<int>*>(count)->notify_all();
+            },
+            &events);
+    const LdapClientHandle unheard = app.directory->createClient();
+    const auto searchUnheard = [&] {
+        app.directory->search(unheard, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
+        awaitEvent();
+    };
+    searchUnheard();
+    app.search("(uid=1)");
+    awaitEvent();
+    app.directory->setHandler(app.client, nullptr);
+    EXPECT_THAT(app.takeNews(), testing::ElementsAre("error 2 Not Connected"));
+    app.directory->process(-1);
+    EXPECT_THAT(app.takeNews(), testing::IsEmpty());
+    searchUnheard();
+    EXPECT_EQ(app.directory->process(LdapManager::kBlockingModeInfinite), 0);
+}
 
 class Directory : public testing::Test {
 protected:
