@@ -15,6 +15,8 @@ namespace {
 using namespace sdpcontainer;
 using resip::Data;
 
+constexpr std::size_t kMostForAllMedia = 256 * 1024;
+
 AddressType toAddressType(resip::IpVersion version) {
     return version == resip::IpVersion::V4 ? AddressType::Ip4 : AddressType::Ip6;
 }
@@ -188,6 +190,15 @@ std::vector<Value> readAll(const resip::SdpMedium& medium, std::string_view name
     return values;
 }
 
+/// Each medium has what the session says for all. That must not make much work of a small message.
+void refuseMultiplied(const resip::SdpSession& session) {
+    std::size_t bytes = 0;
+    for (const auto& [name, value] : session.attributes()) bytes += name.size() + value.size();
+    if (bytes * session.media().size() > kMostForAllMedia) {
+        throw resip::ParseException("the session says too much for so many media");
+    }
+}
+
 SdpMediaLine convertMediaLine(const resip::SdpMedium& medium,
                               const resip::SdpEncryption& sessionKey, bool rtcpEnabled) {
     const auto text = [&](std::string_view name) { return medium.getFirstValue(name); };
@@ -259,6 +270,7 @@ SdpMediaLine convertMediaLine(const resip::SdpMedium& medium,
 
 Sdp SdpBodyConverter::convert(const resip::SdpContents& body) {
     const resip::SdpSession& session = body.session();
+    refuseMultiplied(session);
     const auto text = [&](std::string_view name) { return session.getFirstValue(name); };
 
     Sdp sdp;

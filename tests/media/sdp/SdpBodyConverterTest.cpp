@@ -142,13 +142,24 @@ TEST(SdpBodyConverter, RefusesWhatIsMalformedAndLeavesOutWhatIsUnknown) {
     }
 }
 
-/// One attribute of 25 KB, named 12,000 times for each of ten media: 3 GB out of 50 KB.
+/// One attribute of 25 KB, named 12,000 times for each of five media: 1.5 GB out of 50 KB.
 TEST(SdpBodyConverter, BuildsNoVariantsOfWhatCouldBe) {
     std::string lines = "a=acap:1 ssrc:1 " + std::string(25'000, 'x') + "\na=pcfg:1 a=1";
     for (int i = 0; i < 12'000; ++i) lines += i % 200 ? ",1" : "|1";
     lines += "\n";
-    for (int i = 0; i < 10; ++i) lines += "m=audio 9 RTP/AVP 0\n";
+    for (int i = 0; i < 5; ++i) lines += "m=audio 9 RTP/AVP 0\n";
     const std::clock_t start = std::clock();
-    EXPECT_EQ(convert(lines).mediaLines.size(), 10u);
+    EXPECT_EQ(convert(lines).mediaLines.size(), 5u);
     EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, 0.5);
+}
+
+/// Each medium would have all of them: 50 KB, and a tenth of a second each time.
+TEST(SdpBodyConverter, RefusesMuchThatHoldsForManyMedia) {
+    std::string lines;
+    for (int i = 0; i < 200; ++i) {
+        lines += "a=candidate:1 1 UDP 1 192.0.2.1 5000 typ host" + std::string(200, ' ') + "\n";
+    }
+    EXPECT_EQ(convert(lines + "m=audio 9 RTP/AVP 0\n").mediaLines.size(), 1u);
+    for (int i = 0; i < 60; ++i) lines += "m=audio 9 RTP/AVP 0\n";
+    EXPECT_THROW(convert(lines), resip::ParseException);
 }
