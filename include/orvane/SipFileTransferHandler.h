@@ -51,7 +51,8 @@ struct SipFileTransferItemDetail {
     SipFileTransferItemHandle handle = 0;
     orv::string localFilePath;  ///< the folder; "." for an offered file
     /// In that folder. For an offered file the last part of the name that the peer gives: there may
-    /// be a file of that name, and a complete transfer takes its place.
+    /// be a file of that name, and a complete transfer takes its place. Where a transfer has
+    /// several of one name, the later ones are called "plan (2).pdf" and so on.
     orv::string localFileName;
     orv::string remoteFileName;       ///< what the peers call it: any text
     std::uint64_t fileSizeBytes = 0;  ///< 0 also when the peer does not tell
@@ -123,6 +124,7 @@ public:
                                         const FileTransferItemEndedEvent&) {
         return 0;
     }
+    /// Also why a file is interrupted that cannot be read or stored here, before its end.
     virtual int onError(const SipFileTransferHandle&, const ErrorEvent&) { return 0; }
     virtual ~SipFileTransferHandler() = default;
 };

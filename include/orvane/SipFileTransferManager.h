@@ -8,7 +8,8 @@ class Phone;
 
 namespace SipFileTransfer {
 
-/// Files between two people over SIP accounts: several at once, of any size.
+/// Files between two people over SIP accounts, of any size. Up to 1000 go in one transfer; over UDP
+/// fewer than 200, since their names have to fit into one packet.
 ///
 ///     files->setHandler(account, &handler);  // before the account is enabled
 ///     SipFileTransferItemDetail plan;

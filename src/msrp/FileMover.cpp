@@ -11,6 +11,8 @@
 namespace Orvane::Msrp {
 namespace {
 
+constexpr const char* kOtherSize = "It has another size";
+
 class FileSource final : public Source {
 public:
     explicit FileSource(std::unique_ptr<SourceFile> file) : mFile(std::move(file)) {}
@@ -25,16 +27,29 @@ private:
 
 class FileSink final : public Sink {
 public:
-    FileSink(const std::filesystem::path& path, std::optional<std::uint64_t> size)
-        : mFile(path, size) {}
+    /// What is wrong with the file stands in `problem`.
+    FileSink(const std::filesystem::path& path, std::optional<std::uint64_t> size,
+             std::string& problem)
+        : mFile(path, size), mProblem(problem) {}
     bool isReady() const { return mFile.isReady(); }
     bool write(std::uint64_t offset, std::span<const char> bytes) override {
-        return mFile.write(offset, bytes);
+        return check([&] { return mFile.write(offset, bytes); });
     }
-    bool finish() override { return mFile.finish(); }
+    bool finish() override {
+        return check([&] { return mFile.finish(); });
+    }
 
 private:
+    template <typename Work>
+    bool check(Work work) {
+        errno = 0;
+        if (work()) return true;
+        mProblem = errno ? std::strerror(errno) : kOtherSize;
+        return false;
+    }
+
     PartFile mFile;
+    std::string& mProblem;
 };
 
 }  // namespace
@@ -77,10 +92,7 @@ public:
     void send(const std::filesystem::path& path, std::uint64_t size) {
         mSize = size;
         auto file = SourceFile::open(path, size);
-        if (!file) {
-            LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER, "cannot send " << path.string());
-            return end(Outcome::Refused);
-        }
+        if (!file) return fail("Cannot read " + path.string() + ": It is no file, or has changed");
         mMessage = makeMessageId();
         mSession->send(mMessage, "application/octet-stream",
                        std::make_unique<FileSource>(std::move(file)));
@@ -99,15 +111,12 @@ private:
                                     std::optional<std::uint64_t> total) override {
         if (mIsOver || !mMessage.empty()) return nullptr;
         mMessage = id;
-        auto sink = std::make_unique<FileSink>(mPath, mSize);
-        const bool isOther = mSize && total && *mSize != *total;
-        if (isOther || !sink->isReady()) {
-            LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER,
-                   "cannot store " << mPath.string() << ": "
-                                   << (isOther ? "it has another size" : std::strerror(errno)));
-            end(Outcome::Refused);
-            return nullptr;
-        }
+        auto sink = std::make_unique<FileSink>(mPath, mSize, mProblem);
+        if (mSize && total && *mSize != *total)
+            mProblem = kOtherSize;
+        else if (!sink->isReady())
+            mProblem = std::strerror(errno);
+        if (!mProblem.empty()) return onReceived(id, Outcome::Refused), nullptr;
         if (!mSize) mSize = total;
         return sink;
     }
@@ -119,10 +128,18 @@ private:
             mThread.tell(&Handler::onFileProgress, mFile, percent);
         }
     }
-    void onReceived(const std::string&, Outcome outcome) override { end(outcome); }
+    void onReceived(const std::string&, Outcome outcome) override {
+        if (mProblem.empty()) return end(outcome);
+        fail("Cannot store " + mPath.string() + ": " + mProblem);
+    }
     void onSent(const std::string&, Outcome outcome) override { end(outcome); }
     void onLost() override { end(Outcome::Lost); }
 
+    void fail(const std::string& why) {
+        LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER, why);
+        if (!mIsOver) mThread.tell(&Handler::onFileError, mFile, why);
+        end(Outcome::Refused);
+    }
     void end(Outcome outcome) {
         if (outcome == Outcome::Delivered) {
             onProgress(mMessage, mSize.value_or(0));
@@ -139,6 +156,7 @@ private:
     std::filesystem::path mPath;
     std::optional<std::uint64_t> mSize;
     std::string mMessage;  ///< that brings the file
+    std::string mProblem;  ///< with storing it
     int mPercent = 0;
     bool mIsOver = false;
     const std::unique_ptr<Session> mSession;

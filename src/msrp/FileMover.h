@@ -22,6 +22,8 @@ public:
     public:
         /// When it has changed. Never 0.
         virtual void onFileProgress(FileId file, int percent) = 0;
+        /// Why we end it: it cannot be read, or stored.
+        virtual void onFileError(FileId file, std::string text) = 0;
         /// Once for each file that is not closed before.
         virtual void onFileEnded(FileId file, Outcome outcome) = 0;
 

@@ -7,11 +7,6 @@
 #include "sip/message/SipMessage.h"
 
 namespace Orvane::Sessions {
-namespace {
-
-constexpr int kByeMs = 2000;
-
-}  // namespace
 
 /// Hears of the dialogs of all invitations: it has nothing of its own.
 class Invitation::Dialogs final : public resip::InviteSessionHandler {
@@ -134,7 +129,7 @@ void Invitation::finish(EndReason reason, const resip::SipMessage* message) {
     if (before != State::Ended && before != State::Arriving) onEnded(reason, mIsLost, message);
 }
 
-void Invitation::lose() {
+void Invitation::lose(int patienceMs) {
     mIsBroken = true;
     mAccount.phone()->getSdkReactor()->postMS(
         resip::makeStaticReadCallback([self = resip::Handle<Invitation>(*this)] {
@@ -142,7 +137,7 @@ void Invitation::lose() {
             self->mIsLost = true;
             self->end();
         }),
-        kByeMs);
+        patienceMs);
 }
 
 }  // namespace Orvane::Sessions

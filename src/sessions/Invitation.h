@@ -42,9 +42,9 @@ public:
     /// Tells that it is over, once; the destructors of those who derive do so too, for what never
     /// came to a dialog. The dialog layer ends by itself.
     void finish(EndReason reason, const resip::SipMessage* message = nullptr);
-    /// The connection broke. A peer who hangs up closes it too, and his BYE may come a little
-    /// later: only then do we hang up.
-    void lose();
+    /// The connection broke, or is of no more use. The peer hangs up as well, perhaps a little
+    /// later: only when he does not for so long do we.
+    void lose(int patienceMs = 2000);
     /// Another connection takes its place.
     void recover() { mIsBroken = false; }
 

@@ -1,6 +1,7 @@
 #include "SipFileTransferInfo.h"
 
 #include <algorithm>
+#include <set>
 
 #include "FileSelector.h"
 #include "HostLookup.h"
@@ -17,6 +18,7 @@ using Sessions::FileSelector;
 using Sessions::MsrpMedium;
 
 constexpr const char* kCreator = "VelkFileTransfer";
+constexpr int kSenderPatienceMs = 60'000;  ///< with one who has sent everything and hangs up late
 
 std::filesystem::path pathOf(const SipFileTransferItemInfo& file) {
     return localPath(file.detail.localFilePath.view(), file.detail.localFileName.view());
@@ -36,6 +38,24 @@ bool offersFile(const resip::SdpMedium& line) {
     return line.name == "message" && line.exists("file-selector") && !line.exists("file-range") &&
            !line.exists("recvonly") && !line.exists("inactive");
 }
+
+/// Names for the files of one transfer: "plan.pdf", "plan (2).pdf".
+class FreeNames {
+public:
+    std::string take(const std::string& wanted) {
+        const std::filesystem::path path(wanted);
+        std::string name = wanted;
+        for (int& count = mCounts[wanted]; !mTaken.insert(name).second;) {
+            name = path.stem().string() + " (" + std::to_string(++count + 1) + ")" +
+                   path.extension().string();
+        }
+        return name;
+    }
+
+private:
+    std::set<std::string> mTaken;
+    std::map<std::string, int> mCounts;
+};
 
 }  // namespace
 
@@ -63,7 +83,6 @@ SipFileTransferInfo::~SipFileTransferInfo() {
 
 void SipFileTransferInfo::open(SipFileTransferItemInfo& file) {
     file.localUri = mEngine.module()->mover().open(file.detail.handle, localAddress());
-    mOpen.push_back(file.detail.handle);
 }
 
 void SipFileTransferInfo::start() {
@@ -95,6 +114,7 @@ bool SipFileTransferInfo::follow(const resip::SdpContents& description) {
 
 void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
     files.clear();
+    FreeNames names;
     const auto media = offer.session().media();
     for (std::size_t i = 0; i < media.size(); ++i) {
         const resip::SdpMedium& line = media[i];
@@ -106,7 +126,7 @@ void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
         if (!selector) continue;
         file.detail.handle = SipFileTransferManagerInterface::nextItemHandle();
         file.detail.localFilePath = ".";
-        file.detail.localFileName = safeFileName(selector->name);
+        file.detail.localFileName = names.take(safeFileName(selector->name));
         file.detail.remoteFileName = selector->name;
         file.detail.fileSizeBytes = selector->size.value_or(0);
         file.detail.isIncoming = true;
@@ -123,9 +143,15 @@ void SipFileTransferInfo::readOffer(const resip::SdpContents& offer) {
 void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
     const auto media = answer.session().media();
     for (auto& [item, file] : files) {
-        if (file.line >= media.size()) continue;
-        const auto medium = MsrpMedium::read(media[file.line]);
-        if (!medium || !isRegularFile(pathOf(file))) continue;
+        file.state = FileState::Declined;
+        const auto medium =
+            file.line < media.size() ? MsrpMedium::read(media[file.line]) : std::nullopt;
+        if (!medium) continue;
+        if (!isRegularFile(pathOf(file))) {
+            mEngine.fireError(*this, "Cannot read " + pathOf(file).string() + ": It is gone");
+            continue;
+        }
+        file.state = FileState::Open;
         file.remotePath = medium->path;
         file.neighbour = Sessions::neighbourOf(medium->path, media[file.line]);
         if (media[file.line].exists("setup")) file.isActive = !medium->isPeerActive;
@@ -138,19 +164,20 @@ void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
 /// A transfer that goes on takes no new files; the peer may end one.
 void SipFileTransferInfo::readChange(const resip::SdpContents& offer) {
     const auto media = offer.session().media();
+    std::set<std::pair<std::string, std::size_t>> lines;  // that go on: their ids and places
+    for (std::size_t i = 0; i < media.size(); ++i) {
+        if (media[i].port == 0 || !media[i].exists("file-selector")) continue;
+        lines.emplace(media[i].getFirstValue("file-transfer-id").toString(), i);
+    }
     for (auto& [item, file] : files) {
-        const auto goesOn = [&file = file](const resip::SdpMedium& line) {
-            return line.port != 0 && line.exists("file-selector") &&
-                   line.getFirstValue("file-transfer-id") == file.transferId;
-        };
-        // Without an id its place alone tells which file is meant: lines never move.
-        const bool isThere = file.line < media.size() && goesOn(media[file.line]);
-        const auto line = isThere ? media.begin() + static_cast<std::ptrdiff_t>(file.line)
-                          : file.transferId.empty()
-                              ? media.end()
-                              : std::find_if(media.begin(), media.end(), goesOn);
-        file.line = static_cast<std::size_t>(line - media.begin());
-        if (line == media.end()) cancel(file);
+        if (file.state != FileState::Open) continue;
+        if (lines.contains({file.transferId, file.line})) continue;
+        // Without an id the place alone tells which file is meant: lines never move.
+        const auto moved = lines.lower_bound({file.transferId, 0});
+        const bool hasMoved =
+            !file.transferId.empty() && moved != lines.end() && moved->first == file.transferId;
+        file.line = hasMoved ? moved->second : media.size();
+        if (!hasMoved) cancel(file);
     }
 }
 
@@ -160,12 +187,7 @@ resip::SdpContents SipFileTransferInfo::answerTo(const resip::SdpContents& offer
         answer.session().addMedium(Sessions::refusedLine(line));
     }
     for (auto& [item, file] : files) {
-        const bool isTaken = file.detail.acceptedState == FileTransferItemState_Accepted;
-        if (!isTaken || file.line >= answer.session().media().size()) continue;
-        if (!file.localUri.isValid()) {
-            open(file);
-            mEngine.module()->mover().receive(item, pathOf(file), file.size);
-        }
+        if (file.state != FileState::Open || file.line >= answer.session().media().size()) continue;
         const resip::SdpMedium& offered = offer.session().media()[file.line];
         const char* const direction = !mIsIncoming                 ? "sendonly"
                                       : offered.exists("sendonly") ? "recvonly"
@@ -179,9 +201,7 @@ resip::SdpContents SipFileTransferInfo::answerTo(const resip::SdpContents& offer
 
 void SipFileTransferInfo::connect(bool isActive) {
     for (const auto& [item, file] : files) {
-        if (file.remotePath.empty() || !file.localUri.isValid() || file.isActive != isActive) {
-            continue;
-        }
+        if (file.state != FileState::Open || file.isActive != isActive) continue;
         Msrp::FileMover& mover = mEngine.module()->mover();
         if (!isActive) {
             mover.connect(item, file.remotePath, std::nullopt);
@@ -199,6 +219,19 @@ void SipFileTransferInfo::connect(bool isActive) {
 
 void SipFileTransferInfo::take() {
     if (state() != State::Offered) return;
+    std::set<std::filesystem::path> places;
+    for (auto& [item, file] : files) {
+        file.state = FileState::Declined;
+        if (file.detail.acceptedState != FileTransferItemState_Accepted) continue;
+        const std::filesystem::path path = pathOf(file);
+        if (!places.insert(path.lexically_normal()).second) {
+            mEngine.fireError(*this, "Cannot store two files as " + path.string());
+            continue;
+        }
+        file.state = FileState::Open;
+        open(file);
+        mEngine.module()->mover().receive(item, path, file.size);
+    }
     accept();
     endDeclined();
 }
@@ -209,25 +242,31 @@ void SipFileTransferInfo::cancel(SipFileTransferItemInfo& file) {
 }
 
 void SipFileTransferInfo::endDeclined() {
-    for (const auto& [item, file] : std::map(files)) {
-        const bool isOpen = file.localUri.isValid() && !file.remotePath.empty();
-        if (!isOpen) endItem(item, Msrp::Outcome::Refused);
+    for (const auto& [item, file] : files) {
+        if (file.state == FileState::Declined) endItem(item, Msrp::Outcome::Refused);
     }
 }
 
 void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, Msrp::Outcome outcome) {
-    if (files.erase(item) == 0) return;
+    const auto file = files.find(item);
+    if (file == files.end() || file->second.state == FileState::Over) return;
+    file->second.state = FileState::Over;
     const bool isComplete = outcome == Msrp::Outcome::Delivered;
     mEngine.tell(
         *this, "SipFileTransferHandler::onFileTransferItemEnded",
         &SipFileTransferHandler::onFileTransferItemEnded,
         FileTransferItemEndedEvent{item, isComplete ? FileTransferItemEndReason_Complete
                                                     : FileTransferItemEndReason_Interrupted});
-    if (!files.empty() || !isUnderway()) return;
-    if (!mIsIncoming) {
-        end();
-    } else if (outcome == Msrp::Outcome::Lost) {
+    const bool areAllOver = std::all_of(files.begin(), files.end(), [](const auto& one) {
+        return one.second.state == FileState::Over;
+    });
+    if (!areAllOver || !isUnderway()) return;
+    if (outcome == Msrp::Outcome::Lost) {
         lose();
+    } else if (!mIsIncoming) {
+        end();
+    } else {
+        lose(kSenderPatienceMs);  // it is for him to hang up
     }
 }
 
@@ -245,7 +284,7 @@ void SipFileTransferInfo::tellConfigured(FileTransferType type) {
     FileTransferConfiguredEvent event;
     event.fileTransferType = type;
     for (const auto& [item, file] : files) {
-        if (!file.remotePath.empty()) event.fileItems.push_back(file.detail);
+        if (file.state != FileState::Declined) event.fileItems.push_back(file.detail);
     }
     mEngine.tell(*this, "SipFileTransferHandler::onFileTransferConfigured",
                  &SipFileTransferHandler::onFileTransferConfigured, event);
@@ -265,7 +304,7 @@ void SipFileTransferInfo::onAnswered(bool isFirst) {
     if (!isFirst) return;
     tellConfigured(FileTransferType_Outgoing);
     for (const auto& [item, file] : files) {
-        if (file.remotePath.empty()) continue;
+        if (file.state != FileState::Open) continue;
         Msrp::FileMover& mover = mEngine.module()->mover();
         mover.send(item, pathOf(file), file.detail.fileSizeBytes);
         if (file.detail.acceptedState == FileTransferItemState_Rejected) mover.cancel(item);
@@ -274,13 +313,12 @@ void SipFileTransferInfo::onAnswered(bool isFirst) {
 }
 
 void SipFileTransferInfo::onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) {
-    for (const auto& [item, file] : std::map(files)) {
+    for (const auto& [item, file] : files) {
+        const bool hasSession = mEngine.module() && file.localUri.isValid();
         // The peer may have hung up faster than the last file's thread could tell us.
-        const bool isComplete = mEngine.module() && mEngine.module()->mover().isComplete(item);
+        const bool isComplete = hasSession && mEngine.module()->mover().isComplete(item);
         endItem(item, isComplete ? Msrp::Outcome::Delivered : Msrp::Outcome::Cancelled);
-    }
-    if (mEngine.module()) {
-        for (const auto item : mOpen) mEngine.module()->mover().close(item);
+        if (hasSession) mEngine.module()->mover().close(item);
     }
     FileTransferEndedEvent event;
     if (message) event.signallingEndReason = message->getReason();

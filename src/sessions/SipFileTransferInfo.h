@@ -15,21 +15,30 @@ class SipFileTransferManagerImpl;
 
 /// One file of a transfer.
 struct SipFileTransferItemInfo {
+    enum class State {
+        Offered,
+        Declined,  ///< by whoever was asked; the application is still to hear of it
+        Open,      ///< both sides want it
+        Over,      ///< the application knows; the session stays, to tell the peer
+    };
+
+    State state = State::Offered;
     SipFileTransferItemDetail detail;
     std::optional<std::uint64_t> size;  ///< when it is known
 
     std::string selector, transferId;  ///< what the descriptions call it
     std::size_t line = 0;              ///< of the latest description that has it
-    Msrp::Uri localUri;                ///< once its session is open
+    Msrp::Uri localUri;                ///< once it has a session
     std::vector<Msrp::Uri> remotePath;
     bool isActive = false;  ///< we make the connection
     Msrp::Uri neighbour;    ///< to whom
 };
 
-/// One transfer: its invitation, with a line for each file, and the files that have not ended. The
-/// module's FileMover moves them.
+/// One transfer: its invitation, with a line for each file. The module's FileMover moves them.
 class SipFileTransferInfo final : public Sessions::Invitation {
 public:
+    using FileState = SipFileTransferItemInfo::State;
+
     static constexpr int kUsage = 1;
     static bool isOffered(const resip::SipMessage& invite);
 
@@ -65,7 +74,6 @@ private:
     void tellConfigured(FileTransferType type);
 
     SipFileTransferManagerImpl& mEngine;
-    std::vector<SipFileTransferItemHandle> mOpen;  ///< sessions, also of files that have ended
     bool mIsIncoming = true;
 };
 

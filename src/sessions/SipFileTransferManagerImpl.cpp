@@ -1,6 +1,7 @@
 #include "SipFileTransferManagerImpl.h"
 
 #include "base/LocalFile.h"
+#include "sip/message/SdpReader.h"
 
 namespace Orvane {
 namespace SipFileTransfer {
@@ -68,6 +69,10 @@ void SipFileTransferManagerImpl::start(SipFileTransferInfo& transfer) {
     }
     if (transfer.files.empty()) {
         return fireError(transfer, "Cannot start file transfer. No files have been added");
+    }
+    if (transfer.files.size() > resip::SdpReader::kMostMessageMedia) {
+        return fireError(transfer,
+                         "Cannot start file transfer. More than 1000 files have been added");
     }
     if (!mModule->mayUse(transfer, Permission_ReadFiles)) return;
     letGo(transfer);

@@ -165,6 +165,15 @@ void SipFileTransferManagerInterface::onFileProgress(SipFileTransferItemHandle i
     }
 }
 
+void SipFileTransferManagerInterface::onFileError(SipFileTransferItemHandle item,
+                                                  std::string text) {
+    for (const auto& [account, engine] : engines()) {
+        if (const SipFileTransferInfo* const transfer = engine->transferOf(item)) {
+            engine->fireError(*transfer, text);
+        }
+    }
+}
+
 void SipFileTransferManagerInterface::onFileEnded(SipFileTransferItemHandle item,
                                                   Msrp::Outcome outcome) {
     for (const auto& [account, engine] : engines()) {

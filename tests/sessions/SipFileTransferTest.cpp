@@ -163,6 +163,30 @@ TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     EXPECT_EQ(alice->states->getState(0, state), kFailed);
 }
 
+TEST_F(SipFileTransferTest, AHundredFilesArriveOrSayWhyNot) {
+    Using<Person> alice("alice"), bob("bob");
+    std::vector<std::pair<std::string, std::string>> files{{"nowhere", ""}};
+    alice->write("nowhere", "x");
+    for (int i = 1; i < 100; ++i) {
+        const std::string name = "file" + std::to_string(i);
+        alice->write(name, name);
+        files.emplace_back(name, i <= 5 ? "plan.pdf" : "");
+    }
+    alice->send(*bob, files);
+    ASSERT_TRUE(alice->until("ended1110", *bob, 30'000)) << alice->log << "\n" << bob->log;
+    ASSERT_TRUE(bob->until("ended1120", *alice)) << bob->log;
+    EXPECT_EQ(count(alice->log, ":1300"), 99) << alice->log;
+    EXPECT_EQ(count(bob->log, ":1300"), 99) << bob->log;
+    EXPECT_EQ(count(bob->log, "error:Cannot store"), 1) << bob->log;
+    EXPECT_EQ(count(bob->log, "/nowhere: No such file or directory nowhere:1310"), 1) << bob->log;
+    EXPECT_EQ(contentOf(bob->folder / "plan.pdf"), "file1");
+    EXPECT_EQ(contentOf(bob->folder / "plan (5).pdf"), "file5");
+    EXPECT_EQ(contentOf(bob->folder / "file99"), "file99");
+
+    alice->send(*bob, {1001, {"file1", ""}});
+    EXPECT_TRUE(alice->until("error:Cannot start file transfer. More than 1000", *bob));
+}
+
 TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     Using<Person> alice("alice"), bob("bob");
     alice->send(*bob, {{"missing", ""}});

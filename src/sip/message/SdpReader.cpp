@@ -162,6 +162,12 @@ SdpSession SdpReader::read(std::string_view text) {
         if (line.size() > 1 && line[1] == '=') reader.line(line[0], line.substr(2));
     }
     reader.finishMedium();
+    const auto& media = reader.mSession.media();
+    if (media.size() > kMostMedia && std::any_of(media.begin(), media.end(), [](const auto& one) {
+            return one.name != "message";
+        })) {
+        throw ParseException("too many media");
+    }
     if (reader.mSession.origin.address.empty()) throw ParseException("no o= line");
     reader.mSession.setDefaults(std::move(reader.mDefaults));
     return std::move(reader.mSession);
@@ -235,7 +241,7 @@ void SdpReader::sessionLine(char type, std::string_view value) {
 /// audio 49170/2 RTP/AVP 0 8 101
 void SdpReader::medium(std::string_view value) {
     finishMedium();
-    if (mSession.media().size() == kMostMedia) throw ParseException("too many media");
+    if (mSession.media().size() == kMostMessageMedia) throw ParseException("too many media");
     ParseBuffer in(value);
     mInMedium = true;
     mMedium = {};

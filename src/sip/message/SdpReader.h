@@ -15,6 +15,9 @@ class ParseBuffer;
 /// needs: callers loop over what it holds.
 class SdpReader {
 public:
+    /// Lines for files and chats. Where there is any other, 64 in all.
+    static constexpr std::size_t kMostMessageMedia = 1000;
+
     static SdpSession read(std::string_view text);
 
 private:

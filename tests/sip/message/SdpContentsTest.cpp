@@ -167,6 +167,8 @@ TEST(SdpContents, RefusesWhatNobodyCouldFollow) {
              start + "m=audio 5004\r\n",
              start + "m=audio 5004 RTP/AVP" + times(65, " 0"),
              start + times(65, "m=audio 5004 RTP/AVP 0\r\n"),
+             start + times(64, "m=message 9 TCP/MSRP *\r\n") + "m=audio 5004 RTP/AVP 0\r\n",
+             start + times(1001, "m=message 9 TCP/MSRP *\r\n"),
              start + times(257, "a=x\r\n"),
              start + "m=audio 5004 RTP/AVP 0\r\n" + times(257, "a=x\r\n"),
          }) {
@@ -174,6 +176,8 @@ TEST(SdpContents, RefusesWhatNobodyCouldFollow) {
         EXPECT_THROW(body.session(), ParseException) << text;
         EXPECT_EQ(body.bodyData(), text);
     }
+    const SdpContents files(start + times(1000, "m=message 9 TCP/MSRP *\r\n"));
+    EXPECT_EQ(files.session().media().size(), 1000u);
 }
 
 TEST(SdpContents, IsLoggedWithoutItsKeys) {
