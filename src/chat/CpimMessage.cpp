@@ -45,6 +45,20 @@ int statusOf(std::string_view text, const std::array<const char*, count>& names)
 
 }  // namespace
 
+bool CpimMessage::isWrapped(std::string_view text) {
+    constexpr std::string_view kLineBreak = "\r\n", kEnd = "\r\n\r\n";
+    for (int block = 0; block < 2; ++block) {  // the message's headers, then its content's
+        if (text.starts_with(kLineBreak)) {
+            text.remove_prefix(kLineBreak.size());
+            continue;
+        }
+        const auto end = text.find(kEnd);
+        if (end == text.npos || text.find(':') > text.find(kLineBreak)) return false;
+        text.remove_prefix(end + kEnd.size());
+    }
+    return true;
+}
+
 CpimMessage CpimMessage::parse(std::string_view text) {
     CpimMessage message;
     message.headers = readHeaders(text);

@@ -20,6 +20,8 @@ struct CpimMessage {
     Headers contentHeaders;
     resip::Data body;
 
+    /// False for a text without envelope, all of which would be taken for headers.
+    static bool isWrapped(std::string_view text);
     static CpimMessage parse(std::string_view text);
     std::string encode() const;
 

@@ -5,6 +5,7 @@
 #include "HostLookup.h"
 #include "MsrpMedium.h"
 #include "SipChatManagerImpl.h"
+#include "chat/CpimMessage.h"
 #include "msrp/Stack.h"
 
 namespace Orvane {
@@ -37,6 +38,8 @@ public:
         std::copy(bytes.begin(), bytes.end(), mText.begin() + static_cast<std::ptrdiff_t>(offset));
         return true;
     }
+    /// What we could not show is refused, so that its sender hears of it.
+    bool finish() override { return mText.empty() || CPM::CpimMessage::isWrapped(mText); }
 
 private:
     std::string& mText;

@@ -24,6 +24,10 @@ struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler
         log += "chat ";
         return event.chatType == SipChat::ChatType_Incoming ? chats->accept(chat) : 0;
     }
+    int onNewMessage(SipChat::SipChatHandle, const SipChat::NewMessageEvent& event) override {
+        log += std::string(event.content) + " ";
+        return 0;
+    }
     int onChatEnded(SipChat::SipChatHandle, const SipChat::ChatEndedEvent&) override {
         log += "ended ";
         return 0;
@@ -226,6 +230,55 @@ TEST_F(StrangerTest, AChatFollowsAPeerWhoMoves) {
     send(*alice, *answer, resip::BYE, 3);
     EXPECT_EQ(resip::status(next(*alice)), 200);
     for (const int fd : {home.fd, away.fd, connections.back()}) ::close(fd);
+}
+
+TEST_F(StrangerTest, AMessageThatCannotBeShownIsRefused) {
+    Using<Person> alice;
+    const Msrp::Listener home = Msrp::Listener::open();
+    const auto answer =
+        offerTo(*alice,
+                "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+                "m=message 9 TCP/MSRP *\r\na=accept-types:message/cpim\r\na=setup:passive\r\n"
+                "a=path:msrp://127.0.0.1:" +
+                    std::to_string(home.port) + "/c;tcp\r\n");
+    ASSERT_EQ(resip::status(answer), 200);
+    send(*alice, *answer, resip::ACK, 1);
+    int connection = -1;
+    ASSERT_TRUE(alice->until([&] {
+        connection = ::accept4(home.fd, nullptr, nullptr, SOCK_NONBLOCK);
+        return connection >= 0;
+    }));
+    std::string said;
+    const auto hears = [&](const std::string& what) {
+        return alice->until([&] {
+            char bytes[1000];
+            const ssize_t count = ::read(connection, bytes, sizeof bytes);
+            said.append(bytes, static_cast<std::size_t>(std::max(count, ssize_t{0})));
+            return said.find(what) != said.npos;
+        });
+    };
+    ASSERT_TRUE(hears("$\r\n")) << said;
+    const auto path = resip::SdpContents::find(answer->getContents())
+                          ->session()
+                          .media()[0]
+                          .getFirstValue("path")
+                          .toString();
+    const auto write = [&](const std::string& id, const std::string& text) {
+        const std::string frame = "MSRP " + id + " SEND\r\nTo-Path: " + path +
+                                  "\r\nFrom-Path: msrp://127.0.0.1:1/c;tcp\r\nMessage-ID: " + id +
+                                  "\r\nContent-Type: text/plain\r\n\r\n" + text + "\r\n-------" +
+                                  id + "$\r\n";
+        EXPECT_GT(::write(connection, frame.data(), frame.size()), 0);
+    };
+    write("plain", "See you: at ten");
+    EXPECT_TRUE(hears("MSRP plain 413")) << said;
+    write("wrapped", "To: <sip:a@b>\r\n\r\nContent-Type: text/plain\r\n\r\nAt ten");
+    EXPECT_TRUE(hears("MSRP wrapped 200")) << said;
+    EXPECT_TRUE(alice->until([&] { return alice->log == "chat At ten "; })) << alice->log;
+    send(*alice, *answer, resip::BYE, 2);
+    EXPECT_EQ(resip::status(next(*alice)), 200);
+    ::close(connection);
+    ::close(home.fd);
 }
 
 TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
