@@ -40,8 +40,8 @@ void prepare(int fd) {
 
 }  // namespace
 
-Connection::Connection(Stack& stack, int fd)
-    : mStack(stack), mFd(fd), mWaitingSinceMs(resip::Clock::monoMs()) {
+Connection::Connection(Stack& stack, int fd, std::optional<resip::Tuple> peer)
+    : mStack(stack), mFd(fd), mPeer(std::move(peer)), mWaitingSinceMs(resip::Clock::monoMs()) {
     prepare(fd);
     mStack.mReactor.watch(fd, this);
 }
@@ -86,7 +86,10 @@ void Connection::detach(SessionImpl& session) {
         mUnanswered -= entry.second.bytes;
         return true;
     });
-    if (mTarget == &session) mTarget = nullptr;
+    if (mTarget == &session) {
+        mTarget = nullptr;
+        mStatus = kNoSuchSession;
+    }
     if (!mSessions.empty() || isClosed()) return;
     write();  // the last answers
     fail();
@@ -216,8 +219,9 @@ bool Connection::onFrameEnd(char flag) {
         onResponse(mFrame);
     } else {
         if (mTarget && mFrame.kind == Frame::Kind::Send && !mFrame.messageId.empty()) {
-            const int status = mTarget->endChunk(flag);
-            if (mStatus == 200) mStatus = status;
+            const int before = mStatus;
+            const int status = mTarget->endChunk(flag);  // which may end the session
+            mStatus = before == 200 ? status : before;
         }
         answer(mStatus);
     }

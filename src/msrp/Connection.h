@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Frame.h"
+#include "base/Tuple.h"
 #include "reactor/SocketSet.h"
 
 namespace Orvane::Msrp {
@@ -15,8 +16,8 @@ class Stack;
 /// sessions take turns, chunk by chunk.
 class Connection final : public resip::ReactorSocket, private FrameSink {
 public:
-    /// Takes the descriptor.
-    Connection(Stack& stack, int fd);
+    /// Takes the descriptor. `peer`: we make the connection.
+    Connection(Stack& stack, int fd, std::optional<resip::Tuple> peer = {});
     ~Connection();
 
     /// The session speaks over this connection, and makes itself known to the peer.
@@ -26,6 +27,8 @@ public:
     /// Ends the connection, and all that is open on it.
     void fail();
     bool isClosed() const { return mFd < 0; }
+    /// Whether sessions with that address can join it.
+    bool leadsTo(const resip::Tuple& address) const { return !isClosed() && mPeer == address; }
     /// Whether nobody has named a session on it.
     bool isStranger() const { return mSessions.empty(); }
     /// Whether nothing has come for so long that nothing will.
@@ -54,6 +57,7 @@ private:
 
     Stack& mStack;
     int mFd;
+    const std::optional<resip::Tuple> mPeer;
     FrameReader mReader{*this};
     std::vector<SessionImpl*> mSessions;  ///< the first is next
 

@@ -90,6 +90,7 @@ public:
         mSize = size;
     }
     void send(const std::filesystem::path& path, std::uint64_t size) {
+        if (mIsOver) return;
         mSize = size;
         auto file = SourceFile::open(path, size);
         if (!file) return fail("Cannot read " + path.string() + ": It is no file, or has changed");

@@ -47,7 +47,9 @@ void SessionImpl::becomeReady() {
 }
 
 void SessionImpl::lose() {
-    mConnection = nullptr;
+    if (Connection* const connection = std::exchange(mConnection, nullptr)) {
+        connection->detach(*this);
+    }
     mIsReady = false;
     mWaitsSinceMs = kNotWaiting;
     const std::weak_ptr<int> alive = mAlive;
@@ -132,7 +134,7 @@ void SessionImpl::finish(std::list<Outgoing>::iterator message, Outcome outcome)
 
 void SessionImpl::onAnswer(const std::string& messageId, std::uint64_t bytes, int status) {
     const bool isAccepted = status >= 200 && status < 300;
-    if (messageId.empty()) return isAccepted ? becomeReady() : mConnection->fail();
+    if (messageId.empty()) return isAccepted ? becomeReady() : lose();
     const auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(), [&](const Outgoing& one) {
         return one.id == messageId && !one.isOver;
     });

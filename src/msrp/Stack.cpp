@@ -80,11 +80,15 @@ void Stack::start(Session& session, std::vector<Uri> remotePath,
     impl.start(std::move(remotePath));
     if (!connectTo || impl.connection()) return;
     const resip::Tuple address(*connectTo, resip::TransportType::TCP);
+    // RFC 4975 5.4: sessions with the same neighbour share a connection.
+    for (const auto& connection : mConnections) {
+        if (connection->leadsTo(address)) return connection->open(impl);
+    }
     const int fd = resip::createSocketFor(address);
     if (fd < 0) return;  // it is lost when its time is over
     // Whatever comes of it: a failure shows when the socket is read.
     (void)::connect(fd, &address.getSockaddr(), address.length());
-    auto connection = std::make_unique<Connection>(*this, fd);
+    auto connection = std::make_unique<Connection>(*this, fd, address);
     Connection& made = *connection;
     mConnections.push_back(std::move(connection));
     made.open(impl);

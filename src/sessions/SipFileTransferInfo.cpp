@@ -18,6 +18,7 @@ using Sessions::FileSelector;
 using Sessions::MsrpMedium;
 
 constexpr const char* kCreator = "VelkFileTransfer";
+constexpr int kMostMoving = 16;  ///< files at a time: each needs descriptors, here and there
 constexpr int kSenderPatienceMs = 60'000;  ///< with one who has sent everything and hangs up late
 
 std::filesystem::path pathOf(const SipFileTransferItemInfo& file) {
@@ -170,7 +171,7 @@ void SipFileTransferInfo::readChange(const resip::SdpContents& offer) {
         lines.emplace(media[i].getFirstValue("file-transfer-id").toString(), i);
     }
     for (auto& [item, file] : files) {
-        if (file.state != FileState::Open) continue;
+        if (!file.isOpen()) continue;
         if (lines.contains({file.transferId, file.line})) continue;
         // Without an id the place alone tells which file is meant: lines never move.
         const auto moved = lines.lower_bound({file.transferId, 0});
@@ -187,7 +188,7 @@ resip::SdpContents SipFileTransferInfo::answerTo(const resip::SdpContents& offer
         answer.session().addMedium(Sessions::refusedLine(line));
     }
     for (auto& [item, file] : files) {
-        if (file.state != FileState::Open || file.line >= answer.session().media().size()) continue;
+        if (!file.isOpen() || file.line >= answer.session().media().size()) continue;
         const resip::SdpMedium& offered = offer.session().media()[file.line];
         const char* const direction = !mIsIncoming                 ? "sendonly"
                                       : offered.exists("sendonly") ? "recvonly"
@@ -201,7 +202,7 @@ resip::SdpContents SipFileTransferInfo::answerTo(const resip::SdpContents& offer
 
 void SipFileTransferInfo::connect(bool isActive) {
     for (const auto& [item, file] : files) {
-        if (file.state != FileState::Open || file.isActive != isActive) continue;
+        if (!file.isOpen() || file.isActive != isActive) continue;
         Msrp::FileMover& mover = mEngine.module()->mover();
         if (!isActive) {
             mover.connect(item, file.remotePath, std::nullopt);
@@ -238,7 +239,26 @@ void SipFileTransferInfo::take() {
 
 void SipFileTransferInfo::cancel(SipFileTransferItemInfo& file) {
     file.detail.acceptedState = FileTransferItemState_Rejected;
-    if (isUnderway()) mEngine.module()->mover().cancel(file.detail.handle);
+    if (!isUnderway()) return;
+    if (!mIsIncoming && file.state == FileState::Open) return send(file);
+    mEngine.module()->mover().cancel(file.detail.handle);
+}
+
+void SipFileTransferInfo::send(SipFileTransferItemInfo& file) {
+    file.state = FileState::Moving;
+    Msrp::FileMover& mover = mEngine.module()->mover();
+    mover.send(file.detail.handle, pathOf(file), file.detail.fileSizeBytes);
+    // The peer hears that this one does not come.
+    if (file.detail.acceptedState == FileTransferItemState_Rejected) {
+        mover.cancel(file.detail.handle);
+    }
+}
+
+void SipFileTransferInfo::sendNext() {
+    const auto next = std::find_if(files.begin(), files.end(), [](const auto& entry) {
+        return entry.second.state == FileState::Open;
+    });
+    if (next != files.end()) send(next->second);
 }
 
 void SipFileTransferInfo::endDeclined() {
@@ -260,7 +280,9 @@ void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, Msrp::Outcome 
     const bool areAllOver = std::all_of(files.begin(), files.end(), [](const auto& one) {
         return one.second.state == FileState::Over;
     });
-    if (!areAllOver || !isUnderway()) return;
+    if (!isUnderway()) return;
+    if (!mIsIncoming) sendNext();
+    if (!areAllOver) return;
     if (outcome == Msrp::Outcome::Lost) {
         lose();
     } else if (!mIsIncoming) {
@@ -303,12 +325,7 @@ void SipFileTransferInfo::onOffered() {
 void SipFileTransferInfo::onAnswered(bool isFirst) {
     if (!isFirst) return;
     tellConfigured(FileTransferType_Outgoing);
-    for (const auto& [item, file] : files) {
-        if (file.state != FileState::Open) continue;
-        Msrp::FileMover& mover = mEngine.module()->mover();
-        mover.send(item, pathOf(file), file.detail.fileSizeBytes);
-        if (file.detail.acceptedState == FileTransferItemState_Rejected) mover.cancel(item);
-    }
+    for (int i = 0; i < kMostMoving; ++i) sendNext();
     endDeclined();
 }
 

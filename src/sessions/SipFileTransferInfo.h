@@ -19,10 +19,12 @@ struct SipFileTransferItemInfo {
         Offered,
         Declined,  ///< by whoever was asked; the application is still to hear of it
         Open,      ///< both sides want it
+        Moving,    ///< ours, and on its way
         Over,      ///< the application knows; the session stays, to tell the peer
     };
 
     State state = State::Offered;
+    bool isOpen() const { return state == State::Open || state == State::Moving; }
     SipFileTransferItemDetail detail;
     std::optional<std::uint64_t> size;  ///< when it is known
 
@@ -69,6 +71,8 @@ private:
     void readAnswer(const resip::SdpContents& answer);
     void readChange(const resip::SdpContents& offer);
     void open(SipFileTransferItemInfo& file);
+    void send(SipFileTransferItemInfo& file);
+    void sendNext();
     void endDeclined();
     void tellNew(FileTransferState state, FileTransferType type);
     void tellConfigured(FileTransferType type);

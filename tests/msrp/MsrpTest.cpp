@@ -177,8 +177,10 @@ TEST_F(MsrpSessionTest, BothSendAtOnceAndEverythingArrivesWhole) {
     const std::string large = resip::Random::getCryptoRandom(3'000'000).toString();
     send(alice, "early", "waits for the connection");
     connect();
-    send(alice, "a", large);
-    send(alice, "between", "does not wait for the large one");
+    run([&] {
+        send(alice, "a", large);
+        send(alice, "between", "does not wait for the large one");
+    });
     send(bob, "b", large);
     send(bob, "empty", "");
     for (const char* done : {"sent early:0", "sent between:0", "sent a:0", "got b:0"})
@@ -210,6 +212,39 @@ TEST_F(MsrpSessionTest, EachMessageHasOneOutcomeWhateverEndsIt) {
     send(alice, "lost", std::string(50'000'000, 'x'));
     run([&] { bob.session.reset(); });
     EXPECT_TRUE(until(alice, "sent lost:3 lost "));
+}
+
+TEST_F(MsrpSessionTest, SessionsShareAConnectionAndNothingElse) {
+    Side other, stranger;
+    run([&] {
+        for (Side* side : {&other, &stranger}) {
+            side->session = alices->createSession("127.0.0.1", *side);
+        }
+    });
+    connect();
+    Side second;
+    run([&] {
+        second.session = bobs->createSession("127.0.0.1", second);
+        const Uri& to = second.session->localUri();
+        bobs->start(*second.session, {other.session->localUri()}, std::nullopt);
+        alices->start(*other.session, {to}, resip::Tuple("127.0.0.1", to.port));
+        // Bob does not know that one.
+        alices->start(*stranger.session, {Uri::ours("127.0.0.1", to.port)},
+                      resip::Tuple("127.0.0.1", to.port));
+    });
+    EXPECT_TRUE(until(stranger, "lost"));
+    send(other, "b", "x");
+    EXPECT_TRUE(until(other, "sent b:0"));
+    run([&] { second.session.reset(); });
+    send(other, "c", std::string(1'000'000, 'x'));
+    EXPECT_TRUE(until(other, "sent c:1"));
+    send(alice, "a", "x");
+    EXPECT_TRUE(until(alice, "sent a:0"));
+    run([&] {
+        EXPECT_EQ(alice.log + other.log, "sent a:0 sent b:0 sent c:1 ");
+        other.session.reset();
+        stranger.session.reset();
+    });
 }
 
 TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
