@@ -172,8 +172,10 @@ void RcsCapabilityDiscoveryInterface::updateStatus(SipAccountHandle account, int
         Contacts* const contacts = contactsOf(account);
         const auto known = contacts ? contacts->find(status.targetAddress) : Contacts::iterator();
         if (!contacts || known == contacts->end()) return;
-        if (!status.lastUpdated) event.status.lastUpdated = std::time(nullptr);
+        const std::time_t now = std::time(nullptr);
+        if (!status.lastUpdated) event.status.lastUpdated = now;
         known->second = {event.status, responseCode};
+        known->second.status.lastUpdated = now;  // asked just now, whatever remains of before
     }
     fireEvent({}, "RcsCapabilityDiscoveryHandler::onContactCapabilityStatusChanged",
               &RcsCapabilityDiscoveryHandler::onContactCapabilityStatusChanged, account, account,

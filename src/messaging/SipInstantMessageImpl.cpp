@@ -19,10 +19,6 @@ constexpr int kUsage = 4;  ///< of AddressTransformContext
 
 // Anybody can invent senders.
 constexpr std::size_t kMostStrangersTyping = 1000;
-constexpr std::size_t kMostAcquaintances = 10'000;
-
-/// Requests that carry this tag are the session chat's.
-constexpr const char* kChatTag = "+g.oma.sip-im";
 
 class MessageDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -124,7 +120,7 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
         return fail(message, "Invalid type of outgoing message: " + error.message().toString());
     }
     mOutgoing[pager] = message;
-    remember(address);
+    mWrittenTo.add(address.uri().text());
     if (auto* const typing = peer(address, false)) onMessageSent(typing);
 }
 
@@ -185,15 +181,6 @@ void SipInstantMessageImpl::onOutcome(resip::ClientPagerMessageHandle pager,
 
 // ---- Incoming messages
 
-bool SipInstantMessageImpl::isMyMessage(const resip::SipMessage& message) {
-    const auto isChat = [&](auto header) {
-        return message.isWellFormed(header) && !message.header(header).empty() &&
-               message.header(header).front().hasParam(kChatTag);
-    };
-    return message.exists(resip::h_AcceptContacts) ? !isChat(resip::h_AcceptContacts)
-                                                   : !isChat(resip::h_Contacts);
-}
-
 void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pager,
                                              const resip::SipMessage& message) {
     const bool hasType = message.isWellFormed(resip::h_ContentType);
@@ -224,13 +211,18 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (!accepts(event.mimeType)) {
         return rejectIncomingMimeType(event.messageHandle, mAcceptedMimeTypes);
     }
-    remember(message.header(resip::h_From));
+    mHeardFrom.add(message.header(resip::h_From).uri().text());
     if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
     fire("SipInstantMessageHandler::onIncomingInstantMessage",
          &SipInstantMessageHandler::onIncomingInstantMessage, event);
 }
 
 void SipInstantMessageImpl::acceptMimeType(const orv::string& mimeType) {
+    try {
+        CpmHelper::mimeFromString(mimeType);
+    } catch (const resip::ParseException&) {
+        return fireError("Invalid mimeType for acceptMimeType: " + std::string(mimeType));
+    }
     mAcceptedMimeTypes.push_back(mimeType);
 }
 
@@ -304,12 +296,21 @@ void SipInstantMessageImpl::discardIfIdle(IsComposing::IsComposingInfo* info) {
     std::erase_if(mPeers, [&](const auto& entry) { return entry.second.get() == info; });
 }
 
-void SipInstantMessageImpl::remember(const resip::NameAddr& address) {
-    if (mAcquaintances.size() < kMostAcquaintances) mAcquaintances.insert(address.uri().text());
+void SipInstantMessageImpl::Acquaintances::add(const resip::Data& uri) {
+    constexpr std::size_t kMost = 10'000;
+    const auto [entry, isNew] = mNumbers.try_emplace(uri);
+    if (!isNew) mUris.erase(entry->second);
+    entry->second = ++mLatest;
+    mUris[mLatest] = uri;
+    if (mUris.size() <= kMost) return;
+    mNumbers.erase(mUris.begin()->second);
+    mUris.erase(mUris.begin());
 }
 
 bool SipInstantMessageImpl::hasRoomFor(const resip::NameAddr& address) const {
-    return mPeers.size() < kMostStrangersTyping || mAcquaintances.contains(address.uri().text());
+    const resip::Data uri = address.uri().text();
+    return mPeers.size() < kMostStrangersTyping || mWrittenTo.contains(uri) ||
+           mHeardFrom.contains(uri);
 }
 
 void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "SipInstantMessageInterface.h"
@@ -35,6 +34,17 @@ private:
     struct InstantMessageIsComposingInfo final : IsComposing::IsComposingInfo {
         resip::NameAddr mAddress;
     };
+    /// The latest ones: each that has been met anew is the youngest again.
+    class Acquaintances {
+    public:
+        void add(const resip::Data& uri);
+        bool contains(const resip::Data& uri) const { return mNumbers.contains(uri); }
+
+    private:
+        std::uint64_t mLatest = 0;
+        std::map<resip::Data, std::uint64_t> mNumbers;
+        std::map<std::uint64_t, resip::Data> mUris;  ///< the oldest first
+    };
     using Peers = std::map<resip::Data, std::unique_ptr<InstantMessageIsComposingInfo>>;
 
     ~SipInstantMessageImpl() override = default;
@@ -46,7 +56,7 @@ private:
     void onDumBeingDestroyed() override;
 
     // ---- ZMPagerMessageHandlerDelegate
-    bool isMyMessage(const resip::SipMessage& message) override;
+    bool isMyMessage(const resip::SipMessage&) override { return true; }
     bool isMyResponse(resip::ClientPagerMessageHandle pager, const resip::SipMessage&) override;
     void onMessageArrived(resip::ServerPagerMessageHandle pager,
                           const resip::SipMessage& message) override;
@@ -72,7 +82,6 @@ private:
     /// The record of a peer; null when there is none and `create` is false.
     InstantMessageIsComposingInfo* peer(const resip::NameAddr& address, bool create);
     void discardIfIdle(IsComposing::IsComposingInfo* info);
-    void remember(const resip::NameAddr& address);
     /// Whether a peer that begins to type gets a record.
     bool hasRoomFor(const resip::NameAddr& address) const;
     template <typename Answer>
@@ -86,8 +95,9 @@ private:
     /// Without outcome yet.
     std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;
     std::map<resip::ClientPagerMessageHandle, IsComposingState> mIsComposingRequests;
-    Peers mPeers;                          ///< by URI
-    std::set<resip::Data> mAcquaintances;  ///< URIs that we wrote to or had messages from
+    Peers mPeers;              ///< by URI
+    Acquaintances mWrittenTo;  ///< apart from the others, whom anybody can invent
+    Acquaintances mHeardFrom;
 };
 
 }  // namespace SipInstantMessage

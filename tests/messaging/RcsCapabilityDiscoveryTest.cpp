@@ -103,8 +103,10 @@ TEST_F(RcsCapabilityDiscoveryTest, WaitsForContactsThatAreSlow) {
     };
     ASSERT_TRUE(alice->until([&] { return query || (query = bob.next()); }, 3000, turn));
     alice->until([] { return false; }, 1200, turn);
-    bob.stack.send(resip::makeResponse(*query, 200), &bob);
-    EXPECT_EQ(alice->hear(*alice), "200:");
+    bob.stack.send(resip::makeResponse(*query, 480), &bob);
+    EXPECT_EQ(alice->hear(*alice), "480:");
+    alice->discovery->getAllContactCapabilityStatus(alice->account, contacts);
+    EXPECT_GT(contacts[0].lastUpdated, known.lastUpdated) << "he has been asked just now";
 }
 
 }  // namespace

@@ -110,6 +110,8 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
          "typing2 ",
          200},
     };
+    bob->messages->acceptMimeType(bob->account, "text/html\n");
+    EXPECT_TRUE(bob->until("error:Invalid mimeType"));
     bob->messages->acceptMimeTypeEnum(bob->account, SipInstantMessageManager::MimeType_TextPlain);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -119,6 +121,7 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
         request->header(resip::h_CallID).setValue("call" + std::to_string(&c - cases));
         request->setContents(std::make_unique<resip::GenericContents>(resip::Data(c.body), c.type));
         request->addHeader(resip::ExtensionHeader("X-Mood"), "hi");
+        request->header(resip::h_AcceptContacts).push_back(resip::NameAddr("*;+g.oma.sip-im"));
         alice.stack.send(std::move(request), &alice);
         std::unique_ptr<resip::SipMessage> response;
         for (int i = 0; i < 500 && !response; ++i) {
