@@ -12,31 +12,31 @@ namespace SipPresence {
 
 /// What documents call the values of an enumeration, by number. "": a value without a name.
 template <typename T>
-static constexpr std::string_view kTexts[] = {""};
+inline constexpr std::string_view kTexts[] = {""};
 
 template <>
-constexpr std::string_view kTexts<BasicStatus>[] = {"open", "closed"};
+inline constexpr std::string_view kTexts<BasicStatus>[] = {"open", "closed"};
 template <>
-constexpr std::string_view kTexts<ActiveIdle>[] = {"active", "idle"};
+inline constexpr std::string_view kTexts<ActiveIdle>[] = {"active", "idle"};
 template <>
-constexpr std::string_view kTexts<AudioIsType>[] = {"noisy", "ok", "quiet", "unknown"};
+inline constexpr std::string_view kTexts<AudioIsType>[] = {"noisy", "ok", "quiet", "unknown"};
 template <>
-constexpr std::string_view kTexts<VideoIsType>[] = {"toobright", "ok", "dark", "unknown"};
+inline constexpr std::string_view kTexts<VideoIsType>[] = {"toobright", "ok", "dark", "unknown"};
 template <>
-constexpr std::string_view kTexts<TextIsType>[] = {"uncomfortable", "inappropriate", "ok",
-                                                   "unknown"};
+inline constexpr std::string_view kTexts<TextIsType>[] = {"uncomfortable", "inappropriate", "ok",
+                                                          "unknown"};
 template <>
-constexpr std::string_view kTexts<PrivacyType>[] = {"audio", "text", "video", "unknown"};
+inline constexpr std::string_view kTexts<PrivacyType>[] = {"audio", "text", "video", "unknown"};
 template <>
-constexpr std::string_view kTexts<RelationshipType>[] = {
+inline constexpr std::string_view kTexts<RelationshipType>[] = {
     "assistant", "associate", "family", "friend", "self", "supervisor", "unknown", "other"};
 template <>
-constexpr std::string_view kTexts<ServiceClassType>[] = {"courier",   "electronic", "freight",
-                                                         "in-person", "postal",     "unknown"};
+inline constexpr std::string_view kTexts<ServiceClassType>[] = {
+    "courier", "electronic", "freight", "in-person", "postal", "unknown"};
 template <>
-constexpr std::string_view kTexts<SphereType>[] = {"home", "work", "unknown"};
+inline constexpr std::string_view kTexts<SphereType>[] = {"home", "work", "unknown"};
 template <>
-constexpr std::string_view kTexts<ActivityType>[] = {
+inline constexpr std::string_view kTexts<ActivityType>[] = {
     "appointment",  "away",        "breakfast",         "busy",     "dinner",
     "holiday",      "in-transit",  "looking-for-work",  "meal",     "",
     "on-the-phone", "performance", "permanent-absence", "playing",  "presentation",
@@ -44,7 +44,7 @@ constexpr std::string_view kTexts<ActivityType>[] = {
     "tv",           "vacation",    "working",           "worship",  "unknown",
     "other",        "lunch"};
 template <>
-constexpr std::string_view kTexts<MoodValue>[] = {
+inline constexpr std::string_view kTexts<MoodValue>[] = {
     "afraid",      "amazed",    "angry",       "annoyed",      "anxious",    "ashamed",
     "bored",       "brave",     "calm",        "cold",         "confused",   "contented",
     "cranky",      "curious",   "depressed",   "disappointed", "disgusted",  "distracted",

@@ -18,53 +18,53 @@ namespace SipPresence {
 /// The element of a record, with the prefix that it is written with. "": a value, whose element is
 /// named by a word of its enumeration.
 template <typename Record>
-static constexpr std::string_view kElement;
+inline constexpr std::string_view kElement;
 template <>
-constexpr std::string_view kElement<Presence> = "presence";
+inline constexpr std::string_view kElement<Presence> = "presence";
 template <>
-constexpr std::string_view kElement<Tuple> = "tuple";
+inline constexpr std::string_view kElement<Tuple> = "tuple";
 template <>
-constexpr std::string_view kElement<Status> = "status";
+inline constexpr std::string_view kElement<Status> = "status";
 template <>
-constexpr std::string_view kElement<BasicStatus> = "basic";
+inline constexpr std::string_view kElement<BasicStatus> = "basic";
 template <>
-constexpr std::string_view kElement<Contact> = "contact";
+inline constexpr std::string_view kElement<Contact> = "contact";
 template <>
-constexpr std::string_view kElement<Note> = "note";
+inline constexpr std::string_view kElement<Note> = "note";
 template <>
-constexpr std::string_view kElement<Device> = "dm:device";
+inline constexpr std::string_view kElement<Device> = "dm:device";
 template <>
-constexpr std::string_view kElement<Person> = "dm:person";
+inline constexpr std::string_view kElement<Person> = "dm:person";
 template <>
-constexpr std::string_view kElement<Activities> = "rpid:activities";
+inline constexpr std::string_view kElement<Activities> = "rpid:activities";
 template <>
-constexpr std::string_view kElement<Moods> = "rpid:mood";
+inline constexpr std::string_view kElement<Moods> = "rpid:mood";
 template <>
-constexpr std::string_view kElement<PlaceIs> = "rpid:place-is";
+inline constexpr std::string_view kElement<PlaceIs> = "rpid:place-is";
 template <>
-constexpr std::string_view kElement<AudioIsType> = "rpid:audio";
+inline constexpr std::string_view kElement<AudioIsType> = "rpid:audio";
 template <>
-constexpr std::string_view kElement<VideoIsType> = "rpid:video";
+inline constexpr std::string_view kElement<VideoIsType> = "rpid:video";
 template <>
-constexpr std::string_view kElement<TextIsType> = "rpid:text";
+inline constexpr std::string_view kElement<TextIsType> = "rpid:text";
 template <>
-constexpr std::string_view kElement<PlaceType> = "rpid:place-type";
+inline constexpr std::string_view kElement<PlaceType> = "rpid:place-type";
 template <>
-constexpr std::string_view kElement<Privacy> = "rpid:privacy";
+inline constexpr std::string_view kElement<Privacy> = "rpid:privacy";
 template <>
-constexpr std::string_view kElement<Relationship> = "rpid:relationship";
+inline constexpr std::string_view kElement<Relationship> = "rpid:relationship";
 template <>
-constexpr std::string_view kElement<ServiceClass> = "rpid:service-class";
+inline constexpr std::string_view kElement<ServiceClass> = "rpid:service-class";
 template <>
-constexpr std::string_view kElement<Sphere> = "rpid:sphere";
+inline constexpr std::string_view kElement<Sphere> = "rpid:sphere";
 template <>
-constexpr std::string_view kElement<StatusIcon> = "rpid:status-icon";
+inline constexpr std::string_view kElement<StatusIcon> = "rpid:status-icon";
 template <>
-constexpr std::string_view kElement<TimeOffset> = "rpid:time-offset";
+inline constexpr std::string_view kElement<TimeOffset> = "rpid:time-offset";
 template <>
-constexpr std::string_view kElement<UserInput> = "rpid:user-input";
+inline constexpr std::string_view kElement<UserInput> = "rpid:user-input";
 template <>
-constexpr std::string_view kElement<orv::string> = "rpid:other";
+inline constexpr std::string_view kElement<orv::string> = "rpid:other";
 
 template <typename Visitor, typename Record>
 using RefOf = typename Visitor::template Ref<Record>;
