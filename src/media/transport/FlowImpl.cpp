@@ -16,6 +16,9 @@ namespace {
 
 constexpr unsigned kRtcp = 2;
 
+// How much later than its address the server may tell the relay.
+constexpr int kRelayPatienceMs = 500;
+
 /// RFC 5761 4: the packet types 192 to 223 are RTCP.
 bool looksLikeRtcp(std::span<const std::uint8_t> packet) {
     return packet.size() > 1 && packet[1] >= 192 && packet[1] <= 223;
@@ -129,9 +132,18 @@ void FlowImpl::askServer() {
     if (allocates) {
         mSocket->createAllocation(TurnAsyncSocket::kUnspecified, TurnAsyncSocket::kUnspecified,
                                   mPortProperties, mReservationToken);
-    } else {
-        mSocket->sendBindRequest();
     }
+    // A server that knows no TURN may say nothing to an Allocate.
+    if (settings.mode != MediaStream::TurnAllocation) mSocket->sendBindRequest();
+}
+
+void FlowImpl::waitForRelay() {
+    mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this()] {
+                         if (self->mStream && self->mState == State::Allocating) {
+                             self->becomeReady();
+                         }
+                     }),
+                     kRelayPatienceMs);
 }
 
 void FlowImpl::onConnectFailure(const asio_error_code& error) {
@@ -147,7 +159,7 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
     if (mState == State::Ready) {
         return mStream->ice().onCheckSuccess(mComponent, id, reflexive, from, viaRelay);
     }
-    if (mState != State::Binding) return;
+    if (mState != State::Binding && mState != State::Allocating) return;
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onBindSuccess: " << this << " socketDesc=" << mSocket->getSocketDescriptor()
                                    << ", reflexive=" << reflexive << ", componentId=" << mComponent
@@ -157,7 +169,7 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
         std::lock_guard lock(mAddressMutex);
         mReflexive = reflexive;
     }
-    becomeReady();
+    mState == State::Allocating ? waitForRelay() : becomeReady();
 }
 
 void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool viaRelay,
@@ -214,9 +226,9 @@ void FlowImpl::onAllocationFailure(const asio_error_code& error) {
         mReservationToken = 0;
         return askServer();
     }
-    if (isSilent || mStream->settings().mode != MediaStream::Ice) {
-        return fail(error);
-    }
+    if (mStream->settings().mode == MediaStream::TurnAllocation) return fail(error);
+    if (mReflexive != StunTuple()) return becomeReady();
+    if (isSilent) return fail(error);
     enter(State::Binding);
     mSocket->sendBindRequest();
 }

@@ -133,6 +133,8 @@ private:
     void enter(State next);
     void logFailure(const char* step, const reTurn::asio_error_code& error) const;
     void askServer();
+    /// Goes on without one when it does not come soon.
+    void waitForRelay();
     void becomeReady();
     void fail(const reTurn::asio_error_code& error);
     void connectTo(Destination destination);

@@ -47,6 +47,7 @@ MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
       mResolver(std::move(resolver)),
       mDtls(std::move(dtls)),
       mSockets(std::move(sockets)),
+      mMayLackServer(settings.mode == Ice),
       mMode(settings.mode),
       mHandler(&handler),
       mSettings(std::move(settings)),
@@ -171,9 +172,10 @@ RtpRtcpTuples MediaStreamImpl::tuples() const {
 
 void MediaStreamImpl::onFlowError(unsigned component, unsigned code) {
     if (component == kRtcp && mRtcpMux) return;
-    const bool serverIsLost =
-        code == asio_error_code::HostNotFound || code == asio_error_code::ResponseTimeout;
-    if (mSettings.mode == Ice && serverIsLost) {
+    const bool isGathering = !(component == kRtp ? mRtp : mRtcp)->isReady();
+    const bool serverIsLost = isGathering && (code == asio_error_code::HostNotFound ||
+                                              code == asio_error_code::ResponseTimeout);
+    if (mMayLackServer && serverIsLost) {
         if (!mSettings.serverHost.empty()) gatherWithoutServer();
     } else if (std::exchange(mLastError, code) != code) {
         tell([&](auto& handler) { handler.onMediaStreamError(*this, code); });

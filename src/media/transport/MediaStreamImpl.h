@@ -116,6 +116,7 @@ private:
     const std::shared_ptr<resip::Resolver> mResolver;
     const std::shared_ptr<dtls::DtlsFactory> mDtls;
     const std::shared_ptr<TurnSocketFactory> mSockets;
+    const bool mMayLackServer;  ///< it began with ICE, which a peer may not speak after all
     std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
     bool mIsNew = true;
 

@@ -13,6 +13,8 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
     resip::DnsStub::setDefaultNameServers({names.address()});
     const int port = resip::freePort(), nobody = resip::freePort();
     const resip::Coturn server(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    const int withoutTurn = resip::freePort();
+    const resip::Coturn stun(withoutTurn, {"--listening-ip=127.0.0.1", "--stun-only"});
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     manager.updateStaticDnsCache("known.test", {resip::Tuple("127.0.0.1", 0)});
@@ -23,6 +25,8 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
         int port;
         const char* outcome;
         bool isReflexive;  ///< and the server has told it
+        const char* password = resip::Coturn::kPassword;
+        bool isIceWanted = true;  ///< by the peer
     };
     const Case cases[] = {
         {MediaStream::StunBindDiscovery, "stun.test", port, "ready", true},
@@ -33,6 +37,11 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
         // A peer may still find us.
         {MediaStream::Ice, "nowhere.test", port, "ready", true},
         {MediaStream::Ice, "127.0.0.1", nobody, "ready", true},
+        {MediaStream::Ice, "127.0.0.1", withoutTurn, "ready", true},
+        {MediaStream::Ice, "127.0.0.1", port, "ready", true, "wrong"},
+        {MediaStream::Ice, "127.0.0.1", port, "ready", true, "wrong", false},
+        {MediaStream::Ice, "127.0.0.1", port, "ready", true, "", false},
+        {MediaStream::Ice, "nowhere.test", port, "ready", true, "", false},
     };
     std::vector<std::unique_ptr<TestStream>> streams;
     for (const Case& one : cases) {
@@ -42,9 +51,17 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
                                        .server = one.host,
                                        .serverPort = static_cast<std::uint16_t>(one.port),
                                        .user = resip::Coturn::kUser,
-                                       .password = resip::Coturn::kPassword,
+                                       .password = one.password,
                                        .turn = true}));
+        if (!one.isIceWanted) streams.back()->stream->disableIce();
     }
+    const auto began = std::chrono::steady_clock::now();
+    for (std::size_t i = 0; i < streams.size(); ++i) {
+        if (cases[i].port == nobody) continue;
+        EXPECT_TRUE(streams[i]->log.waitFor(cases[i].outcome)) << i;
+    }
+    // A request that nobody answers is given up after eight.
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5));
     for (std::size_t i = 0; i < streams.size(); ++i) {
         TestStream& stream = *streams[i];
         EXPECT_TRUE(stream.log.waitFor(cases[i].outcome)) << i;
