@@ -80,6 +80,12 @@ void resetDns64PrefixCache() {
     record().mNetwork = network;
 }
 
+std::optional<GenericIPAddress> reachableForm(const GenericIPAddress& address, IpVersion sockets) {
+    if (address.ipVersion() == sockets) return address;
+    const auto prefix = Nat64Discovery::known().prefix();
+    return prefix ? prefix->embed(address) : std::nullopt;
+}
+
 bool isDns64DiscoveryTimedOut() {
     return Nat64Discovery::known().state() == Nat64Discovery::State::TimedOut;
 }

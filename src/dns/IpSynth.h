@@ -24,6 +24,9 @@ bool isNat64Network(const DnsStub& stub, bool& timedOut);
 
 // ---- These never wait. Any thread.
 
+/// The form in which sockets of a version reach `address` on this network: as it is, or behind the
+/// gateway. None: they do not reach it.
+std::optional<GenericIPAddress> reachableForm(const GenericIPAddress& address, IpVersion sockets);
 bool isDns64DiscoveryTimedOut();
 /// The network has changed.
 void resetDns64PrefixCache();

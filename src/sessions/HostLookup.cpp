@@ -2,13 +2,28 @@
 
 #include <boost/asio/ip/tcp.hpp>
 
+#include <orvane/IpHelpers.h>
+
+#include "dns/IpSynth.h"
 #include "phone/AsioHolder.h"
 
 namespace Orvane::Sessions {
+namespace {
+
+resip::GenericIPAddress reachableForm(const resip::GenericIPAddress& address) {
+    const bool isReachable =
+        !IpHelpers::getPreferredLocalIpAddress(address.addressText().c_str()).empty();
+    if (isReachable) return address;
+    return resip::reachableForm(address, resip::IpVersion::V6).value_or(address);
+}
+
+}  // namespace
 
 void lookUpHost(PhoneInterface& phone, const std::string& host, int port,
                 std::function<void(std::optional<resip::GenericIPAddress>)> found) {
-    if (const auto address = resip::GenericIPAddress::parse(host, port)) return found(address);
+    if (const auto address = resip::GenericIPAddress::parse(host, port)) {
+        return found(reachableForm(*address));
+    }
     using boost::asio::ip::tcp;
     const auto resolver = std::make_shared<tcp::resolver>(phone.asioHolder()->ioContext());
     resip::Reactor* const worker = phone.getSdkReactor();

@@ -340,7 +340,8 @@ void FlowImpl::connectByIce(const Destination& destination) {
     const IceCandidatePair* const found = ice.nominated(mComponent);
     if (found && !destination.credentialsChanged) {
         // The controlling side tells which pair is in use, if not always the one that we know.
-        const auto peer = tupleOf(destination.address, destination.port);
+        const auto told = tupleOf(destination.address, destination.port);
+        const auto peer = found->isRelayed() ? told : reachableForm(told, getLocalTuple());
         if (destination.remoteCandidatesAttribute.empty() || peer == found->remote.address ||
             !isUsable(peer)) {
             return;
@@ -358,9 +359,10 @@ void FlowImpl::connectDirectly(const Destination& destination) {
     const auto numeric = resip::GenericIPAddress::parse(destination.address, destination.port);
     mLooksForPeer = !numeric;
     if (!numeric) return mSocket->connect(destination.address, destination.port);
-    const StunTuple peer(StunTuple::UDP, *numeric);
-    if (!isUsable(peer)) return setPath(std::nullopt);
     const bool viaRelay = mStream->settings().mode == MediaStream::TurnAllocation;
+    const StunTuple told(StunTuple::UDP, *numeric);
+    const StunTuple peer = viaRelay ? told : reachableForm(told, getLocalTuple());
+    if (!isUsable(peer)) return setPath(std::nullopt);
     if (viaRelay) {
         mSocket->doSetActiveDestination(peer);
     } else {
@@ -426,7 +428,7 @@ void FlowImpl::setRedundancyFactor(unsigned factor) {
 
 void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::uint16_t port,
                                                int dscp) {
-    post([this, peer = tupleOf(address, port), dscp] {
+    post([this, peer = reachableForm(tupleOf(address, port), getLocalTuple()), dscp] {
         if (!mSocket || !isUsable(peer)) return;
         auto any = mLocal.getAddress();
         any.setPort(0);
@@ -446,7 +448,7 @@ void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::
 }
 
 void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint16_t port) {
-    post([this, peer = tupleOf(address, port)] {
+    post([this, peer = reachableForm(tupleOf(address, port), getLocalTuple())] {
         const auto removed = std::erase_if(mFurther, [&](const Further& further) {
             return further.socket->getConnectedTuple() == peer;
         });
@@ -458,7 +460,7 @@ void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint
 }
 
 void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
-    post([this, peer = tupleOf(address, port)] {
+    post([this, peer = reachableForm(tupleOf(address, port), getLocalTuple())] {
         LOG_AT(Debug, FLOWMANAGER, "Flow::pauseTxMediaImpl(): " << this << " address: " << peer);
         if (mPath && mPath->address == peer) mIsPaused = true;
         for (Further& further : mFurther) {

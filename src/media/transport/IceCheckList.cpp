@@ -81,23 +81,30 @@ void IceCheckList::append(IceCandidate local, const IceCandidate& remote) {
                << " candidate: " << mPairs.back());
 }
 
+bool IceCheckList::update(const IceCandidate& forHost, const IceCandidate& forRelay) {
+    bool isKnown = false;
+    for (IceCandidatePair& pair : mPairs) {
+        const IceCandidate& remote = pair.isRelayed() ? forRelay : forHost;
+        if (pair.remote.address != remote.address) continue;
+        // The peer's check was faster than its description.
+        pair.remote = remote;
+        if (pair.state == State::Failed) pair.enter(State::Waiting);
+        LOG_AT(Debug, FLOWMANAGER,
+               "Flow::setActiveDestinationImpl(): Updating existing candidates inserted due to "
+               "receiving BIND requests before the SDP answer: "
+                   << pair);
+        isKnown = true;
+    }
+    return isKnown;
+}
+
 void IceCheckList::add(const std::vector<IceCandidate>& remote) {
     for (const IceCandidate& candidate : remote) {
         if (!canBeChecked(candidate.address)) continue;
-        bool isKnown = false;
-        for (IceCandidatePair& pair : mPairs) {
-            if (pair.remote.address != candidate.address) continue;
-            // The peer's check was faster than its description.
-            pair.remote = candidate;
-            if (pair.state == State::Failed) pair.enter(State::Waiting);
-            LOG_AT(Debug, FLOWMANAGER,
-                   "Flow::setActiveDestinationImpl(): Updating existing candidates inserted due to "
-                   "receiving BIND requests before the SDP answer: "
-                       << pair);
-            isKnown = true;
-        }
-        if (isKnown) continue;
-        append(localFor(candidate.address, false), candidate);
+        IceCandidate forHost = candidate;
+        forHost.address = reachableForm(candidate.address, mHost);
+        if (update(forHost, candidate)) continue;
+        append(localFor(forHost.address, false), forHost);
         append(localFor(candidate.address, true), candidate);
     }
 }

@@ -65,6 +65,9 @@ public:
     void prefer(const IceCandidatePair& rtp);
 
 private:
+    /// Takes over what the peer says of an address that its checks have told before. False: they
+    /// have not. Its forms are those that our own socket and the relay reach.
+    bool update(const reTurn::IceCandidate& forHost, const reTurn::IceCandidate& forRelay);
     reTurn::IceCandidate localFor(const reTurn::StunTuple& remote, bool viaRelay) const;
     void append(reTurn::IceCandidate local, const reTurn::IceCandidate& remote);
 

@@ -1,5 +1,7 @@
 #include "StunTuple.h"
 
+#include "dns/IpSynth.h"
+
 namespace reTurn {
 
 StunTuple::StunTuple(TransportType type, const resip::Data& address, unsigned port)
@@ -8,6 +10,11 @@ StunTuple::StunTuple(TransportType type, const resip::Data& address, unsigned po
 std::ostream& operator<<(std::ostream& out, const StunTuple& tuple) {
     static constexpr const char* kNames[] = {"[None ", "[UDP ", "[TCP ", "[TLS "};
     return out << kNames[tuple.getTransportType()] << tuple.getAddress() << ']';
+}
+
+StunTuple reachableForm(const StunTuple& peer, const StunTuple& local) {
+    const auto form = resip::reachableForm(peer.getAddress(), local.getAddress().ipVersion());
+    return form ? StunTuple(peer.getTransportType(), *form) : peer;
 }
 
 resip::Tuple toResipTuple(const StunTuple& tuple) {

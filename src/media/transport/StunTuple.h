@@ -33,6 +33,10 @@ private:
 /// [UDP 192.0.2.10:3478]
 std::ostream& operator<<(std::ostream& out, const StunTuple& tuple);
 
+/// The form in which the socket at `local` reaches a peer on this network, be it through a gateway.
+/// As it is, when there is no way there.
+StunTuple reachableForm(const StunTuple& peer, const StunTuple& local);
+
 /// The address; its transport is unknown. An empty tuple gives an empty one.
 resip::Tuple toResipTuple(const StunTuple& tuple);
 

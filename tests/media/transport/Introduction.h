@@ -6,8 +6,9 @@ namespace flowmanager {
 
 /// Lets two streams know of each other as two descriptions would. Each `round` has credentials of
 /// its own. The first one controls, and the other as well where both believe so.
+/// `answerersAddress`: as the answer gives it, if it is not its own.
 inline void introduce(TestStream& offerer, TestStream& answerer, const std::string& round,
-                      bool doBothControl = false) {
+                      bool doBothControl = false, const char* answerersAddress = nullptr) {
     for (auto* const one : {&offerer, &answerer}) {
         TestStream& other = one == &offerer ? answerer : offerer;
         const std::string ours = (one == &offerer ? "off" : "ans") + round;
@@ -20,7 +21,10 @@ inline void introduce(TestStream& offerer, TestStream& answerer, const std::stri
               std::pair(one->stream->rtcpFlow(), other.stream->rtcpFlow())}) {
             ++component;
             if (!flow) continue;
-            const auto address = peer->getLocalTuple();
+            auto address = peer->getLocalTuple();
+            if (answerersAddress && one == &offerer) {
+                address = {reTurn::StunTuple::UDP, answerersAddress, address.getPort()};
+            }
             flow->setIceRole(one == &offerer || doBothControl);
             flow->setActiveDestination(
                 address.getAddress().addressText(), static_cast<std::uint16_t>(address.getPort()),

@@ -6,7 +6,9 @@
 #include <sys/wait.h>
 
 #include "Coturn.h"
-#include "TestStream.h"
+#include "Introduction.h"
+#include "OwnNetwork.h"
+#include "dns/IpSynth.h"
 
 namespace flowmanager {
 namespace {
@@ -153,6 +155,37 @@ TEST(Nat, RelayServesOnlyThoseWhoNeedIt) {
         a.stream = nullptr;
         b.stream = nullptr;
         std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the server is in no hurry
+    }
+}
+
+TEST(Nat, PeersWithIpv4AreReachedThroughTheGateway) {
+    // What stands behind the gateway has its IPv6 form as address here.
+    constexpr const char* kOurs = "2001:db8::1";
+    constexpr const char* kPeer = "203.0.113.5";
+    constexpr const char* kPeerBehindGateway = "2001:db8:64::cb00:7105";
+    if (!resip::enterEmptyNetwork() ||
+        !run(std::string("ip address add ") + kOurs + "/128 dev lo && ip address add " +
+             kPeerBehindGateway + "/128 dev lo")) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    resip::Nat64Discovery::known().conclude(
+        {.records = {{.address = *resip::GenericIPAddress::parse("2001:db8:64::c000:aa")}}});
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    for (const auto mode : {MediaStream::NoNatTraversal, MediaStream::Ice}) {
+        TestStream a(manager, {.mode = mode, .address = kOurs});
+        TestStream b(manager, {.mode = mode, .address = kPeerBehindGateway});
+        if (mode == MediaStream::Ice) {
+            introduce(a, b, "1", false, kPeer);
+            ASSERT_TRUE(a.log.waitFor("ice"));
+            ASSERT_TRUE(b.log.waitFor("ice"));
+        } else {
+            ASSERT_TRUE(a.log.waitFor("ready"));
+            a.sendTo({reTurn::StunTuple::UDP, kPeer, b.rtpAddress().getPort()});
+            a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
+        }
+        a.send("one");
+        EXPECT_TRUE(b.log.waitFor("rtp one"));
     }
 }
 
