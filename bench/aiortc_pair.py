@@ -1,6 +1,7 @@
 """Prints, for pairs of aiortc in one process, what bench/peer_connections.cpp measures of ours."""
 
 import asyncio
+import os
 import resource
 import time
 
@@ -58,6 +59,7 @@ async def main():
     cpu = (time.process_time() - begin) / 3 / 11
     print(f"aiortc: {sorted(times)[5] * 1000:.0f} ms until a tone, {cpu * 100:.1f} % CPU and "
           f"{used:.0f} bytes a pair", flush=True)
+    os._exit(0)  # asyncio would wait for the listeners, which a cancellation does not end
 
 
 asyncio.run(main())
