@@ -20,6 +20,7 @@ constexpr int kUnsentInKernel = 128 * 1024;    ///< a cancel and an answer are s
 constexpr int kChunksInARow = 16;              ///< then others on the thread have a turn
 constexpr std::size_t kWorthACall = 8 * 1024;  ///< of the system
 constexpr std::size_t kMostUnread = 4 * 1024 * 1024;  ///< answers to a peer who reads none
+constexpr std::size_t kFirstWords = 2 * 1024;         ///< of somebody who has named no session yet
 constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
 
 /// Once the other end is gone, a read or a write fails within a minute. Keep-alive alone does not
@@ -159,7 +160,8 @@ bool Connection::takeChunk() {
 void Connection::onReadable() {
     std::array<char, 64 * 1024> bytes;
     for (int i = 0; i < kChunksInARow && !isClosed(); ++i) {
-        const ssize_t count = ::recv(mFd, bytes.data(), bytes.size(), 0);
+        const std::size_t most = isStranger() ? kFirstWords : bytes.size();
+        const ssize_t count = ::recv(mFd, bytes.data(), most, 0);
         if (count < 0 && (errno == EAGAIN || errno == EINTR)) return;
         if (count <= 0 || !mReader.read({bytes.data(), static_cast<std::size_t>(count)})) {
             return fail();

@@ -17,7 +17,7 @@ namespace Orvane::Msrp {
 namespace {
 
 constexpr std::size_t kMostStrangers = 200;  ///< connections that have named no session yet
-constexpr int kAcceptsInARow = 64;           ///< then others on the thread have a turn
+constexpr int kAcceptsInARow = 8;            ///< then others on the thread have a turn
 
 }  // namespace
 
