@@ -14,9 +14,10 @@ void require(bool fact) {
 }
 
 /// All but the keep-alives: whether an empty line is half of two depends on when it comes.
-std::vector<StreamFramer::Frame> framesOf(std::string_view stream, std::size_t step) {
+std::vector<StreamFramer::Frame> framesOf(std::string_view stream, std::size_t step,
+                                          StreamFramer::TooLarge tooLarge) {
     std::vector<StreamFramer::Frame> frames;
-    StreamFramer framer;
+    StreamFramer framer(tooLarge);
     for (std::size_t at = 0; at < stream.size(); at += step) {
         framer.add(stream.substr(at, step));
         while (auto frame = framer.next()) {
@@ -39,13 +40,9 @@ void compareBody(const std::string& bytes) try {
 } catch (const ParseException&) {
 }
 
-}  // namespace
-
-/// However the bytes are split, the same messages come out.
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    const std::string_view stream(reinterpret_cast<const char*>(data), size);
-    const auto whole = framesOf(stream, size + 1);
-    const auto pieces = framesOf(stream, 1 + size % 7);
+void compareSplits(std::string_view stream, StreamFramer::TooLarge tooLarge) {
+    const auto whole = framesOf(stream, stream.size() + 1, tooLarge);
+    const auto pieces = framesOf(stream, 1 + stream.size() % 7, tooLarge);
     require(whole.size() == pieces.size());
     for (std::size_t i = 0; i < whole.size(); ++i) {
         require(whole[i].kind == pieces[i].kind);
@@ -53,5 +50,14 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         require(whole[i].bytes == pieces[i].bytes);
         if (whole[i].kind == StreamFramer::Kind::Message) compareBody(whole[i].bytes);
     }
+}
+
+}  // namespace
+
+/// However the bytes are split, the same messages come out.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    const std::string_view stream(reinterpret_cast<const char*>(data), size);
+    compareSplits(stream, StreamFramer::TooLarge::EndsTheStream);
+    compareSplits(stream, StreamFramer::TooLarge::IsReadOver);
     return 0;
 }
