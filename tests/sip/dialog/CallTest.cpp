@@ -129,6 +129,19 @@ TEST_F(CallTest, EndsBeforeItsInviteLeaves) {
     EXPECT_TRUE(until([&] { return deleted == 1; })) << "nothing else comes that would wake it";
 }
 
+TEST_F(CallTest, HasTheContactOfTheRegistration) {
+    alice.profile->setOverrideHostAndPort(Uri("sip:203.0.113.1:6000"));
+    const SdpContents offer = sdp(4000);
+    for (const std::string scheme : {"sip", "sips"}) {
+        const auto invite =
+            alice.dum->makeInviteSession(NameAddr("<" + scheme + ":bob@example.com>"),
+                                         std::make_shared<UserProfile>(alice.profile), &offer);
+        Uri contact = invite->header(h_Contacts).front().uri();
+        contact.removeParam("addTransport");
+        EXPECT_EQ(contact.text(), scheme + ":alice@203.0.113.1:6000");
+    }
+}
+
 TEST_F(CallTest, CalleeMakesTheOffer) {
     callee.on["required"] = [&] {
         callee.call->provideOffer(sdp(4002));

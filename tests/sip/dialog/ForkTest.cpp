@@ -156,6 +156,23 @@ TEST_F(ForkTest, FollowsTheRouteOfTheAnswer) {
     }
 }
 
+TEST_F(ForkTest, StaysWithTheOutboundProxyInsideTheCall) {
+    alice.profile->setOutboundProxy(address().uri());
+    alice.profile->setForceOutboundProxyOnAllRequestsEnabled(true);
+    const SdpContents offer = sdp(4000);
+    alice.dum->send(alice.dum->makeInviteSession(
+        NameAddr("<sip:bob@example.com>"), std::make_shared<UserProfile>(alice.profile), &offer));
+    invite = next();
+    auto response = makeResponse(*invite, 200);
+    response->header(h_To).setParam("tag", "a");
+    response->header(h_Contacts).push_back(NameAddr("<sip:bob@nowhere.invalid>"));
+    const SdpContents body = sdp(5000);
+    response->setContents(&body);
+    proxy.stack.send(std::move(response), &proxy);
+    const auto ack = next();
+    EXPECT_EQ(ack ? ack->method() : UNKNOWN, ACK);
+}
+
 TEST_F(ForkTest, ShutsDownWhileAnotherPlaceStillRings) {
     struct Done : DumShutdownHandler {
         void onDumCanBeDeleted() override { isDone = true; }
