@@ -2,12 +2,16 @@
 
 #include <orvane/IpHelpers.h>
 
+#include "Account.h"
 #include "AccountProfile.h"
+#include "AccountStack.h"
 #include "ContactBinding.h"
-#include "SipAccountImpl.h"
+#include "RegistrationOwner.h"
+#include "SipAccountOwner.h"
 #include "base/Clock.h"
 #include "base/DnsUtil.h"
 #include "base/Random.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -78,8 +82,11 @@ std::ostream& operator<<(std::ostream& out, AccountRegState state) {
     return out << "Unknown!";
 }
 
-AccountRegistration::AccountRegistration(SipAccountImpl& account)
-    : mAccount(account), mTimer(account.phone()->getSdkReactor()) {
+AccountRegistration::AccountRegistration(AccountStack& stack, RegistrationOwner& owner)
+    : mStack(stack),
+      mAccount(mStack.account()),
+      mOwner(owner),
+      mTimer(mAccount.phone()->getSdkReactor()) {
     resetBackoff();
 }
 
@@ -87,21 +94,20 @@ void AccountRegistration::enter(AccountRegState next) {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "AccountRegState transition from " << mState << " to " << next
                                               << " for mHandle=" << mAccount.handle() << " ("
-                                              << mAccount.stack()->addressOfRecord() << ")");
+                                              << mStack.addressOfRecord() << ")");
     mState = next;
 }
 
 void AccountRegistration::report(Status::Status status, Status::Reason reason) {
-    mAccount.fireStatus(makeStatus(status, reason), status == Status::Status_Registering);
+    mOwner.fireStatus(makeStatus(status, reason), status == Status::Status_Registering);
 }
 
 // ---- What the account asks for
 
 std::shared_ptr<SipMessage> AccountRegistration::makeRequest() const {
-    AccountStack& stack = *mAccount.stack();
-    auto request = stack.dum()->makeRegistration(stack.profile()->getDefaultFrom());
+    auto request = mStack.dum()->makeRegistration(mStack.profile()->getDefaultFrom());
     request->overrideTimerF(mAccount.getSettings().overrideMsecsTimerF);
-    mAccount.adornOutgoingMessage(*request);
+    mOwner.adornOutgoingMessage(*request);
     return request;
 }
 
@@ -109,16 +115,15 @@ void AccountRegistration::begin(std::uint32_t expires) {
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::sendRegisterOrProbeIfRequiredImpl(): mHandle="
                << mAccount.handle() << " mEnabled=" << mAccount.isEnabled());
-    AccountStack& stack = *mAccount.stack();
-    const IpVersion version = stack.transports().ipVersionInUse();
+    const IpVersion version = mStack.transports().ipVersionInUse();
     const bool isOpen = version == IpVersion_Auto || version == IpVersion_Auto_PreferV6;
     try {
         const auto request = makeRequest();
         if (expires) request->header(resip::h_Expires).setNumber(expires);
-        if (isOpen && stack.transports().hasChoice()) {
-            stack.probes().sendAfterProbes(request);
+        if (isOpen && mStack.transports().hasChoice()) {
+            mStack.probes().sendAfterProbes(request);
         } else {
-            stack.dum()->send(request);
+            mStack.dum()->send(request);
         }
     } catch (const resip::BaseException& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
@@ -133,10 +138,9 @@ void AccountRegistration::begin(std::uint32_t expires) {
 void AccountRegistration::beginWithoutRegistrar() {
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::handleNoRegistrarConfiguration()");
     report(Status::Status_Registered);
-    AccountStack& stack = *mAccount.stack();
-    const auto profile = stack.profile();
+    const auto profile = mStack.profile();
     mServerLookup = std::make_unique<ServerLookup>(
-        stack.sip().dnsStub(), stack.transports(),
+        mStack.sip().dnsStub(), mStack.transports(),
         profile->getOutboundProxy().value_or(profile->getDefaultFrom().uri()),
         [this](const resip::Tuple& server, bool isSilent) {
             LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
@@ -146,7 +150,7 @@ void AccountRegistration::beginWithoutRegistrar() {
             mLacksDns = mLacksDns && isSilent;
             if (isSilent) reportLackOfDns();
             if (!server.isAnyAddress()) mServer = server;
-            mAccount.onRegistered(server, {});
+            mOwner.onRegistered(server, {});
         });
 }
 
@@ -192,7 +196,7 @@ void AccountRegistration::discard() {
     } else {
         LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
                "Discarding existing registration - currently not registered");
-        mAccount.stack()->dum()->stopRegistration();
+        mStack.dum()->stopRegistration();
     }
 }
 
@@ -249,7 +253,7 @@ void AccountRegistration::onTimer(unsigned short next, void*) {
 void AccountRegistration::tryAgain() {
     stopTimer();
     if (mRegistration.isValid()) {  // another request has failed, and not a REGISTER
-        mAccount.refreshForNetworkChange(mAccount.networkTransport());
+        mOwner.reconnect();
         return;
     }
     discard();
@@ -288,12 +292,11 @@ std::optional<unsigned> AccountRegistration::waitAfterAnswer(const SipMessage& r
     }
     if (code != 504 && code != 407) return next;
     resetBackoff();
-    mAccount.stack()->sip().clearDnsCache();
+    mStack.sip().clearDnsCache();
     return least;
 }
 
 std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& response) {
-    AccountStack& stack = *mAccount.stack();
     const auto nextIfWanted = [&]() -> std::optional<unsigned> {
         if (!reRegistersOn(response)) return std::nullopt;
         return nextWait();
@@ -303,20 +306,20 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
     }
     switch (response.failure()) {
         case TransportFailure::NoAnswer:
-            stack.transports().closeConnections();
-            stack.profile()->clearClientOutboundFlowTuple();
+            mStack.transports().closeConnections();
+            mStack.profile()->clearClientOutboundFlowTuple();
             return nextIfWanted();
         case TransportFailure::NoDnsRecords:
             LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                    "DNS server query resulted in empty response, clearing DNS cache");
-            stack.sip().clearDnsCache();
+            mStack.sip().clearDnsCache();
             return nextWait();
         case TransportFailure::NoDnsAnswer:
             // The name servers may be those of a network that we have left.
             LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                    "Possible DNS has not stabilized after network change, re-initializing DNS");
             reportLackOfDns();
-            stack.resetDns(false);
+            mStack.resetDns(false);
             return nextIfWanted();
         case TransportFailure::CertificateNameMismatch:
         case TransportFailure::CertificateValidationFailure:
@@ -332,7 +335,7 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
 /// The one place that decides what follows a failure: how long to wait, and what the application
 /// hears.
 void AccountRegistration::settle(const SipMessage& response, std::optional<unsigned> seconds) {
-    mAccount.stack()->unfreezeDns();
+    mStack.unfreezeDns();
     enter(seconds ? AccountRegState::WaitingToRegister : AccountRegState::NotRegistered);
     if (seconds) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
@@ -362,8 +365,8 @@ void AccountRegistration::settle(const SipMessage& response, std::optional<unsig
     event.signalingStatusCode = statusOf(response);
     event.failureRetryAfterSecs = seconds.value_or(0);
     event.signalingResponseText = response.header(resip::h_StatusLine).reason();
-    event.tlsInfo = mAccount.stack()->tlsInfo();
-    mAccount.fireStatus(event);
+    event.tlsInfo = mStack.tlsInfo();
+    mOwner.fireStatus(event, false);
 }
 
 AccountRegistration::Status::Reason AccountRegistration::reasonOf(const SipMessage& response,
@@ -380,7 +383,7 @@ AccountRegistration::Status::Reason AccountRegistration::reasonOf(const SipMessa
     }
     if (isUnreachable(failure)) return Status::Reason_No_Route_To_Host;
     if (response.isFromWire() && isRetried) return Status::Reason_Server_Response;
-    const auto ofNetwork = mAccount.networkStatusReason();
+    const auto ofNetwork = mOwner.networkStatusReason();
     if (ofNetwork != Status::Reason_None) return ofNetwork;
     const bool isRefused = response.isFromWire() ||
                            failure == TransportFailure::CertificateNameMismatch ||
@@ -404,9 +407,8 @@ bool AccountRegistration::handle5xx(const SipMessage& response) {
 
 /// RFC 5626 11.1: the first hop does not know outbound.
 bool AccountRegistration::registerWithoutOutbound(const SipMessage& response) {
-    AccountStack& stack = *mAccount.stack();
-    if (statusOf(response) != 439 || !stack.profile()->getClientOutboundEnabled()) return false;
-    switchOffOutbound(*stack.profile(), mAccount.getSettings());
+    if (statusOf(response) != 439 || !mStack.profile()->getClientOutboundEnabled()) return false;
+    switchOffOutbound(*mStack.profile(), mAccount.getSettings());
     enter(AccountRegState::Registering);
     begin();
     return true;
@@ -420,8 +422,8 @@ void AccountRegistration::onFailure(ClientRegistrationHandle, const SipMessage& 
     if (registerWithoutOutbound(response)) return;
     if (std::exchange(mIsMoving, false) && response.isFromWire()) return tryAgain();
     if (!response.isFromWire()) {
-        mAccount.loseTouch();
-        mAccount.findNat64Anew();
+        mOwner.loseTouch();
+        mStack.findNat64Anew();
     }
     settle(response, waitAfter(response));
 }
@@ -475,11 +477,10 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     mAnsweredAtMs = resip::Clock::monoMs();
     if (isTooLate("success")) return;
     if (!response.isWellFormed(resip::h_Vias)) return;
-    if (isBehindNat64(response) && mAccount.getNat64SourceOverride().empty()) {
-        mAccount.findNat64Anew();
+    if (isBehindNat64(response) && mStack.nat64Source().empty()) {
+        mStack.findNat64Anew();
     }
-    mAccount.forEachFeature(&SipAccountAwareFeature::onRegistrationDialogSuccess,
-                            SipRegistrationDialogSuccessEvent{response});
+    mOwner.onAccepted(response);
     if (mState == AccountRegState::WaitingToRegister) {
         enter(AccountRegState::Registering);
         report(Status::Status_Registering);
@@ -496,36 +497,36 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     if (!contact.uri().empty()) {
         LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
                "Matching contact binding found: " << contact.uri());
-        mAccount.stack()->profile()->setOverrideHostAndPort(contact.uri());
+        mStack.profile()->setOverrideHostAndPort(contact.uri());
     } else {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::onSuccess(): account: "
                    << mAccount.handle()
                    << " could not isolate our contact binding in successful registration");
-        mAccount.overrideContactBehindNat64(response.getSource());
+        mStack.overrideContactBehindNat64(response.getSource());
     }
     mServer = response.getSource();
     mLocalHost = response.header(resip::h_Vias).front().sentByHost();
-    if (mLocalHost == mAccount.getNat64SourceOverride()) {
+    if (mLocalHost == mStack.nat64Source()) {
         mLocalHost = IpHelpers::getPreferredLocalIpAddress(mServer->addressText()).view();
     }
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onSuccess: mSipServerIpFromLastReg = "
                << *mServer << ", localContact = " << contact.uri()
-               << ", overrideSourceIpForNAT64 = " << mAccount.getNat64SourceOverride()
+               << ", overrideSourceIpForNAT64 = " << mStack.nat64Source()
                << " response-interface: " << mLocalHost << " mHandle=" << mAccount.handle());
-    mAccount.stack()->failover().onRegistered();
+    mStack.failover().onRegistered();
     if (mState != AccountRegState::Registered) {
         enter(AccountRegState::Registered);
         reportRegistered(response, contact);
-        mAccount.stack()->transportHold().onRegistered(response.getReceivedTransport(), mLocalHost,
-                                                       mAccount.networkTransport());
+        mStack.transportHold().onRegistered(response.getReceivedTransport(), mLocalHost,
+                                            mOwner.networkTransport());
     }
-    mAccount.onRegistered(*mServer, contact);
+    mOwner.onRegistered(*mServer, contact);
 }
 
 bool AccountRegistration::leaveOutbound(const SipMessage& response) {
-    const auto profile = mAccount.stack()->profile();
+    const auto profile = mStack.profile();
     if (!profile->getClientOutboundEnabled() || hasOptionTag(response, "outbound")) return false;
     const auto& own = mRegistration->myContacts();
     if (own.empty()) return false;
@@ -552,8 +553,8 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
            "Matching contact binding not found but rport parameter exists");
     mHasCorrected = true;
     // For a new registration, should the replacement fail.
-    mAccount.stack()->profile()->setOverrideHostAndPort(contact->uri());
-    mAccount.stack()->sip().addAlias(contact->uri().host(), contact->uri().port());
+    mStack.profile()->setOverrideHostAndPort(contact->uri());
+    mStack.sip().addAlias(contact->uri().host(), contact->uri().port());
     replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;
 }
@@ -584,15 +585,15 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
     event.signalingStatusCode = statusOf(response);
     event.signalingResponseText = response.getReason();
     event.accountBindingIpAddress = contact.uri().empty() ? Data() : contact.uri().getAOR(false);
-    event.rinstance = mAccount.stack()->profile()->getFixedRinstance();
+    event.rinstance = mStack.profile()->getFixedRinstance();
     event.transportType = toSipAccountTransportType(server.getType());
-    event.tlsInfo = mAccount.stack()->tlsInfo();
+    event.tlsInfo = mStack.tlsInfo();
     event.ipVersionInUse = server.isV4() ? IpVersion_V4 : IpVersion_V6;
     event.serverIpAddress = server.addressText();
     event.serverPort = server.getPort();
     event.localIpAddress = IpHelpers::getPreferredLocalIpAddress(event.serverIpAddress);
     const auto* transport = response.getReceivedTransport();
-    if (const auto* own = mAccount.stack()->transports().find(transport)) {
+    if (const auto* own = mStack.transports().find(transport)) {
         event.localPort = own->port();
     }
     event.localContactBinding = contact.uri().text();
@@ -602,7 +603,7 @@ void AccountRegistration::reportRegistered(const SipMessage& response, const Nam
            "args.accountBindingIpAddress = " << event.accountBindingIpAddress << " callId="
                                              << event.callId << " localIP=" << event.localIpAddress
                                              << " localPort=" << event.localPort);
-    mAccount.fireStatus(event);
+    mOwner.fireStatus(event, false);
 }
 
 void AccountRegistration::onRemoved(ClientRegistrationHandle registration,
@@ -620,10 +621,10 @@ void AccountRegistration::onRemoved(ClientRegistrationHandle registration,
         return;
     }
     enter(AccountRegState::NotRegistered);
-    Status event = makeStatus(Status::Status_Unregistered, mAccount.networkStatusReason());
+    Status event = makeStatus(Status::Status_Unregistered, mOwner.networkStatusReason());
     event.signalingStatusCode = statusOf(response);
     event.signalingResponseText = response.getReason();
-    mAccount.onBindingsRemoved(event);
+    mOwner.onBindingsRemoved(event);
 }
 
 }  // namespace SipAccount

@@ -15,8 +15,10 @@
 namespace Orvane {
 namespace SipAccount {
 
+class Account;
+class AccountStack;
 class ContactBinding;
-class SipAccountImpl;
+class RegistrationOwner;
 
 /// Registers an enabled account and keeps it registered: refreshes, failures and their waits, and
 /// the address under which the registrar sees us. Lives from enable to the end of the SIP stack, on
@@ -24,7 +26,7 @@ class SipAccountImpl;
 class AccountRegistration final : public resip::ClientRegistrationHandler,
                                   private resip::DeadlineTimerHandler {
 public:
-    explicit AccountRegistration(SipAccountImpl& account);
+    AccountRegistration(AccountStack& stack, RegistrationOwner& owner);
 
     /// Invalid before the first success, and after a failure.
     const resip::ClientRegistrationHandle& handle() const noexcept { return mRegistration; }
@@ -97,7 +99,9 @@ private:
     bool isReplacingBinding() const;
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 
-    SipAccountImpl& mAccount;
+    AccountStack& mStack;
+    Account& mAccount;  ///< its settings and its state
+    RegistrationOwner& mOwner;
     AccountRegState mState = AccountRegState::NotRegistered;
     resip::ClientRegistrationHandle mRegistration;
     RetryBackoff mBackoff;

@@ -6,6 +6,7 @@
 #include "BroadsoftCallControlMonitor.h"
 #include "ServerWatch.h"
 #include "SipAccountImpl.h"
+#include "ZMMessageDecorator.h"
 #include "net/DscpSocketFunction.h"
 #include "security/XWinSecurity.h"
 #include "sip/dialog/ClientAuthManager.h"
@@ -19,6 +20,9 @@ using resip::Data;
 namespace {
 
 constexpr int kSipPort = 5060;
+
+constexpr const char* kNat64Source = "192.168.0.1";
+constexpr int kNat64Port = 50000;
 
 /// Tells the account's observers how its registrar takes the credentials.
 class OrvClientAuthManager final : public resip::ClientAuthManager {
@@ -182,6 +186,55 @@ void AccountStack::findNat64(std::function<void()> done) {
 std::optional<resip::Nat64Prefix> AccountStack::nat64Prefix() const {
     if (!mAccount.getSettings().enableNat64Support || !mTransports.hasIpv6()) return std::nullopt;
     return resip::Nat64Discovery::known().prefix();
+}
+
+Data AccountStack::nat64Source() const {
+    return nat64Prefix() ? Data(kNat64Source) : Data();
+}
+
+void AccountStack::findNat64Anew() {
+    const bool isUnknown =
+        mAccount.getSettings().enableNat64Support && resip::isDns64DiscoveryTimedOut();
+    if (!nat64Prefix() && !isUnknown) return;
+    resip::resetDns64PrefixCache();
+    findNat64([this] { decorateMessages(); });
+}
+
+void AccountStack::overrideContactBehindNat64(const resip::Tuple& server) {
+    const auto prefix = nat64Prefix();
+    if (!prefix || !prefix->matches(server)) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "Contact has not been found, atleast unset the override host and port to prevent "
+               "use of stale local contacts");
+        return profile()->unsetOverrideHostAndPort();
+    }
+    resip::Uri uri;
+    uri.setHost(kNat64Source);
+    uri.setPort(kNat64Port);
+    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "setOverrideHostAndPort for NAT64 to " << uri);
+    profile()->setOverrideHostAndPort(uri);
+}
+
+void AccountStack::decorateMessages() {
+    const bool usesAlias =
+        mAccount.usesAlias() && mAccount.getSettings().sipTransportType != SipAccountTransport_UDP;
+    std::optional<ZMMessageDecorator::Nat64> nat64;
+    if (usesAlias) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::populateMasterProfile(): account: "
+                   << mAccount.handle() << " useAlias driving outbound decorator");
+    } else if (const auto prefix = nat64Prefix()) {
+        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
+               "SipAccountImpl::setMessageDecoratorForNAT64IfRequired(): NAT64 driving outbound "
+               "decorator for host "
+                   << kNat64Source);
+        nat64 = ZMMessageDecorator::Nat64{*prefix, kNat64Source, kNat64Port};
+    }
+    profile()->setOutboundDecorator(std::make_shared<ZMMessageDecorator>(usesAlias, nat64));
+}
+
+Account& AccountStack::account() const noexcept {
+    return mAccount;
 }
 
 void AccountStack::run() {

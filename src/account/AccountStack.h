@@ -23,6 +23,7 @@
 namespace Orvane {
 namespace SipAccount {
 
+class Account;
 class SipAccountImpl;
 
 /// The SIP stack and the dialog layer of an account, made from its settings and driven by the
@@ -50,6 +51,20 @@ public:
     void findNat64(std::function<void()> done);
     /// None when the account does without: it has no IPv6, or its settings do not want that.
     std::optional<resip::Nat64Prefix> nat64Prefix() const;
+    /// The IPv4 address that servers behind a NAT64 gateway hear in place of our own, which would
+    /// mean nothing to them. "" when there is no such gateway.
+    resip::Data nat64Source() const;
+    /// The registrar does not tell under which address it knows us: later requests have this one,
+    /// if `server` is behind such a gateway, or else their own.
+    void overrideContactBehindNat64(const resip::Tuple& server);
+    /// The registrar cannot be reached: perhaps the NAT64 gateway is another one now, or the name
+    /// servers were not there to tell of it.
+    void findNat64Anew();
+    /// Changes messages on their way out as settings and network want it now.
+    void decorateMessages();
+
+    /// Whose stack it is.
+    Account& account() const noexcept;
 
     /// From now on the worker drives it.
     void run();

@@ -34,7 +34,7 @@ struct SipRegistrationDialogSuccessEvent {
 struct SipRegistrationSuccessEvent {
     resip::Tuple server;           ///< an any-address if an account without registrar has none
     resip::NameAddr localContact;  ///< empty when the registrar did not show which one is ours
-    resip::Data overrideSourceIp;  ///< see SipAccountImpl::getNat64SourceOverride
+    resip::Data overrideSourceIp;  ///< see AccountStack::nat64Source
     Continuity continuity = Continuity::Unbroken;
 };
 
@@ -51,7 +51,7 @@ public:
     virtual void adornMasterProfile(resip::MasterProfile& profile) = 0;
     virtual void registerSdkPagerMessageHandler(ZMPagerMessageHandler&) {}
     virtual void registerSdkDialogSetFactory(AppDialogSetFactory&) {}
-    /// `overrideSourceIp`: see SipAccountImpl::getNat64SourceOverride.
+    /// `overrideSourceIp`: see AccountStack::nat64Source.
     virtual void addHandlers(const std::shared_ptr<resip::DialogUsageManager>& dum,
                              const std::string& overrideSourceIp) = 0;
 

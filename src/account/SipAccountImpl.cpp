@@ -10,7 +10,6 @@
 #include "SettingsChange.h"
 #include "SettingsCheck.h"
 #include "SipAccountImplDisabler.h"
-#include "ZMMessageDecorator.h"
 #include "sip/message/SipHelpers.h"
 
 namespace Orvane {
@@ -24,9 +23,6 @@ namespace {
 constexpr int kSuccess = 0;
 
 constexpr std::uint32_t kShutdownPatienceMs = 5000;
-
-constexpr const char* kNat64Source = "192.168.0.1";
-constexpr int kNat64Port = 50000;
 
 template <typename Map>
 const SipAccountSettings* settingsFor(const Map& map, NetworkTransport network) {
@@ -292,7 +288,7 @@ int SipAccountImpl::failToStart(const char* what, const std::exception& why,
 }
 
 void SipAccountImpl::start() {
-    mRegistration = std::make_unique<AccountRegistration>(*this);
+    mRegistration = std::make_unique<AccountRegistration>(*mStack, *this);
     mStack->dum()->setClientRegistrationHandler(mRegistration.get());
     addFeatures();
     mStack->run();
@@ -312,60 +308,16 @@ void SipAccountImpl::fillProfile() {
     mStack->serverHosts().setNames(*profile);
 }
 
-void SipAccountImpl::setDecorator() {
-    const bool usesAlias = mUseAlias && getSettings().sipTransportType != SipAccountTransport_UDP;
-    std::optional<ZMMessageDecorator::Nat64> nat64;
-    if (usesAlias) {
-        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-               "SipAccountImpl::populateMasterProfile(): account: "
-                   << mHandle << " useAlias driving outbound decorator");
-    } else if (const auto prefix = mStack->nat64Prefix()) {
-        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-               "SipAccountImpl::setMessageDecoratorForNAT64IfRequired(): NAT64 driving outbound "
-               "decorator for host "
-                   << kNat64Source);
-        nat64 = ZMMessageDecorator::Nat64{*prefix, kNat64Source, kNat64Port};
-    }
-    mStack->profile()->setOutboundDecorator(std::make_shared<ZMMessageDecorator>(usesAlias, nat64));
-}
-
 void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
     mStack->findNat64([=, this] {
         if (!isEnabled()) return;  // it has ended meanwhile
-        setDecorator();
+        mStack->decorateMessages();
         if (getSettings().useRegistrar) {
             mRegistration->begin(isForNetworkChange ? expiryAfterNetworkChanges() : 0);
         } else {
             mRegistration->beginWithoutRegistrar();
         }
     });
-}
-
-resip::Data SipAccountImpl::getNat64SourceOverride() const {
-    return mStack && mStack->nat64Prefix() ? resip::Data(kNat64Source) : resip::Data();
-}
-
-void SipAccountImpl::overrideContactBehindNat64(const resip::Tuple& server) {
-    const auto profile = mStack->profile();
-    const auto prefix = mStack->nat64Prefix();
-    if (!prefix || !prefix->matches(server)) {
-        LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-               "Contact has not been found, atleast unset the override host and port to prevent "
-               "use of stale local contacts");
-        return profile->unsetOverrideHostAndPort();
-    }
-    resip::Uri uri;
-    uri.setHost(kNat64Source);
-    uri.setPort(kNat64Port);
-    LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "setOverrideHostAndPort for NAT64 to " << uri);
-    profile->setOverrideHostAndPort(uri);
-}
-
-void SipAccountImpl::findNat64Anew() {
-    const bool isUnknown = getSettings().enableNat64Support && resip::isDns64DiscoveryTimedOut();
-    if (!mStack->nat64Prefix() && !isUnknown) return;
-    resip::resetDns64PrefixCache();
-    mStack->findNat64([this] { setDecorator(); });
 }
 
 void SipAccountImpl::addFeatures() {
@@ -375,7 +327,7 @@ void SipAccountImpl::addFeatures() {
     forEachFeature(&SipAccountAwareFeature::registerSdkDialogSetFactory, *factory);
     mStack->dum()->setAppDialogSetFactory(std::move(factory));
     forEachFeature(&SipAccountAwareFeature::addHandlers, mStack->dum(),
-                   std::string(getNat64SourceOverride()));
+                   std::string(mStack->nat64Source()));
 }
 
 int SipAccountImpl::disable(bool force) {
@@ -592,9 +544,8 @@ void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameA
            "SipAccountImpl::onRegistered(): " << continuity << " mHandle=" << mHandle);
     mStack->serverHosts().setNames(*mStack->profile());  // the server may have named a route
     mStack->serverHosts().lookUp();
-    forEachFeature(
-        &SipAccountAwareFeature::onRegistrationSuccess,
-        SipRegistrationSuccessEvent{server, contact, getNat64SourceOverride(), continuity});
+    forEachFeature(&SipAccountAwareFeature::onRegistrationSuccess,
+                   SipRegistrationSuccessEvent{server, contact, mStack->nat64Source(), continuity});
 }
 
 std::optional<resip::Nat64Prefix> SipAccountImpl::nat64Prefix() const {

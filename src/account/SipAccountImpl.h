@@ -12,6 +12,7 @@
 #include "AccountStack.h"
 #include "ConnectivityProbes.h"
 #include "MarvoltTunnelEventHandler.h"
+#include "RegistrationOwner.h"
 #include "SipAccountAwareFeature.h"
 #include "SipAccountOwner.h"
 #include "TimedEventCounter.h"
@@ -39,6 +40,7 @@ std::ostream& operator<<(std::ostream& out, Restriction restriction);
 /// It is Created, Enabled, Disabling while its SIP stack shuts down, and then Released, from where
 /// it can be enabled again. Of the phone's worker; `destroy` ends it.
 class SipAccountImpl final : public Account,
+                             public RegistrationOwner,
                              public resip::ReactorBinded,
                              public resip::RedirectHandler,
                              public resip::MarvoltTunnelEventHandler,
@@ -94,6 +96,7 @@ public:
     // ---- Options, for the next enable
 
     void setUseAlias(bool useAlias) { mUseAlias = useAlias; }
+    bool usesAlias() const noexcept { return mUseAlias; }
     /// See resip::XWinSecurity.
     void setCertificateSource(std::uint16_t sources) { mCertificateSources = sources; }
     void setCertificateFolder(const resip::Data& folder) { mCertificateFolder = folder; }
@@ -108,17 +111,26 @@ public:
 
     /// Offers every REGISTER to the application before it is sent. Null: no more.
     void setAdornment(Adornment adornment) { mAdornment = std::move(adornment); }
-    void adornOutgoingMessage(resip::SipMessage& message) { adorn(message, mAdornment); }
-    /// Reports a successful registration to the features; for an account without registrar that it
-    /// is enabled.
-    void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact);
+
+    // ---- RegistrationOwner
+
+    void fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges = false) override;
+    NetworkTransport networkTransport() const override;
+    SipAccountStatusChangedEvent::Reason networkStatusReason() const override;
+    void adornOutgoingMessage(resip::SipMessage& message) override { adorn(message, mAdornment); }
+    void onAccepted(const resip::SipMessage& response) override {
+        forEachFeature(&SipAccountAwareFeature::onRegistrationDialogSuccess,
+                       SipRegistrationDialogSuccessEvent{response});
+    }
+    void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) override;
+    void onBindingsRemoved(const SipAccountStatusChangedEvent& status) override;
+    void loseTouch() override { mWhereabouts.loseTouch(); }
+    void reconnect() override { refreshForNetworkChange(networkTransport()); }
 
     // ---- Networks
 
     const resip::Tuple& server() const override { return mWhereabouts.server(); }
     const resip::NameAddr& contact() const override { return mWhereabouts.contact(); }
-    /// The server did not answer: from the next success on features look after what it kept.
-    void loseTouch() { mWhereabouts.loseTouch(); }
     bool isServerHost(std::string_view host) const override {
         return mStack && mStack->serverHosts().has(host);
     }
@@ -130,19 +142,6 @@ public:
     int handleNetworkChange(const NetworkChangeEvent& event);
     /// Registers over new connections. Features hear that the network changes.
     int refreshForNetworkChange(NetworkTransport network);
-    NetworkTransport networkTransport() const;
-    /// Why there can be no registration; Reason_None when nothing is wrong with the network.
-    SipAccountStatusChangedEvent::Reason networkStatusReason() const;
-
-    /// The IPv4 address that servers behind a NAT64 gateway hear in place of our own, which would
-    /// mean nothing to them. "" when there is no such gateway.
-    resip::Data getNat64SourceOverride() const;
-    /// The registrar does not tell under which address it knows us: later requests have this one,
-    /// if `server` is behind such a gateway, or else their own.
-    void overrideContactBehindNat64(const resip::Tuple& server);
-    /// The registrar cannot be reached: perhaps the NAT64 gateway is another one now, or the name
-    /// servers were not there to tell of it.
-    void findNat64Anew();
 
     // ---- Calls
 
@@ -174,14 +173,10 @@ public:
     const MessageSummaryHandler& messageSummaryHandler() const { return mMessageSummaryHandler; }
 
     void fireError(const orv::string& text) override;
-    /// `onlyChanges`: not when the account was in that status already.
-    void fireStatus(const SipAccountStatusChangedEvent& event, bool onlyChanges = false);
     template <typename Member, typename Event>
     void fireInternal(const char* name, Member member, const Event& event) {
         if (mOwner) mOwner->events().fireEvent({}, name, member, mHandle, mHandle, event);
     }
-    /// The registrar has no binding of ours any more. `status` says how that came.
-    void onBindingsRemoved(const SipAccountStatusChangedEvent& status);
 
     // ---- RedirectHandler
     void onRedirectReceived(resip::AppDialogSetHandle dialogs,
@@ -208,7 +203,6 @@ private:
 
     void start();
     void fillProfile();
-    void setDecorator();
     void beginRegistration(bool isForNetworkChange);
     std::uint32_t expiryAfterNetworkChanges() const;
     int failToStart(const char* what, const std::exception& why,
