@@ -99,8 +99,8 @@ void DtlsAssociations::setPeer(const Peer& peer) {
     }
 }
 
-DtlsAssociations::Association* DtlsAssociations::find(const Peer& source,
-                                                      bool isClientHello) const {
+DtlsAssociations::Association* DtlsAssociations::find(const Peer& source, bool isClientHello,
+                                                      Whose whose) const {
     for (const auto& one : mOpen) {
         if (one->peer == source) return one.get();
     }
@@ -108,8 +108,10 @@ DtlsAssociations::Association* DtlsAssociations::find(const Peer& source,
     // A path may move, and a NAT may choose another port for the answer. Until there are keys,
     // anybody could end the handshake.
     if (mEstablished) return mEstablished.get();
-    Association* const one = client();
-    return one && areSameHost(one->peer, source) ? one : nullptr;
+    Association* const ours = client();
+    if (ours && areSameHost(ours->peer, source)) return ours;
+    if (whose != Whose::Peers) return nullptr;
+    return ours || mOpen.empty() ? ours : mOpen.back().get();
 }
 
 bool DtlsAssociations::hasBegun() const {
@@ -127,11 +129,11 @@ bool DtlsAssociations::isWelcome(const Peer& source) {
 }
 
 void DtlsAssociations::handleRecord(const Peer& source, std::span<const std::uint8_t> datagram,
-                                    bool mayBegin) {
+                                    Whose whose) {
     const bool begins = DtlsSocket::isClientHello(datagram);
-    Association* one = find(source, begins);
+    Association* one = find(source, begins, whose);
     if (!one) {
-        if (!begins || !mayBegin || !isWelcome(source)) return;
+        if (!begins || whose == Whose::Stranger || !isWelcome(source)) return;
         one = &open(source, DtlsSocket::Role::Server);
     }
     one->socket.handlePacket(datagram);

@@ -22,6 +22,13 @@ public:
         friend bool operator==(const Peer&, const Peer&) = default;
     };
 
+    /// Whose an address is.
+    enum class Whose {
+        Peers,    ///< he has several, and may send from each
+        Unknown,  ///< his, or anybody's
+        Stranger,
+    };
+
     class Owner {
     public:
         virtual void sendRecord(const Peer& peer, std::span<const std::uint8_t> bytes) = 0;
@@ -44,9 +51,8 @@ public:
     void createClient();
     /// Where the flow's path leads now: the client begins there, the established one goes along.
     void setPeer(const Peer& peer);
-    /// `mayBegin`: the source may open an association. One that is not the peer of `setPeer` may do
-    /// so now and then.
-    void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, bool mayBegin);
+    /// Strangers begin nothing. One that is not the peer of `setPeer` may do so now and then.
+    void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, Whose whose);
 
     bool isEmpty() const noexcept { return !mEstablished && mOpen.empty(); }
     /// Whether we or the peer of `setPeer` have begun, and not just a stranger.
@@ -61,7 +67,7 @@ private:
     using AssociationPtr = std::unique_ptr<Association>;
 
     Association& open(const Peer& peer, dtls::DtlsSocket::Role role);
-    Association* find(const Peer& source, bool isClientHello) const;
+    Association* find(const Peer& source, bool isClientHello, Whose whose) const;
     Association* client() const;
     bool isWelcome(const Peer& source);
     AssociationPtr take(const Association& one);

@@ -583,9 +583,11 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
                                 std::span<std::uint8_t> data) {
     if (!dtls::DtlsSocket::isDtls(data)) return receiveMedia(source, data);
     if (!mDtls) return;
-    const bool mayBegin =
-        mStream->settings().mode != MediaStream::Ice || mStream->ice().knows(mComponent, source);
-    mDtls->handleRecord({source, viaRelay}, data, mayBegin);
+    using Whose = DtlsAssociations::Whose;
+    const Whose whose = mStream->settings().mode != MediaStream::Ice ? Whose::Unknown
+                        : mStream->ice().knows(mComponent, source)   ? Whose::Peers
+                                                                     : Whose::Stranger;
+    mDtls->handleRecord({source, viaRelay}, data, whose);
     if (mStream && mDtls->hasBegun()) mStream->onDtlsBegun();
 }
 

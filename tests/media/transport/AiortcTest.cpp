@@ -33,14 +33,17 @@ void follow(TestStream& stream, const std::string& theirs, bool controlling) {
     stream.stream->setIceUsernameAndPassword(find(theirs, "ice-ufrag:(\\S+)") + ":ours",
                                              find(theirs, "ice-pwd:(\\S+)"));
     flow->setIceRole(controlling);
-    const auto port =
-        static_cast<std::uint16_t>(std::stoi(find(theirs, "udp \\d+ 10.9.9.1 (\\d+)")));
-    flow->setActiveDestination(
-        kAddress, port,
-        {{.address = reTurn::StunTuple(reTurn::StunTuple::UDP, kAddress, port),
-          .foundation = "1",
-          .component = 1}},
-        {}, true);
+    std::vector<reTurn::IceCandidate> candidates;
+    const std::regex candidate("candidate:(\\S+) 1 udp \\d+ (\\S+) (\\d+)");
+    for (std::sregex_iterator one(theirs.begin(), theirs.end(), candidate), end; one != end;
+         ++one) {
+        const auto port = static_cast<unsigned>(std::stoi((*one)[3]));
+        candidates.push_back({.address = {reTurn::StunTuple::UDP, (*one)[2].str(), port},
+                              .foundation = (*one)[1].str(),
+                              .component = 1});
+    }
+    std::reverse(candidates.begin(), candidates.end());  // he prefers the first one
+    flow->setActiveDestination(kAddress, 9, candidates, {}, true);
 }
 
 TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
@@ -81,6 +84,27 @@ TEST(Aiortc, TalksWithUsAsOffererAndAsAnswerer) {
     stream.talk();
     EXPECT_FALSE(stream.stream->rtpFlow()->sender()->isReadyToSend());
     for (const std::string& line : stream.log.lines()) EXPECT_FALSE(line.starts_with("rt")) << line;
+}
+
+TEST(Aiortc, MayAnswerFromHisOtherAddress) {
+    if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
+    ASSERT_EQ(std::system("ip address add 10.9.9.2/32 dev lo"), 0);
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    // He chooses each path that works, and talks on one of them: not always on ours.
+    for (int i = 0; i < 8; ++i) {
+        AiortcPeer peer({"offer"});
+        TestStream stream(manager, {.mode = MediaStream::Ice, .address = kAddress});
+        const std::string theirs = peer.read();
+        stream.stream->setIcePassword("ours-password-of-22-characters");
+        peer.write(description(stream, manager.getMyCertFingerprint(), "active"));
+        stream.stream->rtpFlow()->setRemoteSDPFingerprint(
+            find(theirs, "fingerprint:sha-256 (\\S+)"));
+        stream.stream->rtpFlow()->createDtlsClient(kAddress, 0);
+        follow(stream, theirs, false);
+        ASSERT_TRUE(stream.log.waitFor("dtls")) << i;
+    }
 }
 
 }  // namespace
