@@ -2,6 +2,7 @@
 
 #include "base/DataStream.h"
 #include "sip/Dnsmasq.h"
+#include "sip/message/SipMessage.h"
 #include "sip/message/Uri.h"
 #include "sip/transaction/TupleMarkManager.h"
 
@@ -176,6 +177,15 @@ TEST_F(DnsResultTest, RemembersWhichServersWork) {
     mark("192.0.2.1", Black);
     stub->clearCache();
     EXPECT_EQ(all("sip:192.0.2.1"), "UDP 192.0.2.1:5060 Finished");
+
+    // Where UDP is dropped: the registration has found the way.
+    Tuple home("192.0.2.2", 5063, TCP);
+    home.setTargetDomain("srv.test");
+    const auto accepted = SipMessage::fromWire(
+        "SIP/2.0 200 OK\r\nVia: SIP/2.0/TCP a;branch=z9hG4bK1\r\nFrom: <sip:a@b>;tag=1\r\n"
+        "To: <sip:a@b>;tag=2\r\nCall-ID: 1\r\nCSeq: 1 REGISTER\r\nContent-Length: 0\r\n\r\n");
+    marks.judge(home, *accepted, {true, 1});
+    EXPECT_EQ(all("sip:srv.test"), "TCP 192.0.2.2:5063 UDP 192.0.2.1:5062 Finished");
 }
 
 TEST_F(DnsResultTest, ReachesIpv4ThroughAGateway) {
