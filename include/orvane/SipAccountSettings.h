@@ -215,7 +215,9 @@ struct SipAccountSettings {
     bool usePrivacyHeaderOnlyForAnonymous = false;
     /// For mobile networks. This system never reports one.
     TransportHoldover transportHoldover = TransportHoldover_None;
-    /// Asks the server again and again whether it is there, and registers anew unless it says yes.
+    /// Asks the server again and again whether it is there, and registers anew unless it says yes,
+    /// or when its answer shows that a router on the way has forgotten the phone. Without this
+    /// nobody reaches the phone then until it sends something by itself.
     bool useOptionsPing = false;
     unsigned int optionsPingInterval = 0;  ///< milliseconds, 1000 at least; 0: never
 

@@ -92,12 +92,12 @@ Invitation::Invitation(SipAccount::Account& account, resip::DialogUsageManager& 
       handle(handle),
       mAccount(account) {}
 
-std::string Invitation::localAddress() const {
+std::string Invitation::localAddress() {
     const resip::Tuple& server = mAccount.server();
     const orv::string address =
         server.isAnyAddress() ? IpHelpers::getPreferredLocalIpAddress()
                               : IpHelpers::getPreferredLocalIpAddress(server.addressText().c_str());
-    return std::string(address);
+    return mLocalAddress = std::string(address);
 }
 
 void Invitation::invite(const resip::SdpContents& offer, const resip::NameAddr* service) {
@@ -138,6 +138,10 @@ void Invitation::lose(int patienceMs) {
             self->end();
         }),
         patienceMs);
+}
+
+void Invitation::onAccountBack() {
+    if (!mLocalAddress.empty() && !IpHelpers::isAvailableIpAddress(mLocalAddress)) lose(0);
 }
 
 }  // namespace Orvane::Sessions

@@ -45,6 +45,9 @@ public:
     /// The connection broke, or is of no more use. The peer hangs up as well, perhaps a little
     /// later: only when he does not for so long do we.
     void lose(int patienceMs = 2000);
+    /// The account was away, or has moved. Nothing comes over connections from an address that has
+    /// gone, and nobody says so for a minute.
+    void onAccountBack();
     /// Another connection takes its place.
     void recover() { mIsBroken = false; }
 
@@ -65,8 +68,8 @@ protected:
     /// `isLost`: because the connection broke.
     virtual void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) = 0;
 
-    /// Our address on the way to the account's server.
-    std::string localAddress() const;
+    /// Our address on the way to the account's server, for the connections to come.
+    std::string localAddress();
     SipAccount::Account& account() const { return mAccount; }
 
 private:
@@ -77,6 +80,7 @@ private:
     resip::InviteSessionHandle mSession;         ///< with the place that answered first
     resip::ServerInviteSessionHandle mToAnswer;  ///< the peer's invitation
     resip::SdpContents mOffer;                   ///< in it
+    std::string mLocalAddress;                   ///< "": there are no connections
     bool mIsReached = false;
     bool mIsBroken = false;
     bool mIsLost = false;

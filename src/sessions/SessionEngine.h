@@ -82,6 +82,10 @@ protected:
     void registerSdkDialogSetFactory(SipAccount::AppDialogSetFactory& factory) override {
         factory.addDelegate(std::make_shared<DialogFactory>(self()), false);
     }
+    void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent& event) override {
+        if (event.continuity == SipAccount::Continuity::Unbroken) return;
+        for (const auto& [handle, session] : mSessions) session->onAccountBack();
+    }
     void onDumBeingDestroyed() override {
         finishAll();  // the dialog layer says goodbye to the peers by itself
         mNotStarted.clear();

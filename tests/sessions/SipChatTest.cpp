@@ -1,5 +1,6 @@
 #include <orvane/SipChatManager.h>
 
+#include "OwnNetwork.h"
 #include "TestPhone.h"
 #include "base/Random.h"
 
@@ -11,7 +12,17 @@ using namespace CPM;
 
 /// Writes down what a chat tells, in short words.
 struct Person final : TestPhone, SipChatHandler, PhoneErrorHandler {
-    explicit Person(const char* user) : TestPhone(user) {
+    /// `domain`: where the way to the server leads.
+    explicit Person(const char* user, const char* domain = "") : TestPhone(user) {
+        if (*domain) {
+            SipAccount::SipAccountSettings settings;
+            settings.username = user;
+            settings.domain = domain;
+            settings.useRegistrar = false;
+            settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+            accounts->configureDefaultAccountSettings(account, settings);
+            accounts->applySettings(account);
+        }
         chats = SipChatManager::getInterface(phone);
         chats->setHandler(account, this);
         phone->setErrorHandler(this);
@@ -115,6 +126,23 @@ TEST_F(SipChatTest, TwoPeopleWriteReadAndType) {
     EXPECT_TRUE(alice->until("ended1120", *bob));
     EXPECT_TRUE(bob->until("ended1110", *alice));
     EXPECT_EQ(alice->chats->sendMessage(alice->chat, "x", MimeType_TextPlain, nullptr, {}), "");
+}
+
+TEST_F(SipChatTest, EndsWhenItsAddressHasGone) {
+    const auto run = [](const char* command) { return std::system(command) == 0; };
+    if (!resip::enterOwnNetwork() ||
+        !run("ip link add cable type veth peer name socket && ip link set socket up &&"
+             "ip address add 192.0.2.10/24 dev cable && ip link set cable up")) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    TestPhone::watchesNetwork = true;
+    Using<Person> alice("alice", "192.0.2.99"), bob("bob");  // by way of the cable
+    invite(*alice, *bob);
+    ASSERT_TRUE(alice->until("accepted", *bob)) << alice->log;
+    ASSERT_TRUE(
+        run("ip address del 192.0.2.10/24 dev cable && ip address add 192.0.2.11/24 dev cable"));
+    EXPECT_TRUE(alice->until("ended", *bob, 15'000)) << alice->log;
+    EXPECT_TRUE(bob->until("ended", *alice)) << bob->log;
 }
 
 TEST_F(SipChatTest, EveryChatEndsOnceAndSaysWhy) {
