@@ -1,5 +1,6 @@
 #include "FileMover.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -54,6 +55,12 @@ private:
 
 }  // namespace
 
+/// Written before the peer hears that he is done.
+struct FileMover::SharedEnd {
+    End end;
+    std::atomic<bool> isKnown = false;  ///< then `end` stays as it is
+};
+
 /// What the files' own thread knows.
 class FileMover::Thread {
 public:
@@ -79,10 +86,10 @@ private:
 class FileMover::Transfer final : private SessionHandler {
 public:
     Transfer(Thread& thread, FileId file, const Uri& localUri, const Listener& listener,
-             std::shared_ptr<std::atomic<bool>> isComplete)
+             std::shared_ptr<SharedEnd> sharedEnd)
         : mThread(thread),
           mFile(file),
-          mIsComplete(std::move(isComplete)),
+          mEnd(std::move(sharedEnd)),
           mSession(thread.stack.createSession(localUri, listener, *this)) {}
 
     void receive(const std::filesystem::path& path, std::optional<std::uint64_t> size) {
@@ -93,7 +100,10 @@ public:
         if (mIsOver) return;
         mSize = size;
         auto file = SourceFile::open(path, size);
-        if (!file) return fail("Cannot read " + path.string() + ": It is no file, or has changed");
+        if (!file) {
+            return end(Outcome::Refused,
+                       "Cannot read " + path.string() + ": It is no file, or has changed");
+        }
         mMessage = makeMessageId();
         mSession->send(mMessage, "application/octet-stream",
                        std::make_unique<FileSource>(std::move(file)));
@@ -130,30 +140,24 @@ private:
         }
     }
     void onReceived(const std::string&, Outcome outcome) override {
-        if (mProblem.empty()) return end(outcome);
-        fail("Cannot store " + mPath.string() + ": " + mProblem);
+        end(outcome, mProblem.empty() ? "" : "Cannot store " + mPath.string() + ": " + mProblem);
     }
     void onSent(const std::string&, Outcome outcome) override { end(outcome); }
     void onLost() override { end(Outcome::Lost); }
 
-    void fail(const std::string& why) {
-        LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER, why);
-        if (!mIsOver) mThread.tell(&Handler::onFileError, mFile, why);
-        end(Outcome::Refused);
-    }
-    void end(Outcome outcome) {
-        if (outcome == Outcome::Delivered) {
-            onProgress(mMessage, mSize.value_or(0));
-            *mIsComplete = true;
-        }
-        if (!std::exchange(mIsOver, true)) {
-            mThread.tell(&Handler::onFileEnded, mFile, outcome);
-        }
+    void end(Outcome outcome, const std::string& problem = {}) {
+        if (mIsOver) return;
+        if (!problem.empty()) LOG_AT(Warning, LogSubsystem::SIP_FILETRANSFER, problem);
+        if (outcome == Outcome::Delivered) onProgress(mMessage, mSize.value_or(0));
+        mIsOver = true;
+        mEnd->end = {outcome, problem};
+        mEnd->isKnown = true;
+        mThread.tell(&Handler::onFileEnded, mFile, mEnd->end);
     }
 
     Thread& mThread;
     const FileId mFile;
-    const std::shared_ptr<std::atomic<bool>> mIsComplete;
+    const std::shared_ptr<SharedEnd> mEnd;
     std::filesystem::path mPath;
     std::optional<std::uint64_t> mSize;
     std::string mMessage;  ///< that brings the file
@@ -187,16 +191,15 @@ void FileMover::post(FileId file, Work work) {
 Uri FileMover::open(FileId file, const std::string& host) {
     // The thread closes the port with the last file, which it learns of in the same order.
     Listener listener;
-    if (mComplete.empty()) {
+    if (mEnds.empty()) {
         listener = Listener::open();
         mPort = listener.port;
     }
     const Uri local = Uri::ours(host, mPort);
-    const auto isComplete = std::make_shared<std::atomic<bool>>(false);
-    mComplete[file] = isComplete;
+    const auto end = std::make_shared<SharedEnd>();
+    mEnds[file] = end;
     mReactor->post(resip::makeStaticReadCallback([=, thread = mThread.get()] {
-        thread->transfers[file] =
-            std::make_unique<Transfer>(*thread, file, local, listener, isComplete);
+        thread->transfers[file] = std::make_unique<Transfer>(*thread, file, local, listener, end);
     }));
     return local;
 }
@@ -220,14 +223,15 @@ void FileMover::cancel(FileId file) {
 }
 
 void FileMover::close(FileId file) {
-    if (mComplete.erase(file) == 0) return;
+    if (mEnds.erase(file) == 0) return;
     mReactor->post(resip::makeStaticReadCallback(
         [file, thread = mThread.get()] { thread->transfers.erase(file); }));
 }
 
-bool FileMover::isComplete(FileId file) const {
-    const auto entry = mComplete.find(file);
-    return entry != mComplete.end() && *entry->second;
+std::optional<FileMover::End> FileMover::endOf(FileId file) const {
+    const auto entry = mEnds.find(file);
+    if (entry == mEnds.end() || !entry->second->isKnown) return std::nullopt;
+    return entry->second->end;
 }
 
 }  // namespace Orvane::Msrp

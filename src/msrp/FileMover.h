@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -18,14 +17,17 @@ class FileMover {
 public:
     using FileId = unsigned int;
 
+    struct End {
+        Outcome outcome = Outcome::Lost;
+        std::string problem;  ///< why we cannot read or store it; else ""
+    };
+
     class Handler {
     public:
         /// When it has changed. Never 0.
         virtual void onFileProgress(FileId file, int percent) = 0;
-        /// Why we end it: it cannot be read, or stored.
-        virtual void onFileError(FileId file, std::string text) = 0;
         /// Once for each file that is not closed before.
-        virtual void onFileEnded(FileId file, Outcome outcome) = 0;
+        virtual void onFileEnded(FileId file, End end) = 0;
 
     protected:
         ~Handler() = default;
@@ -52,21 +54,21 @@ public:
     void cancel(FileId file);
     void close(FileId file);
 
-    /// Whether every byte has arrived, also when the handler has not heard of it yet.
-    bool isComplete(FileId file) const;
+    /// Also when the handler has not heard of it yet.
+    std::optional<End> endOf(FileId file) const;
 
 private:
     class Thread;
     class Transfer;
+    struct SharedEnd;
 
     template <typename Work>
     void post(FileId file, Work work);
 
     resip::Reactor* const mReactor;
-    const std::shared_ptr<Handler*> mHandler;  ///< goes with this
-    std::unique_ptr<Thread> mThread;           ///< of `mReactor`
-    /// The files that are open. Each flag is set before the peer hears that he is done.
-    std::map<FileId, std::shared_ptr<std::atomic<bool>>> mComplete;
+    const std::shared_ptr<Handler*> mHandler;            ///< goes with this
+    std::unique_ptr<Thread> mThread;                     ///< of `mReactor`
+    std::map<FileId, std::shared_ptr<SharedEnd>> mEnds;  ///< of the files that are open
     int mPort = 0;  ///< where peers reach us, while a file is open
 };
 

@@ -14,6 +14,7 @@ namespace Orvane {
 namespace SipFileTransfer {
 namespace {
 
+using Msrp::FileMover;
 using Sessions::FileSelector;
 using Sessions::MsrpMedium;
 
@@ -203,7 +204,7 @@ resip::SdpContents SipFileTransferInfo::answerTo(const resip::SdpContents& offer
 void SipFileTransferInfo::connect(bool isActive) {
     for (const auto& [item, file] : files) {
         if (!file.isOpen() || file.isActive != isActive) continue;
-        Msrp::FileMover& mover = mEngine.module()->mover();
+        FileMover& mover = mEngine.module()->mover();
         if (!isActive) {
             mover.connect(item, file.remotePath, std::nullopt);
             continue;
@@ -246,7 +247,7 @@ void SipFileTransferInfo::cancel(SipFileTransferItemInfo& file) {
 
 void SipFileTransferInfo::send(SipFileTransferItemInfo& file) {
     file.state = FileState::Moving;
-    Msrp::FileMover& mover = mEngine.module()->mover();
+    FileMover& mover = mEngine.module()->mover();
     mover.send(file.detail.handle, pathOf(file), file.detail.fileSizeBytes);
     // The peer hears that this one does not come.
     if (file.detail.acceptedState == FileTransferItemState_Rejected) {
@@ -263,30 +264,31 @@ void SipFileTransferInfo::sendNext() {
 
 void SipFileTransferInfo::endDeclined() {
     for (const auto& [item, file] : files) {
-        if (file.state == FileState::Declined) endItem(item, Msrp::Outcome::Refused);
+        if (file.state == FileState::Declined) endItem(item, {Msrp::Outcome::Refused, {}});
     }
 }
 
-void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, Msrp::Outcome outcome) {
+void SipFileTransferInfo::endItem(SipFileTransferItemHandle item, const FileMover::End& end) {
     const auto file = files.find(item);
     if (file == files.end() || file->second.state == FileState::Over) return;
     file->second.state = FileState::Over;
-    const bool isComplete = outcome == Msrp::Outcome::Delivered;
+    if (!end.problem.empty()) mEngine.fireError(*this, end.problem);
+    const bool isComplete = end.outcome == Msrp::Outcome::Delivered;
     mEngine.tell(
         *this, "SipFileTransferHandler::onFileTransferItemEnded",
         &SipFileTransferHandler::onFileTransferItemEnded,
         FileTransferItemEndedEvent{item, isComplete ? FileTransferItemEndReason_Complete
                                                     : FileTransferItemEndReason_Interrupted});
+    if (!isUnderway()) return;
+    if (!mIsIncoming) sendNext();
     const bool areAllOver = std::all_of(files.begin(), files.end(), [](const auto& one) {
         return one.second.state == FileState::Over;
     });
-    if (!isUnderway()) return;
-    if (!mIsIncoming) sendNext();
     if (!areAllOver) return;
-    if (outcome == Msrp::Outcome::Lost) {
+    if (end.outcome == Msrp::Outcome::Lost) {
         lose();
     } else if (!mIsIncoming) {
-        end();
+        Invitation::end();
     } else {
         lose(kSenderPatienceMs);  // it is for him to hang up
     }
@@ -331,11 +333,13 @@ void SipFileTransferInfo::onAnswered(bool isFirst) {
 
 void SipFileTransferInfo::onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) {
     for (const auto& [item, file] : files) {
-        const bool hasSession = mEngine.module() && file.localUri.isValid();
-        // The peer may have hung up faster than the last file's thread could tell us.
-        const bool isComplete = hasSession && mEngine.module()->mover().isComplete(item);
-        endItem(item, isComplete ? Msrp::Outcome::Delivered : Msrp::Outcome::Cancelled);
-        if (hasSession) mEngine.module()->mover().close(item);
+        std::optional<FileMover::End> end;
+        if (mEngine.module() && file.localUri.isValid()) {
+            // The peer may have hung up faster than the last file's thread could tell us.
+            end = mEngine.module()->mover().endOf(item);
+            mEngine.module()->mover().close(item);
+        }
+        endItem(item, end.value_or(FileMover::End{Msrp::Outcome::Cancelled, {}}));
     }
     FileTransferEndedEvent event;
     if (message) event.signallingEndReason = message->getReason();

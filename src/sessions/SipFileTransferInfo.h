@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "Invitation.h"
-#include "msrp/Session.h"
+#include "msrp/FileMover.h"
 
 namespace Orvane {
 namespace SipFileTransfer {
@@ -53,7 +53,7 @@ public:
     void take();
     void cancel(SipFileTransferItemInfo& file);
     /// The last file of our own transfer ends the transfer.
-    void endItem(SipFileTransferItemHandle item, Msrp::Outcome outcome);
+    void endItem(SipFileTransferItemHandle item, const Msrp::FileMover::End& end);
 
     std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> files;
 

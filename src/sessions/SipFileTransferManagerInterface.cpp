@@ -165,20 +165,11 @@ void SipFileTransferManagerInterface::onFileProgress(SipFileTransferItemHandle i
     }
 }
 
-void SipFileTransferManagerInterface::onFileError(SipFileTransferItemHandle item,
-                                                  std::string text) {
-    for (const auto& [account, engine] : engines()) {
-        if (const SipFileTransferInfo* const transfer = engine->transferOf(item)) {
-            engine->fireError(*transfer, text);
-        }
-    }
-}
-
 void SipFileTransferManagerInterface::onFileEnded(SipFileTransferItemHandle item,
-                                                  Msrp::Outcome outcome) {
+                                                  Msrp::FileMover::End end) {
     for (const auto& [account, engine] : engines()) {
         if (SipFileTransferInfo* const transfer = engine->transferOf(item)) {
-            return transfer->endItem(item, outcome);
+            return transfer->endItem(item, end);
         }
     }
 }

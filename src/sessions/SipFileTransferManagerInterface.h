@@ -65,8 +65,7 @@ private:
 
     void onPermissionGranted(int requestCode, Permission permission) override;
     void onFileProgress(SipFileTransferItemHandle item, int percent) override;
-    void onFileError(SipFileTransferItemHandle item, std::string text) override;
-    void onFileEnded(SipFileTransferItemHandle item, Msrp::Outcome outcome) override;
+    void onFileEnded(SipFileTransferItemHandle item, Msrp::FileMover::End end) override;
 
     /// Does `work` with the transfer and its engine; nothing when there is none.
     template <typename Work>
