@@ -39,10 +39,11 @@ request_route {
 }
 )";
 
-/// Takes every call, and asks for the password of whoever wants anything in it.
-class Mallory {
+/// Takes every call and registration, and asks for the password of whoever wants anything else.
+class Asker {
 public:
-    Mallory() { mPeer.stack.addAlias("127.0.0.2", 0); }
+    explicit Asker(const std::string& host)
+        : mHost(host), mPeer({}, resip::TransportType::UDP, at(host)) {}
     int port() const { return mPeer.transport->port(); }
 
     void call(const std::string& target, int by) {
@@ -50,7 +51,7 @@ public:
             mPeer.request(resip::INVITE, resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
         invite->header(resip::h_RequestLine).setUri(resip::Uri(target));
         invite->setForceTarget(resip::Tuple("127.0.0.1", by, resip::TransportType::UDP));
-        invite->header(resip::h_CallID).setValue("mallory" + std::to_string(++mCalls));
+        invite->header(resip::h_CallID).setValue(mHost + std::to_string(++mCalls));
         invite->header(resip::h_Contacts).push_back(contact());
         invite->setContents(description());
         mPeer.stack.send(std::move(invite), &mPeer);
@@ -67,14 +68,14 @@ public:
     std::string heard;  ///< the requests in his calls; a digest is marked with "!"
 
 private:
-    static resip::TransportOptions address() {
+    static resip::TransportOptions at(const std::string& host) {
         resip::TransportOptions options;
-        options.interfaceText = "127.0.0.2";
+        options.interfaceText = host;
         return options;
     }
     resip::NameAddr contact() const {
         return resip::NameAddr(
-            std::string_view("<sip:mallory@127.0.0.2:" + std::to_string(port()) + ">"));
+            std::string_view("<sip:x@" + mHost + ":" + std::to_string(port()) + ">"));
     }
     static std::unique_ptr<resip::Contents> description() {
         return std::make_unique<resip::GenericContents>(
@@ -89,8 +90,12 @@ private:
                  (hasDigest ? "! " : " ");
         if (request.method() == resip::ACK) return;
         const bool isCall = request.method() == resip::INVITE;
-        auto response = resip::makeResponse(request, isCall ? 200 : 407);
-        if (isCall) {
+        const bool isRegister = request.method() == resip::REGISTER;
+        auto response = resip::makeResponse(request, isCall || isRegister ? 200 : 407);
+        if (isRegister) {
+            response->header(resip::h_Contacts) = request.header(resip::h_Contacts);
+            response->header(resip::h_Expires).setNumber(600);
+        } else if (isCall) {
             response->header(resip::h_Contacts).push_back(contact());
             response->header(resip::h_To).setParam("tag", "m");
             response->setContents(description());
@@ -112,7 +117,8 @@ private:
         mPeer.stack.send(std::move(ack), &mPeer);
     }
 
-    resip::Peer mPeer{{}, resip::TransportType::UDP, address()};
+    const std::string mHost;
+    resip::Peer mPeer;
     int mCalls = 0;
 };
 
@@ -134,7 +140,7 @@ INSTANTIATE_TEST_SUITE_P(, Digests, testing::Bool());
 
 TEST_P(Digests, GoToTheProxyAlone) {
     if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
-    Mallory mallory;
+    Asker mallory("127.0.0.2");
     std::string configuration = kProxy;
     const auto replace = [&](const std::string& what, const std::string& by) {
         configuration.replace(configuration.find(what), what.size(), by);
@@ -195,6 +201,24 @@ TEST_P(Digests, GoToTheProxyAlone) {
     }
     // Through the proxy he seems to be the proxy: she hears why her call has ended for her alone.
     EXPECT_EQ(!alice->complaint.empty(), GetParam()) << alice->complaint;
+}
+
+TEST(Digest, GoesToAPbxInTheCallsThatItMakes) {
+    Asker pbx("127.0.0.1");
+    Using<CallingPerson> alice("alice", 1000.0, pbx.port());
+    alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+    const auto until = [&](const std::function<bool()>& done) {
+        return alice->until(done, 5000, [&] { pbx.process(); });
+    };
+    alice->accounts->enable(alice->account);
+    ASSERT_TRUE(until([&] { return alice->isEnabled; }));
+    pbx.call(alice->uri, alice->port);
+    ASSERT_TRUE(until([&] { return alice->count("connected") > 0; })) << alice->heard;
+    pbx.heard.clear();
+    alice->calls->end(alice->latest);
+    EXPECT_TRUE(until([&] { return pbx.heard == "BYE BYE! "; })) << pbx.heard;
+    alice->accounts->disable(alice->account, false);
+    EXPECT_TRUE(until([&] { return pbx.heard.ends_with("REGISTER "); })) << pbx.heard;
 }
 
 }  // namespace
