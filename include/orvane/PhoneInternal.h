@@ -66,7 +66,8 @@ public:
     virtual void runOnSdkThread(void (*function)()) = 0;
     /// The same, and waits until it has run.
     virtual void runOnSdkThreadSync(void (*function)(void*), void* context) = 0;
-    /// Posts a call to the phone's asynchronous-I/O thread.
+    /// Posts a call to the phone's asynchronous-I/O thread. It may call no manager: some wait for
+    /// that thread, and both would wait for ever.
     virtual void runOnAsioThread(void (*function)(void*), void* context) = 0;
 
     virtual void setPermissionsHandler(PermissionsHandler* handler) = 0;
@@ -78,7 +79,8 @@ public:
     virtual void setCallbackHook(void (*function)(void*), void* context) = 0;
     /// Called when the phone is destroyed.
     virtual void addHook(void (*function)(void*), void* context) = 0;
-    /// Called on the worker when the phone begins to release its modules.
+    /// Called on the worker when the phone begins to release its modules. Those still do what they
+    /// are asked for here.
     virtual void addShutdownHook(void (*function)(void*), void* context) = 0;
     virtual void setStoredText(const orv::string& text) = 0;
     /// The latest entry of the worker's TLS error queue; it stays there.

@@ -91,7 +91,11 @@ void PhoneInterface::releaseImpl() {
     mLife = Life::Releasing;
     mModules.close();
     for (const Hook& hook : mShutdownHooks) hook.callAtEnd();
-    for (PhoneModule* module : mModules.latestFirst()) module->Release();
+    for (PhoneModule* module : mModules.latestFirst()) {
+        // What a hook, or a module that has ended, asked of this one still finds it.
+        getSdkReactor()->flush();
+        module->Release();
+    }
     mModules.clear();
     getSdkReactor()->flush();
     releaseRef();

@@ -50,7 +50,13 @@ public:
     bool PreReleaseCompleted() override { return checksLeft-- <= 0; }
     void Release() override {
         journal.note(name + " release");
+        if (below) below->ask();
         if (!lingers) delete this;
+    }
+    /// As managers carry out what applications ask for.
+    void ask() {
+        sdkReactor()->post(
+            resip::makeStaticReadCallback([this] { journal.note(name + " asked"); }));
     }
 
     Journal& journal;
@@ -58,6 +64,7 @@ public:
     const PhoneRef phone;
     int checksLeft = 0;
     bool lingers = false;
+    Module* below = nullptr;  ///< of which this one asks something at its end
 };
 
 struct Errors : PhoneHandler {
@@ -98,13 +105,17 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
 
     auto* phone = static_cast<PhoneInterface*>(Phone::create());
     phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
-    addModule(phone, journal, "first");
-    addModule(phone, journal, "second")->checksLeft = 1;
+    Module* const first = addModule(phone, journal, "first");
+    Module* const second = addModule(phone, journal, "second");
+    second->checksLeft = 1;
+    second->below = first;
     const auto note = [](void* context) { static_cast<Journal*>(context)->note("hook"); };
+    const auto ask = [](void* module) { static_cast<Module*>(module)->ask(); };
     const auto noteEnd = [](void* context) { static_cast<Journal*>(context)->note("end"); };
     const auto fail = [](void*) { throw std::runtime_error("a hook that fails costs nothing"); };
     phone->addShutdownHook(fail, nullptr);
     phone->addHook(fail, nullptr);
+    phone->addShutdownHook(ask, second);
     phone->addShutdownHook(note, &journal);
     phone->addHook(noteEnd, &journal);
 
@@ -112,8 +123,9 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
     Phone::release(phone);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);  // two checks
     EXPECT_EQ(journal.entries(),
-              (std::vector<std::string>{"second pre", "first pre", "hook", "second release",
-                                        "second gone", "first release", "first gone", "end"}));
+              (std::vector<std::string>{"second pre", "first pre", "hook", "second asked",
+                                        "second release", "second gone", "first asked",
+                                        "first release", "first gone", "end"}));
     for (int i = 0; i < 200 && threadsNow() > threadsBefore; ++i) {
         std::this_thread::sleep_for(10ms);  // nobody waits for what a look-up leaves behind
     }
