@@ -122,6 +122,21 @@ TEST_F(JsonProxyTest, EachCallerGetsHisOwnAnswer) {
     created(11);
     EXPECT_EQ(next.get(), 11u);
 
+    // An answer that never comes spoils no other one.
+    EXPECT_EQ(things->create("lost"), 99u);
+    for (const char* name : {"lost", "first", "second"}) {
+        if (name != std::string("lost")) callers[name] = create(name);
+        EXPECT_EQ(nextName(), name);
+    }
+    created(20);
+    created(21);
+    EXPECT_EQ(callers["first"].get(), 20u);
+    EXPECT_EQ(callers["second"].get(), 21u);
+    next = create("third");
+    nextName();
+    created(22);
+    EXPECT_EQ(next.get(), 22u);
+
     // Before the log-in the server says nothing, and nobody waits for that afterwards.
     EXPECT_EQ(things->create("early"), 99u);
     remote.client->login("secret", "");
