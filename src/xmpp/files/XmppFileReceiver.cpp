@@ -46,16 +46,20 @@ void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes
     mState = State::Accepted;
     watchPeer();
     openFile(FileStream::Direction::In, path, mOffer.size);
-    stream().send(answerTo(mUnanswered.front()).add(FileOffer::agree(first)));
+    reply(answerTo(mUnanswered.front()).add(FileOffer::agree(first)));
     mUnanswered.clear();
 }
 
 void XmppFileReceiver::reject(const std::string& reason) {
     if (mState != State::Offered || isOver()) return;
     LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER, mSide << "reject file" << mName);
-    stream().send(errorTo(mUnanswered.front(), "forbidden", "cancel", reason));
+    reply(errorTo(mUnanswered.front(), "forbidden", "cancel", reason));
     mUnanswered.clear();
     end(FileTransferItemEndReason_Cancelled);
+}
+
+void XmppFileReceiver::reply(Element answer) {
+    stream().send(std::move(answer));
 }
 
 void XmppFileReceiver::takeLeave(FileTransferItemEndReason reason) {
@@ -73,7 +77,7 @@ void XmppFileReceiver::takeLeave(FileTransferItemEndReason reason) {
                           "XMPP (receiver): finished NOT complete " + mOffer.name);
     }
     for (const Element& request : mUnanswered) {
-        stream().send(isComplete ? answerTo(request) : errorTo(request, condition));
+        reply(isComplete ? answerTo(request) : errorTo(request, condition));
     }
     mUnanswered.clear();
 }
@@ -101,7 +105,7 @@ void XmppFileReceiver::onProgress(int percent) {
 
 void XmppFileReceiver::takeHosts(const Element& request) {
     if (mState != State::Accepted || !(mTypes & FileTransferStreamType_Socks5)) {
-        return stream().send(errorTo(request, "not-acceptable", "auth"));
+        return reply(errorTo(request, "not-acceptable", "auth"));
     }
     mState = State::Connecting;
     mUnanswered.push_back(request);
@@ -127,10 +131,10 @@ void XmppFileReceiver::onConnected(const std::string& jid) {
     if (!jid.empty()) {
         Element query("query", kBytestreams);
         query.set("sid", sid()).add(Element("streamhost-used").set("jid", jid));
-        return stream().send(answerTo(request).add(std::move(query)));
+        return reply(answerTo(request).add(std::move(query)));
     }
     LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER, mSide << "stream failed to connect" << mName);
-    stream().send(errorTo(request, "item-not-found"));
+    reply(errorTo(request, "item-not-found"));
     if (!(mTypes & FileTransferStreamType_InBand)) {
         return end(FileTransferItemEndReason_BadConnection);
     }
@@ -147,11 +151,11 @@ void XmppFileReceiver::takeOpen(const Element& request) {
     const bool isExpected = mState == State::Accepted || mState == State::FallingBack;
     if (!isExpected || !(mTypes & FileTransferStreamType_InBand) || blockSize == 0 ||
         (!stanza.empty() && stanza != "iq")) {
-        return stream().send(errorTo(request, "not-acceptable"));
+        return reply(errorTo(request, "not-acceptable"));
     }
     attempt(FileTransferStreamType_InBand);
     mBlockSize = blockSize;
-    stream().send(answerTo(request));
+    reply(answerTo(request));
 }
 
 void XmppFileReceiver::takeBlock(const Element& request) {
@@ -160,7 +164,7 @@ void XmppFileReceiver::takeBlock(const Element& request) {
     const bool isNext = number<std::uint16_t>(data.attribute("seq")) == mBlocks;
     if (bytes.empty() || bytes.size() > mBlockSize || !isNext ||
         mUnanswered.size() == kMostUnanswered) {
-        stream().send(errorTo(request, isNext ? "bad-request" : "unexpected-request"));
+        reply(errorTo(request, isNext ? "bad-request" : "unexpected-request"));
         return end(FileTransferItemEndReason_BadConnection);
     }
     ++mBlocks;
@@ -170,12 +174,12 @@ void XmppFileReceiver::takeBlock(const Element& request) {
 
 void XmppFileReceiver::onBlockStored() {
     if (mUnanswered.empty()) return;
-    stream().send(answerTo(mUnanswered.front()));
+    reply(answerTo(mUnanswered.front()));
     mUnanswered.pop_front();
 }
 
 void XmppFileReceiver::takeClose(const Element& request) {
-    stream().send(answerTo(request));
+    reply(answerTo(request));
     // Of an empty file there is nothing else to hear.
     if (mBlockSize && mOffer.size == 0) return mFile->storeBlock("");
     end(FileTransferItemEndReason_RemoteCancelled);

@@ -36,6 +36,7 @@ private:
     };
 
     void connect();
+    void reply(Xmpp::Element answer);
     void arm(std::chrono::seconds time);
     void takeLeave(FileTransferItemEndReason reason) override;
     // FileStream::Handler

@@ -160,15 +160,15 @@ public:
 
     // ---- Stanzas
 
-    void send(const Element& stanza) {
+    bool send(const Element& stanza) {
         if (!isStanza(stanza)) {
             // Before that it would come between the server and our login.
             if (mState == State::Ready) writeElement(stanza);
-            return;
+            return mState == State::Ready;
         }
         if (mState != State::Ready && !mIsManaged) {
             LOG_AT(Info, LogSubsystem::XMPP_STACK, "Not connected: a stanza is dropped");
-            return;
+            return false;
         }
         std::string xml = stanza.toXml();
         if (mState == State::Ready) {
@@ -176,10 +176,11 @@ public:
             write(xml);
         }
         // A session that waits to be resumed sends it then.
-        if (!mIsManaged) return;
+        if (!mIsManaged) return true;
         mSent.add(stanza.attribute("id"), std::move(xml));
         constexpr std::size_t kMany = 128;
         if (mSent.size() % kMany == 0) requestAcknowledgement();
+        return true;
     }
 
     void ask(Element iq, Requests::OnAnswer onAnswer, std::chrono::minutes patience) {
@@ -770,8 +771,8 @@ Stream::Stream(resip::Reactor* worker, StreamOwner& owner)
     : mImpl(std::make_unique<Impl>(worker, owner)) {}
 Stream::~Stream() = default;
 
-void Stream::send(Element stanza) {
-    mImpl->send(stanza);
+bool Stream::send(Element stanza) {
+    return mImpl->send(stanza);
 }
 bool Stream::sendXml(const std::string& xml) {
     const auto elements = XmlReader::parse(xml);

@@ -72,8 +72,9 @@ public:
 
     // ---- For features
 
-    /// Counts, and is kept until the server has it. Before the stream is ready it goes nowhere.
-    void send(Element stanza);
+    /// Counts, and is kept until the server has it. False, and nothing sent, while there is neither
+    /// a connection nor a session that can be resumed.
+    bool send(Element stanza);
     /// The same for XML as text, one element or several. False, and nothing sent, when it is not
     /// well-formed.
     bool sendXml(const std::string& xml);

@@ -28,17 +28,15 @@ void stamp(Event& event, const Element& message) {
         event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));
 }
 
-void logSuccess(const char* why, const SendMessageSuccessEvent& event) {
-    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
-           "onSendMessageSuccess " << why << ": message=" << event.message
-                                   << ", id=" << event.messageId);
-}
-
 }  // namespace
 
 XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
                                          XmppChatManagerInterface& module)
-    : XmppFeatureEngine(account, module), IsComposingManager(module.phone()) {}
+    : XmppFeatureEngine(account, module),
+      IsComposingManager(module.phone()),
+      mSent(mReactor, 0, [this](Sent::Message message, Sent::Outcome outcome, const char* why) {
+          tellOutcome(std::move(message), outcome, why);
+      }) {}
 
 XmppChatManagerImpl::~XmppChatManagerImpl() {
     endAll();
@@ -76,23 +74,37 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
 
 void XmppChatManagerImpl::endAll() {
     while (!mChats.empty()) end(mChats.begin()->first, ChatEndReason_UserTerminatedLocally);
-    for (const Pending& pending : std::exchange(mPending, {})) {
-        fire(pending.chat, "XmppChatHandler::onSendMessageFailure",
-             &XmppChatHandler::onSendMessageFailure,
-             SendMessageFailureEvent{pending.event.message});
-    }
+    mSent.settleAll();
 }
 
 void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
-    while (!mPending.empty()) {
-        // The server has all that went before it, and nothing that came later.
-        if (account.stream()->isWaiting(mPending.front().event.messageId.c_str())) return;
-        Pending sent = std::move(mPending.front());
-        mPending.pop_front();
-        logSuccess("triggered by onStreamManagementAck", sent.event);
-        fire(sent.chat, "XmppChatHandler::onSendMessageSuccess",
-             &XmppChatHandler::onSendMessageSuccess, std::move(sent.event));
+    mSent.takeAcknowledgement(*account.stream());
+}
+
+void XmppChatManagerImpl::tellOutcome(Sent::Message message, Sent::Outcome outcome,
+                                      const char* why) {
+    SendMessageSuccessEvent& event = message.event;
+    const bool isSent = outcome == Sent::Outcome::Sent;
+    LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
+           (isSent ? "onSendMessageSuccess " : "onSendMessageFailure ")
+               << why << ": message=" << event.message << ", id=" << event.messageId);
+    if (!isSent && message.isCommand) {
+        fireError(message.chat, "IM command " + std::to_string(event.message) + " was not sent");
+    } else if (!isSent) {
+        fail(message.chat, event.message);
+    } else if (message.isCommand) {
+        mModule.commands().fire(mAccount.handle(), "XmppChatIMCommandHandler::onChatIMCommandSent",
+                                &XmppIMCommand::XmppChatIMCommandHandler::onChatIMCommandSent,
+                                message.chat, XmppIMCommand::ChatIMCommandSentEvent{event.message});
+    } else {
+        fire(message.chat, "XmppChatHandler::onSendMessageSuccess",
+             &XmppChatHandler::onSendMessageSuccess, std::move(event));
     }
+}
+
+void XmppChatManagerImpl::fail(XmppChatHandle chat, XmppChatMessageHandle message) {
+    fire(chat, "XmppChatHandler::onSendMessageFailure", &XmppChatHandler::onSendMessageFailure,
+         SendMessageFailureEvent{message});
 }
 
 void XmppChatManagerImpl::fireError(XmppChatHandle chat, const std::string& text) {
@@ -325,15 +337,7 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     if (events.child("delivered")) {
         LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
                "message delivery confirmation from " << message.attribute("from") << ", id=" << id);
-        const auto pending =
-            std::find_if(mPending.begin(), mPending.end(),
-                         [&](const Pending& one) { return one.event.messageId.view() == id; });
-        if (pending != mPending.end()) {
-            logSuccess("triggered by message delivery", pending->event);
-            fire(pending->chat, "XmppChatHandler::onSendMessageSuccess",
-                 &XmppChatHandler::onSendMessageSuccess, pending->event);
-            mPending.erase(pending);
-        }
+        mSent.settle(id, Sent::Outcome::Sent, "triggered by message delivery");
         MessageDeliveredEvent event;
         event.message = sent;
         event.messageId = id;
@@ -469,7 +473,7 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, const char* operation,
         message.add(std::move(events));
     }
     if (chat.peerKnowsStates) message.add(Element("active", kChatStates));
-    mAccount.stream()->send(std::move(message));
+    if (!mAccount.stream()->send(std::move(message))) return fail(chat.handle, event.message);
     LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
            "XmppChatManagerImpl::" << operation << "(): handle=" << event.message
                                    << ", threadId=" << chat.thread << ", messageId=" << id);
@@ -488,24 +492,13 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, const char* operation,
     SendMessageSuccessEvent success{event.message, event.messageId, event.threadId, event.replaces};
     fire(chat.handle, "XmppChatHandler::onNewOutboundMessage",
          &XmppChatHandler::onNewOutboundMessage, std::move(event));
-
-    if (mAccount.isStreamManagementEnabled()) {
-        mPending.push_back({chat.handle, std::move(success)});
-        mAccount.stream()->requestAcknowledgement();
-    } else {
-        logSuccess("without Stream Management support", success);
-        fire(chat.handle, "XmppChatHandler::onSendMessageSuccess",
-             &XmppChatHandler::onSendMessageSuccess, std::move(success));
-    }
+    mSent.add(*mAccount.stream(), {chat.handle, std::move(success)});
 }
 
 void XmppChatManagerImpl::sendMessage(XmppChatInfo& chat, XmppChatMessageHandle handle,
                                       const Text& text) {
     if (!isValid(chat)) return;
-    if (text.body.empty() && text.html.empty()) {
-        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
-                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
-    }
+    if (text.body.empty() && text.html.empty()) return fail(chat.handle, handle);
     Element message = messageTo(chat);
     if (!text.subject.empty()) message.add(Element("subject").setText(text.subject));
     if (!text.body.empty()) message.add(Element("body").setText(text.body));
@@ -532,10 +525,7 @@ void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle
                                        const std::string& target,
                                        const std::vector<std::string>& reactions) {
     if (!isValid(chat)) return;
-    if (target.empty()) {
-        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
-                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
-    }
+    if (target.empty()) return fail(chat.handle, handle);
     NewMessageEvent event;
     event.message = handle;
     Element message = messageTo(chat);
@@ -546,10 +536,7 @@ void XmppChatManagerImpl::sendReaction(XmppChatInfo& chat, XmppChatMessageHandle
 void XmppChatManagerImpl::sendRetraction(XmppChatInfo& chat, XmppChatMessageHandle handle,
                                          const std::string& target) {
     if (!isValid(chat)) return;
-    if (target.empty()) {
-        return fire(chat.handle, "XmppChatHandler::onSendMessageFailure",
-                    &XmppChatHandler::onSendMessageFailure, SendMessageFailureEvent{handle});
-    }
+    if (target.empty()) return fail(chat.handle, handle);
     NewMessageEvent event;
     event.message = handle;
     Element message = messageTo(chat);
@@ -561,17 +548,15 @@ void XmppChatManagerImpl::sendIMCommand(XmppChatInfo& chat, XmppChatMessageHandl
                                         const std::string& payload, const std::string& html) {
     if (!isValid(chat)) return;
     Element message = messageTo(chat);
-    message.set("id", Xmpp::Stream::newId());
-    message.add(XmppAccount::OrvXepIMCommand{type, payload}.write());
+    const std::string id = Xmpp::Stream::newId();
+    message.set("id", id).add(XmppAccount::OrvXepIMCommand{type, payload}.write());
     if (auto element = html.empty() ? std::nullopt : Xmpp::writeHtml(html)) {
         message.add(std::move(*element));
     } else if (!html.empty()) {
         fireError(chat.handle, "invalid xhtml content: " + html);
     }
-    mAccount.stream()->send(std::move(message));
-    mModule.commands().fire(mAccount.handle(), "XmppChatIMCommandHandler::onChatIMCommandSent",
-                            &XmppIMCommand::XmppChatIMCommandHandler::onChatIMCommandSent,
-                            chat.handle, XmppIMCommand::ChatIMCommandSentEvent{command});
+    mSent.send(*mAccount.stream(), std::move(message),
+               {chat.handle, {command, id, chat.thread, {}}, true});
 }
 
 // ---- What the peer is told of his messages

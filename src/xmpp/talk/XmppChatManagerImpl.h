@@ -1,5 +1,6 @@
 #pragma once
 
+#include "SentMessages.h"
 #include "XmppChatInfo.h"
 #include "XmppChatRecords.h"
 #include "xmpp/account/XmppFeatureModule.h"
@@ -67,6 +68,7 @@ private:
     void endAll();
     bool isValid(const XmppChatInfo& chat);
     void fireError(XmppChatHandle chat, const std::string& text);
+    void fail(XmppChatHandle chat, XmppChatMessageHandle message);
     void discover(XmppChatInfo& chat);
     void warnOfMissing(const Xmpp::DiscoInfo& info, const orv::string& peer);
 
@@ -97,14 +99,12 @@ private:
         fireAbout(chat, name, member, std::forward<Event>(event));
     }
 
-    struct Pending {
-        XmppChatHandle chat;
-        SendMessageSuccessEvent event;
-    };
+    using Sent = Xmpp::SentMessages<SendMessageSuccessEvent>;
+    void tellOutcome(Sent::Message message, Sent::Outcome outcome, const char* why);
 
     std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
     std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;  ///< by the peer's bare address
-    std::deque<Pending> mPending;  ///< sent, and not acknowledged; the oldest first
+    Sent mSent;
     std::vector<Xmpp::Subscription> mSubscriptions;
 
     // As the settings were when the account connected.

@@ -16,6 +16,9 @@ namespace {
 using Xmpp::Element;
 using Stage = XmppMultiUserChatInfo::Stage;
 
+/// A room refuses a message, or repeats it; some repeat it under another id.
+constexpr std::uint32_t kRoomPatienceMs = 5'000;
+
 constexpr std::pair<const char*, XmppMultiUserChatErrorType> kErrors[] = {
     {"not-authorized", XmppMultiUserChatError_NotAuthorized},
     {"forbidden", XmppMultiUserChatError_Forbidden},
@@ -61,7 +64,12 @@ bool update(XmppMultiUserChatParticipant& known, XmppMultiUserChatParticipant no
 
 XmppMultiUserChatManagerImpl::XmppMultiUserChatManagerImpl(
     XmppAccount::XmppAccountImpl& account, XmppMultiUserChatManagerInterface& module)
-    : XmppFeatureEngine(account, module), IsComposingManager(module.phone()) {}
+    : XmppFeatureEngine(account, module),
+      IsComposingManager(module.phone()),
+      mSent(mReactor, kRoomPatienceMs,
+            [this](Sent::Message message, Sent::Outcome outcome, const char* why) {
+                tellOutcome(std::move(message), outcome, why);
+            }) {}
 
 XmppMultiUserChatManagerImpl::~XmppMultiUserChatManagerImpl() {
     mAccount.unregisterDiscoObserver(this);
@@ -103,17 +111,7 @@ void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& a
 void XmppMultiUserChatManagerImpl::endAll() {
     while (!mRooms.empty()) leave(mRooms.begin()->first, "");
     mService = {};
-    while (!mPending.empty()) {
-        const auto [id, pending] = *mPending.begin();
-        if (pending.isWithServer) {
-            confirm(id, "the end of the connection");
-            continue;
-        }
-        mPending.erase(id);
-        fire(pending.room, "XmppMultiUserChatHandler::onSendMessageFailure",
-             &XmppMultiUserChatHandler::onSendMessageFailure,
-             SendMessageFailureEvent{pending.event.message});
-    }
+    mSent.settleAll();
 }
 
 void XmppMultiUserChatManagerImpl::onServiceDiscovered(const Xmpp::Jid& service,

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "RoomPresence.h"
+#include "SentMessages.h"
 #include "XmppMultiUserChatHandlerInternal.h"
 #include "XmppMultiUserChatInfo.h"
 #include "xmpp/account/XmppFeatureModule.h"
@@ -155,8 +156,7 @@ private:
     Xmpp::Element messageTo(const Info& info) const;
     void sendContent(Info& info, const char* operation, const SendMessageSuccessEvent& event,
                      const std::string& body, std::vector<Xmpp::Element> content);
-    void fail(const Info& info, XmppMultiUserChatMessageHandle message);
-    void confirm(const std::string& id, const char* trigger);
+    void fail(XmppMultiUserChatHandle room, XmppMultiUserChatMessageHandle message);
     void sendState(Info& info, const std::string& state);
     void addHistory(const Info& info);
 
@@ -184,14 +184,11 @@ private:
         fireAbout(handle, name, member, event);
     }
 
-    struct Pending {
-        XmppMultiUserChatHandle room;
-        SendMessageSuccessEvent event;
-        bool isWithServer = false;
-    };
+    using Sent = Xmpp::SentMessages<SendMessageSuccessEvent>;
+    void tellOutcome(Sent::Message message, Sent::Outcome outcome, const char* why);
 
     std::map<XmppMultiUserChatHandle, std::unique_ptr<Info>> mRooms;
-    std::map<std::string, Pending> mPending;  ///< sent, and not confirmed; by id
+    Sent mSent;
     std::vector<Xmpp::Subscription> mSubscriptions;
     Xmpp::Jid mService;  ///< where the server has its rooms
 

@@ -18,7 +18,6 @@ namespace {
 using Xmpp::Element;
 
 constexpr std::size_t kShortId = 20;
-constexpr int kRoomPatienceMs = 5'000;
 
 std::string newMessageId() {
     return resip::Random::cryptoHex(16).c_str();
@@ -58,11 +57,7 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
 }
 
 void XmppMultiUserChatManagerImpl::takeMessageError(Info& info, const Element& message) {
-    if (const auto pending = mPending.find(message.attribute("id")); pending != mPending.end()) {
-        const XmppMultiUserChatMessageHandle refused = pending->second.event.message;
-        mPending.erase(pending);
-        fail(info, refused);
-    }
+    mSent.settle(message.attribute("id"), Sent::Outcome::Lost, "triggered by an error");
     takeError(info, message);
 }
 
@@ -117,6 +112,7 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
                                                const Xmpp::Jid& from) {
     const Origin origin = originOf(info, message, from);
     const std::string& id = message.attribute("id");
+    if (from == info.self()) mSent.settle(id, Sent::Outcome::Sent, "triggered by incoming message");
     takeState(info, message, from);
     if (const auto command = XmppAccount::OrvXepIMCommand::read(message)) {
         XmppIMCommand::MultiUserChatIMCommandReceivedEvent event;
@@ -131,7 +127,6 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
             &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandReceived,
             info.handle, event);
     }
-    confirm(id, "incoming message");
     takeReceipts(info, message, from, origin);
 
     const std::string& plain = message.child("body").text();
@@ -230,8 +225,9 @@ Element XmppMultiUserChatManagerImpl::messageTo(const Info& info) const {
     return Element("message").set("type", "groupchat").set("to", info.room.text());
 }
 
-void XmppMultiUserChatManagerImpl::fail(const Info& info, XmppMultiUserChatMessageHandle message) {
-    fire(info.handle, "XmppMultiUserChatHandler::onSendMessageFailure",
+void XmppMultiUserChatManagerImpl::fail(XmppMultiUserChatHandle room,
+                                        XmppMultiUserChatMessageHandle message) {
+    fire(room, "XmppMultiUserChatHandler::onSendMessageFailure",
          &XmppMultiUserChatHandler::onSendMessageFailure, SendMessageFailureEvent{message});
 }
 
@@ -249,50 +245,43 @@ void XmppMultiUserChatManagerImpl::sendContent(Info& info, const char* operation
     for (Element& element : content) message.add(std::move(element));
     if (info.usesStates) message.add(Element("active", Xmpp::kChatStates));
     info.lastState = "active";
-    mAccount.stream()->send(std::move(message));
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
            "XmppMultiUserChatManagerImpl::" << operation << "(): handle=" << event.message
                                             << ", messageId=" << id);
-
-    if (mAccount.isStreamManagementEnabled()) {
-        mPending[id] = {info.handle, event};
-        mAccount.stream()->requestAcknowledgement();
-    } else {
-        fire(info.handle, "XmppMultiUserChatHandler::onSendMessageSuccess",
-             &XmppMultiUserChatHandler::onSendMessageSuccess, event);
-    }
+    mSent.send(*mAccount.stream(), std::move(message), {info.handle, event});
 }
 
 void XmppMultiUserChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
-    for (auto& [id, pending] : mPending) {
-        if (pending.isWithServer || account.stream()->isWaiting(id)) continue;
-        // The room may still refuse it, or else repeats it; some do so under another id.
-        pending.isWithServer = true;
-        const auto settle = [weak = weak_from_this(), id = id] {
-            if (const auto self = weak.lock()) self->confirm(id, "onStreamManagementAck");
-        };
-        mReactor->postMS(resip::makeStaticReadCallback(settle), kRoomPatienceMs);
-    }
+    mSent.takeAcknowledgement(*account.stream());
 }
 
-/// Nothing happens to what has been confirmed already, or refused.
-void XmppMultiUserChatManagerImpl::confirm(const std::string& id, const char* trigger) {
-    const auto pending = mPending.find(id);
-    if (pending == mPending.end()) return;
-    const Pending sent = pending->second;
-    mPending.erase(pending);
+void XmppMultiUserChatManagerImpl::tellOutcome(Sent::Message message, Sent::Outcome outcome,
+                                               const char* why) {
+    const SendMessageSuccessEvent& event = message.event;
+    const bool isSent = outcome == Sent::Outcome::Sent;
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
-           "onSendMessageSuccess triggered by " << trigger << ": message=" << sent.event.message
-                                                << ", id=" << sent.event.messageId);
-    fire(sent.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
-         &XmppMultiUserChatHandler::onSendMessageSuccess, sent.event);
+           (isSent ? "onSendMessageSuccess " : "onSendMessageFailure ")
+               << why << ": message=" << event.message << ", id=" << event.messageId);
+    if (!isSent && message.isCommand) {
+        fireError(message.chat, "IM command " + std::to_string(event.message) + " was not sent");
+    } else if (!isSent) {
+        fail(message.chat, event.message);
+    } else if (message.isCommand) {
+        mModule.commands().fire(
+            mAccount.handle(), "XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent",
+            &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent,
+            message.chat, XmppIMCommand::MultiUserChatIMCommandSentEvent{event.message});
+    } else {
+        fire(message.chat, "XmppMultiUserChatHandler::onSendMessageSuccess",
+             &XmppMultiUserChatHandler::onSendMessageSuccess, event);
+    }
 }
 
 void XmppMultiUserChatManagerImpl::sendMessage(Info& info, XmppMultiUserChatMessageHandle message,
                                                const std::string& plain, const std::string& html,
                                                const std::string& replaces) {
     if (!admits(info, "sendMessage")) return;
-    if (plain.empty() && html.empty()) return fail(info, message);
+    if (plain.empty() && html.empty()) return fail(info.handle, message);
     const std::string id = newMessageId();
     std::vector<Element> content;
     if (!replaces.empty()) {
@@ -321,7 +310,7 @@ void XmppMultiUserChatManagerImpl::sendReaction(Info& info, XmppMultiUserChatMes
                                                 const std::string& target,
                                                 const std::vector<std::string>& reactions) {
     if (!admits(info, "sendReaction")) return;
-    if (target.empty()) return fail(info, message);
+    if (target.empty()) return fail(info.handle, message);
     sendContent(info, "sendReaction", {message, newMessageId(), {}}, "",
                 {Xmpp::reactionsTo(target, reactions), Xmpp::storeOffline()});
 }
@@ -330,7 +319,7 @@ void XmppMultiUserChatManagerImpl::sendRetraction(Info& info,
                                                   XmppMultiUserChatMessageHandle message,
                                                   const std::string& target) {
     if (!admits(info, "sendMessageRetraction")) return;
-    if (target.empty()) return fail(info, message);
+    if (target.empty()) return fail(info.handle, message);
     sendContent(info, "sendMessageRetraction", {message, newMessageId(), {}}, "",
                 {Xmpp::retractionOf(target), Xmpp::storeOffline()});
 }
@@ -340,13 +329,10 @@ void XmppMultiUserChatManagerImpl::sendIMCommand(Info& info, XmppMultiUserChatMe
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XmppMultiUserChatManager: sendIMCommand");
     if (!admits(info, "sendIMCommand")) return;
     Element message = messageTo(info);
-    message.set("id", newMessageId()).add(Element("body"));
+    const std::string id = newMessageId();
+    message.set("id", id).add(Element("body"));
     message.add(XmppAccount::OrvXepIMCommand{type, payload}.write());
-    mAccount.stream()->send(std::move(message));
-    mModule.commands().fire(
-        mAccount.handle(), "XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent",
-        &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent,
-        info.handle, XmppIMCommand::MultiUserChatIMCommandSentEvent{command});
+    mSent.send(*mAccount.stream(), std::move(message), {info.handle, {command, id, {}}, true});
 }
 
 void XmppMultiUserChatManagerImpl::notifyRead(Info& info, const std::string& id) {

@@ -33,7 +33,8 @@ public:
     std::vector<NewMessageRetractionEvent> retractions;
     std::vector<ChatDiscoEvent> discovered;
     std::string lastSentId;
-    std::vector<unsigned int> sent, delivered;
+    std::vector<unsigned int> sent, failed, delivered;
+    std::vector<std::string> complaints;
     std::vector<std::string> read;
     std::vector<int> typing;
     std::vector<ChatEndReason> ended;
@@ -41,7 +42,7 @@ public:
 private:
     using TestXmppPhone::onError;
     int onError(XmppChatHandle, const XmppChat::ErrorEvent& event) override {
-        ADD_FAILURE() << event.errorText.view();
+        complaints.emplace_back(event.errorText.view());
         return 0;
     }
     int onNewChat(XmppChatHandle handle, const NewChatEvent&) override {
@@ -70,6 +71,10 @@ private:
     }
     int onSendMessageSuccess(XmppChatHandle, const SendMessageSuccessEvent& event) override {
         sent.push_back(event.message);
+        return 0;
+    }
+    int onSendMessageFailure(XmppChatHandle, const SendMessageFailureEvent& event) override {
+        failed.push_back(event.message);
         return 0;
     }
     int onMessageDelivered(XmppChatHandle, const MessageDeliveredEvent& event) override {
@@ -143,7 +148,30 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         alice.chats->end(chat);
         EXPECT_TRUE(bob.until([&] { return !bob.ended.empty(); }));
         EXPECT_EQ(bob.ended[0], ChatEndReason_UserTerminatedRemotely);
+        EXPECT_EQ(alice.complaints.size() + bob.complaints.size(), 0u);
     }
+}
+
+TEST_F(XmppChatTest, WhatGoesNowhereIsNotToldAsSent) {
+    // Connects, and hears nothing more.
+    const resip::Tuple address("127.0.0.1", resip::freePort());
+    const int listener = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ::bind(listener, &address.getSockaddr(), address.length());
+    ::listen(listener, 1);
+    ChatPhone alice("alice", address.getPort(), false);
+    alice.accounts->enable(alice.account);
+    ASSERT_TRUE(alice.untilLater(
+        [&] { return alice.isIn(XmppAccount::XmppAccountStatusChangedEvent::Status_Connecting); }));
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, "bob@example.test");
+    alice.chats->start(chat);
+    const auto hello = alice.chats->sendMessage(chat, "Hello", "", "");
+    const auto command = alice.commands->sendIMCommand(chat, 7, "go", "");
+    EXPECT_TRUE(alice.until([&] { return !alice.failed.empty() && !alice.complaints.empty(); }));
+    EXPECT_EQ(alice.failed, std::vector{hello});
+    EXPECT_EQ(alice.complaints[0], "IM command " + std::to_string(command) + " was not sent");
+    EXPECT_TRUE(alice.sent.empty());
+    ::close(listener);
 }
 
 TEST_F(XmppChatTest, AnotherMakeUnderstandsUsAndWeIt) {
