@@ -34,8 +34,9 @@ void Whereabouts::onNetworkChange(const NetworkChangeEvent& event) {
 Continuity Whereabouts::settle(const resip::Tuple& server, const resip::NameAddr& contact,
                                const resip::Data& localAddress) {
     const bool isFirst = mLocalAddress.empty();
-    const bool hasMoved =
-        !isFirst && (localAddress != mLocalAddress || !(contact.uri() == mContact.uri()));
+    const bool isContactKnown = !contact.uri().empty() && !mContact.uri().empty();
+    const bool hasMoved = !isFirst && (localAddress != mLocalAddress ||
+                                       (isContactKnown && !(contact.uri() == mContact.uri())));
     // Another server knows nothing of what the last one kept.
     const bool wasAway = mIsOutOfTouch || (!isFirst && !(server == mServer));
     mServer = server;

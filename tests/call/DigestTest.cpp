@@ -43,7 +43,7 @@ request_route {
 class Asker {
 public:
     explicit Asker(const std::string& host)
-        : mHost(host), mPeer({}, resip::TransportType::UDP, at(host)) {}
+        : alias(host), mHost(host), mPeer({}, resip::TransportType::UDP, at(host)) {}
     int port() const { return mPeer.transport->port(); }
 
     void call(const std::string& target, int by) {
@@ -65,6 +65,7 @@ public:
             message->isRequest() ? answer(*message) : acknowledge(*message);
     }
 
+    std::string alias;  ///< that he gives himself
     std::string heard;  ///< the requests in his calls; a digest is marked with "!"
 
 private:
@@ -74,8 +75,8 @@ private:
         return options;
     }
     resip::NameAddr contact() const {
-        return resip::NameAddr(
-            std::string_view("<sip:x@" + mHost + ":" + std::to_string(port()) + ">"));
+        return resip::NameAddr(std::string_view("<sip:x@" + alias + ":" + std::to_string(port()) +
+                                                ";maddr=" + mHost + ">"));
     }
     static std::unique_ptr<resip::Contents> description() {
         return std::make_unique<resip::GenericContents>(
@@ -141,6 +142,7 @@ INSTANTIATE_TEST_SUITE_P(, Digests, testing::Bool());
 TEST_P(Digests, GoToTheProxyAlone) {
     if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
     Asker mallory("127.0.0.2");
+    if (!GetParam()) mallory.alias = "example.com";
     std::string configuration = kProxy;
     const auto replace = [&](const std::string& what, const std::string& by) {
         configuration.replace(configuration.find(what), what.size(), by);

@@ -181,7 +181,9 @@ void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
     }
     mDatagramTarget.reset();
     Tuple source = response->getSource();
-    if (source == mTarget) {  // it is the server that this name stands for
+    // The name stands for this server, unless a "maddr" has led elsewhere.
+    const bool isNamed = !mTargets || mTargets->target() == mTarget.targetDomain();
+    if (source == mTarget && isNamed) {
         source.setTargetDomain(mTarget.targetDomain());
         response->setSource(source, response->getReceivedTransport());
     }
