@@ -6,6 +6,7 @@
 #include "base/Helper.h"
 #include "base/Log.h"
 #include "phone/PhoneInterface.h"
+#include "sip/dialog/Requests.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -132,8 +133,13 @@ void SipEventManagerImpl::onRegistrationSuccess(
     for (const auto handle : handles()) {
         attempt(handle, [&] {
             Subscription* const subscription = find(handle);
-            const OwnSubscription* const own = subscription ? subscription->own() : nullptr;
-            if (!own || !mOurs.contains(own->dialogs) || isEnding(*own)) return;
+            if (!subscription) return;
+            if (PeerSubscription* const peer = subscription->peers()) {
+                if (event.continuity == SipAccount::Continuity::HasMoved) tellNewContact(*peer);
+                return;
+            }
+            const OwnSubscription& own = *subscription->own();
+            if (!mOurs.contains(own.dialogs) || isEnding(own)) return;
             LOG_AT(Debug, LogSubsystem::SIP_EVENT,
                    "SipEventManagerImpl::onRegistrationSuccess(): recreate subscription with "
                    "subscription handle: "
@@ -416,6 +422,15 @@ void SipEventManagerImpl::onTimer(unsigned short, void* subscription) {
 }
 
 // ---- Subscriptions of peers
+
+/// Where the peer refreshes his subscription from now on.
+void SipEventManagerImpl::tellNewContact(PeerSubscription& peer) {
+    if (!peer.isAnswered || !peer.server.isValid()) return;
+    const auto profile = mDum->getMasterProfile();
+    peer.server->getAppDialog()->setLocalContact(
+        resip::makeContact(*profile, profile->getDefaultFrom()));
+    peer.server->send(peer.server->neutralNotify());
+}
 
 void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle server,
                                             const resip::SipMessage& subscribe) {

@@ -123,6 +123,7 @@ private:
     void onTerminated(resip::ServerSubscriptionHandle server) override;
     void onReadyToSend(resip::ServerSubscriptionHandle, resip::SipMessage&) override {}
 
+    void tellNewContact(PeerSubscription& peer);
     /// Says yes to a SUBSCRIBE, once.
     static void answer(PeerSubscription& peer, unsigned int asked, const SipEventState& state);
 

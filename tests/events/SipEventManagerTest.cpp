@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "Watcher.h"
+#include "account/ScriptedRegistrar.h"
+#include "sip/Peer.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -119,6 +121,41 @@ TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
     EXPECT_TRUE(alice->until([&] { return !errors.heard.empty(); }));
     EXPECT_EQ(errors.heard,
               "Cannot start subscription. It has no settings: " + std::to_string(forgotten));
+}
+
+TEST_F(SipEventManagerTest, WatchersHearWhereItHasMoved) {
+    SipAccount::ScriptedRegistrar registrar;
+    resip::Peer watcher;
+    Using<Watcher> bob("bob", "mood", registrar.port);
+    int port = 0;  // where the watcher would refresh his subscription
+    const auto listen = [&] {
+        resip::FdSet fds;
+        watcher.stack.buildFdSet(fds);
+        fds.wait(0);
+        watcher.stack.process(fds);
+        while (const auto notify = watcher.next()) {
+            if (!notify->isRequest()) continue;
+            port = notify->header(resip::h_Contacts).front().uri().port();
+            watcher.stack.send(resip::makeResponse(*notify, 200), &watcher);
+        }
+    };
+    auto subscribe = watcher.request(
+        resip::SUBSCRIBE, resip::Tuple("127.0.0.1", bob->port, resip::TransportType::UDP));
+    subscribe->header(resip::h_Event).setValue("mood");
+    subscribe->header(resip::h_Expires).setNumber(600);
+    subscribe->header(resip::h_Contacts)
+        .push_back(resip::NameAddr(std::string_view(
+            "<sip:w@127.0.0.1:" + std::to_string(watcher.transport->port()) + ">")));
+    watcher.stack.send(std::move(subscribe), &watcher);
+    ASSERT_TRUE(bob->until([&] { return bob->incoming != 0; }, 5000, listen));
+    bob->events->accept(bob->incoming, stateOf("fine"));
+    EXPECT_TRUE(bob->until([&] { return port == bob->port; }, 5000, listen)) << port;
+
+    registrar.seePort(40'001);
+    bob->accounts->requestRegistrationRefresh(bob->account, 0);
+    EXPECT_TRUE(bob->until([&] { return port == 40'001; }, 5000, listen)) << port;
+    bob->accounts->disable(bob->account, false);
+    bob->until([] { return false; }, 300, listen);
 }
 
 TEST_F(SipEventManagerTest, NothingOutlivesItsAccount) {
