@@ -35,11 +35,15 @@ public:
         while (mIsCut) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 
+    /// Lets nothing through any more on the connections that there are, and keeps them open.
+    void silence() { mIsSilent = true; }
+
     const int port = resip::freePort();
 
 private:
     struct Line {
         int ends[2];
+        bool isSilent = false;
     };
 
     void run() {
@@ -47,6 +51,9 @@ private:
             if (mIsCut) {
                 cutNow();
                 mIsCut = false;
+            }
+            if (mIsSilent.exchange(false)) {
+                for (Line& line : mLines) line.isSilent = true;
             }
             std::vector<pollfd> fds{{mListener, POLLIN, 0}};
             for (const Line& line : mLines) {
@@ -70,6 +77,7 @@ private:
     static void pass(Line& line, std::size_t from) {
         char buffer[1 << 16];
         const auto size = line.ends[0] < 0 ? 0 : ::recv(line.ends[from], buffer, sizeof buffer, 0);
+        if (size > 0 && line.isSilent) return;
         if (size > 0) {
             ::send(line.ends[1 - from], buffer, static_cast<std::size_t>(size), MSG_NOSIGNAL);
         } else {
@@ -90,6 +98,7 @@ private:
     int mListener;
     std::vector<Line> mLines;
     std::atomic<bool> mIsCut{false};
+    std::atomic<bool> mIsSilent{false};
     std::atomic<bool> mIsOver{false};
     std::thread mThread;
 };

@@ -636,6 +636,7 @@ void XmppAccountImpl::endSession() {
     mOwnDisco.reset();
     mLocalInterface = {};
     mAcknowledged = 0;
+    mBytesHeard = mAskedAt = 0;
     mModule.post(
         [stream = std::exchange(mStream, nullptr)] {});  // somebody may have come here out of it
 }
@@ -666,7 +667,9 @@ void XmppAccountImpl::keepAlive() {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "Settings:usePingKeepAlive=" << mSettings.usePingKeepAlive
                                         << ", keepAliveTime=" << mSettings.keepAliveTime);
-    if (mSettings.usePingKeepAlive && mDiscovery.serverHas("urn:xmpp:ping")) {
+    if (isServerSilent()) return breakSilentLine();
+    const bool pings = mSettings.usePingKeepAlive && mDiscovery.serverHas("urn:xmpp:ping");
+    if (pings) {
         Xmpp::Element ping("iq");
         ping.set("type", "get").set("to", mStream->address().domain());
         mStream->ask(std::move(ping.add(Xmpp::Element("ping", "urn:xmpp:ping"))),
@@ -675,9 +678,30 @@ void XmppAccountImpl::keepAlive() {
         mStream->sendBlank();
     }
     mStream->requestAcknowledgement();
+    if (!mAskedAt && (pings || mStream->session())) mAskedAt = resip::Clock::monoMs();
     constexpr std::uint64_t kShortestMs = 3000;
     const std::uint64_t ms = std::uint64_t{mSettings.keepAliveTime} * 1000;
     arm(mKeepAliveTimer, KeepAlive, ms ? ms : kShortestMs);
+}
+
+/// A server can hang while its system still answers for it.
+bool XmppAccountImpl::isServerSilent() {
+    constexpr std::uint64_t kLongestSilenceMs = 20'000;
+    const std::uint64_t heard = mStream->statistics().bytesIn;
+    if (std::exchange(mBytesHeard, heard) != heard) mAskedAt = 0;
+    return mAskedAt && resip::Clock::monoMs() >= mAskedAt + kLongestSilenceMs;
+}
+
+void XmppAccountImpl::breakSilentLine() {
+    // What came while this thread was held up waits behind the timer that called us.
+    mModule.post([weak = weak_from_this(), stream = std::weak_ptr(mStream)] {
+        const auto self = weak.lock();
+        if (!self || !self->mStream || self->mStream != stream.lock()) return;
+        if (!self->isServerSilent()) return self->keepAlive();
+        LOG_AT(Warning, LogSubsystem::XMPP_ACCOUNT,
+               "The server is silent: handle=" << self->mHandle);
+        self->mStream->breakLine();
+    });
 }
 
 void XmppAccountImpl::checkUnrequestedAck() {

@@ -147,6 +147,8 @@ private:
     void logStatistics() const;
 
     void keepAlive();
+    bool isServerSilent();
+    void breakSilentLine();
     void checkUnrequestedAck();
     template <typename Method>
     void tellObservers(Method method);
@@ -193,6 +195,8 @@ private:
     std::vector<Xmpp::Subscription> mServed;
     std::uint64_t mResumeUntil = 0;
     std::uint32_t mAcknowledged = 0;  ///< stanzas, by the last unrequested acknowledgement
+    std::uint64_t mBytesHeard = 0;    ///< by the last keep-alive
+    std::uint64_t mAskedAt = 0;       ///< when the server was asked and then said nothing; 0: not
 
     Xmpp::Element mPresence{"presence"};
     bool mIsPresencePublished = false;

@@ -158,6 +158,8 @@ public:
         mRequests.failAll();
     }
 
+    void breakLine() { end(StreamEnd::Reason::IoError); }
+
     // ---- Stanzas
 
     bool send(const Element& stanza) {
@@ -819,6 +821,9 @@ void Stream::connect(const StreamSettings& settings) {
 }
 void Stream::close() {
     mImpl->close();
+}
+void Stream::breakLine() {
+    mImpl->breakLine();
 }
 const Stream::Session* Stream::session() const {
     return mImpl->session();

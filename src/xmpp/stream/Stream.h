@@ -113,6 +113,8 @@ public:
     void connect(const StreamSettings& settings);
     /// Says goodbye and ends the session; the owner hears nothing.
     void close();
+    /// Ends the connection as an I/O error does, for an owner who knows that nobody is there.
+    void breakLine();
 
     /// What the server granted when it agreed to acknowledge stanzas (XEP-0198).
     struct Session {

@@ -97,11 +97,14 @@ TEST_F(XmppAccountTest, ComesBackByItself) {
     ASSERT_TRUE(alice.enable());
     relay.cut();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resumed); }));
+    relay.silence();
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resuming); }));
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resumed); }));
     // Now the server forgets the session.
     server.stop();
     server.start();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
-    EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 7, 8, 7, 2, 4, 1));
+    EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 7, 8, 7, 8, 7, 2, 4, 1));
 }
 
 /// Sends everybody elsewhere, as a server does that is about to end.
