@@ -132,7 +132,7 @@ void SipAVConversationManagerImpl::addHandlers(
     if (!mModule) return;
     mOverrideSourceIp = overrideSourceIp;
     Media::MediaManagerInterface& media = mModule->media();
-    if (!media.getMediaStack()->isInitialized()) media.initializeMediaStack();
+    media.ensureStarted();
     mUserAgent = std::make_unique<ReconUserAgent>(mAccount, dum, media.getMediaStackPtr());
     mUserAgent->setPortRanges(settings());
     mBridge = std::make_unique<ReconConversationManagerImpl>(*this, *mUserAgent,

@@ -121,7 +121,7 @@ PeerConnectionHandle PeerConnectionManagerInterface::createPeerConnection() {
 void PeerConnectionManagerInterface::create(PeerConnectionHandle connection) {
     if (!mFlows) return;
     const auto& stack = mMediaManager->getMediaStackPtr();
-    if (!stack->isInitialized()) mMediaManager->initializeMediaStack();
+    mMediaManager->ensureStarted();
     auto created =
         std::make_unique<PeerConnectionManagerImpl>(connection, *this, *mPhone, stack, *mFlows);
     created->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);

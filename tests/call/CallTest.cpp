@@ -4,6 +4,7 @@
 #include "CallingPerson.h"
 #include "Pitch.h"
 #include "call/SipAVConversationManagerImpl.h"
+#include "media/stack/MediaStackImpl.h"
 
 namespace Orvane::SipConversation {
 namespace {
@@ -56,6 +57,35 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     EXPECT_EQ(alice->count("ended"), 1u);
     EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
     EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+}
+
+TEST_F(Calls, TheFirstOneHasSoundThoughNobodyStartedTheMedia) {
+    Using<CallingPerson> bob("bob");
+    bob->enable();
+    SipConversationHandlerAdaptor handler;
+    for (const bool choosesLate : {false, true}) {
+        Using<TestPhone> alice("alice");
+        auto* const calls = SipConversationManager::getInterface(alice->phone);
+        auto* const media = Media::MediaManager::getInterface(alice->phone);
+        calls->setHandler(alice->account, &handler);
+        alice->accounts->enable(alice->account);
+        if (choosesLate) {
+            Media::MediaStackSettings settings;
+            settings.audioLayer = Media::AudioLayers_Dummy;
+            media->initializeMediaStack(settings);
+        }
+        const auto call = calls->createConversation(alice->account);
+        calls->addParticipant(call, bob->uri.c_str());
+        calls->start(call);
+        ASSERT_TRUE(bob->hears("called", choosesLate ? 2 : 1)) << bob->heard;
+        EXPECT_NE(std::string(bob->offered.sipMessage).find("m=audio"), std::string::npos)
+            << bob->offered.sipMessage;
+        auto& module = dynamic_cast<Media::MediaManagerInterface&>(*media);
+        module.phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+            EXPECT_EQ(module.getMediaStack()->config().audioLayer == webrtc::AudioLayer::Dummy,
+                      choosesLate);
+        }));
+    }
 }
 
 TEST_F(Calls, BaresipIsCalled) {

@@ -101,6 +101,14 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     EXPECT_EQ(bob.heard, "remote:0 answer local:1 local:1 ");
 }
 
+TEST(PeerConnection, OffersSoundThoughNobodyStartedTheMedia) {
+    TestPeer peer("127.0.0.1", 0, false);
+    peer.peers->configureMedia(peer.pc, peer.peers->createMediaStream(), peer.audio);
+    peer.peers->createOffer(peer.pc);
+    ASSERT_TRUE(peer.hears("offer")) << peer.heard;
+    EXPECT_NE(peer.created.sdpString.view().find("m=audio"), std::string_view::npos);
+}
+
 TEST(PeerConnection, MediaMayComeWhileAnOfferIsMade) {
     TestPeer we("127.0.0.1");
     /// How many lines it has.

@@ -20,7 +20,7 @@ namespace Orvane::PeerConnection {
 /// A phone with one connection, whose microphone whistles. The test drives it.
 class TestPeer : public PeerConnectionHandler {
 public:
-    explicit TestPeer(const char* address, double hertz = 0) {
+    explicit TestPeer(const char* address, double hertz = 0, bool startsMedia = true) {
         phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
         Media::MediaStackSettings stack;
         stack.audioLayer = Media::AudioLayers_File;
@@ -28,7 +28,7 @@ public:
         dynamic_cast<Media::AudioExt*>(Media::Audio::getInterface(media))
             ->setAudioDeviceFile(hertz == 0 ? "" : folder.tone(hertz).c_str(),
                                  (folder / "heard.wav").c_str());
-        media->initializeMediaStack(stack);
+        if (startsMedia) media->initializeMediaStack(stack);
         settings.localInterface = address;
         settings.rtcpMux = true;
         audio.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_DTLS_Encrypted;

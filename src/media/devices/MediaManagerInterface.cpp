@@ -29,6 +29,15 @@ webrtc::AudioLayer engineLayer(AudioLayers layer) {
     }
 }
 
+bool hasSameDevices(const MediaStackSettings& one, const MediaStackSettings& other) {
+    return one.audioLayer == other.audioLayer && one.streamType == other.streamType &&
+           one.audioSource == other.audioSource;
+}
+bool isSame(const MediaStackSettings& one, const MediaStackSettings& other) {
+    return hasSameDevices(one, other) && one.audioOutputDisabled == other.audioOutputDisabled &&
+           one.numAudioEncoderThreads == other.numAudioEncoderThreads;
+}
+
 std::shared_ptr<webrtc_recon::MediaStackImpl> createStack(resip::Reactor& worker,
                                                           MediaTransportsReactorFactory* pool) {
     if (!pool) {
@@ -80,19 +89,29 @@ void MediaManagerInterface::sendError(const std::string& text) {
 
 int MediaManagerInterface::initializeMediaStack() {
     mWasAsked = true;
-    return post([this] { start(); });
+    return post([this] { begin(mSettings); });
 }
 
 int MediaManagerInterface::initializeMediaStack(const MediaStackSettings& settings) {
     mWasAsked = true;
-    return post([this, settings] {
-        mSettings = settings;
-        start();
-    });
+    return post([this, settings] { begin(settings); });
 }
 
 int MediaManagerInterface::updateMediaSettings(const MediaStackSettings& settings) {
     return post([this, settings] { update(settings); });
+}
+
+void MediaManagerInterface::ensureStarted() {
+    if (mStack->isInitialized()) return;
+    start();
+    mIsGuessed = true;
+}
+
+void MediaManagerInterface::begin(const MediaStackSettings& settings) {
+    const bool isLate = std::exchange(mIsGuessed, false) && mStack->isInitialized();
+    if (isLate && !isSame(settings, mSettings)) return restart(settings);
+    mSettings = settings;
+    start();
 }
 
 void MediaManagerInterface::start() {
@@ -115,17 +134,18 @@ void MediaManagerInterface::stop() {
 }
 
 void MediaManagerInterface::update(const MediaStackSettings& settings) {
-    const bool needsRestart = settings.audioLayer != mSettings.audioLayer ||
-                              settings.streamType != mSettings.streamType ||
-                              settings.audioSource != mSettings.audioSource;
-    if (needsRestart && mStack->numActiveRtpStreams() > 0) {
+    if (!hasSameDevices(settings, mSettings)) return restart(settings);
+    mSettings = settings;
+}
+
+void MediaManagerInterface::restart(const MediaStackSettings& settings) {
+    if (mStack->numActiveRtpStreams() > 0) {
         return sendError("Cannot update media settings while RTP streams are active");
     }
-    if (needsRestart && !mStack->canUse(engineLayer(settings.audioLayer))) {
+    if (!mStack->canUse(engineLayer(settings.audioLayer))) {
         return sendError("Cannot update media settings: another phone uses other audio devices");
     }
     mSettings = settings;
-    if (!needsRestart) return;
     LOG_AT(Info, LogSubsystem::MEDIA, "Restarting MediaStack...");
     stop();
     start();
@@ -187,7 +207,7 @@ int MediaManagerInterface::process(int timeout) {
     if (!mQueue->isShutDown() && !mWasAsked.exchange(true)) {
         LOG_AT(Warning, LogSubsystem::MEDIA,
                "MediaManagerInterface::initializeMediaStack() was not called explicitly");
-        initializeMediaStack();
+        post([this] { ensureStarted(); });
     }
     return CallbackFifoHolder::process(mQueue, timeout);
 }

@@ -38,6 +38,9 @@ public:
     /// Never null. Worker only; whoever makes streams keeps the pointer.
     const std::shared_ptr<webrtc_recon::MediaStackImpl>& getMediaStackPtr() const { return mStack; }
     webrtc_recon::MediaStackImpl* getMediaStack() const { return mStack.get(); }
+    /// Starts the stack before it returns, for a module that makes streams soon. What the
+    /// application asks of `initializeMediaStack` afterwards still counts. Worker only.
+    void ensureStarted();
     /// Where the handlers of the media modules hear their events.
     std::shared_ptr<CallbackFifoHolder> callbackFifo() const { return mQueue; }
 
@@ -77,9 +80,12 @@ private:
     template <typename Work>
     int post(Work work);
     VideoInterface* videoModule() const;  ///< null while nobody uses it
+    /// As the application wants it.
+    void begin(const MediaStackSettings& settings);
     void start();
     void stop();
     void update(const MediaStackSettings& settings);
+    void restart(const MediaStackSettings& settings);
 
     PhoneInterface* const mPhone;
     const std::shared_ptr<Queue> mQueue;
@@ -88,6 +94,7 @@ private:
 
     // Of the worker
     MediaStackSettings mSettings;
+    bool mIsGuessed = false;  ///< a module has started the stack before the application said how
     DevicePerformanceProfile mProfile = DevicePerformanceProfile_Desktop;
     std::vector<MediaStackUser*> mUsers;
 };
