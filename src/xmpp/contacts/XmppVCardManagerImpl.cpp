@@ -65,6 +65,9 @@ bool XmppVCardManagerImpl::takePresence(const Xmpp::Element& presence) {
     const Xmpp::Element& update = presence.child("x", kUpdate);
     const Xmpp::Jid from = Xmpp::Jid(presence.attribute("from")).bare();
     if (!update || !from) return false;
+    // Strangers are not asked: whoever asks tells that he is there.
+    const bool isOwn = from == mAccount.stream()->address().bare();
+    if (!isOwn && !mAccount.roster().find(from)) return false;
     const std::string& hash = update.child("photo").text();
     const auto [known, isNew] = mPhotoHashes.try_emplace(from, hash);
     if (isNew || known->second != hash) {

@@ -102,14 +102,6 @@ void XmppFileTransferManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& ac
 
 void XmppFileTransferManagerImpl::onDidConnect(XmppAccount::XmppAccountImpl& account) {
     if (account.settings().enableLocalSocks5Proxy) mListening = filesThread().listen();
-    // Who came before us.
-    const auto note = [this](const Jid& contact, const XmppAccount::Roster::Item& item) {
-        for (const auto& [resource, presence] : item.online) {
-            mOnline[contact].insert(contact.with(resource));
-        }
-    };
-    for (const auto& [contact, item] : account.roster().items()) note(contact, item);
-    note(account.stream()->address().bare(), account.roster().self());
 }
 
 void XmppFileTransferManagerImpl::cleanUp() {
@@ -123,7 +115,6 @@ void XmppFileTransferManagerImpl::cleanUp() {
     mUploads.cancelAll();
     mSubscriptions.clear();
     mListening.reset();
-    mOnline.clear();
     mProxy = mUploadService = {};
     mProxyHosts.clear();
     mMaxFileSize = 0;
@@ -132,14 +123,7 @@ void XmppFileTransferManagerImpl::cleanUp() {
 
 void XmppFileTransferManagerImpl::takePresence(const Element& presence) {
     const Jid from(presence.attribute("from"));
-    const std::string& type = presence.attribute("type");
-    if (!from || from.resource().empty()) return;
-    if (type.empty()) mOnline[from.bare()].insert(from);
-    if (type != "unavailable") return;
-    const auto online = mOnline.find(from.bare());
-    if (online != mOnline.end() && online->second.erase(from) && online->second.empty()) {
-        mOnline.erase(online);
-    }
+    if (from.resource().empty() || presence.attribute("type") != "unavailable") return;
     const auto endThose = [&](const auto passages) {
         for (const auto& [id, passage] : passages) {
             if (passage->peer() == from) passage->end(FileTransferItemEndReason_BadConnection);
@@ -151,10 +135,14 @@ void XmppFileTransferManagerImpl::takePresence(const Element& presence) {
 
 std::vector<Jid> XmppFileTransferManagerImpl::resourcesOf(const Jid& remote) const {
     if (!remote.resource().empty()) return {remote};
-    const auto online = mOnline.find(remote);
-    if (online == mOnline.end()) return {};
-    std::vector<Jid> resources(online->second.begin(), online->second.end());
-    std::erase(resources, stream()->address());
+    const Jid& self = stream()->address();
+    const XmppAccount::Roster& roster = mAccount.roster();
+    const auto* const contact = remote == self.bare() ? &roster.self() : roster.find(remote);
+    if (!contact) return {};
+    std::vector<Jid> resources;
+    for (const auto& [resource, presence] : contact->online) {
+        if (const Jid one = remote.with(resource); one != self) resources.push_back(one);
+    }
     return resources;
 }
 

@@ -137,7 +137,6 @@ private:
     // Of one connection.
     std::vector<Xmpp::Subscription> mSubscriptions;
     std::shared_ptr<void> mListening;
-    std::map<Xmpp::Jid, std::set<Xmpp::Jid>> mOnline;  ///< full addresses, by the bare one
     Xmpp::Jid mProxy;
     std::vector<StreamHost> mProxyHosts;
     Xmpp::Jid mUploadService;

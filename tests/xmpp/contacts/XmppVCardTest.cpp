@@ -83,6 +83,10 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
     alice.cards->setHandler(alice.account, &other);
     alice.cards->setHandler(alice.account, &alice);
     EXPECT_TRUE(alice.until([&] { return !alice.cardErrors.empty(); }));
+    // A stranger's photo is nobody's business.
+    bob.accounts->send(bob.account, orv::string("<presence to='" + alice.address +
+                                                "'><x xmlns='vcard-temp:x:update'><photo>1</photo>"
+                                                "</x></presence>"));
     bob.contacts->subscribePresence(bob.roster, alice.address, "", {}, "");
     ASSERT_TRUE(bob.until([&] {
         alice.phone->process(-1);
@@ -100,6 +104,8 @@ TEST_F(XmppVCardTest, ANewPhotoArrivesAtContacts) {
     ASSERT_EQ(states->getState(bob.card, alice.address, known), 0);
     EXPECT_EQ(known.detail.formattedname.view(), "Alice & Co");
     EXPECT_EQ(known.detail.photo.hash.view(), cardWithPhoto().photo.hash.view());
+    for (const auto& result : alice.results) EXPECT_NE(result.jid.view(), bob.address);
+    for (const auto& card : alice.fetched) EXPECT_NE(card.jid.view(), bob.address);
 }
 
 TEST(VCardDocument, ComesBackAsItWasWritten) {
