@@ -101,12 +101,12 @@ std::optional<ExtendedReport> ExtendedReport::read(const RtcpPacket& packet) {
                 }
                 break;
             case kStatisticsSummary:
-                report.summary = ExtendedReport::About<StatisticsSummary>{};
+                report.summary.emplace();
                 report.summary->source = block.u32();
                 report.summary->block = readSummary(block, flags);
                 break;
             case kVoipMetrics:
-                report.voipMetric = ExtendedReport::About<RTCPVoIPMetric>{};
+                report.voipMetric.emplace();
                 report.voipMetric->source = block.u32();
                 forEachField(
                     report.voipMetric->block, [&](std::uint8_t& field) { field = block.u8(); },

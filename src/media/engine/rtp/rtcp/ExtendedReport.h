@@ -8,6 +8,13 @@
 namespace webrtc {
 inline namespace engine {
 
+/// A block of an extended report, and the stream that it describes.
+template <class Block>
+struct BlockAbout {
+    std::uint32_t source = 0;
+    Block block;
+};
+
 /// What RFC 3611 adds to the reports. Blocks of other kinds are passed over.
 struct ExtendedReport {
     static constexpr std::uint8_t kType = 207;
@@ -17,11 +24,6 @@ struct ExtendedReport {
         std::uint32_t ssrc = 0;
         std::uint32_t lastReference = 0;  ///< the middle bits of its NTP time
         std::uint32_t delay = 0;          ///< in 1/65536 s
-    };
-    template <class Block>
-    struct About {
-        std::uint32_t source = 0;
-        Block block;
     };
 
     /// Null when a block reaches past the end.
@@ -35,8 +37,8 @@ struct ExtendedReport {
     std::uint32_t ssrc = 0;
     std::optional<std::uint64_t> referenceTime;  ///< NTP
     std::vector<LastReceiverReport> lastReceiverReports;
-    std::optional<About<StatisticsSummary>> summary;
-    std::optional<About<RTCPVoIPMetric>> voipMetric;
+    std::optional<BlockAbout<StatisticsSummary>> summary;
+    std::optional<BlockAbout<RTCPVoIPMetric>> voipMetric;
 };
 
 }  // namespace engine
