@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/LogSubsystem.h"
-#include "base/Socket.h"
 
 namespace Orvane::XmppFileTransfer {
 namespace {
@@ -64,10 +63,8 @@ void FilesThread::expect(const std::string& destination, Guest guest) {
 
 void FilesThread::receive(int socket) {
     std::erase_if(mGuests, [](const auto& guest) { return guest->isClosed(); });
-    if (mGuests.size() >= kMostGuests) {
-        resip::closeSocket(socket);
-        return;
-    }
+    // Who has said nothing for the longest time has the least to say.
+    if (mGuests.size() >= kMostGuests) mGuests.pop_front();
     auto& guest = *mGuests.emplace_back(std::make_unique<SOCKS5Bytestream>(mReactor));
     guest.accept(socket, [this, &guest](const std::string& destination) {
         return admit(guest, destination);

@@ -7,8 +7,11 @@ namespace {
 
 using namespace std::string_view_literals;
 
-/// For a host to answer, and for a guest to say what he wants (XEP-0065).
-constexpr std::uint32_t kPatienceMs = 10'000;
+/// For a guest to say what he wants.
+constexpr std::uint32_t kGuestMs = 10'000;
+/// For a host that has accepted the connection: others may wait behind it.
+constexpr std::uint32_t kHostMs = 5'000;
+constexpr std::uint32_t kAllHostsMs = 15'000;
 
 // RFC 1928. Neither side logs in.
 constexpr std::string_view kMethods = "\x05\x01\x00"sv;
@@ -43,50 +46,55 @@ std::size_t lengthOf(std::string_view message) {
 
 void SOCKS5Bytestream::connect(const std::vector<StreamHost>& hosts, std::string destination) {
     close();
-    mHosts.assign(hosts.begin(), hosts.end());
-    mDestination = std::move(destination);
-    tryNext();
-}
-
-void SOCKS5Bytestream::tryNext() {
-    mConnection.close();
     mReceived.clear();
-    while (!mHosts.empty() && (mHosts.front().host.empty() || mHosts.front().port <= 0)) {
-        mHosts.pop_front();
-    }
-    if (mHosts.empty()) {
-        close();
-        if (mHandler) mHandler->onBytestreamClosed(false);
-        return;
-    }
-    mHost = std::move(mHosts.front());
-    mHosts.pop_front();
-    LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
-           "connecting to stream host - jid: " << mHost.jid << ", host: " << mHost.host
-                                               << ", port: " << mHost.port);
+    mDestination = std::move(destination);
     mState = State::Connecting;
-    arm();
-    Xmpp::XmppConnectionTcpClient::Target target;
-    target.host = mHost.host;
-    target.port = mHost.port;
-    target.ipVersion = IpVersion_Auto;
-    mConnection.connect(target);
+    mDeadline.expires_from_now(kAllHostsMs);
+    mDeadline.async_wait(this, Deadline, nullptr);
+    StreamHostRace::Handler& self = *this;
+    mRace = std::make_unique<StreamHostRace>(mReactor, hosts, self);
 }
 
-void SOCKS5Bytestream::arm() {
-    mTimer.expires_from_now(kPatienceMs);
-    mTimer.async_wait(this, 0, nullptr);
+void SOCKS5Bytestream::onRaceNews() {
+    // One at a time: the peer sends through any stream that he has granted.
+    if (mState == State::Connecting) greetNext();
+}
+
+void SOCKS5Bytestream::greetNext() {
+    if (const auto connected = mRace->take()) {
+        mHost = connected->host;
+        arm(kHostMs);
+        mConnection.adopt(connected->socket);
+    } else if (mRace->isOver()) {
+        giveUp();
+    }
+}
+
+void SOCKS5Bytestream::giveUp() {
+    close();
+    if (mHandler) mHandler->onBytestreamClosed(false);
+}
+
+void SOCKS5Bytestream::arm(std::uint32_t ms) {
+    mTimer.expires_from_now(ms);
+    mTimer.async_wait(this, Greeting, nullptr);
 }
 
 void SOCKS5Bytestream::fail() {
     if (mAdmission) return close();
     LOG_AT(Debug, LogSubsystem::XMPP_FILETRANSFER,
-           "connection failure to stream host, attempt on the rest");
-    tryNext();
+           "connection failure to stream host " << mHost.host << ", attempt on the rest");
+    mTimer.cancel();
+    mConnection.close();
+    mReceived.clear();
+    mState = State::Connecting;
+    greetNext();
 }
 
 void SOCKS5Bytestream::close() {
     mTimer.cancel();
+    mDeadline.cancel();
+    mRace.reset();
     mConnection.close();
     mState = State::Closed;
 }
@@ -102,7 +110,7 @@ void SOCKS5Bytestream::onConnected() {
 void SOCKS5Bytestream::accept(int socket, Admission admission) {
     mAdmission = std::move(admission);
     mState = State::AwaitingMethods;
-    arm();
+    arm(kGuestMs);
     mConnection.adopt(socket);
 }
 
@@ -176,6 +184,8 @@ bool SOCKS5Bytestream::greet() {
 
 void SOCKS5Bytestream::open() {
     mTimer.cancel();
+    mDeadline.cancel();
+    mRace.reset();
     mState = State::Open;
     if (mHandler) mHandler->onBytestreamOpen();
 }

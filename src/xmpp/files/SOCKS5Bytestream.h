@@ -1,25 +1,20 @@
 #pragma once
 
-#include <deque>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "StreamHostRace.h"
 #include "xmpp/stream/XmppConnectionTcpClient.h"
 
 namespace Orvane::XmppFileTransfer {
 
-/// Somebody through whom a SOCKS5 stream can go: one of its two ends, or a proxy of a server.
-struct StreamHost {
-    std::string jid;
-    std::string host;
-    int port = 0;
-};
-
 /// A SOCKS5 stream between two people (XEP-0065): a TCP connection whose destination is not a host,
 /// but a digest that only the two know. Of one reactor.
 class SOCKS5Bytestream final : private Xmpp::XmppConnectionTcpClient::Handler,
+                               private StreamHostRace::Handler,
                                private resip::DeadlineTimerHandler {
 public:
     /// May close the stream from inside a call, but not delete it.
@@ -37,10 +32,11 @@ public:
     };
 
     explicit SOCKS5Bytestream(resip::Reactor* reactor)
-        : mConnection(reactor, *this), mTimer(reactor) {}
+        : mReactor(*reactor), mConnection(reactor, *this), mTimer(reactor), mDeadline(reactor) {}
 
     void setHandler(Handler* handler) { mHandler = handler; }
-    /// Tries the hosts one after the other.
+    /// Connects to all hosts side by side, and goes through the first that takes us. Gives up after
+    /// 15 seconds, while there is still time for another way.
     void connect(const std::vector<StreamHost>& hosts, std::string destination);
     /// Through whom the stream goes, once it is open.
     const StreamHost& host() const { return mHost; }
@@ -61,7 +57,7 @@ public:
 private:
     enum class State {
         Closed,
-        Connecting,
+        Connecting,       ///< to hosts, of which none has been greeted, or only in vain
         AwaitingMethod,   ///< of the host, for our login
         AwaitingReply,    ///< of the host, to our destination
         AwaitingMethods,  ///< of who has connected to us
@@ -69,9 +65,12 @@ private:
         Open,
     };
 
-    void tryNext();
+    enum Timer : unsigned short { Greeting, Deadline };
+
+    void greetNext();
+    void giveUp();
     void fail();
-    void arm();
+    void arm(std::uint32_t ms);
     void open();
     bool greet();
     bool takeRequest(const std::string& message);
@@ -83,15 +82,19 @@ private:
     void onReceived(std::string_view bytes) override;
     void onSent() override;
     void onDisconnected(Xmpp::StreamEnd::Reason reason) override;
+    // StreamHostRace::Handler
+    void onRaceNews() override;
     // resip::DeadlineTimerHandler
-    void onTimer(unsigned short, void*) override { fail(); }
+    void onTimer(unsigned short id, void*) override { id == Deadline ? giveUp() : fail(); }
 
+    resip::Reactor& mReactor;
     Xmpp::XmppConnectionTcpClient mConnection;
-    resip::DeadlineTimer mTimer;
+    resip::DeadlineTimer mTimer;     ///< for the greeting
+    resip::DeadlineTimer mDeadline;  ///< for all hosts together
     Handler* mHandler = nullptr;
     State mState = State::Closed;
     StreamHost mHost;
-    std::deque<StreamHost> mHosts;  ///< still to try
+    std::unique_ptr<StreamHostRace> mRace;  ///< until one host has taken us
     std::string mDestination;
     Admission mAdmission;
     std::string mReceived;  ///< before it is open

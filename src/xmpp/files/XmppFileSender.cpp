@@ -85,10 +85,11 @@ void XmppFileSender::onHostChosen(const Element& answer) {
     const std::string& used =
         answer.child("query", kBytestreams).child("streamhost-used").attribute("jid");
     if (Xmpp::Jid(used) == stream().address()) return mFile->start();
-    const auto proxy = std::find_if(mHosts.begin(), mHosts.end(),
-                                    [&](const StreamHost& host) { return host.jid == used; });
-    if (proxy == mHosts.end()) return end(FileTransferItemEndReason_BadConnection);
-    mFile->connect({*proxy}, destination(stream().address(), peer()));
+    std::vector<StreamHost> proxy;  // it may have several addresses
+    std::copy_if(mHosts.begin(), mHosts.end(), std::back_inserter(proxy),
+                 [&](const StreamHost& host) { return host.jid == used; });
+    if (proxy.empty()) return end(FileTransferItemEndReason_BadConnection);
+    mFile->connect(proxy, destination(stream().address(), peer()));
 }
 
 void XmppFileSender::onConnected(const std::string& jid) {

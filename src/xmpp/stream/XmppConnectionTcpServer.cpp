@@ -18,7 +18,7 @@ bool XmppConnectionTcpServer::listen(int port) {
     if (socket < 0) return false;
     sockaddr_in bound{};
     socklen_t length = sizeof bound;
-    if (::bind(socket, &any.getSockaddr(), any.length()) != 0 || ::listen(socket, 16) != 0 ||
+    if (::bind(socket, &any.getSockaddr(), any.length()) != 0 || ::listen(socket, SOMAXCONN) != 0 ||
         ::getsockname(socket, reinterpret_cast<sockaddr*>(&bound), &length) != 0 ||
         !mWorker->watch(socket, this)) {
         resip::closeSocket(socket);

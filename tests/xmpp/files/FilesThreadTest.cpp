@@ -5,6 +5,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <list>
 #include <thread>
 
 #include "base/Clock.h"
@@ -70,8 +71,11 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
     }
     EXPECT_EQ(stream, nullptr);
 
-    // One who says nothing is cut off; one who speaks slowly is heard.
-    Guest silent(thread.port()), slow(thread.port());
+    // Who says nothing is cut off, and keeps nobody out; one who speaks slowly is heard.
+    std::list<Guest> crowd;
+    for (int i = 0; i < 60; ++i) crowd.emplace_back(thread.port());
+    Guest& silent = crowd.back();
+    Guest slow(thread.port());
     for (const char c : "\x05\x02\x01\0"s + request(offered)) {
         slow.say({c});
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

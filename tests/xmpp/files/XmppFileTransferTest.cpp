@@ -1,6 +1,7 @@
 #include <orvane/HTTPClient.h>
 #include <orvane/XmppFileTransferStateManager.h>
 
+#include "SilentPort.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {
@@ -163,6 +164,32 @@ TEST_F(XmppFileTransferTest, EveryWayBringsTheFileWhole) {
         ASSERT_EQ(bob.transfers.size(), 1u);
         EXPECT_EQ(bob.transfers[0].fileItems[0].transferType.view(), "holiday");
         EXPECT_EQ(bob.transfers[0].remoteAddress.view(), alice.address);
+    }
+}
+
+TEST_F(XmppFileTransferTest, SilentHostsHoldNobodyUp) {
+    Xmpp::Prosody server(withFiles());
+    const resip::SilentPort silent;
+    for (const bool hasProxy : {true, false}) {
+        SCOPED_TRACE(hasProxy);
+        FilePhone alice("alice", server.port), bob("bob", server.port);
+        alice.settings.enableLocalSocks5Proxy = false;
+        alice.settings.enableRemoteStreamHostDiscovery = hasProxy;
+        for (int i = 0; i < 7; ++i) {
+            alice.settings.fileTransfileProxies.push_back(
+                "127.0.0.1:" + std::to_string(silent.port) + ";jid=silent" + std::to_string(i));
+        }
+        ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+        alice.folder.write("photo", someBytes(1001));
+        alice.send(bob.address, "photo");
+        const auto isOver = [&] { return alice.hasEnded() && bob.hasEnded(); };
+        // To wait for all of them is a matter of minutes, or of a clock that runs ahead.
+        ASSERT_TRUE(hasProxy ? bob.until([&] { return alice.phone->process(-1), isOver(); })
+                             : alice.with(bob, isOver))
+            << server.log();
+        EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
+        EXPECT_EQ(bob.ended[0].streamType & FileTransferStreamType_InBand,
+                  hasProxy ? 0 : FileTransferStreamType_InBand);
     }
 }
 
