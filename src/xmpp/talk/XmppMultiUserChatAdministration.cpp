@@ -16,8 +16,6 @@ using Xmpp::Element;
 
 constexpr const char* kAdmin = "http://jabber.org/protocol/muc#admin";
 constexpr const char* kOwner = "http://jabber.org/protocol/muc#owner";
-constexpr const char* kPrivateXml = "jabber:iq:private";
-constexpr const char* kBookmarks = "storage:bookmarks";
 
 /// Strangers may invite as often as they like; so many are kept.
 constexpr std::ptrdiff_t kMaxInvitations = 1000;
@@ -444,72 +442,21 @@ void XmppMultiUserChatManagerImpl::getRoomList() {
     });
 }
 
-/// `then(engine, storage)` hears what the server keeps for all of the user's programs.
-void XmppMultiUserChatManagerImpl::withBookmarks(
-    std::function<void(XmppMultiUserChatManagerImpl&, const Element&)> then) {
-    if (!mAccount.stream()) return;
-    Element iq("iq");
-    iq.set("type", "get").add(Element("query", kPrivateXml).add(Element("storage", kBookmarks)));
-    mAccount.stream()->ask(std::move(iq), [weak = weak_from_this(), then](const Element& answer) {
-        const auto self = weak.lock();
-        const std::string condition = errorCondition(answer);
-        if (!self) return;
-        if (condition.empty() || condition == "item-not-found") {
-            return then(*self, answer.child("query", kPrivateXml).child("storage", kBookmarks));
-        }
-        LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT, "No bookmarks: " << condition);
-    });
-}
-
 void XmppMultiUserChatManagerImpl::getRoomBookmarks() {
     whenServed(0, "getRoomBookmarks", [this] {
-        withBookmarks([](XmppMultiUserChatManagerImpl& self, const Element& storage) {
-            RoomBookmarksReceivedEvent event;
-            for (const Element& room : storage.children()) {
-                if (!room.is("conference")) continue;
-                const std::string& autojoin = room.attribute("autojoin");
-                event.bookmarks.push_back({room.attribute("name"), room.attribute("jid"),
-                                           room.child("nick").text(), room.child("password").text(),
-                                           autojoin == "true" || autojoin == "1"});
-            }
-            self.fire(self.mAccount.handle(), "XmppMultiUserChatHandler::onRoomBookmarksReceived",
-                      &XmppMultiUserChatHandler::onRoomBookmarksReceived, event);
-        });
+        if (mBookmarks) mBookmarks->get();
     });
 }
 
 void XmppMultiUserChatManagerImpl::setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks) {
     whenServed(0, "setRoomBookmarks", [=, this] {
-        withBookmarks([bookmarks](XmppMultiUserChatManagerImpl& self, const Element& storage) {
-            Element next("storage", kBookmarks);
-            for (const Element& other : storage.children()) {
-                if (!other.is("conference")) next.add(other);  // pages of the web, for one
-            }
-            for (const RoomBookmark& bookmark : bookmarks) {
-                const auto text = [](const orv::string& value) {
-                    return std::string(value.view());
-                };
-                Element room("conference");
-                room.set("jid", text(bookmark.jid)).set("name", text(bookmark.name));
-                room.set("autojoin", bookmark.autojoin ? "true" : "false");
-                if (!bookmark.nickname.empty()) {
-                    room.add(Element("nick").setText(text(bookmark.nickname)));
-                }
-                if (!bookmark.password.empty()) {
-                    room.add(Element("password").setText(text(bookmark.password)));
-                }
-                next.add(std::move(room));
-            }
-            Element iq("iq");
-            iq.set("type", "set").add(Element("query", kPrivateXml).add(std::move(next)));
-            self.mAccount.stream()->ask(std::move(iq), [](const Element& answer) {
-                const std::string condition = errorCondition(answer);
-                if (condition.empty()) return;
-                LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
-                       "Bookmarks are not stored: " << condition);
-            });
-        });
+        if (mBookmarks) mBookmarks->set(bookmarks);
     });
+}
+
+void XmppMultiUserChatManagerImpl::onBookmarks(const RoomBookmarksReceivedEvent& event) {
+    fire(mAccount.handle(), "XmppMultiUserChatHandler::onRoomBookmarksReceived",
+         &XmppMultiUserChatHandler::onRoomBookmarksReceived, event);
 }
 
 }  // namespace Orvane::XmppMultiUserChat

@@ -100,6 +100,8 @@ void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& a
     if (mUsesReceipts) announce(Xmpp::kReceipts);
 
     Xmpp::Stream& stream = *account.stream();
+    RoomBookmarks::Handler& self = *this;
+    mBookmarks = std::make_shared<RoomBookmarks>(stream, self);
     mSubscriptions.push_back(
         stream.onPresence(Xmpp::Stream::Order::Rooms,
                           [this](const Element& presence) { return takePresence(presence); }));
@@ -111,6 +113,7 @@ void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& a
 void XmppMultiUserChatManagerImpl::endAll() {
     while (!mRooms.empty()) leave(mRooms.begin()->first, "");
     mService = {};
+    mBookmarks.reset();
     mSent.settleAll();
 }
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "RoomBookmarks.h"
 #include "RoomPresence.h"
 #include "SentMessages.h"
 #include "XmppMultiUserChatHandlerInternal.h"
@@ -20,6 +21,7 @@ class XmppMultiUserChatManagerImpl final
     : public std::enable_shared_from_this<XmppMultiUserChatManagerImpl>,
       public XmppAccount::XmppFeatureEngine<XmppMultiUserChatManagerInterface>,
       private XmppAccount::XmppDiscoObserver,
+      private RoomBookmarks::Handler,
       private IsComposing::IsComposingManager {
 public:
     using Info = XmppMultiUserChatInfo;
@@ -104,6 +106,9 @@ private:
     // XmppDiscoObserver
     void onServiceDiscovered(const Xmpp::Jid& service, const Xmpp::DiscoInfo& info) override;
     void onServiceDiscoveryCompleted() override;
+    // RoomBookmarks::Handler
+    void onBookmarks(const RoomBookmarksReceivedEvent& event) override;
+    void onBookmarkError(const std::string& text) override { fireError(0, text); }
     // IsComposingManager
     void sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state, const resip::Mime&,
                                 int, const std::tm&) override;
@@ -176,8 +181,6 @@ private:
     void takeConfiguration(Info& info, const Xmpp::Element& answer);
     void takeResult(Info& info, const Xmpp::Element& answer);
     void changeItem(const Info& info, Xmpp::Element item, const std::string& reason);
-    void withBookmarks(
-        std::function<void(XmppMultiUserChatManagerImpl&, const Xmpp::Element&)> then);
 
     template <typename Member, typename Event>
     void fire(unsigned int handle, const char* name, Member member, const Event& event) {
@@ -190,7 +193,8 @@ private:
     std::map<XmppMultiUserChatHandle, std::unique_ptr<Info>> mRooms;
     Sent mSent;
     std::vector<Xmpp::Subscription> mSubscriptions;
-    Xmpp::Jid mService;  ///< where the server has its rooms
+    std::shared_ptr<RoomBookmarks> mBookmarks;  ///< while there is a stream
+    Xmpp::Jid mService;                         ///< where the server has its rooms
 
     // As the settings were when the account connected.
     bool mUsesReceipts = false;

@@ -318,12 +318,9 @@ TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
     const RoomBookmark kitchen{"Kitchen", "kitchen@rooms.example.test", "Alice", "key", true};
     for (const auto& bookmarks : {orv::vector<RoomBookmark>{kitchen, kitchen}, {kitchen}}) {
         alice.rooms->setRoomBookmarks(alice.account, bookmarks);
-        // Not in one breath: a server answers in order, and the new ones are written after an
-        // answer.
-        ASSERT_TRUE(alice.until([&] {
-            alice.rooms->getRoomBookmarks(alice.account);
-            return alice.hears("bookmarks") && alice.bookmarks.size() == bookmarks.size();
-        }));
+        alice.rooms->getRoomBookmarks(alice.account);
+        ASSERT_TRUE(alice.hears("bookmarks"));
+        EXPECT_EQ(alice.bookmarks.size(), bookmarks.size());
     }
     EXPECT_EQ(alice.bookmarks[0].nickname.view(), "Alice");
     EXPECT_EQ(alice.bookmarks[0].password.view(), "key");
