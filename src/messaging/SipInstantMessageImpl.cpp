@@ -120,7 +120,7 @@ void SipInstantMessageImpl::sendMessage(unsigned int message, const orv::string&
         return fail(message, "Invalid type of outgoing message: " + error.message().toString());
     }
     mOutgoing[pager] = message;
-    mWrittenTo.add(address.uri().text());
+    mWrittenTo.set(address.uri().text(), {});
     if (auto* const typing = peer(address, false)) onMessageSent(typing);
 }
 
@@ -211,7 +211,7 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (!accepts(event.mimeType)) {
         return rejectIncomingMimeType(event.messageHandle, mAcceptedMimeTypes);
     }
-    mHeardFrom.add(message.header(resip::h_From).uri().text());
+    mHeardFrom.set(message.header(resip::h_From).uri().text(), {});
     if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
     fire("SipInstantMessageHandler::onIncomingInstantMessage",
          &SipInstantMessageHandler::onIncomingInstantMessage, event);
@@ -296,21 +296,9 @@ void SipInstantMessageImpl::discardIfIdle(IsComposing::IsComposingInfo* info) {
     std::erase_if(mPeers, [&](const auto& entry) { return entry.second.get() == info; });
 }
 
-void SipInstantMessageImpl::Acquaintances::add(const resip::Data& uri) {
-    constexpr std::size_t kMost = 10'000;
-    const auto [entry, isNew] = mNumbers.try_emplace(uri);
-    if (!isNew) mUris.erase(entry->second);
-    entry->second = ++mLatest;
-    mUris[mLatest] = uri;
-    if (mUris.size() <= kMost) return;
-    mNumbers.erase(mUris.begin()->second);
-    mUris.erase(mUris.begin());
-}
-
 bool SipInstantMessageImpl::hasRoomFor(const resip::NameAddr& address) const {
     const resip::Data uri = address.uri().text();
-    return mPeers.size() < kMostStrangersTyping || mWrittenTo.contains(uri) ||
-           mHeardFrom.contains(uri);
+    return mPeers.size() < kMostStrangersTyping || mWrittenTo.find(uri) || mHeardFrom.find(uri);
 }
 
 void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,

@@ -2,10 +2,12 @@
 
 #include <map>
 #include <memory>
+#include <variant>
 #include <vector>
 
 #include "SipInstantMessageInterface.h"
 #include "account/ZMPagerMessageHandler.h"
+#include "base/RecentMap.h"
 #include "chat/IsComposingManager.h"
 #include "feature/FeatureEngine.h"
 
@@ -34,17 +36,7 @@ private:
     struct InstantMessageIsComposingInfo final : IsComposing::IsComposingInfo {
         resip::NameAddr mAddress;
     };
-    /// The latest ones: each that has been met anew is the youngest again.
-    class Acquaintances {
-    public:
-        void add(const resip::Data& uri);
-        bool contains(const resip::Data& uri) const { return mNumbers.contains(uri); }
-
-    private:
-        std::uint64_t mLatest = 0;
-        std::map<resip::Data, std::uint64_t> mNumbers;
-        std::map<std::uint64_t, resip::Data> mUris;  ///< the oldest first
-    };
+    using Acquaintances = RecentMap<resip::Data, std::monostate>;  ///< URIs
     using Peers = std::map<resip::Data, std::unique_ptr<InstantMessageIsComposingInfo>>;
 
     ~SipInstantMessageImpl() override = default;
@@ -95,9 +87,9 @@ private:
     /// Without outcome yet.
     std::map<resip::ClientPagerMessageHandle, unsigned int> mOutgoing;
     std::map<resip::ClientPagerMessageHandle, IsComposingState> mIsComposingRequests;
-    Peers mPeers;              ///< by URI
-    Acquaintances mWrittenTo;  ///< apart from the others, whom anybody can invent
-    Acquaintances mHeardFrom;
+    Peers mPeers;                      ///< by URI
+    Acquaintances mWrittenTo{10'000};  ///< apart: anybody can invent those of the other kind
+    Acquaintances mHeardFrom{10'000};
 };
 
 }  // namespace SipInstantMessage

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "Invitation.h"
+#include "base/RecentMap.h"
 #include "chat/IsComposingManager.h"
 #include "msrp/Session.h"
 
@@ -43,7 +44,8 @@ public:
     /// gives way to the peer.
     std::string senderOf(const std::string& from) const;
 
-    std::map<std::string, std::string> receivedTimes;  ///< DateTime of messages, for notifications
+    /// DateTime of messages, by their ids, for notifications.
+    RecentMap<std::string, std::string> receivedTimes{10'000};
 
 private:
     // ---- Invitation

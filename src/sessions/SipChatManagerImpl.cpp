@@ -10,6 +10,7 @@ using CPM::CpimMessage;
 using CPM::CpmHelper;
 using CPM::ImdnDocument;
 
+constexpr std::size_t kLongestRecord = 1000;  ///< of a message that can be reported on
 const resip::Mime kImdn("message", "imdn+xml");
 const resip::Mime kIsComposing("application", "im-iscomposing+xml");
 
@@ -80,14 +81,14 @@ void SipChatManagerImpl::sendMessage(
 
 void SipChatManagerImpl::notify(SipChatInfo& chat, const std::string& id,
                                 const std::string& messageId, ImdnDocument::Kind kind, int status) {
-    const auto time = chat.receivedTimes.find(messageId);
-    if (time == chat.receivedTimes.end()) {
+    const std::string* const time = chat.receivedTimes.find(messageId);
+    if (!time) {
         return fireError(chat, "There is no message to notify about: " + messageId);
     }
     CpimMessage message = envelope(chat, id);
     message.contentHeaders = {{"Content-Type", "message/imdn+xml"},
                               {"Content-Disposition", "notification"}};
-    const ImdnDocument document{messageId, time->second, message.header("From"), kind, status};
+    const ImdnDocument document{messageId, *time, message.header("From"), kind, status};
     message.body = document.encode();
     using Kind = SipChatInfo::Sent::Kind;
     SipChatInfo::Sent sent{kind == ImdnDocument::Kind::Delivery ? Kind::Delivery : Kind::Display,
@@ -171,7 +172,7 @@ void SipChatManagerImpl::onReceived(SipChatInfo& chat, const std::string& text) 
          CPM::parseDisposition(message.header("imdn.Disposition-Notification"))) {
         event.dispositionNotifications.push_back(wanted);
     }
-    chat.receivedTimes[id] = time;
+    if (id.size() + time.size() <= kLongestRecord) chat.receivedTimes.set(id, time);
     onMessageReceived(&chat);
     tell(chat, "SipChatHandler::onNewMessage", &SipChatHandler::onNewMessage, event);
 }
