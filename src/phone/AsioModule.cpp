@@ -42,6 +42,8 @@ void AsioModule::PreRelease() {
 void AsioModule::Release() {
     mNetworkEar.reset();
     mQueue->shutDown();
+    // The module may have gone before `post` returns, and its thread with it.
+    const auto kept = mAsio;
     post([this] {
         // A thread cannot wait for its own end. The phone's is there until the module has gone.
         const auto phoneAsio = mPhone->asioHolder();
