@@ -1,5 +1,8 @@
 #pragma once
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
@@ -24,6 +27,13 @@ inline std::uint64_t fileSize(const std::filesystem::path& path) {
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(path, error);
     return error ? 0 : size;
+}
+
+/// Makes an empty file that only those may read whom `mode` names, for somebody who opens it next
+/// and would ask the umask alone. One that is there stays as it is.
+inline void makeFileFor(mode_t mode, const std::filesystem::path& path) {
+    const int fd = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (fd >= 0) ::close(fd);
 }
 
 /// The name under which a file that somebody else has named can be stored: the last part, so that

@@ -209,7 +209,11 @@ TEST_F(PhoneLoggingTest, APhonesFileHoldsItsOwnLinesAndThoseOfNobody) {
     for (const char* user : {"alice", "bob"}) {
         EXPECT_EQ(count(user, "own" + filler), kLines) << user;
         EXPECT_EQ(count(user, "nobody's"), 1) << user;
-        EXPECT_TRUE(fs::exists(folder / "logs" / (std::string(user) + ".1.log")));
+        for (const char* ending : {".log", ".1.log"}) {
+            const fs::path file = folder / "logs" / (std::string(user) + ending);
+            ASSERT_TRUE(fs::exists(file));
+            EXPECT_EQ(fs::status(file).permissions() & fs::perms::others_all, fs::perms::none);
+        }
     }
     EXPECT_EQ(count("alice", "worker's"), 1);
     EXPECT_EQ(count("bob", "worker's"), 0);

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "base/LocalFile.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
 #include "reactor/Reactor.h"
@@ -54,6 +55,17 @@ spdlog::level::level_enum fileLevel(Log::Level level) {
     }
 }
 
+/// The process's own log is kept from others in the same way.
+spdlog::file_event_handlers keepFromOthers() {
+    spdlog::file_event_handlers handlers;
+    handlers.before_open = [](const std::string& path) {
+        std::error_code none;
+        std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none);
+        makeFileFor(0640, path);
+    };
+    return handlers;
+}
+
 }  // namespace
 
 /// A path that no other phone of the process writes to meanwhile.
@@ -81,8 +93,8 @@ private:
 class FileLog::MyLogger final : public spdlog::logger {
 public:
     explicit MyLogger(const std::string& path)
-        : logger(path, std::make_shared<spdlog::sinks::rotating_file_sink_st>(path, kMaxFileSize,
-                                                                              kOlderFiles)) {
+        : logger(path, std::make_shared<spdlog::sinks::rotating_file_sink_st>(
+                           path, kMaxFileSize, kOlderFiles, false, keepFromOthers())) {
         set_pattern("[%D %H:%M:%S:%e][%^%L%$][thrd %t] %v");
         set_level(spdlog::level::trace);
         flush_on(spdlog::level::trace);

@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 #include <pcap/pcap.h>
 
+#include "base/LocalFile.h"
 #include "base/LogSubsystem.h"
 #include "phone/logs/ProcessLog.h"
 
@@ -143,6 +144,7 @@ std::string Capture::open(const Device& device, const orv::string& fileName) {
         if (!isSet) return "Error setting the filter.";
     }
 
+    makeFileFor(0600, fileName.c_str());
     std::FILE* const file = std::fopen(fileName.c_str(), "wbe");
     if (!file) return "Error opening output file.";
     std::setvbuf(file, nullptr, _IOFBF, kFileBufferBytes);

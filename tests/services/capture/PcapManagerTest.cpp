@@ -105,6 +105,9 @@ TEST_F(Capturing, HoldsTheVeryLastPacket) {
         EXPECT_THAT(until("completed"), ElementsAre("completed " + file));
         EXPECT_THAT(analyse(file, "sip"), HasSubstr("BYE sip:bob@example.org"));
     }
+    const auto forOthers = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+    EXPECT_EQ(std::filesystem::status(file).permissions() & forOthers,
+              std::filesystem::perms::none);
     std::filesystem::remove(file);
 }
 
