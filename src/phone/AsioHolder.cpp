@@ -3,6 +3,7 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
 #include <future>
 
 #include "base/LogSubsystem.h"
@@ -15,6 +16,11 @@ constexpr std::chrono::seconds kPatience{5};
 
 class AsioHolderImpl final : public AsioHolder {
 public:
+    AsioHolderImpl() {
+        // The first timer opens the context's descriptors. Later there may be none left, where
+        // nobody can be told.
+        boost::asio::steady_timer(mRun->context);
+    }
     ~AsioHolderImpl() override {
         stop();
         // The context waits for a name that is being looked up, and a silent name server takes its

@@ -106,8 +106,9 @@ public:
     }
 
 protected:
+    /// An argument that is given away is moved to the handler.
     template <typename Member, typename... Args>
-    void fireEvent(const char* name, Member member, Handle handle, const Args&... args) {
+    void fireEvent(const char* name, Member member, Handle handle, Args&&... args) {
         if (mCallbackFifo->isShutDown()) return;
         onFireEvent(handle, name);
         for (const auto& weak : std::vector(mSharedObservers.begin(), mSharedObservers.end())) {
@@ -121,7 +122,7 @@ protected:
             if (hasObserver(handle, observer)) deliver(observer, member, args...);
         }
         if (const auto entry = mHandlers.find(handle); entry != mHandlers.end()) {
-            deliver(entry->second, member, args...);
+            deliver(entry->second, member, std::forward<Args>(args)...);
         }
     }
 
@@ -141,13 +142,14 @@ protected:
 
     /// Worker only.
     template <typename Listener, typename Member, typename... Args>
-    void deliver(Listener* listener, Member member, const Args&... args) {
+    void deliver(Listener* listener, Member member, Args&&... args) {
         if (!isCallableHandler(listener)) return;
         if (dynamic_cast<SyncHandler*>(listener)) {
             (listener->*member)(args...);
         } else {
-            mCallbackFifo->post(
-                new TypedHandlerCall<Listener, Member, Args...>(this, listener, member, args...));
+            mCallbackFifo->post(new TypedHandlerCall<Listener, Member, std::decay_t<Args>...>(
+                this, listener, member,
+                std::tuple<std::decay_t<Args>...>(std::forward<Args>(args)...)));
         }
     }
     /// Like `setHandler`, for a handler that the worker finds in `current`.

@@ -21,6 +21,7 @@ using soci::into;
 using soci::use;
 
 constexpr std::uint32_t kCommitMs = 500;
+constexpr int kStepsBetweenLooks = 1000;  ///< of a query, far below a millisecond
 constexpr const char* kCompanions[] = {"-shm", "-wal", "-journal"};
 
 constexpr const char* kTables[] = {
@@ -132,6 +133,25 @@ MessageInfo read(const soci::row& row) {
     return message;
 }
 
+/// While it lives, the session's statements end with an error once `isCut`.
+class Interruptible {
+public:
+    Interruptible(soci::session& session, const std::atomic<bool>& isCut)
+        : mConnection(static_cast<soci::sqlite3_session_backend*>(session.get_backend())->conn_) {
+        const auto look = [](void* flag) -> int {
+            return *static_cast<const std::atomic<bool>*>(flag);
+        };
+        sqlite_api::sqlite3_progress_handler(mConnection, kStepsBetweenLooks, look,
+                                             const_cast<std::atomic<bool>*>(&isCut));
+    }
+    ~Interruptible() { sqlite_api::sqlite3_progress_handler(mConnection, 0, nullptr, nullptr); }
+    Interruptible(const Interruptible&) = delete;
+    Interruptible& operator=(const Interruptible&) = delete;
+
+private:
+    sqlite_api::sqlite3* const mConnection;
+};
+
 }  // namespace
 
 /// The statement that stores a message, and the values that it is bound to.
@@ -155,8 +175,9 @@ struct MessageStoreImpl::Insertion {
     soci::statement statement;
 };
 
-MessageStoreImpl::MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder)
-    : mFolder(std::move(folder)), mCommitTimer(reactor) {}
+MessageStoreImpl::MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder,
+                                   const std::atomic<bool>& isEnding)
+    : mFolder(std::move(folder)), mIsEnding(isEnding), mCommitTimer(reactor) {}
 
 MessageStoreImpl::~MessageStoreImpl() {
     close();
@@ -166,7 +187,7 @@ MessageStoreImpl::~MessageStoreImpl() {
 
 template <typename Work>
 bool MessageStoreImpl::attempt(const char* what, Work work) {
-    if (!mSession) return false;
+    if (!mSession && (mPath.empty() || !begin())) return false;
     try {
         return work(*mSession);
     } catch (const soci::soci_error& error) {
@@ -175,6 +196,7 @@ bool MessageStoreImpl::attempt(const char* what, Work work) {
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
                "Having a " << (own ? "sqlite3_" : "") << "soci_error " << what << " "
                            << error.get_error_message());  // `what` would show what people wrote
+        if (mProblem.empty()) mProblem = error.get_error_message();
         return false;
     }
 }
@@ -189,6 +211,11 @@ bool MessageStoreImpl::write(const char* what, Work work) {
         mCommitTimer.async_wait(this, 1, nullptr);
         return work(session);
     });
+}
+
+std::string MessageStoreImpl::takeProblem() {
+    commitPending();
+    return std::exchange(mProblem, {});
 }
 
 void MessageStoreImpl::commitPending() {
@@ -253,41 +280,43 @@ std::string MessageStoreImpl::readRoom() {
 
 bool MessageStoreImpl::open(const std::string& fileName) {
     const std::filesystem::path path = localPath(mFolder.string(), fileName);
-    if (mSession || !isFolderUsable() || !isRegularFile(path)) return false;
-    return connectTo(path, [&](soci::session& session) {
-        mRoom = readRoom();  // first of all: the file may be somebody else's
-        if (mRoom.empty()) return false;
+    if (!mPath.empty() || !isFolderUsable() || !isRegularFile(path)) return false;
+    const bool isOurs = connectTo(path, [&](soci::session&) {
+        mRoom = readRoom();
+        return !mRoom.empty();
+    });
+    close();
+    if (isOurs) mPath = path;
+    return isOurs;
+}
+
+bool MessageStoreImpl::create(const std::string& room) {
+    if (!mPath.empty() || room.empty() || !isFolderUsable()) return false;
+    mRoom = room;
+    mPath = localPath(mFolder.string(), fileNameForRoom(mRoom));
+    if (begin()) return true;
+    if (mIsDamaged && beginAnew()) {
+        mProblem.clear();  // nothing of this room's past has been written yet
+        return true;
+    }
+    mPath.clear();
+    return false;
+}
+
+bool MessageStoreImpl::begin() {
+    makeFileFor(0600, mPath);
+    return connectTo(mPath, [&](soci::session& session) {
         applyPragmas();
         soci::transaction transaction(session);
         createSchema();
+        if (readRoom().empty()) session << "INSERT INTO Magic VALUES( 1, :roomID );", use(mRoom);
         transaction.commit();
         return true;
     });
 }
 
-bool MessageStoreImpl::create(const std::string& room) {
-    if (mSession || room.empty() || !isFolderUsable()) return false;
-    mRoom = room;
-    return begin() || (mIsDamaged && beginAnew());
-}
-
-bool MessageStoreImpl::begin() {
-    return connectTo(localPath(mFolder.string(), fileNameForRoom(mRoom)),
-                     [&](soci::session& session) {
-                         applyPragmas();
-                         soci::transaction transaction(session);
-                         createSchema();
-                         if (readRoom().empty()) {
-                             session << "INSERT INTO Magic VALUES( 1, :roomID );", use(mRoom);
-                         }
-                         transaction.commit();
-                         return true;
-                     });
-}
-
 template <typename Work>
 bool MessageStoreImpl::connectTo(const std::filesystem::path& path, Work work) {
-    mPath = path;
     mSession = std::make_unique<soci::session>();
     const bool isOpen = attempt("opening", [&](soci::session& session) {
         session.open(soci::sqlite3, path.string());
@@ -322,13 +351,15 @@ bool MessageStoreImpl::beginAnew() {
 }
 
 bool MessageStoreImpl::flushAndDelete() {
-    if (!mSession) return false;
+    if (mPath.empty()) return false;
     close();
     std::error_code none;
     for (const char* companion : kCompanions) {
         std::filesystem::remove(mPath.string() + companion, none);
     }
-    return std::filesystem::remove(mPath, none);
+    if (!std::filesystem::remove(mPath, none)) return false;
+    mPath.clear();
+    return true;
 }
 
 // ---- Messages
@@ -462,6 +493,7 @@ bool MessageStoreImpl::query(const std::string& condition, const Value& value, i
                              std::vector<MessageInfo>& found) {
     commitPending();
     return attempt("reading messages", [&](soci::session& session) {
+        const Interruptible interruptible(session, mIsEnding);
         const std::string end = limit > 0 ? " LIMIT " + std::to_string(limit) + ";" : ";";
         const soci::rowset<soci::row> rows =
             (session.prepare << kSelect + condition + end, use(value));

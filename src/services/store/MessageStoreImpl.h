@@ -2,6 +2,7 @@
 
 #include <orvane/MessageStoreManager.h>
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -24,10 +25,13 @@ struct Author {
 /// The history of one room, in an SQLite file of its own. On the thread of its reactor.
 ///
 /// Writes are committed together, half a second after the last one or with the next query. All
-/// operations return false when the database refuses, and say so in the log.
+/// operations return false when the database refuses, and say so in the log. They open the file
+/// when it is closed.
 class MessageStoreImpl final : private resip::DeadlineTimerHandler {
 public:
-    MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder);
+    /// Queries fail while `isEnding`, those that are under way too. Any thread may set it.
+    MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder,
+                     const std::atomic<bool>& isEnding);
     ~MessageStoreImpl();
     MessageStoreImpl(const MessageStoreImpl&) = delete;
     MessageStoreImpl& operator=(const MessageStoreImpl&) = delete;
@@ -36,12 +40,17 @@ public:
 
     // ---- One of these first. After a failure the object is of no use.
 
-    /// A file that is a room's history; any other is left as it is.
+    /// A file that is a room's history; any other is left as it is. It is closed again.
     bool open(const std::string& fileName);
     /// Finds or makes the room's file. One that is damaged is put aside.
     bool create(const std::string& room);
 
     const std::string& getRoomID() const { return mRoom; }
+
+    /// Commits what has been written, and closes the file until it is needed.
+    void close();
+    /// Commits, and says why anything that was written since the last call is not there; or "".
+    std::string takeProblem();
 
     // ---- Writing
 
@@ -80,7 +89,6 @@ private:
     void applyPragmas();
     void createSchema();
     std::string readRoom();
-    void close();
 
     template <typename Work>
     bool attempt(const char* what, Work work);
@@ -95,12 +103,14 @@ private:
                std::vector<MessageInfo>& found);
 
     const std::filesystem::path mFolder;
-    std::filesystem::path mPath;
+    const std::atomic<bool>& mIsEnding;
+    std::filesystem::path mPath;  ///< none: there is no file
     std::string mRoom;
     std::unique_ptr<soci::session> mSession;
     std::unique_ptr<Insertion> mInsertion;  ///< prepared: it runs most of all
     bool mIsInTransaction = false;
     bool mIsDamaged = false;
+    std::string mProblem;
     resip::DeadlineTimer mCommitTimer;
 };
 

@@ -16,6 +16,7 @@ struct MessageStoreManagerInterface::Thread {
     ~Thread() { reactor->release(); }
 
     resip::Reactor* const reactor = new resip::Reactor("Orvane_Store");
+    std::atomic<bool> isEnding{false};
     std::unique_ptr<Rooms> rooms;  ///< of the reactor
 };
 
@@ -46,6 +47,7 @@ void MessageStoreManagerInterface::Release() {
     if (mThread) {
         // The last commit may take long, and the worker has other phones. It comes back here to end
         // the thread, which has nothing to do any more.
+        mThread->isEnding = true;
         resip::Reactor* const store = mThread->reactor;
         store->post(resip::makeStaticReadCallback(
             [thread = std::move(mThread), phone = mPhoneRef, worker = sdkReactor()]() mutable {
@@ -92,15 +94,15 @@ int MessageStoreManagerInterface::answer(unsigned int hMessageStore, const char*
                                                                             const Event&),
                                          Work work) {
     return post([=, this] {
-        Event event;
-        event.hMessageStore = hMessageStore;
-        event.result = kFailed;
-        if (!mThread) return fire(name, member, event);
+        const auto event = std::make_shared<Event>();  // it may hold a million messages
+        event->hMessageStore = hMessageStore;
+        event->result = kFailed;
+        if (!mThread) return fire(name, member, *event);
         mThread->reactor->post(
-            resip::makeStaticReadCallback([=, thread = mThread.get(), tell = teller()]() mutable {
-                if (thread->rooms && work(*thread->rooms, event)) event.result = 0;
-                tell([=, event = std::move(event)](MessageStoreManagerInterface& module) {
-                    module.fire(name, member, event);
+            resip::makeStaticReadCallback([=, thread = mThread.get(), tell = teller()] {
+                if (thread->rooms && work(*thread->rooms, *event)) event->result = 0;
+                tell([=](MessageStoreManagerInterface& module) {
+                    module.fire(name, member, std::move(*event));
                 });
             }));
     });
@@ -140,7 +142,8 @@ int MessageStoreManagerInterface::applySettings(const Settings& settings) {
         mThread->reactor->post(
             resip::makeStaticReadCallback([=, thread = mThread.get(), tell = teller()] {
                 thread->rooms.reset();  // closes its files first
-                thread->rooms = std::make_unique<Rooms>(thread->reactor, settings, tell);
+                thread->rooms =
+                    std::make_unique<Rooms>(thread->reactor, settings, tell, thread->isEnding);
                 thread->rooms->start();
             }));
     });

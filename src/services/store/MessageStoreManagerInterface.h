@@ -31,9 +31,9 @@ public:
     // ---- For the store. Worker only.
 
     template <typename Member, typename Event>
-    void fire(const char* name, Member member, const Event& event) {
+    void fire(const char* name, Member member, Event event) {
         LOG_API_EVENT(name, "eventName is %s", resip::readableTypeName(typeid(Event)).c_str());
-        fireEvent(name, member, 0, 0u, event);
+        fireEvent(name, member, 0, 0u, std::move(event));
     }
     void fireError(const std::string& text) { mPhone->fireError("MessageStoreManager", text); }
 

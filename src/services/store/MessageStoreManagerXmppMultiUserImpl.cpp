@@ -1,8 +1,7 @@
 #include "MessageStoreManagerXmppMultiUserImpl.h"
 
+#include <orvane/Result.h>
 #include <unistd.h>
-
-#include <atomic>
 
 #include "MessageStoreManagerInterface.h"
 
@@ -10,10 +9,15 @@ namespace Orvane::MessageStore {
 
 using namespace XmppMultiUserChat;
 
-MessageStoreManagerXmppMultiUserImpl::MessageStoreManagerXmppMultiUserImpl(resip::Reactor* reactor,
-                                                                           const Settings& settings,
-                                                                           Tell tell)
-    : mReactor(reactor), mSettings(settings), mTell(std::move(tell)) {}
+namespace {
+
+constexpr std::size_t kOpenFiles = 16;  // each takes three descriptors
+
+}  // namespace
+
+MessageStoreManagerXmppMultiUserImpl::MessageStoreManagerXmppMultiUserImpl(
+    resip::Reactor* reactor, const Settings& settings, Tell tell, const std::atomic<bool>& isEnding)
+    : mReactor(reactor), mSettings(settings), mTell(std::move(tell)), mIsEnding(isEnding) {}
 
 // ---- Rooms
 
@@ -37,20 +41,35 @@ MessageStoreManagerXmppMultiUserImpl::roomOf(unsigned int muc) const {
     return room == mRoomsByAddress.end() ? nullptr : room->second;
 }
 
-MessageStoreImpl* MessageStoreManagerXmppMultiUserImpl::storeOf(unsigned int muc) const {
+MessageStoreImpl* MessageStoreManagerXmppMultiUserImpl::storeOf(unsigned int muc) {
     const auto room = roomOf(muc);
-    return room ? room->store.get() : nullptr;
+    return room ? use(room) : nullptr;
 }
 
-MessageStoreImpl* MessageStoreManagerXmppMultiUserImpl::find(unsigned int hMessageStore) const {
+MessageStoreImpl* MessageStoreManagerXmppMultiUserImpl::find(unsigned int hMessageStore) {
     const auto room = mRooms.find(hMessageStore);
-    return room == mRooms.end() ? nullptr : room->second->store.get();
+    return room == mRooms.end() ? nullptr : use(room->second);
+}
+
+MessageStoreImpl* MessageStoreManagerXmppMultiUserImpl::use(const std::shared_ptr<Room>& room) {
+    if (!room->store) return nullptr;
+    std::erase(mInUse, room);
+    mInUse.push_front(room);
+    if (mInUse.size() > kOpenFiles) {
+        mInUse.back()->store->close();
+        mInUse.pop_back();
+    }
+    return room->store.get();
 }
 
 void MessageStoreManagerXmppMultiUserImpl::tellCreated(const Room& room) {
     mTell([event = KreateEvent{room.handle, room.id}](MessageStoreManagerInterface& module) {
         module.fire("MessageStoreHandler::onCreate", &MessageStoreHandler::onCreate, event);
     });
+}
+
+void MessageStoreManagerXmppMultiUserImpl::tellError(const std::string& text) {
+    mTell([text](MessageStoreManagerInterface& module) { module.fireError(text); });
 }
 
 void MessageStoreManagerXmppMultiUserImpl::start() {
@@ -61,16 +80,14 @@ void MessageStoreManagerXmppMultiUserImpl::start() {
         error = std::error_code(errno, std::generic_category());
     }
     if (error) {
-        return mTell([text = "The folder for histories of rooms cannot be used: " + folder + ": " +
-                             error.message()](MessageStoreManagerInterface& module) {
-            module.fireError(text);
-        });
+        return tellError("The folder for histories of rooms cannot be used: " + folder + ": " +
+                         error.message());
     }
     for (const auto end = std::filesystem::directory_iterator(); files != end && !error;
          files.increment(error)) {
         const std::string name = files->path().filename().string();
         if (!name.ends_with("CAC")) continue;
-        auto store = std::make_unique<MessageStoreImpl>(mReactor, folder);
+        auto store = std::make_unique<MessageStoreImpl>(mReactor, folder, mIsEnding);
         if (!store->open(name) || mRoomsByAddress.contains(store->getRoomID())) continue;
         const auto room = add(store->getRoomID());
         room->store = std::move(store);
@@ -84,6 +101,7 @@ bool MessageStoreManagerXmppMultiUserImpl::destroy(unsigned int hMessageStore) {
     const auto room = entry->second;
     if (!room->store->flushAndDelete()) return false;
     mRooms.erase(entry);
+    std::erase(mInUse, room);
     const auto known = mRoomsByAddress.find(room->id);
     if (known != mRoomsByAddress.end() && known->second == room) mRoomsByAddress.erase(known);
     return true;
@@ -99,6 +117,7 @@ void MessageStoreManagerXmppMultiUserImpl::onNewRoomHandle(unsigned int muc,
     const auto room = known == mRoomsByAddress.end() ? add(id) : known->second;
     room->stored = 0;
     room->isLoaded = false;
+    if (room->store) room->store->takeProblem();
 }
 
 void MessageStoreManagerXmppMultiUserImpl::onLocalUserLeft(unsigned int muc,
@@ -125,6 +144,8 @@ void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatSubjectChanged(
     HistoryLoadedEvent event;
     event.hMessageStore = room->handle;
     event.hAccount = mVisits.at(muc).account;
+    event.errorText = room->store->takeProblem();
+    if (!event.errorText.empty()) event.result = kFailed;
     mTell([event](MessageStoreManagerInterface& module) {
         module.fire("MessageStoreHandler::onHistoryLoaded", &MessageStoreHandler::onHistoryLoaded,
                     event);
@@ -133,19 +154,25 @@ void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatSubjectChanged(
 
 // ---- What is told
 
+/// Without one the room is not kept until the next visit.
+bool MessageStoreManagerXmppMultiUserImpl::makeStore(const std::shared_ptr<Room>& room) {
+    auto store =
+        std::make_unique<MessageStoreImpl>(mReactor, std::string(mSettings.cacheDir), mIsEnding);
+    if (!store->create(room->id)) {
+        mRoomsByAddress.erase(room->id);
+        tellError("The history of " + room->id + " cannot be kept: " + store->takeProblem());
+        return false;
+    }
+    room->store = std::move(store);
+    tellCreated(*room);
+    return true;
+}
+
 void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatNewMessage(
     unsigned int muc, const MultiUserChatNewMessageEvent& event) {
     const auto room = roomOf(muc);
-    if (!room) return;
-    if (!room->store) {
-        auto store = std::make_unique<MessageStoreImpl>(mReactor, std::string(mSettings.cacheDir));
-        if (!store->create(room->id)) {
-            mRoomsByAddress.erase(room->id);
-            return;
-        }
-        room->store = std::move(store);
-        tellCreated(*room);
-    }
+    if (!room || (!room->store && !makeStore(room))) return;
+    MessageStoreImpl& store = *use(room);
     MessageInfo message;
     message.ID = event.messageId;
     message.senderID = event.jid;
@@ -155,14 +182,14 @@ void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatNewMessage(
     message.HTMLText = event.html;
     message.timestampMillis = event.timestamp * 1000 + event.millisecond;
     message.stanzaID = event.stanzaId;
-    if (room->store->storeMessage(message, std::string(event.replaces))) ++room->stored;
+    if (store.storeMessage(message, std::string(event.replaces))) ++room->stored;
 
     // When a room has told all that it can, what is older here is gone there, too.
     if (room->expected <= 0) return;
     if (room->stored == 1) {
         room->beginMillis = message.timestampMillis;
     } else if (room->stored == room->expected) {
-        room->store->deleteMessagesBefore(room->beginMillis);
+        store.deleteMessagesBefore(room->beginMillis);
         room->beginMillis = message.timestampMillis;
     }
 }

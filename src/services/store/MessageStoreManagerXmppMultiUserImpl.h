@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 
@@ -16,13 +17,14 @@ public:
     /// Has something done to the module, on the phone's worker.
     using Tell = std::function<void(std::function<void(MessageStoreManagerInterface&)>)>;
 
+    /// See MessageStoreImpl for `isEnding`.
     MessageStoreManagerXmppMultiUserImpl(resip::Reactor* reactor, const Settings& settings,
-                                         Tell tell);
+                                         Tell tell, const std::atomic<bool>& isEnding);
 
-    /// Opens the histories in the folder.
+    /// Finds the histories in the folder.
     void start();
     /// Null when there is none, or nothing in it yet.
-    MessageStoreImpl* find(unsigned int hMessageStore) const;
+    MessageStoreImpl* find(unsigned int hMessageStore);
     /// With its file.
     bool destroy(unsigned int hMessageStore);
 
@@ -67,15 +69,21 @@ private:
     std::shared_ptr<Room> add(const std::string& id);
     /// Null for a room that is not kept.
     std::shared_ptr<Room> roomOf(unsigned int muc) const;
-    MessageStoreImpl* storeOf(unsigned int muc) const;
+    MessageStoreImpl* storeOf(unsigned int muc);
+    /// The room's store, which may have its file open until many others have been in use.
+    MessageStoreImpl* use(const std::shared_ptr<Room>& room);
+    bool makeStore(const std::shared_ptr<Room>& room);
     void tellCreated(const Room& room);
+    void tellError(const std::string& text);
 
     resip::Reactor* const mReactor;
     const Settings mSettings;
     const Tell mTell;
+    const std::atomic<bool>& mIsEnding;
     std::map<unsigned int, std::shared_ptr<Room>> mRooms;          ///< by hMessageStore
     std::map<std::string, std::shared_ptr<Room>> mRoomsByAddress;  ///< those that are kept up
     std::map<unsigned int, Visit> mVisits;
+    std::deque<std::shared_ptr<Room>> mInUse;  ///< the latest first
 };
 
 }  // namespace Orvane::MessageStore

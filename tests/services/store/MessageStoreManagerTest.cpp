@@ -2,6 +2,12 @@
 #include <orvane/Result.h>
 #include <orvane/XmppMultiUserChatManager.h>
 
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "base/Clock.h"
+#include "services/store/MessageStoreImpl.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane::MessageStore {
@@ -62,6 +68,7 @@ public:
     MultiUserChatNewMessageEvent last;
     unsigned int kept = 0;
     int loaded = 0;
+    orv::string problem;  ///< of the history that was loaded last
     std::optional<HistoryEvent> answer;
     std::optional<int> destroyed;
 
@@ -75,7 +82,11 @@ private:
         kept = event.hMessageStore;
         return 0;
     }
-    int onHistoryLoaded(unsigned, const HistoryLoadedEvent&) override { return ++loaded; }
+    int onHistoryLoaded(unsigned, const HistoryLoadedEvent& event) override {
+        problem = event.errorText;
+        EXPECT_EQ(event.result, problem.empty() ? 0 : kFailed);
+        return ++loaded;
+    }
     int onQueryHistory(unsigned, const HistoryEvent& event) override {
         answer = event;
         return 0;
@@ -85,6 +96,53 @@ private:
         return 0;
     }
 };
+
+/// Counts the rooms that have a history, and those whose history can be read.
+struct Reader final : MessageStoreHandler {
+    int onCreate(unsigned, const KreateEvent& event) override {
+        known.push_back(event.hMessageStore);
+        return 0;
+    }
+    int onQueryHistory(unsigned, const HistoryEvent& event) override {
+        read += event.result == 0 && event.messages.size() == 1;
+        ++answers;
+        return 0;
+    }
+    std::vector<unsigned> known;
+    std::size_t read = 0, answers = 0;
+};
+
+TEST(MessageStoreManager, KnowsMoreRoomsThanFilesCanBeOpen) {
+    constexpr std::size_t kRooms = 100;
+    const Xmpp::TestFolder folder;
+    resip::Reactor notStarted("test");
+    const std::atomic<bool> isEnding{false};
+    for (std::size_t i = 0; i < kRooms; ++i) {
+        MessageStoreImpl store(&notStarted, folder.path(), isEnding);
+        store.create("room" + std::to_string(i));
+        MessageInfo message;
+        message.ID = "1";
+        store.storeMessage(message, "");
+    }
+    Phone* const phone = Phone::create();
+    auto* const manager = MessageStoreManager::getInterface(phone);
+    Reader reader;
+    manager->setHandler(&reader);
+    const std::filesystem::directory_iterator open("/proc/self/fd");
+    const auto before = static_cast<rlim_t>(std::distance(begin(open), end(open)));
+    const rlimit few{before + kRooms, before + kRooms};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+
+    Settings settings;
+    settings.cacheDir = folder.path();
+    manager->applySettings(settings);
+    const auto end = resip::Clock::monoMs() + 30'000;
+    while (reader.known.size() < kRooms && resip::Clock::monoMs() < end) manager->process(20);
+    for (const unsigned room : reader.known) manager->queryCachedHistory(room, 0);
+    while (reader.answers < kRooms && resip::Clock::monoMs() < end) manager->process(20);
+    EXPECT_EQ(reader.read, kRooms);
+    Phone::release(phone);
+}
 
 TEST_F(MessageStoreManagerTest, KeepsWhatARoomTells) {
     Xmpp::Prosody::Options options;
@@ -118,9 +176,20 @@ TEST_F(MessageStoreManagerTest, KeepsWhatARoomTells) {
         for (int visit = 1; visit <= 2; ++visit) {
             ASSERT_TRUE(alice.visit());
             ASSERT_TRUE(alice.untilStored([&] { return alice.loaded == visit; }));
+            EXPECT_EQ(alice.problem, "");
             check(alice);
             alice.rooms->leave(alice.room, "");
         }
+        // The disk is full.
+        std::signal(SIGXFSZ, SIG_IGN);
+        rlimit none{};
+        ::getrlimit(RLIMIT_FSIZE, &none);
+        const rlimit nothing{0, none.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &nothing);
+        ASSERT_TRUE(alice.visit());
+        ASSERT_TRUE(alice.untilStored([&] { return alice.loaded == 3; }));
+        ::setrlimit(RLIMIT_FSIZE, &none);
+        EXPECT_NE(alice.problem, "");
     }  // what is not committed yet is so when the phone has gone
 
     Visitor offline("alice", 1);

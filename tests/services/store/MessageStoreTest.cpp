@@ -29,7 +29,7 @@ MessageInfo message(const char* ID, const char* address, const char* nickname, c
 /// The store's thread is the test's own: a reactor that never starts.
 struct MessageStoreTest : testing::Test {
     std::unique_ptr<MessageStoreImpl> open() {
-        auto store = std::make_unique<MessageStoreImpl>(&reactor, folder.path());
+        auto store = std::make_unique<MessageStoreImpl>(&reactor, folder.path(), isEnding);
         return store->create(kRoom) ? std::move(store) : nullptr;
     }
     std::string path() const {
@@ -48,6 +48,7 @@ struct MessageStoreTest : testing::Test {
 
     Xmpp::TestFolder folder;
     resip::Reactor reactor{"test"};
+    std::atomic<bool> isEnding{false};
 };
 
 TEST_F(MessageStoreTest, OnlyAuthorsChangeWhatTheyWrote) {
@@ -112,11 +113,35 @@ TEST_F(MessageStoreTest, ReadsWhatWasWritten) {
     EXPECT_EQ(last.reactions.size(), 1u);
     EXPECT_FALSE(store->queryMessageInfo("5", last));
 
+    // As the file is between two uses.
+    store->close();
+    EXPECT_FALSE(std::filesystem::exists(path() + "-wal"));
+    const auto forOthers = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+    EXPECT_EQ(std::filesystem::status(path()).permissions() & forOthers,
+              std::filesystem::perms::none);
+
     EXPECT_TRUE(store->deleteMessagesBefore(5'000'000'001));
     EXPECT_EQ(texts(*store), "2 3 4 ");
+    store->close();
     EXPECT_TRUE(store->flushAndDelete());
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
     EXPECT_FALSE(store->storeMessage(last, ""));
+}
+
+TEST_F(MessageStoreTest, CutsALongQueryAndNoCommit) {
+    const auto store = open();
+    ASSERT_TRUE(store);
+    for (int i = 0; i < 1000; ++i) {
+        store->storeMessage(message(std::to_string(i).c_str(), "", "Bob", "hello"), "");
+    }
+    isEnding = true;
+    orv::vector<MessageInfo> messages;
+    EXPECT_FALSE(store->queryForward(0, messages, 0));
+    store->close();
+    isEnding = false;
+    messages.clear();
+    EXPECT_TRUE(store->queryForward(0, messages, 0));
+    EXPECT_EQ(messages.size(), 1000u);
 }
 
 TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
@@ -131,13 +156,13 @@ TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
         soci::session other(soci::sqlite3, folder.path() + "/photos.CAC");
         other << "CREATE TABLE Messages ( a )";
     }
-    MessageStoreImpl store(&reactor, folder.path());
+    MessageStoreImpl store(&reactor, folder.path(), isEnding);
     ASSERT_TRUE(store.open(MessageStoreImpl::fileNameForRoom(kRoom)));
     EXPECT_EQ(store.getRoomID(), kRoom);
     EXPECT_TRUE(store.storeMessage(message("2", "", "Bob", "new", 2), ""));
     EXPECT_EQ(texts(store), "old new ");
 
-    MessageStoreImpl other(&reactor, folder.path());
+    MessageStoreImpl other(&reactor, folder.path(), isEnding);
     EXPECT_FALSE(other.open("photos.CAC"));
     int tables = 0;
     soci::session(soci::sqlite3, folder.path() + "/photos.CAC")
@@ -148,8 +173,8 @@ TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
 
 TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
     folder.write(MessageStoreImpl::fileNameForRoom(kRoom), std::string(10'000, 'x'));
-    EXPECT_FALSE(
-        MessageStoreImpl(&reactor, folder.path()).open(MessageStoreImpl::fileNameForRoom(kRoom)));
+    EXPECT_FALSE(MessageStoreImpl(&reactor, folder.path(), isEnding)
+                     .open(MessageStoreImpl::fileNameForRoom(kRoom)));
     const auto store = open();
     ASSERT_TRUE(store);
     EXPECT_EQ(fileSize(path() + ".damaged1"), 10'000u);
@@ -169,6 +194,8 @@ TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
     orv::vector<MessageInfo> messages;
     EXPECT_TRUE(store->queryForward(0, messages, 0));
     EXPECT_EQ(messages.size(), 1u);
+    EXPECT_THAT(store->takeProblem(), testing::HasSubstr("disk"));
+    EXPECT_EQ(store->takeProblem(), "");
     ::setrlimit(RLIMIT_FSIZE, &none);
     EXPECT_TRUE(store->storeMessage(message("2", "", "Bob", "again", 2), ""));
     EXPECT_EQ(texts(*store), "kept again ");
