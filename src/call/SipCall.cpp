@@ -404,8 +404,8 @@ void SipCall::ring() {
 
 void SipCall::accept() {
     const auto self = shared_from_this();
-    if (mPeerOffer) {
-        mNewRemote = std::exchange(mPeerOffer, std::nullopt)->newRemote;
+    if (mBridge.isMediaChangeRequested(mCurrent.participant)) {
+        mNewRemote = std::exchange(mOfferedRemote, std::nullopt);
         takeProtection();
         return mBridge.answerParticipant(mCurrent.participant, mediaSettings());
     }
@@ -423,7 +423,7 @@ void SipCall::accept() {
 void SipCall::reject(unsigned statusCode) {
     LOG_AT(Info, LogSubsystem::SIP_CALL, "SipConversationManager::reject(" << mHandle << ")");
     constexpr unsigned kBusy = 486;
-    const bool isOffer = mPeerOffer.has_value();
+    const bool isOffer = mBridge.isMediaChangeRequested(mCurrent.participant);
     if (statusCode == 0) statusCode = isOffer ? kNotAcceptable : kBusy;
     if (statusCode < 300 || statusCode > 699) {
         return fireError("reject() takes a status from 300 to 699, and not " +
@@ -435,7 +435,6 @@ void SipCall::reject(unsigned statusCode) {
             std::to_string(mHandle));
     }
     const auto self = shared_from_this();
-    mPeerOffer.reset();
     mBridge.rejectParticipant(mCurrent.participant, statusCode);
 }
 

@@ -123,11 +123,6 @@ public:
     void completeInvite(SipMessage& invite);
 
 private:
-    /// Other media that the peer wants, which the application has to decide about.
-    struct PeerOffer {
-        std::optional<resip::NameAddr> newRemote;  ///< somebody else has taken over
-    };
-
     /// The only writer of the state. Counts, and tells the application.
     template <typename Event>
     void enter(State next, const Event& event);
@@ -178,9 +173,9 @@ private:
     bool mEndsOnTransferSuccess = true;
 
     std::optional<ConversationStateChangedEvent> mLastRinging;
-    std::optional<PeerOffer> mPeerOffer;
-    /// Of the accepted offer, until its media are there.
-    std::optional<resip::NameAddr> mNewRemote;
+    /// Somebody else has taken over, as the peer's latest offer says, and as the accepted one says
+    /// whose media are not there yet.
+    std::optional<resip::NameAddr> mOfferedRemote, mNewRemote;
     std::weak_ptr<SipCall> mTransferRequest;
     std::weak_ptr<SipCall> mHandedOver;  ///< the call that ends when this one is there
     std::vector<bool> mOpenInfos;  ///< not answered yet, the oldest first: whether it is a digit

@@ -76,8 +76,8 @@ void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipM
     const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
     const resip::NameAddr& name = message.header(message.isRequest() ? resip::h_From : resip::h_To);
     const bool isSame = asserted ? asserted->uri() == mRemote.uri() : name.uri() == mPeerName.uri();
-    mPeerOffer.emplace();
-    if (!isSame) mPeerOffer->newRemote = asserted ? *asserted : name;
+    mOfferedRemote.reset();
+    if (!isSame) mOfferedRemote = asserted ? *asserted : name;
     mRemoteMedia = toMediaInfos(offered);
     mBridge.owner().fire(mHandle, ConversationMediaChangeRequestEvent{mRemoteMedia});
 }

@@ -367,17 +367,19 @@ void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
 
 namespace {
 
-/// `name`: of what the leg is to do.
+/// `name`: of what the leg is to do. False when it cannot.
 template <typename Wish>
-void forLeg(RemoteParticipant* leg, const char* name, Wish wish) {
+bool forLeg(RemoteParticipant* leg, const char* name, Wish wish) {
     if (!leg) {
         LOG_AT(Debug, kUserAgentLog, "RemoteParticipant::" << name << ": there is no such call");
-        return;
+        return false;
     }
     try {
         wish(*leg);
+        return true;
     } catch (const resip::BaseException& e) {
         LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::" << name << " exception: " << e);
+        return false;
     }
 }
 
@@ -389,11 +391,18 @@ void ConversationManager::alertParticipant(ParticipantHandle participant, bool e
 
 void ConversationManager::answerParticipant(ParticipantHandle participant,
                                             const CallMediaSettings& settings) {
-    forLeg(getRemoteParticipant(participant), "accept", [&](auto& leg) { leg.accept(settings); });
+    RemoteParticipant* const found = getRemoteParticipant(participant);
+    if (forLeg(found, "accept", [&](auto& leg) { leg.accept(settings); })) return;
+    forLeg(found, "reject", [](auto& leg) { leg.reject(500); });  // nobody waits in vain
 }
 
 void ConversationManager::rejectParticipant(ParticipantHandle participant, unsigned statusCode) {
     forLeg(getRemoteParticipant(participant), "reject", [&](auto& leg) { leg.reject(statusCode); });
+}
+
+bool ConversationManager::isMediaChangeRequested(ParticipantHandle participant) const {
+    RemoteParticipant* const leg = getRemoteParticipant(participant);
+    return leg && !leg->unanswered() && leg->media().state() == MediaNegotiation::State::Asked;
 }
 
 void ConversationManager::redirectParticipant(ParticipantHandle participant,

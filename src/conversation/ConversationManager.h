@@ -127,6 +127,9 @@ public:
     virtual void answerParticipant(ParticipantHandle participant,
                                    const CallMediaSettings& settings);
     virtual void rejectParticipant(ParticipantHandle participant, unsigned statusCode);
+    /// The peer of a call that stands waits for the decision about its new media: see
+    /// `onParticipantMediaChangeRequested`.
+    bool isMediaChangeRequested(ParticipantHandle participant) const;
     /// Sends the peer to somebody else: 302 before an answer, REFER after it.
     virtual void redirectParticipant(ParticipantHandle participant,
                                      const resip::NameAddr& destination,
@@ -181,6 +184,7 @@ public:
     void onRemoteSdpChanged(resip::InviteSessionHandle, const SipMessage&,
                             const resip::SdpContents&) override;
     void onOfferRequired(resip::InviteSessionHandle, const SipMessage&) override;
+    void onOfferWithdrawn(resip::InviteSessionHandle) override;
     void onOfferRejected(resip::InviteSessionHandle, const SipMessage*) override;
     void onInfo(resip::InviteSessionHandle, const SipMessage&) override;
     void onInfoFailure(resip::InviteSessionHandle, const SipMessage&) override;

@@ -137,6 +137,9 @@ void ConversationManager::onOfferRequired(resip::InviteSessionHandle call,
                                           const SipMessage& message) {
     if (auto* leg = hear("onOfferRequired", call, message)) leg->onOfferRequired(message);
 }
+void ConversationManager::onOfferWithdrawn(resip::InviteSessionHandle call) {
+    if (auto* leg = hear("onOfferWithdrawn", call, nullptr)) leg->media().onWithdrawn();
+}
 void ConversationManager::onOfferRejected(resip::InviteSessionHandle call,
                                           const SipMessage* response) {
     if (auto* leg = hear("onOfferRejected", call, response)) leg->media().onRefused(response);

@@ -381,6 +381,20 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     if (follow(message)) mLeg.settleSoon();
 }
 
+void MediaNegotiation::onWithdrawn() {
+    switch (mState) {
+        case State::AnswerWaits:  // and the streams do it already
+            drop();
+            return renew();
+        case State::Asked:
+        case State::AppAnswers:
+        case State::AppOffers:
+            return drop();
+        default:
+            return;  // an offer of ours goes out by itself
+    }
+}
+
 void MediaNegotiation::onMoved(const resip::SdpContents& description,
                                const resip::SipMessage& message) {
     setRemote(std::make_shared<resip::SdpContents>(description));

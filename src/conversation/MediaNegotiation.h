@@ -91,6 +91,8 @@ public:
     /// What it will probably answer.
     void onEarlyAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
     void onRefused(const resip::SipMessage* message);
+    /// It no longer waits for what we would offer or answer.
+    void onWithdrawn();
     /// Its media have moved, though nobody has offered anything.
     void onMoved(const resip::SdpContents& description, const resip::SipMessage& message);
 

@@ -23,6 +23,15 @@ constexpr const char* kEndings[] = {
     "ended due to a stale call",
 };
 
+bool isReadable(const resip::SdpContents& description) {
+    try {
+        description.session();
+        return true;
+    } catch (const resip::ParseException&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 RemoteParticipant::RemoteParticipant(ConversationManager& manager, RemoteParticipantDialogSet& set,
@@ -277,7 +286,7 @@ void RemoteParticipant::onOffer(const SipMessage& message, const resip::SdpConte
     const auto session = inviteSession();
     if (!session.isValid()) return;
     const auto offered = readOffer(offer, *mSet.profile(), *mManager.userAgent().getCodecFactory());
-    if (offered.isUnknown) return session->reject(488);
+    if (offered.isUnknown || !isReadable(offer)) return session->reject(488);
     const bool changed = mMedia.onOffer(offer);
     if (unanswered()) return announce(message, &offered);
     mManager.onParticipantMediaChangeRequested(handle(), offered.settings, changed, message);

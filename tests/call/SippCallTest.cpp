@@ -2,6 +2,7 @@
 
 #include "Baresip.h"
 #include "CallingPerson.h"
+#include "conversation/CallingPhone.h"
 #include "sip/Sipp.h"
 
 namespace Orvane::SipConversation {
@@ -101,6 +102,41 @@ TEST_F(SippCall, WeAreCalled) {
         Sipp bob(test.steps, alice->port);
         EXPECT_EQ(play(*alice, bob), test.heard);
         EXPECT_EQ(alice->ended.endReason, test.reason);
+    }
+}
+
+TEST_F(SippCall, GoesOnWhenThePeerTakesItsOfferBack) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    recon::CallingPhone bob;
+    bob.sip.profile->setDefaultStaleReInviteTime(1);
+    const auto hears = [&](const char* word) {
+        return alice->until([&] { return alice->count(word) > 0; }, 5000, [&] { bob.pass(1); });
+    };
+    alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+    const auto call = bob.call(alice->port);
+    ASSERT_TRUE(hears("connected")) << alice->heard;
+    bob.manager->removeParticipant(bob.conversation, bob.device);
+    ASSERT_TRUE(hears("offer")) << alice->heard;
+    alice->calls->hold(alice->latest);  // as soon as the offer is decided, or gone
+    bob.manager->on["offer"] = [&] { bob.manager->answerParticipant(call, {}); };
+    EXPECT_TRUE(hears("holds")) << alice->heard;
+    alice->calls->accept(alice->latest);
+    EXPECT_TRUE(hears("error(Accept")) << alice->heard;
+    bob.manager->destroyParticipant(call);
+    EXPECT_TRUE(hears("ended")) << alice->heard;
+}
+
+TEST_F(SippCall, NobodyRingsWhomNobodyCouldAnswer) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    for (const std::string body :
+         {"nonsense", "v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|t=0 0|m=audio x RTP/AVP 0"}) {
+        Sipp bob({"> INVITE|Content-Type: application/sdp||" + body, "<? 100", "< 488", "> ACK"},
+                 alice->port);
+        alice->until([&] { return !bob.isRunning(); }, 10'000);
+        EXPECT_EQ(bob.wait(), 0) << body << alice->heard;
+        EXPECT_EQ(std::exchange(alice->heard, ""), "") << body;
     }
 }
 

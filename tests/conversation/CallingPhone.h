@@ -197,6 +197,10 @@ public:
     bool wait(const std::function<bool()>& done, int ms = 5000) {
         return resip::drive({&sip}, done, ms);
     }
+    void pass(int ms) {
+        resip::drive(
+            {&sip}, [] { return false; }, ms);
+    }
     int port() const { return sip.transport->port(); }
     bool isClean() const {
         return network.openPorts == 0 && media->mixer->devices == 1 &&

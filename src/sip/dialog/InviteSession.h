@@ -115,6 +115,9 @@ public:
     virtual void onAnswer(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     virtual void onOffer(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     virtual void onRemoteSdpChanged(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
+    /// The peer has taken back what it offered, or its wish for an offer; or nobody has answered it
+    /// in time. What was agreed before stays.
+    virtual void onOfferWithdrawn(InviteSessionHandle) {}
     virtual void onOfferRequestRejected(InviteSessionHandle, const SipMessage&) {}
     virtual void onOfferRequired(InviteSessionHandle, const SipMessage&) {}
     /// Null: no answer came, or glare did not resolve.

@@ -394,6 +394,7 @@ void InviteSessionUsage::onCancel(const SipMessage& request) {
     if (offering && offering->method() == INVITE &&
         offering->getTransactionId() == request.getTransactionId()) {
         dropOffering(487);
+        tell([&](InviteSessionHandler& handler) { handler.onOfferWithdrawn(session()); });
     }
 }
 
@@ -402,6 +403,7 @@ void InviteSessionUsage::onAnswerTooLate(const Data& transactionId) {
     mTransfer.onAnswerTooLate(transactionId);
     if (mOffers.waiting() && mOffers.waiting()->getTransactionId() == transactionId) {
         mOffers.giveUp();
+        tell([&](InviteSessionHandler& handler) { handler.onOfferWithdrawn(session()); });
     }
 }
 
