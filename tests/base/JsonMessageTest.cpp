@@ -115,6 +115,16 @@ TEST(JsonMessage, ParsesWhatPeersSend) {
             text = i % 2 ? "[" + text + "]" : "{\"[\\\"\":" + text + "}";
         return text;
     };
+    /// Lists in records; what stands between lists and in texts does not count, nor empty lists.
+    const auto lists = [](int count, int elements) {
+        std::string text = "{\"[,\":1";
+        for (int i = 0; i < count; ++i) {
+            text += ",\"" + std::to_string(i) + "\":[0";
+            for (int element = 1; element < elements; ++element) text += ",{}";
+            text += "],\"none\":[]";
+        }
+        return text + "}";
+    };
     for (const auto& c : std::initializer_list<Case>{
              {" {} \n", rapidjson::kParseErrorNone},
              {"", rapidjson::kParseErrorDocumentEmpty},
@@ -124,6 +134,8 @@ TEST(JsonMessage, ParsesWhatPeersSend) {
              {nested(512), rapidjson::kParseErrorNone},
              {nested(513), rapidjson::kParseErrorValueInvalid},
              {std::string(10'000'000, '['), rapidjson::kParseErrorValueInvalid},
+             {lists(5, 20'000), rapidjson::kParseErrorNone},
+             {lists(5, 20'001), rapidjson::kParseErrorArrayMissCommaOrSquareBracket},
          }) {
         rapidjson::Document document;
         EXPECT_EQ(Json::parse(c.text, document), c.error == 0) << c.text.substr(0, 99);
