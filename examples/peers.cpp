@@ -209,7 +209,7 @@ async function open() {
 
 async function describe() {  // with all candidates, since none can follow
     await pc.setLocalDescription();
-    while (pc.iceGatheringState != 'complete')
+    while (pc.iceGatheringState != 'complete' || !pc.localDescription.sdp.includes('a=candidate'))
         await new Promise(done => pc.onicegatheringstatechange = done);
     return pc.localDescription.sdp;
 }

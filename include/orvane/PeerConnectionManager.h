@@ -24,7 +24,8 @@ namespace PeerConnection {
 /// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers. A page
 ///   with `bundlePolicy: "max-bundle"` must make the first offer.
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
-///   sends its text.
+///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
+///   candidates, too.
 /// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
 /// - No event says that the connection stands; an audio callback hears the peer's first sound.
 /// - A lost peer says nothing: start the monitor. After a change of network make a new connection.

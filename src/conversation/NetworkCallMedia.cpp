@@ -206,7 +206,7 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
     if (plan.direction == MediaDirection::None) return close(plan.type);
     auto& medium = of(plan.type);
     if (!medium) return;
-    if (!plan.address.empty() && !plan.ice) {
+    if (plan.route == StreamPlan::Route::Direct) {
         if (medium->usesIce()) {
             LOG_AT(Info, kUserAgentLog,
                    "RemoteParticipant::checkRemoteIceAttribs(): Remote does NOT support ICE ("

@@ -456,7 +456,7 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     for (const auto& [medium, plan] : plans) {
         if (plan) {
             logPlan(medium->handle, *plan);
-            if (remote && medium->streams->usesIce() && !plan->ice) {
+            if (plan->route == StreamPlan::Route::Direct && medium->streams->usesIce()) {
                 LOG_AT(Info, kSessionLog,
                        "AVOfferAnswerSession::adjustRTPStreams: ICE not supported in remote SDP "
                        "(missing ice-ufrag), so disable ICE locally");

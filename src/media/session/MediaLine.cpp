@@ -38,8 +38,9 @@ bool isSecure(std::string_view protocol) {
 }
 
 bool isHeldByAddress(const SdpMediaLine& line) {
-    return !line.connections.empty() && line.connections[0].address == "0.0.0.0" &&
-           line.candidates().empty();
+    if (line.connections.empty() || line.connections[0].address != "0.0.0.0") return false;
+    const bool isToCome = !line.iceUfrag.empty() && line.connections[0].port == kPortToCome;
+    return line.candidates().empty() && !isToCome;
 }
 
 MediaDirection directionOf(const SdpMediaLine& line) {

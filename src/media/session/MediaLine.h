@@ -24,8 +24,8 @@ std::optional<MediaType> typeOf(std::string_view mediaName);
 bool isUsable(const sdpcontainer::SdpMediaLine& line);
 /// RTP/SAVP and the like: nothing may pass in clear.
 bool isSecure(std::string_view protocol);
-/// An address that is none says "send nothing", as before RFC 3264. Browsers write it, too, until
-/// ICE has found a real one.
+/// An address that is none says "send nothing", as before RFC 3264. Those who speak ICE write it,
+/// too, until they have found a real one: with candidates, or the port 9 (RFC 8840 4.1.1).
 bool isHeldByAddress(const sdpcontainer::SdpMediaLine& line);
 MediaDirection directionOf(const sdpcontainer::SdpMediaLine& line);
 

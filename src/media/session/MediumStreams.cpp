@@ -27,7 +27,7 @@ MediumStreams::MediumStreams(MediaType type, const Options& options,
                              const std::shared_ptr<MediaStack>& stack,
                              flowmanager::FlowManager& flows, RTPPortAllocator& ports,
                              flowmanager::MediaStreamHandler& handler)
-    : mOptions(options), mStack(stack), mUsesIce(options.natTraversal == MediaStream::Ice) {
+    : mOptions(options), mStack(stack), mSpeaksIce(options.natTraversal == MediaStream::Ice) {
     unsigned rtcpPort = 0;
     const resip::Data& address = options.localAddress;
     if (!ports.allocateRTPPort(mPort, rtcpPort, options.ports, address)) return;
@@ -39,7 +39,7 @@ MediumStreams::MediumStreams(MediaType type, const Options& options,
     mEngine =
         stack->createRtpStream(options.mixId, mediaType, mNetwork->rtpFlow(), mNetwork->rtcpFlow());
     if (mEngine) mEngine->setCname(options.cname);
-    if (mUsesIce) mNetwork->setIcePassword(mCredentials.password);
+    if (mSpeaksIce) mNetwork->setIcePassword(mCredentials.password);
 }
 
 MediumStreams::~MediumStreams() {
@@ -67,8 +67,7 @@ void MediumStreams::onNoPath(const StunTuple& rtp, const StunTuple& rtcp) {
     mAddresses.tuples.sessionRtp = rtp;
     mAddresses.tuples.sessionRtcp = rtcp;
     mAddresses.path.reset();
-    mUsesIce = false;
-    mState = State::Ready;
+    mState = State::Unchecked;
 }
 
 // ---- What is agreed
@@ -90,7 +89,7 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
                                       (rtcp.getAddress().isV4() ? " IN IP4 " : " IN IP6 ") +
                                       rtcp.getAddress().addressText().c_str());
     }
-    if (mUsesIce) {
+    if (mSpeaksIce) {
         line.addAttribute("ice-ufrag", mCredentials.ufrag);
         line.addAttribute("ice-pwd", mCredentials.password);
         mAddresses.writeCandidates(line);
@@ -114,11 +113,12 @@ void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
     mExpectedUfrag = iceUfrag;
 }
 
-void MediumStreams::follow(const StreamPlan& plan, bool offered) {
+void MediumStreams::follow(const StreamPlan& plan, bool leads) {
+    using enum StreamPlan::Route;
     if (plan.secureRequired) mNetwork->setSrtpOutboundActive(true);
-    if (!plan.address.empty()) {
+    if (plan.route == Direct || plan.route == Ice) {
         protect(plan);
-        findPath(plan, offered);
+        findPath(plan, leads);
     }
     drive(plan);
 }
@@ -145,27 +145,29 @@ void MediumStreams::protect(const StreamPlan& plan) {
     }
 }
 
-void MediumStreams::findPath(const StreamPlan& plan, bool offered) {
+bool MediumStreams::beginIce(const StreamPlan& plan, bool leads) {
+    if (mPeerUfrag == plan.iceUfrag) return false;
+    if (!leads) expectPeer(plan.iceUfrag);
+    mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
+    mAddresses.path.reset();
+    if (mState != State::Opening) mState = State::Ready;
+    mNetwork->setIcePassword(mCredentials.password);
+    mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag, plan.icePassword);
+    for (const auto& flow : {mNetwork->rtpFlow(), mNetwork->rtcpFlow()}) {
+        if (flow) flow->setIceRole(leads || plan.peerIsLite);
+    }
+    return true;
+}
+
+void MediumStreams::findPath(const StreamPlan& plan, bool leads) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
-    bool beginsAnew = false;
-    if (mUsesIce && !plan.ice) {
-        mUsesIce = false;
+    if (plan.route == StreamPlan::Route::Direct && std::exchange(mSpeaksIce, false)) {
         mNetwork->disableIce();
-    } else if (mUsesIce && mPeerUfrag != plan.iceUfrag) {
-        beginsAnew = !mPeerUfrag.empty();
-        if (!offered) expectPeer(plan.iceUfrag);
-        mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
-        mAddresses.path.reset();
-        if (mState == State::Checked) mState = State::Ready;
-        mNetwork->setIcePassword(mCredentials.password);
-        mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag,
-                                            plan.icePassword);
-        for (const auto& flow : {rtp, rtcp}) {
-            if (flow) flow->setIceRole(offered || plan.peerIsLite);
-        }
     }
+    const bool isKnown = !mPeerUfrag.empty();
+    const bool beginsAnew = mSpeaksIce && beginIce(plan, leads) && isKnown;
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
                               ofComponent(plan.candidates, 1),
                               ofComponent(plan.remoteCandidates, 1), beginsAnew);

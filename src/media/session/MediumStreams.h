@@ -62,14 +62,19 @@ public:
 
     // ---- News of the network
 
-    enum class State { Opening, Ready, Checked };
+    enum class State {
+        Opening,
+        Ready,
+        Checked,   ///< ICE has found a path
+        Unchecked  ///< it has found none: media go where the peer's description says
+    };
     State state() const { return mState; }
     /// The addresses are there, or others than before.
     void onReady(const flowmanager::RtpRtcpTuples& tuples);
     void onPath(const IcePath& path);
-    /// ICE has found none. The peer is tried at the address that its description names.
+    /// The peer may begin ICE anew: our descriptions go on naming it.
     void onNoPath(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
-    bool usesIce() const { return mUsesIce; }
+    bool usesIce() const { return mSpeaksIce && mState != State::Unchecked; }
 
     // ---- What is agreed
 
@@ -80,12 +85,14 @@ public:
     /// where `shown` (if not empty) stands for our own address.
     resip::SdpConnection writeAddresses(resip::SdpMedium& line, const resip::Data& shown) const;
 
-    /// `offered`: the exchange was begun by us.
-    void follow(const StreamPlan& plan, bool offered);
+    /// `leads`: our role in ICE, since we have made the offer.
+    void follow(const StreamPlan& plan, bool leads);
 
 private:
     void protect(const StreamPlan& plan);
-    void findPath(const StreamPlan& plan, bool offered);
+    void findPath(const StreamPlan& plan, bool leads);
+    /// False when the peer is known already.
+    bool beginIce(const StreamPlan& plan, bool leads);
     void drive(const StreamPlan& plan);
 
     const Options mOptions;
@@ -97,7 +104,7 @@ private:
 
     State mState = State::Opening;
     MediaAddresses mAddresses;
-    bool mUsesIce = false;
+    bool mSpeaksIce = false;
     struct IceCredentials {  // RFC 8839 5.4
         resip::Data ufrag = resip::Random::cryptoHex(3);
         resip::Data password = resip::Random::cryptoHex(16);

@@ -79,8 +79,13 @@ std::optional<StunTuple> toTuple(const resip::Data& address, unsigned port) {
     return StunTuple(StunTuple::UDP, address, port);
 }
 
+StreamPlan::Route routeTo(const SdpMediaLine& remote) {
+    using enum StreamPlan::Route;
+    if (isHeldByAddress(remote)) return Nowhere;
+    return remote.iceUfrag.empty() || remote.icePwd.empty() ? Direct : Ice;
+}
+
 void planPath(const SdpMediaLine& remote, StreamPlan& plan) {
-    plan.ice = !remote.iceUfrag.empty() && !remote.icePwd.empty();
     plan.iceUfrag = remote.iceUfrag;
     plan.icePassword = remote.icePwd;
     for (const auto& candidate : remote.candidates()) {
@@ -173,7 +178,8 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
     plan.remoteDirection = directionOf(remote);
     plan.direction = agree(plan.direction, plan.remoteDirection);
 
-    if (!isHeldByAddress(remote)) plan.address = remote.connections[0].address;
+    plan.route = routeTo(remote);
+    if (plan.route != StreamPlan::Route::Nowhere) plan.address = remote.connections[0].address;
     plan.rtpPort = remote.connections[0].port;
     plan.rtcpPort = remote.rtcpConnections.empty() ? 0 : remote.rtcpConnections[0].port;
     planPath(remote, plan);
@@ -207,7 +213,6 @@ StreamPlan planStream(const sdpcontainer::Sdp& local, const SdpMediaLine& line,
     plan.receiveLocal = line.codecs;
     plan.sendOptions.forcedBitrateTag = local.name;
     plan.secureRequired = wanted.secureRequired;
-    plan.ice = !line.iceUfrag.empty();
     plan.peerIsLite = remote.iceLite;
     if (answer) planWithPeer(remote, line, *answer, wanted, codecs, plan);
     return plan;

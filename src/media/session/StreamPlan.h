@@ -30,9 +30,16 @@ struct StreamPlan {
     Way send = Way::Stopped;
     Way receive = Way::Stopped;
 
-    // ---- Where to. Port 0: the peer has said nothing yet.
+    // ---- Where to
 
-    resip::Data address;  ///< "" with a port: the peer is on hold by giving none
+    enum class Route {
+        Unknown,  ///< the peer has said nothing yet
+        Nowhere,  ///< he is on hold by giving no address
+        Direct,   ///< to the address that he gives
+        Ice,      ///< to where checks lead
+    };
+    Route route = Route::Unknown;
+    resip::Data address;  ///< "" on the first two
     unsigned rtpPort = 0;
     unsigned rtcpPort = 0;
 
@@ -57,7 +64,6 @@ struct StreamPlan {
 
     // ---- By which path
 
-    bool ice = false;                   ///< both sides speak it; without a peer yet: we do
     bool peerIsLite = false;            ///< the peer leaves all checks to us
     resip::Data iceUfrag, icePassword;  ///< the peer's
     std::vector<reTurn::IceCandidate> candidates;

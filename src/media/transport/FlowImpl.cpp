@@ -28,6 +28,11 @@ bool isUsable(const StunTuple& peer) {
     return peer.getPort() != 0 && !peer.getAddress().isAnyAddress();
 }
 
+bool isNowhere(const resip::Data& address) {
+    const auto numeric = resip::GenericIPAddress::parse(address);
+    return numeric && numeric->isAnyAddress();
+}
+
 StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
     return StunTuple(StunTuple::UDP, address, port);
 }
@@ -328,7 +333,8 @@ void FlowImpl::connectTo(Destination destination) {
         mPending = std::move(destination);
         return;
     }
-    if (mStream->settings().mode == MediaStream::Ice && !destination.remote.empty()) {
+    // A peer that names no address brings it with his checks.
+    if (mStream->usesIce() && (!destination.remote.empty() || isNowhere(destination.address))) {
         connectByIce(destination);
     } else {
         connectDirectly(destination);
@@ -394,8 +400,7 @@ void FlowImpl::publishRoute() {
 }
 
 std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {
-    const bool isLooking =
-        mStream->settings().mode == MediaStream::Ice && !mStream->ice().hasPaths();
+    const bool isLooking = mStream->usesIce() && !mStream->ice().hasPaths();
     if (!mPath || mMuxed || isLooking) return nullptr;
     auto srtp = mStream->outboundSession();
     if (!srtp && mDtls) srtp = mDtls->outboundSession();
@@ -497,9 +502,7 @@ bool FlowImpl::acceptsRoleOf(const reTurn::IncomingCheck& check) {
 }
 
 void FlowImpl::onIncomingBindRequestProcessed(const reTurn::IncomingCheck& check) {
-    if (mStream->settings().mode == MediaStream::Ice) {
-        mStream->ice().onIncomingCheck(mComponent, check);
-    }
+    if (mStream->usesIce()) mStream->ice().onIncomingCheck(mComponent, check);
 }
 
 // ---- DTLS
@@ -584,9 +587,9 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
     if (!dtls::DtlsSocket::isDtls(data)) return receiveMedia(source, data);
     if (!mDtls) return;
     using Whose = DtlsAssociations::Whose;
-    const Whose whose = mStream->settings().mode != MediaStream::Ice ? Whose::Unknown
-                        : mStream->ice().knows(mComponent, source)   ? Whose::Peers
-                                                                     : Whose::Stranger;
+    const Whose whose = !mStream->usesIce()                        ? Whose::Unknown
+                        : mStream->ice().knows(mComponent, source) ? Whose::Peers
+                                                                   : Whose::Stranger;
     mDtls->handleRecord({source, viaRelay}, data, whose);
     if (mStream && mDtls->hasBegun()) mStream->onDtlsBegun();
 }

@@ -354,9 +354,10 @@ void IceAgent::fail(unsigned component) {
                << at(component).list.pairs().size()
                << " remote candidates have failed; no more remote candidates to try. "
                << report(component));
-    const bool wasControlling = isControlling();
-    stop();
-    mStream.onIceFailed(wasControlling);
+    restart();
+    mStage = Stage::Failed;
+    mHasPaths = true;
+    mStream.onIceFailed(isControlling());
 }
 
 const IceCandidatePair* IceAgent::nominated(unsigned component) const {

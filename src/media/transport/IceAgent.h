@@ -40,8 +40,10 @@ public:
                         const reTurn::StunTuple& from, bool viaRelay);
     void onCheckFailure(unsigned component, const resip::Data& id, int error);
 
-    /// Whether media may use the paths: all flows have found one, now or before a restart.
+    /// Whether media may use the paths: all flows have one, be it from before a restart.
     bool hasPaths() const noexcept { return mHasPaths; }
+    /// Media go where the peer's description says, until it brings new credentials.
+    bool hasFailed() const noexcept { return mStage == Stage::Failed; }
     /// Null: none has been found, or a new one is wanted.
     const IceCandidatePair* nominated(unsigned component) const;
     /// Whether the address is one that a path may lead to.
@@ -49,7 +51,7 @@ public:
     bool isControlling() const noexcept { return mIsControlling.value_or(false); }
 
 private:
-    enum class Stage { Idle, Looking, Found };
+    enum class Stage { Idle, Looking, Found, Failed };
     enum class State { Idle, Wanted, Checking, Complete };
     struct Component {
         IceCheckList list;

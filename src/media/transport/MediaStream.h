@@ -21,8 +21,6 @@ public:
 
     /// Never used twice in a process. Handlers post this, not the address.
     virtual std::uint64_t id() const = 0;
-    /// Ice turns into StunBindDiscovery when it fails or is disabled.
-    virtual NatTraversalMode natTraversalMode() const = 0;
 
     /// Ends and deletes the stream: what MediaStreamPtr does. No call to the handler comes
     /// afterwards. The ports are free a moment later.

@@ -48,7 +48,6 @@ MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
       mDtls(std::move(dtls)),
       mSockets(std::move(sockets)),
       mMayLackServer(settings.mode == Ice),
-      mMode(settings.mode),
       mHandler(&handler),
       mSettings(std::move(settings)),
       mIce(*this) {}
@@ -199,7 +198,6 @@ void MediaStreamImpl::onIceComplete(bool controlling) {
 }
 
 void MediaStreamImpl::onIceFailed(bool controlling) {
-    mMode = mSettings.mode = StunBindDiscovery;
     publishRoutes();
     forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
     const RtpRtcpTuples addresses = tuples();
@@ -242,7 +240,7 @@ void MediaStreamImpl::setIceUsernameAndPassword(const resip::Data& remoteColonLo
 void MediaStreamImpl::disableIce() {
     post([this] {
         if (mSettings.mode != Ice) return;
-        mMode = mSettings.mode = StunBindDiscovery;
+        mSettings.mode = StunBindDiscovery;
         mIce.stop();
         forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
     });

@@ -42,7 +42,6 @@ public:
     // ---- For the owner
 
     std::uint64_t id() const override { return mId; }
-    NatTraversalMode natTraversalMode() const override { return mMode; }
     void shutdown() override;
     void resetFlows() override;
     std::shared_ptr<Flow> rtpFlow() const override { return mRtp; }
@@ -66,6 +65,8 @@ public:
     TurnSocketFactory& sockets() const noexcept { return *mSockets; }
     const std::shared_ptr<dtls::DtlsFactory>& dtls() const noexcept { return mDtls; }
     IceAgent& ice() noexcept { return mIce; }
+    /// Whether media go where checks lead, not where the peer's description says.
+    bool usesIce() const noexcept { return mSettings.mode == Ice && !mIce.hasFailed(); }
 
     FlowImpl* rtp() const noexcept { return mRtp.get(); }
     /// The RTCP flow, unless RTCP goes by the RTP flow or not at all.
@@ -123,7 +124,6 @@ private:
     std::shared_ptr<FlowImpl> mRtp, mRtcp;  ///< change only while the owner waits, or has left
 
     // Written by the reactor, read by the owner too.
-    std::atomic<NatTraversalMode> mMode;
     std::atomic<bool> mHasInbound{false};
     std::atomic<bool> mHasDtls{false};
 

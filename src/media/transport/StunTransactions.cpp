@@ -7,6 +7,14 @@ namespace {
 
 constexpr unsigned kLastWaitMs = 1600;
 constexpr unsigned kMostChallenges = 3;
+constexpr unsigned kRoleConflict = 487;
+
+/// A peer refuses our checks as long as our description is on its way to him, and anybody can send
+/// a refusal.
+bool isEarlyRefusal(const StunTransaction& transaction, const StunMessage& response) {
+    return response.getClass() == StunMessage::Error && transaction.credentials &&
+           transaction.credentials->isShortTerm && response.errorCode() != kRoleConflict;
+}
 
 void sign(StunTransaction& transaction) {
     StunMessage message = transaction.request;
@@ -79,6 +87,7 @@ std::unique_ptr<StunTransaction> StunTransactions::finish(const StunMessage& res
     if (place == mEntries.end()) return nullptr;
     StunTransaction& transaction = place->second->transaction;
     if (transaction.request.getMethod() != response.getMethod()) return nullptr;
+    if (isEarlyRefusal(transaction, response)) return nullptr;
     // Errors may come unsigned: those that ask for credentials do.
     const bool mustBeSigned =
         response.getClass() == StunMessage::Success || response.has(StunMessage::MessageIntegrity);

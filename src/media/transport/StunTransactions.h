@@ -53,7 +53,8 @@ public:
     /// Signs and sends it. Gives back the name of the request.
     resip::Data start(StunTransaction transaction);
     /// Takes out the one that `response` answers; null when there is none, or when a response that
-    /// must be signed is not signed with the key of its request.
+    /// must be signed is not signed with the key of its request. Checks of ICE go on after errors,
+    /// but for a role conflict.
     std::unique_ptr<StunTransaction> finish(const StunMessage& response);
     /// RFC 8489 9.2.5: takes realm and nonce from a challenge and asks again. False when the
     /// response is no challenge, or asking again makes no sense.

@@ -40,6 +40,78 @@ TEST(Ice, TwoThatBothBelieveToControlAgree) {
     }
 }
 
+TEST(Ice, BeginsAnewAfterItHasFailed) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto silent = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
+    const auto goToSilent = [&](std::vector<reTurn::IceCandidate> candidates) {
+        a.stream->rtpFlow()->setActiveDestination(
+            "127.0.0.1", static_cast<std::uint16_t>(silent->localAddress().getPort()),
+            std::move(candidates), {}, false);
+    };
+    a.stream->setIceUsernameAndPassword("off0:ans0", "off0-password");
+    a.stream->rtpFlow()->setIceRole(true);
+    const reTurn::StunTuple address(reTurn::StunTuple::UDP, silent->localAddress());
+    goToSilent({{.address = address, .foundation = "1", .component = 1}});
+    ASSERT_TRUE(a.log.waitFor("ice failed"));
+    goToSilent({{.address = address, .foundation = "1", .component = 1}});
+    a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
+    EXPECT_TRUE(a.stream->rtpFlow()->sender()->isReadyToSend());
+    introduce(a, b, "1");
+    EXPECT_TRUE(a.log.waitFor("ice"));
+    a.send("one");
+    EXPECT_TRUE(b.log.waitFor("rtp one"));
+}
+
+TEST(Ice, PeerMayNameItsAddressesLater) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
+    introduce(a, b, "1", false, "0.0.0.0");
+    EXPECT_TRUE(a.log.waitFor("ice"));
+    EXPECT_TRUE(b.log.waitFor("ice"));
+}
+
+TEST(Ice, ChecksGoOnUntilThePeerKnowsUs) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto peer = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    TestStream a(manager, {.mode = MediaStream::Ice});
+    a.stream->setIceUsernameAndPassword("ans:off", "ans-password");
+    a.stream->rtpFlow()->setIceRole(true);
+    a.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.1", 9,
+        {{.address = {reTurn::StunTuple::UDP, peer->localAddress()},
+          .foundation = "1",
+          .component = 1}},
+        {}, false);
+    for (int answers = 0; answers < 6;) {
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        const auto bytes = peer->receive(buffer, source, error);
+        if (bytes.empty()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            continue;
+        }
+        const auto check = reTurn::StunMessage::parse(bytes);
+        ASSERT_TRUE(check);
+        const bool knowsUs = ++answers > 4;
+        reTurn::StunMessage answer(
+            knowsUs ? reTurn::StunMessage::Success : reTurn::StunMessage::Error, *check);
+        if (knowsUs) {
+            answer.addAddress(reTurn::StunMessage::XorMappedAddress, source);
+        } else {
+            answer.addError(401, "Unauthorized");
+        }
+        const std::string text = answer.encode(knowsUs ? "ans-password" : "", true);
+        peer->send({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, source);
+    }
+    EXPECT_TRUE(a.log.waitFor("ice"));
+}
+
 /// A check as somebody else may send it.
 struct Check {
     const char* user;

@@ -6,7 +6,7 @@ namespace flowmanager {
 
 /// Lets two streams know of each other as two descriptions would. Each `round` has credentials of
 /// its own. The first one controls, and the other as well where both believe so.
-/// `answerersAddress`: as the answer gives it, if it is not its own.
+/// `answerersAddress`: as the answer gives it, if it is not its own. 0.0.0.0: not yet.
 inline void introduce(TestStream& offerer, TestStream& answerer, const std::string& round,
                       bool doBothControl = false, const char* answerersAddress = nullptr) {
     for (auto* const one : {&offerer, &answerer}) {
@@ -26,9 +26,13 @@ inline void introduce(TestStream& offerer, TestStream& answerer, const std::stri
                 address = {reTurn::StunTuple::UDP, answerersAddress, address.getPort()};
             }
             flow->setIceRole(one == &offerer || doBothControl);
-            flow->setActiveDestination(
-                address.getAddress().addressText(), static_cast<std::uint16_t>(address.getPort()),
-                {{.address = address, .foundation = "1", .component = component}}, {}, true);
+            std::vector<reTurn::IceCandidate> candidates;
+            if (!address.getAddress().isAnyAddress()) {
+                candidates = {{.address = address, .foundation = "1", .component = component}};
+            }
+            flow->setActiveDestination(address.getAddress().addressText(),
+                                       static_cast<std::uint16_t>(address.getPort()),
+                                       std::move(candidates), {}, true);
         }
     }
 }
