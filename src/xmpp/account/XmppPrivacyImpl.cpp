@@ -57,12 +57,13 @@ void XmppPrivacyImpl::setBlockIncomingPresence(bool on) {
 
 void XmppPrivacyImpl::update() {
     mLatest = std::make_shared<int>();
-    if (!mIsInvisible && !mBlocksIncoming) {
-        if (mActive.empty()) return;
+    const bool isOver = !mIsInvisible && (!mBlocksIncoming || mActive == kInvisible);
+    if (isOver && !mActive.empty()) {
         mActive.clear();
-        // Now his default list counts again.
-        return ask("set", Element("active"), [](const Element&) {});
+        // The user's default list counts again, at the latest when the next presence goes out.
+        ask("set", Element("active"), [](const Element&) {});
     }
+    if (!mIsInvisible && !mBlocksIncoming) return;
     withUsersRules([this](const std::vector<Element>& usersRules) {
         activate(mIsInvisible ? kInvisible : kDenyPresenceIn, rules(usersRules));
     });

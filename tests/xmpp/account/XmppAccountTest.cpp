@@ -281,6 +281,23 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
     }
     EXPECT_TRUE(bob.until(isSeen));
     EXPECT_THAT(ask("get", ""), testing::Not(testing::HasSubstr("<active name")));
+
+    // Nor does it matter that she does not want to see others.
+    const auto obeys = [&](const char* list) {
+        return alice.until([&] {
+            return ask("get", "").find("<active name='" + std::string(list) + "'/>") !=
+                   std::string::npos;
+        });
+    };
+    alice.accounts->blockIncomingPresence(alice.account, true);
+    EXPECT_TRUE(obeys("deny-presence-in"));
+    alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Invisible,
+                                          "");
+    EXPECT_TRUE(obeys("invisible"));
+    EXPECT_TRUE(bob.until([&] { return !isSeen(); }));
+    alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
+    EXPECT_TRUE(bob.until(isSeen));
+    EXPECT_TRUE(obeys("deny-presence-in"));
     const auto withoutId = [](std::string xml) { return xml.substr(xml.find("<query")); };
     EXPECT_EQ(withoutId(ask("get", "<list name='mine'/>")), withoutId(before));
 }
