@@ -28,6 +28,10 @@ void ServiceDiscovery::start(Xmpp::Stream& stream) {
     mTimeout.expires_from_now(kPatienceMs);
     mTimeout.async_wait(this, 0, nullptr);
     askInfo(mServer);
+    // Its other features are not the server's own.
+    ask(query(stream.address().bare(), Xmpp::kDiscoInfo), [this](const Xmpp::Element& answer) {
+        mAccountHasPush = Xmpp::DiscoInfo::read(answer).has(Xmpp::XMLNS_PUSH);
+    });
 }
 
 void ServiceDiscovery::reset() {
@@ -36,6 +40,7 @@ void ServiceDiscovery::reset() {
     mStream = nullptr;
     mState = State::Idle;
     mPending = 0;
+    mAccountHasPush = false;
     mFound.clear();
     mWaiting.clear();
 }

@@ -7,6 +7,7 @@
 
 #include "XmppAccountObserver.h"
 #include "reactor/DeadlineTimer.h"
+#include "xmpp/stream/Namespaces.h"
 
 namespace Orvane::XmppAccount {
 
@@ -23,6 +24,8 @@ public:
     bool isComplete() const { return mState == State::Complete; }
     /// The server itself, not a service on it.
     bool serverHas(const std::string& feature) const;
+    /// XEP-0357 has servers announce push at the address of the account; some do it at their own.
+    bool hasPush() const { return mAccountHasPush || serverHas(Xmpp::XMLNS_PUSH); }
     /// One of this kind: ("conference", "text"). Empty when there is none.
     Xmpp::Jid findService(std::string_view category, std::string_view type) const;
     const std::map<Xmpp::Jid, Xmpp::DiscoInfo>& found() const { return mFound; }
@@ -52,6 +55,7 @@ private:
     int mPending = 0;  ///< answers that are still to come
     std::map<Xmpp::Jid, Xmpp::DiscoInfo> mFound;
     Xmpp::Jid mServer;
+    bool mAccountHasPush = false;
     std::vector<XmppDiscoObserver*> mObservers;
     std::vector<std::function<void()>> mWaiting;
     std::shared_ptr<int> mLife;  ///< until `reset`, for the answers that come later

@@ -274,7 +274,7 @@ void XmppAccountImpl::setPrivateStorageData(const orv::vector<XmppStorageData>& 
 
 void XmppAccountImpl::enableNotification(const orv::string& node, const XmppDataForm& form) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
-        if (!mDiscovery.serverHas(Xmpp::XMLNS_PUSH)) {
+        if (!mDiscovery.hasPush()) {
             return fireError("Server does not supported push notification");
         }
         if (node.empty()) return fireError("Node is required to enable push notification");
@@ -299,7 +299,7 @@ void XmppAccountImpl::enableNotification(const orv::string& node, const XmppData
 
 void XmppAccountImpl::disableNotification(const orv::string& node) {
     whenDiscovered([=, this](Xmpp::Stream& stream) {
-        if (!mDiscovery.serverHas(Xmpp::XMLNS_PUSH)) {
+        if (!mDiscovery.hasPush()) {
             return fireError("Server does not supported push notification");
         }
         Element disable("disable", Xmpp::XMLNS_PUSH);

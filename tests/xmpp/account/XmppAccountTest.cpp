@@ -208,6 +208,18 @@ TEST_F(XmppAccountTest, TimeAndStorageOfTheServer) {
     EXPECT_TRUE(alice.isIn(Status::Status_Connected));
 }
 
+TEST_F(XmppAccountTest, PushIsWhereverItIsAnnounced) {
+    if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
+    Xmpp::Ejabberd server("  mod_push: {}");
+    TestXmppPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    alice.accounts->enableNotification(alice.account, "node", {});
+    EXPECT_TRUE(alice.until([&] {
+        return server.log().find("Enabling push notifications for alice") != std::string::npos;
+    })) << server.log();
+    EXPECT_TRUE(alice.errors.empty());
+}
+
 /// Hears who comes and goes.
 class Watching : public TestXmppPhone, public XmppAccount::RosterObserver {
 public:
