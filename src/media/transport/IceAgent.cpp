@@ -105,6 +105,7 @@ void IceAgent::restart() {
         one.list.clear();
         one.nominated.reset();
         one.state = State::Idle;
+        one.packetsLeft = kMostPackets;
     }
 }
 
@@ -184,7 +185,19 @@ void IceAgent::check(unsigned component, IceCandidatePair& pair) {
         pair.enter(IceCandidatePair::State::Failed);
         return failIfHopeless();
     }
-    send(component, pair, false, isControlling() ? kTransmissions : kTransmissionsAsControlled);
+    const unsigned transmissions = takeTransmissions(at(component));
+    if (transmissions != 0) return send(component, pair, false, transmissions);
+    pair.enter(IceCandidatePair::State::Failed);
+    failIfHopeless();
+}
+
+unsigned IceAgent::takeTransmissions(Component& one) const {
+    const unsigned wanted = isControlling() ? kTransmissions : kTransmissionsAsControlled;
+    const auto share = kMostPackets / static_cast<unsigned>(one.list.pairs().size());
+    const unsigned packets =
+        std::min({wanted + 1, share, one.packetsLeft});  // the first goes twice
+    one.packetsLeft -= packets;
+    return packets == 0 ? 0 : packets - 1;
 }
 
 void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidate,

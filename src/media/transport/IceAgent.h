@@ -51,6 +51,9 @@ public:
     bool isControlling() const noexcept { return mIsControlling.value_or(false); }
 
 private:
+    /// For the checks of one list: a description full of other people's addresses is no hammer.
+    static constexpr unsigned kMostPackets = 1000;
+
     enum class Stage { Idle, Looking, Found, Failed };
     enum class State { Idle, Wanted, Checking, Complete };
     struct Component {
@@ -58,6 +61,7 @@ private:
         State state = State::Idle;
         std::optional<IceCandidatePair> nominated;
         std::uint32_t priority = 0;
+        unsigned packetsLeft = kMostPackets;
     };
 
     void onTimer(unsigned short, void*) override { tick(); }
@@ -71,6 +75,8 @@ private:
     void start();
     void tick();
     void check(unsigned component, IceCandidatePair& pair);
+    /// How often the next check of the list may be sent; 0: not at all.
+    unsigned takeTransmissions(Component& one) const;
     void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
               unsigned maxTransmissions);
     void nominate(unsigned component);

@@ -121,9 +121,7 @@ bool StunTransactions::answerChallenge(StunTransaction& transaction, const StunM
 
 void StunTransactions::retrigger(const resip::Data& id) {
     for (const auto& [key, entry] : mEntries) {
-        if (entry->transaction.request.idText() != id) continue;
-        entry->transaction.transmissions = 1;
-        return entry->transmit();
+        if (entry->transaction.request.idText() == id) return entry->transmit();
     }
 }
 

@@ -215,7 +215,9 @@ void TurnAsyncUdpSocket::transmit(const StunTransaction& transaction) {
     if (transaction.viaRelay) return sendViaRelay(transaction.to, bytes);
     sendDirect(transaction.to, bytes);
     // A check opens a NAT, which may swallow the packet that does it.
-    if (transaction.credentials == &mIceCredentials) sendDirect(transaction.to, bytes);
+    const bool opens =
+        transaction.credentials == &mIceCredentials && transaction.transmissions == 1;
+    if (opens) sendDirect(transaction.to, bytes);
 }
 
 void TurnAsyncUdpSocket::onTimeout(const StunTransaction& transaction) {

@@ -112,6 +112,36 @@ TEST(Ice, ChecksGoOnUntilThePeerKnowsUs) {
     EXPECT_TRUE(a.log.waitFor("ice"));
 }
 
+TEST(Ice, IsNoHammerForOthers) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto victim = DatagramSocket::bind(*resip::GenericIPAddress::parse("0.0.0.0"), error);
+    const auto port = static_cast<unsigned>(victim->localAddress().getPort());
+    std::vector<reTurn::IceCandidate> candidates;
+    for (int i = 2; i < 202; ++i) {
+        candidates.push_back(
+            {.address = {reTurn::StunTuple::UDP, "127.0.0." + std::to_string(i), port},
+             .foundation = "1",
+             .component = 1});
+    }
+    TestStream a(manager, {.mode = MediaStream::Ice});
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    a.stream->setIceUsernameAndPassword("off:ans", "off-password");
+    a.stream->rtpFlow()->setIceRole(false);
+    a.stream->rtpFlow()->setActiveDestination("127.0.0.2", 9, candidates, {}, false);
+    int packets = 0;
+    for (bool isOver = false; !isOver;) {
+        isOver = a.log.lines().back() == "ice failed";
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        while (!victim->receive(buffer, source, error).empty()) ++packets;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_GT(packets, 100);
+    EXPECT_LE(packets, 1000);
+}
+
 /// A check as somebody else may send it.
 struct Check {
     const char* user;
