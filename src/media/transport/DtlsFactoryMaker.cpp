@@ -52,9 +52,7 @@ void DtlsFactoryMaker::finish(std::shared_ptr<dtls::DtlsFactory> factory) {
     std::lock_guard lock(mMutex);
     mFactory = std::move(factory);
     mIsMaking = false;
-    for (Waiter& waiter : std::exchange(mWaiters, {})) {
-        waiter.worker->post(resip::makeStaticReadCallback(std::move(waiter.ready)));
-    }
+    for (Waiter& waiter : std::exchange(mWaiters, {})) tell(std::move(waiter));
     mFinished.notify_all();
 }
 
@@ -64,13 +62,15 @@ std::shared_ptr<dtls::DtlsFactory> DtlsFactoryMaker::get() {
     return mFactory;
 }
 
-void DtlsFactoryMaker::whenReady(resip::Reactor& worker, std::function<void()> ready) {
+void DtlsFactoryMaker::whenReady(resip::Reactor& worker, Ready ready) {
     std::lock_guard lock(mMutex);
-    if (mIsMaking) {
-        mWaiters.push_back({&worker, std::move(ready)});
-    } else {
-        worker.post(resip::makeStaticReadCallback(std::move(ready)));
-    }
+    Waiter waiter{&worker, std::move(ready)};
+    mIsMaking ? mWaiters.push_back(std::move(waiter)) : tell(std::move(waiter));
+}
+
+void DtlsFactoryMaker::tell(Waiter waiter) const {
+    waiter.worker->post(resip::makeStaticReadCallback(
+        [ready = std::move(waiter.ready), factory = mFactory] { ready(factory); }));
 }
 
 }  // namespace flowmanager

@@ -29,15 +29,18 @@ public:
                const resip::Data& dhParameters);
     /// Waits when it is being made. Null: none.
     std::shared_ptr<dtls::DtlsFactory> get();
-    void whenReady(resip::Reactor& worker, std::function<void()> ready);
+    /// Calls `ready` with it on `worker`, at the next turn when none is being made.
+    using Ready = std::function<void(const std::shared_ptr<dtls::DtlsFactory>&)>;
+    void whenReady(resip::Reactor& worker, Ready ready);
 
 private:
     struct Waiter {
         resip::Reactor* worker;
-        std::function<void()> ready;
+        Ready ready;
     };
 
     void finish(std::shared_ptr<dtls::DtlsFactory> factory);
+    void tell(Waiter waiter) const;
 
     std::mutex mMutex;  ///< guards the rest but the thread
     std::condition_variable mFinished;

@@ -67,9 +67,15 @@ MediaStreamPtr FlowManager::createMediaStream(
     reactor->addRef();
     auto stream = MediaStreamImpl::create(
         std::shared_ptr<resip::Reactor>(reactor, [](resip::Reactor* used) { used->release(); }),
-        mImpl->resolver(*reactor), mImpl->dtls.get(), mImpl->sockets, handler,
+        mImpl->resolver(*reactor), mImpl->sockets, handler,
         {mode, serverHost, serverPort, user, password, turnInIce, mediaKind});
     reinitializeMediaStream(*stream, rtcp, localRtp);
+    // Many streams never need the key. Before our description leaves, nobody begins DTLS.
+    mImpl->dtls.whenReady(
+        *reactor,
+        [weak = static_cast<MediaStreamImpl&>(*stream).weak_from_this()](const auto& dtls) {
+            if (const auto open = weak.lock()) open->enableDtls(dtls);
+        });
     return stream;
 }
 
@@ -96,7 +102,7 @@ resip::Data FlowManager::getMyCertFingerprint() const {
 }
 
 void FlowManager::whenDtlsReady(resip::Reactor& worker, std::function<void()> ready) {
-    mImpl->dtls.whenReady(worker, std::move(ready));
+    mImpl->dtls.whenReady(worker, [ready = std::move(ready)](const auto&) { ready(); });
 }
 
 void FlowManager::setSipDnsStub(std::shared_ptr<resip::DnsStub> stub) {

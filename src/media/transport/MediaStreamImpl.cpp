@@ -27,25 +27,21 @@ std::uint64_t nextId() {
 
 MediaStreamPtr MediaStreamImpl::create(std::shared_ptr<resip::Reactor> reactor,
                                        std::shared_ptr<resip::Resolver> resolver,
-                                       std::shared_ptr<dtls::DtlsFactory> dtls,
                                        std::shared_ptr<TurnSocketFactory> sockets,
                                        MediaStreamHandler& handler, Settings settings) {
-    const std::shared_ptr<MediaStreamImpl> stream(
-        new MediaStreamImpl(std::move(reactor), std::move(resolver), std::move(dtls),
-                            std::move(sockets), handler, std::move(settings)));
+    const std::shared_ptr<MediaStreamImpl> stream(new MediaStreamImpl(
+        std::move(reactor), std::move(resolver), std::move(sockets), handler, std::move(settings)));
     stream->mSelf = stream;
     return MediaStreamPtr(stream.get());
 }
 
 MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
                                  std::shared_ptr<resip::Resolver> resolver,
-                                 std::shared_ptr<dtls::DtlsFactory> dtls,
                                  std::shared_ptr<TurnSocketFactory> sockets,
                                  MediaStreamHandler& handler, Settings settings)
     : mId(nextId()),
       mReactor(std::move(reactor)),
       mResolver(std::move(resolver)),
-      mDtls(std::move(dtls)),
       mSockets(std::move(sockets)),
       mMayLackServer(settings.mode == Ice),
       mHandler(&handler),
@@ -93,6 +89,11 @@ void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
     });
     // Whoever leaves the port to the system asks which one it is.
     if (rtp.getPort() == 0) mReactor->flush();
+}
+
+void MediaStreamImpl::enableDtls(const std::shared_ptr<dtls::DtlsFactory>& dtls) {
+    mDtls = dtls;
+    forEachFlow([](FlowImpl& flow) { flow.forgetDtls(); });
 }
 
 void MediaStreamImpl::openFlows() {

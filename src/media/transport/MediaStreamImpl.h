@@ -33,11 +33,12 @@ public:
     ~MediaStreamImpl() = default;
     static MediaStreamPtr create(std::shared_ptr<resip::Reactor> reactor,
                                  std::shared_ptr<resip::Resolver> resolver,
-                                 std::shared_ptr<dtls::DtlsFactory> dtls,
                                  std::shared_ptr<TurnSocketFactory> sockets,
                                  MediaStreamHandler& handler, Settings settings);
     /// Makes the flows; their sockets open on the reactor. An empty `rtcp`: no flow for it.
     void initialize(const reTurn::StunTuple& rtp, const reTurn::StunTuple& rtcp);
+    /// On the reactor, once the phone's key is there.
+    void enableDtls(const std::shared_ptr<dtls::DtlsFactory>& dtls);
 
     // ---- For the owner
 
@@ -95,7 +96,6 @@ public:
 private:
     MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
                     std::shared_ptr<resip::Resolver> resolver,
-                    std::shared_ptr<dtls::DtlsFactory> dtls,
                     std::shared_ptr<TurnSocketFactory> sockets, MediaStreamHandler& handler,
                     Settings settings);
 
@@ -115,7 +115,6 @@ private:
     const std::uint64_t mId;
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<resip::Resolver> mResolver;
-    const std::shared_ptr<dtls::DtlsFactory> mDtls;
     const std::shared_ptr<TurnSocketFactory> mSockets;
     const bool mMayLackServer;  ///< it began with ICE, which a peer may not speak after all
     std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
@@ -134,6 +133,7 @@ private:
 
     // Of the reactor alone.
     bool mEnded = false;
+    std::shared_ptr<dtls::DtlsFactory> mDtls;  ///< null: no key, or not yet
     Settings mSettings;
     unsigned mLastError = 0;  ///< what one flow lacks, the other lacks as well: told once
     bool mRtcpMux = false;

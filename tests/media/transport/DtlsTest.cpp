@@ -26,12 +26,13 @@ TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     FlowManager first(*reactors.pool), second(*reactors.pool);
     first.initializeDtlsFactory("a@example.org", 1001, "", "");
     second.initializeDtlsFactory("b@example.org", 1001, "", "");
-    EXPECT_EQ(first.getMyCertFingerprint().size(), 95U);
 
     for (const bool ice : {false, true}) {
         const auto mode = ice ? MediaStream::Ice : MediaStream::NoNatTraversal;
+        // The first ones are there before the keys.
         TestStream a(first, {.mode = mode, .rtcp = true});
         TestStream b(second, {.mode = mode, .rtcp = true});
+        EXPECT_EQ(first.getMyCertFingerprint().size(), 95U);
         ASSERT_TRUE(a.log.waitFor("ready"));
         ASSERT_TRUE(b.log.waitFor("ready"));
         secure(a, second.getMyCertFingerprint(), true);
