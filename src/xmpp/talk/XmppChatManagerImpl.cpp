@@ -19,7 +19,33 @@ using Xmpp::kChatStates;
 using Xmpp::kReceipts;
 
 constexpr const char* kEvents = "jabber:x:event";
+constexpr const char* kEventNames[] = {"offline", "delivered", "displayed", "composing"};
 constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknowledged"};
+
+// What is kept of each stranger until the application ends his chat.
+constexpr std::size_t kLongestId = 1000;
+constexpr std::size_t kLargestMessage = 8 << 10;
+
+/// An id to keep; "" for one that nobody needs to have.
+std::string keptId(const std::string& id) {
+    return id.size() <= kLongestId ? id : "";
+}
+
+/// In memory, about.
+std::size_t sizeOf(const Element& element) {
+    std::size_t size = sizeof element + element.name().size() + element.ns().size() +
+                       element.text().size() + element.tail().size();
+    for (const auto& [name, value] : element.attributes()) size += name.size() + value.size();
+    for (const Element& child : element.children()) size += sizeOf(child);
+    return size;
+}
+
+/// A message as an error will name it. It need not repeat a large one.
+Element forRefusal(Element message) {
+    if (sizeOf(message) <= kLargestMessage) return message;
+    Element brief("message");
+    return brief.set("from", message.attribute("from")).set("id", keptId(message.attribute("id")));
+}
 
 /// When a message was sent if it waited for us, else now.
 template <typename Event>
@@ -245,7 +271,8 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
         return true;
     }
     chat->peer = from;
-    if (!message.child("thread").text().empty()) chat->thread = message.child("thread").text();
+    const std::string thread = keptId(message.child("thread").text());
+    if (!thread.empty()) chat->thread = thread;
     takeEvents(*chat, message);
     bool hasContent = false;
     // An instruction between applications is no chat message.
@@ -258,7 +285,7 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
     const XmppChatHandle handle = chat->handle;
     takeState(*chat, message);  // it may end the chat
     XmppChatInfo* const left = hasContent ? find(handle) : nullptr;
-    if (left) left->lastReceived = std::move(message);
+    if (left) left->lastReceived = forRefusal(std::move(message));
     return true;
 }
 
@@ -328,8 +355,10 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     // Without an id they are a request, which reactions and retractions carry, too.
     if (hasText || !events.child("id")) {
         chat.wantedEvents.clear();
-        chat.eventId = events ? message.attribute("id") : "";
-        for (const Element& event : events.children()) chat.wantedEvents.push_back(event.name());
+        chat.eventId = events ? keptId(message.attribute("id")) : "";
+        for (const char* name : kEventNames) {
+            if (events.child(name)) chat.wantedEvents.emplace_back(name);
+        }
         return;
     }
     const std::string id = events.child("id").text();
@@ -398,7 +427,7 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
                                                              << " got empty message ID");
     }
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
-    chat.incoming.add(handle, id);
+    chat.incoming.add(handle, keptId(id));
     onMessageReceived(&chat);
 
     const auto fill = [&](auto event) {
@@ -467,9 +496,7 @@ void XmppChatManagerImpl::sendContent(XmppChatInfo& chat, const char* operation,
     if (mUsesMarkers) message.add(Element(kMarkers[0], Xmpp::XMLNS_CHAT_MARKERS));
     if (!chat.peerRefusesEvents) {
         Element events("x", kEvents);
-        for (const char* name : {"offline", "delivered", "displayed", "composing"}) {
-            events.add(Element(name));
-        }
+        for (const char* name : kEventNames) events.add(Element(name));
         message.add(std::move(events));
     }
     if (chat.peerKnowsStates) message.add(Element("active", kChatStates));
