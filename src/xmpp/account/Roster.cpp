@@ -129,7 +129,7 @@ bool Roster::takePush(const Xmpp::Element& iq) {
 bool Roster::takePresence(const Xmpp::Element& presence) {
     const Xmpp::Jid from(presence.attribute("from"));
     const std::string& type = presence.attribute("type");
-    const std::string& text = presence.child("status").text();
+    const std::string& text = presence.defaultChild("status").text();
     if (type == "subscribe") {
         tell(&RosterObserver::onSubscriptionRequest, from.bare(), text);
     } else if (type == "unsubscribe") {

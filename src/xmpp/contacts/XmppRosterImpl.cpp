@@ -20,7 +20,7 @@ ResourceItem read(const std::string& resource, const Xmpp::Element& presence,
     const std::string& priority = presence.child("priority").text();
     std::from_chars(priority.data(), priority.data() + priority.size(), item.priority);
     item.presenceType = XmppAccount::presenceTypeOf(presence);
-    item.presenceStatusText = presence.child("status").text();
+    item.presenceStatusText = presence.defaultChild("status").text();
     const auto activity = OrvXepUserActivity::read(presence);
     item.userActivityGeneralType = activity.general;
     item.userActivitySpecificType = activity.specific;
@@ -126,7 +126,7 @@ void XmppRosterImpl::store(Xmpp::Element item) {
     mAccount.stream()->ask(std::move(iq), [weak = weak_from_this()](const Xmpp::Element& answer) {
         const auto self = weak.lock();
         if (!self || errorCondition(answer).empty()) return;
-        const std::string& text = answer.child("error").child("text").text();
+        const std::string& text = answer.child("error").defaultChild("text").text();
         self->reportError(text.empty() ? "Roster Error" : text);
     });
 }

@@ -138,7 +138,7 @@ void XmppVCardManagerImpl::ask(Operation operation, Xmpp::Element iq, const Xmpp
         const std::string condition = errorCondition(answer);
         if (condition.empty()) return onSuccess(answer);
         const Xmpp::Element& error = answer.child("error");
-        report(operation, jid, condition, error.child("text").text(),
+        report(operation, jid, condition, error.defaultChild("text").text(),
                std::atoi(error.attribute("code").c_str()));
     });
 }

@@ -51,7 +51,7 @@ void XmppFileSender::begin(int streamType) {
 
 void XmppFileSender::fail(const Element& answer) {
     const std::string condition = errorCondition(answer);
-    const std::string& text = answer.child("error").child("text").text();
+    const std::string& text = answer.child("error").defaultChild("text").text();
     LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER,
            "XMPP FT: handleFTRequestError(): " << answer.toXml());
     mEngine.fireError(place().transfer, text.empty() ? condition : text);

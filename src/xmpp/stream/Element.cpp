@@ -43,6 +43,13 @@ const Element& Element::child(std::string_view name, std::string_view ns) const 
     return entry == mChildren.end() ? none : *entry;
 }
 
+const Element& Element::defaultChild(std::string_view name, std::string_view ns) const {
+    const auto entry = std::find_if(mChildren.begin(), mChildren.end(), [&](const Element& one) {
+        return one.is(name, ns) && one.attribute("xml:lang").empty();
+    });
+    return entry == mChildren.end() ? child(name, ns) : *entry;
+}
+
 Element& Element::set(std::string_view name, std::string value) {
     std::erase_if(mAttributes, [&](const auto& one) { return one.first == name; });
     constexpr std::size_t kUsual = 4;

@@ -30,6 +30,9 @@ public:
 
     /// The first of that name.
     const Element& child(std::string_view name, std::string_view ns = {}) const;
+    /// For texts, which may be there in several languages: the one without "xml:lang", which is for
+    /// everybody, else the first.
+    const Element& defaultChild(std::string_view name, std::string_view ns = {}) const;
     const std::vector<Element>& children() const { return mChildren; }
 
     /// The text before the first child.

@@ -33,7 +33,7 @@ const std::string& idIn(const Element& child, const char* kind, const LogSubsyst
 }
 
 std::string readHtml(const Element& message) {
-    const Element& body = message.child("html", kXhtmlIm).child("body", kXhtml);
+    const Element& body = message.child("html", kXhtmlIm).defaultChild("body", kXhtml);
     if (!body) return {};
     const std::string xml = body.toXml(kXhtml);
     const auto begin = xml.find('>'), end = xml.rfind('<');

@@ -49,7 +49,7 @@ RoomPresence RoomPresence::read(const Xmpp::Element& presence) {
         if (number) result.codes.insert(number);
     }
     const Xmpp::Element& destroy = x.child("destroy");
-    result.reason = (destroy ? destroy : item).child("reason").text();
+    result.reason = (destroy ? destroy : item).defaultChild("reason").text();
     result.actor = item.child("actor").attribute("jid");
 
     XmppMultiUserChatParticipant& occupant = result.occupant;
@@ -59,7 +59,7 @@ RoomPresence RoomPresence::read(const Xmpp::Element& presence) {
     }
     occupant.jid = Xmpp::Jid(item.attribute("jid")).bareText();
     occupant.presence = XmppAccount::presenceTypeOf(presence);
-    occupant.message = presence.child("status").text();
+    occupant.message = presence.defaultChild("status").text();
     occupant.affiliation = affiliationOf(item);
     occupant.role = roleOf(item);
     occupant.isBanned = result.has(Banned);

@@ -351,7 +351,7 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
 void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message) {
     const Element& events = message.child("x", kEvents);
     const bool hasText =
-        !message.child("body").text().empty() || message.child("html", Xmpp::kXhtmlIm);
+        !message.defaultChild("body").text().empty() || message.child("html", Xmpp::kXhtmlIm);
     // Without an id they are a request, which reactions and retractions carry, too.
     if (hasText || !events.child("id")) {
         chat.wantedEvents.clear();
@@ -397,7 +397,7 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
     });
     // Some only tell when they type.
     if (isPlain || hasState) chat.peerKnowsStates = hasState;
-    if (!chat.peerKnowsStates || !message.child("body").text().empty()) return;
+    if (!chat.peerKnowsStates || !message.defaultChild("body").text().empty()) return;
     if (message.child("composing", kChatStates)) {
         processIsComposingDocument(
             &chat, {IsComposing::IsComposingState_Active, {}, 120, CPM::CpmHelper::getLocalTime()});
@@ -410,7 +410,7 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
 }
 
 bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
-    const std::string& body = message.child("body").text();
+    const std::string& body = message.defaultChild("body").text();
     const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
     const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_CHAT);
@@ -457,7 +457,7 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
         event.to = Xmpp::Jid(message.attribute("to")).bareText();
         event.messageContent = body;
         event.htmlText = html;
-        event.subject = message.child("subject").text();
+        event.subject = message.defaultChild("subject").text();
         event.replaces = XmppAccount::OrvXepMessageCorrection::read(message).id;
         fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage,
              std::move(event));

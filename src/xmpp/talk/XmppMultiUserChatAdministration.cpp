@@ -142,7 +142,7 @@ void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
                     &XmppMultiUserChatHandler::onMultiUserChatError,
                     MultiUserChatErrorEvent{isAbsent ? XmppMultiUserChatError_ItemNotFound
                                                      : XmppMultiUserChatError_Other,
-                                            answer.child("error").child("text").text()});
+                                            answer.child("error").defaultChild("text").text()});
     }
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfo: " << info.room);
     const Xmpp::DiscoInfo told = Xmpp::DiscoInfo::read(answer);
@@ -225,7 +225,7 @@ void XmppMultiUserChatManagerImpl::requestList(Info& info, XmppMultiUserChatList
             for (const Element& item : answer.child("query", kAdmin).children()) {
                 event.items.push_back({item.attribute("jid"), item.attribute("nick"),
                                        affiliationOf(item), roleOf(item),
-                                       item.child("reason").text()});
+                                       item.defaultChild("reason").text()});
             }
             self.fire(asked.handle, "XmppMultiUserChatHandler::onMultiUserChatListRequested",
                       &XmppMultiUserChatHandler::onMultiUserChatListRequested, event);
@@ -385,7 +385,7 @@ void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
     event.room = room.local();
     event.roomjid = room.text();
     event.jid = from.text();
-    event.reason = invite.child("reason").text();
+    event.reason = invite.defaultChild("reason").text();
     event.password = password;
     Xmpp::stampEvent(
         event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));

@@ -198,7 +198,7 @@ void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) 
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCError: " << condition);
     fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
          &XmppMultiUserChatHandler::onMultiUserChatError,
-         MultiUserChatErrorEvent{type, stanza.child("error").child("text").text()});
+         MultiUserChatErrorEvent{type, stanza.child("error").defaultChild("text").text()});
     if (type == XmppMultiUserChatError_ResourceConstraint && mAccount.isStreamManagementEnabled()) {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
                "XMPP: handleMUCError: StanzaErrorResourceConstraint error, keeping session alive");

@@ -45,11 +45,11 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
         fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined",
              &XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined,
              MultiUserChatInvitationDeclinedEvent{decline.attribute("from"),
-                                                  decline.child("reason").text()});
+                                                  decline.defaultChild("reason").text()});
     } else if (isFromRoom && message.child("x", XmppAccount::kDataForm)) {
         LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCRequest: " << message.toXml());
     } else if (message.child("subject") && !message.child("body") && !message.child("thread")) {
-        takeSubject(*info, from, message.child("subject").text());
+        takeSubject(*info, from, message.defaultChild("subject").text());
     } else {
         takeContent(*info, message, from);
     }
@@ -129,7 +129,7 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
     }
     takeReceipts(info, message, from, origin);
 
-    const std::string& plain = message.child("body").text();
+    const std::string& plain = message.defaultChild("body").text();
     const std::string html = Xmpp::readHtml(message);
     const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
     const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_GROUPCHAT);
@@ -377,7 +377,7 @@ void XmppMultiUserChatManagerImpl::takeState(Info& info, const Element& message,
     const bool isActive = static_cast<bool>(message.child("composing", Xmpp::kChatStates));
     const bool isIdle =
         message.child("paused", Xmpp::kChatStates) || message.child("inactive", Xmpp::kChatStates);
-    if (!message.child("body").text().empty() || (!isActive && !isIdle)) return;
+    if (!message.defaultChild("body").text().empty() || (!isActive && !isIdle)) return;
     info.usesStates = true;
     const std::string& nickname = from.resource();
     if (nickname != info.nickname && !info.others.contains(nickname)) return;

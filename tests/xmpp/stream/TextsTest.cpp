@@ -2,6 +2,7 @@
 
 #include "xmpp/stream/Jid.h"
 #include "xmpp/stream/TlsLayer.h"
+#include "xmpp/stream/XmlReader.h"
 #include "xmpp/stream/XmppDateTime.h"
 
 namespace Orvane::Xmpp {
@@ -70,6 +71,17 @@ TEST(XmppDateTime, AllFormsThatPeersWrite) {
         EXPECT_FALSE(parseXmppDateTime(text)) << text;
     }
     EXPECT_EQ(toXmppDateTime(1704164645), "2024-01-02T03:04:05Z");
+}
+
+TEST(Element, OfManyLanguagesTheOneForEverybody) {
+    for (const auto& [xml, text] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"<message><body xml:lang='de'>Hallo</body><body>Hello</body></message>", "Hello"},
+             {"<message><body xml:lang='de'>Hallo</body><body xml:lang='fr'>Salut</body></message>",
+              "Hallo"},
+             {"<message/>", ""},
+         }) {
+        EXPECT_EQ(XmlReader::parse(xml)->front().defaultChild("body").text(), text) << xml;
+    }
 }
 
 }  // namespace
