@@ -342,6 +342,7 @@ void FlowImpl::connectTo(Destination destination) {
 }
 
 void FlowImpl::connectByIce(const Destination& destination) {
+    mWithoutIce = {.address = destination.address, .port = destination.port};
     IceAgent& ice = mStream->ice();
     const IceCandidatePair* const found = ice.nominated(mComponent);
     if (found && !destination.credentialsChanged) {
@@ -368,7 +369,11 @@ void FlowImpl::connectDirectly(const Destination& destination) {
     const bool viaRelay = mStream->settings().mode == MediaStream::TurnAllocation;
     const StunTuple told(StunTuple::UDP, *numeric);
     const StunTuple peer = viaRelay ? told : reachableForm(told, getLocalTuple());
-    if (!isUsable(peer)) return setPath(std::nullopt);
+    if (!isUsable(peer)) {
+        // What ICE has found before it failed may still do.
+        if (mStream->settings().mode != MediaStream::Ice) setPath(std::nullopt);
+        return;
+    }
     if (viaRelay) {
         mSocket->doSetActiveDestination(peer);
     } else {
@@ -386,6 +391,10 @@ void FlowImpl::usePath(const IceCandidatePair& pair) {
     }
     setPath(DtlsAssociations::Peer{peer, pair.isRelayed()});
     if (!pair.isRelayed()) releaseAllocation();  // the old route may have led there until now
+}
+
+void FlowImpl::goByDescription() {
+    if (!mMuxed && mWithoutIce) connectDirectly(*mWithoutIce);
 }
 
 void FlowImpl::setPath(const std::optional<DtlsAssociations::Peer>& path) {

@@ -71,6 +71,8 @@ public:
     void setLocalIcePassword(const resip::Data& password);
     /// The path that ICE has found.
     void usePath(const IceCandidatePair& pair);
+    /// ICE has found none: media go to the address that the peer's description names.
+    void goByDescription();
     /// The peer does not want it after all.
     void forgetDtls();
     bool isDtlsEstablished() const { return mDtls && mDtls->isEstablished(); }
@@ -169,6 +171,7 @@ private:
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;
     std::optional<Destination> mPending;          ///< came while the addresses were not known
+    std::optional<Destination> mWithoutIce;       ///< for when it fails
     bool mLooksForPeer = false;                   ///< the peer's address is a name
     std::optional<DtlsAssociations::Peer> mPath;  ///< where media go
     std::unique_ptr<DtlsAssociations> mDtls;      ///< null: no certificate

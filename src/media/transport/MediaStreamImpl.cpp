@@ -199,8 +199,10 @@ void MediaStreamImpl::onIceComplete(bool controlling) {
 }
 
 void MediaStreamImpl::onIceFailed(bool controlling) {
-    publishRoutes();
-    forEachFlow([](FlowImpl& flow) { flow.releaseAllocation(); });
+    forEachFlow([](FlowImpl& flow) {
+        flow.releaseAllocation();
+        flow.goByDescription();
+    });
     const RtpRtcpTuples addresses = tuples();
     tell([&](auto& handler) {
         handler.onIceFailed(*this, addresses.sessionRtp, addresses.sessionRtcp, controlling);

@@ -46,18 +46,14 @@ TEST(Ice, BeginsAnewAfterItHasFailed) {
     reTurn::asio_error_code error;
     const auto silent = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
     TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
-    const auto goToSilent = [&](std::vector<reTurn::IceCandidate> candidates) {
-        a.stream->rtpFlow()->setActiveDestination(
-            "127.0.0.1", static_cast<std::uint16_t>(silent->localAddress().getPort()),
-            std::move(candidates), {}, false);
-    };
+    const reTurn::StunTuple address(reTurn::StunTuple::UDP, silent->localAddress());
     a.stream->setIceUsernameAndPassword("off0:ans0", "off0-password");
     a.stream->rtpFlow()->setIceRole(true);
-    const reTurn::StunTuple address(reTurn::StunTuple::UDP, silent->localAddress());
-    goToSilent({{.address = address, .foundation = "1", .component = 1}});
+    a.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.1", static_cast<std::uint16_t>(address.getPort()),
+        {{.address = address, .foundation = "1", .component = 1}}, {}, false);
     ASSERT_TRUE(a.log.waitFor("ice failed"));
-    goToSilent({{.address = address, .foundation = "1", .component = 1}});
-    a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
+    // Media go where the description says.
     EXPECT_TRUE(a.stream->rtpFlow()->sender()->isReadyToSend());
     introduce(a, b, "1");
     EXPECT_TRUE(a.log.waitFor("ice"));
