@@ -1,9 +1,12 @@
 #include "ReconConversationManagerImpl.h"
 
+#include <orvane/IpHelpers.h>
+
 #include "CallEvents.h"
 #include "CallRecords.h"
 #include "MediaConversion.h"
 #include "SipAVConversationManagerImpl.h"
+#include "base/DnsUtil.h"
 #include "conversation/RemoteParticipant.h"
 #include "conversation/RemoteParticipantDialogSet.h"
 #include "media/stack/MediaStackImpl.h"
@@ -181,6 +184,18 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     leg->setLocalContact(contact);
     updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
     updateMediaConnection(participant);
+}
+
+bool ReconConversationManagerImpl::hasLostAddress(ParticipantHandle participant) const {
+    const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
+    return leg && !IpHelpers::isAvailableIpAddress(leg->set().profile()->localInterfaceOverride);
+}
+
+bool ReconConversationManagerImpl::hasOtherIpVersion(ParticipantHandle participant) const {
+    const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
+    if (!leg || mOwner.account().nat64Prefix()) return false;
+    return resip::DnsUtil::isIpv4Text(leg->set().profile()->localInterfaceOverride) !=
+           resip::DnsUtil::isIpv4Text(mProfile->localInterfaceOverride);
 }
 
 // ---- Incoming calls
@@ -365,6 +380,10 @@ void ReconConversationManagerImpl::onParticipantMediaChanged(ParticipantHandle p
                                                              const recon::NegotiatedMedium& video,
                                                              const SipMessage* message) {
     if (const auto call = callOf(participant)) call->onMediaChanged(audio, video, message);
+}
+
+void ReconConversationManagerImpl::onParticipantMediaLost(ParticipantHandle participant) {
+    if (const auto call = callOf(participant)) call->onMediaLost();
 }
 
 bool ReconConversationManagerImpl::onLocalSdpOffer(ParticipantHandle participant,

@@ -58,6 +58,10 @@ public:
     void handOver(SipCall& call, SipConversationHandle successor);
     /// Tells the peer the new contact, and where media go now.
     void moveLeg(recon::ParticipantHandle participant);
+    /// This host no longer has the address that it had when the call began.
+    bool hasLostAddress(recon::ParticipantHandle participant) const;
+    /// It began with IPv4 and this network has IPv6, or the other way round, and nobody translates.
+    bool hasOtherIpVersion(recon::ParticipantHandle participant) const;
 
     // ---- recon::ConversationEvents
 
@@ -100,6 +104,7 @@ public:
     void onParticipantMediaChanged(recon::ParticipantHandle, const recon::NegotiatedMedium& audio,
                                    const recon::NegotiatedMedium& video,
                                    const SipMessage* message) override;
+    void onParticipantMediaLost(recon::ParticipantHandle) override;
     bool onLocalSdpOffer(recon::ParticipantHandle, const recon::CallMediaSettings& local) override;
     bool onLocalSdpAnswer(recon::ParticipantHandle, const resip::SdpContents& offer,
                           const recon::CallMediaSettings& local) override;

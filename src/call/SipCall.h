@@ -109,6 +109,7 @@ public:
     void onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message);
     void onMediaChanged(const recon::NegotiatedMedium& audio, const recon::NegotiatedMedium& video,
                         const SipMessage* message);
+    void onMediaLost();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
     /// The phone is in another network now, or its server knows it under another address.
     void move();

@@ -198,8 +198,23 @@ void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
 }
 
 void SipCall::move() {
-    mMovesWhenConnected = isLive() && mState != State::Connected;
-    if (mState == State::Connected) mBridge.moveLeg(mCurrent.participant);
+    if (mState == State::Connected) {
+        if (mBridge.hasOtherIpVersion(mCurrent.participant)) {
+            fireError(
+                "the call cannot go on in this network, unless its peer has both IPv4 and IPv6");
+        }
+        return mBridge.moveLeg(mCurrent.participant);
+    }
+    mMovesWhenConnected = isLive();
+    if (!isLive() || mIsIncoming || !mBridge.hasLostAddress(mCurrent.participant)) return;
+    // RFC 3261 18.2.2: whoever answers does so where the INVITE came from.
+    const auto self = shared_from_this();
+    fireError("the call has ended: the network has changed, and no answer could arrive any more");
+    end();
+}
+
+void SipCall::onMediaLost() {
+    fireError("the call cannot go on in this network: its peer refuses the new address");
 }
 
 std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {

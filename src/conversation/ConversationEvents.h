@@ -116,6 +116,10 @@ public:
                                            const NegotiatedMedium& video,
                                            const SipMessage* message) = 0;
 
+    /// The phone's address is another one, and the peer refuses to send its media there: neither
+    /// side hears the other.
+    virtual void onParticipantMediaLost(ParticipantHandle) {}
+
     /// True: the application writes the description itself, and hands it in later by
     /// `provideAppSpecifiedOffer` or `provideAppSpecifiedAnswer`.
     virtual bool onLocalSdpOffer(ParticipantHandle, const CallMediaSettings& /*local*/) {

@@ -224,6 +224,7 @@ void MediaNegotiation::renew() {
 
 void MediaNegotiation::renewMedia() {
     mLeg.set().renewMedia(mSettings);
+    mHasMoved = true;
     for (const MediaType type : kMediaTypes) {
         if (mLeg.set().media().isOpen(type)) announceStream(type);
     }
@@ -329,6 +330,7 @@ void MediaNegotiation::sendAnswer() {
     logDescription("setLocalSdp", mLeg, "localSdp", *mLocal);
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mHasMoved = false;
     resip::ServerInviteSession* const call = mLeg.unanswered();
     try {
         mLeg.inviteSession()->provideAnswer(*mLocal);
@@ -362,6 +364,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mHasMoved = mHasMoved && !mProposed.terms;
     if (!follow(&message)) return;
     forgetRefusedPictures();
     mLeg.settleSoon();
@@ -378,6 +381,9 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mState = State::Idle;
     mKeptBack = mProposed.terms;
+    const bool isCurrent = mProposed.terms.has_value();
+    if (isCurrent && std::exchange(mHasMoved, false))
+        mLeg.manager().onParticipantMediaLost(mLeg.handle());
     if (follow(message)) mLeg.settleSoon();
 }
 

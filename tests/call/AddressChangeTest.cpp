@@ -24,40 +24,91 @@ public:
     }
 };
 
-TEST(AddressChange, TheCallGoesOn) {
-    const auto run = [](const char* command) { return std::system(command) == 0; };
-    if (!resip::enterOwnNetwork() ||
-        !run("ip link add cable type veth peer name socket && ip link set socket up && ip address "
-             "add 192.0.2.1/32 dev lo &&"
-             "ip address add 192.0.2.10/24 dev cable && ip link set cable up &&"
-             "ip route add default dev cable src 192.0.2.10")) {
-        GTEST_SKIP() << "needs a network of its own";
+/// Alice travels, and Bob has one address for ever.
+class AddressChange : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!resip::enterOwnNetwork() ||
+            !run("ip link add cable type veth peer name socket && ip link set socket up && "
+                 "ip address add 192.0.2.1/32 dev lo &&"
+                 "ip address add 192.0.2.10/24 dev cable && ip link set cable up &&"
+                 "ip route add default dev cable src 192.0.2.10")) {
+            GTEST_SKIP() << "needs a network of its own";
+        }
+        TestPhone::watchesNetwork = true;
+        mAlice.emplace("alice", 1000.0, "");
+        mBob.emplace("bob", 440.0, "192.0.2.1");
+        alice().enable();
+        bob().enable();
     }
-    TestPhone::watchesNetwork = true;
-    Using<Traveller> alice("alice", 1000.0, ""), bob("bob", 440.0, "192.0.2.1");
-    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
-    bob->on["offer"] = bob->on["called"];
-    alice->enable();
-    bob->enable();
-    const auto both = [&](const std::function<bool()>& done, int ms) {
-        return alice->until(done, ms, [&] { bob->phone->process(-1); });
-    };
-    alice->call(bob->uri);
-    ASSERT_TRUE(both([&] { return alice->count("connected") && bob->count("connected"); }, 5000))
-        << alice->heard << " / " << bob->heard;
-    // The old address takes those of its subnet along.
+    static bool run(const char* command) { return std::system(command) == 0; }
+    bool both(const std::function<bool()>& done, int ms = 5000) {
+        return alice().until(done, ms, [&] { bob().phone->process(-1); });
+    }
+    void travel() {
+        // The old address takes those of its subnet along.
+        ASSERT_TRUE(
+            run("ip address del 192.0.2.10/24 dev cable;"
+                "ip address add 192.0.2.11/24 dev cable;"
+                "ip route replace default dev cable src 192.0.2.11"));
+    }
+    std::string heard() { return alice().heard + " / " + bob().heard; }
+    void expectSound() {
+        both([] { return false; }, 2500);
+        for (const auto& [person, hertz] :
+             {std::pair<CallingPerson*, int>{&alice(), 440}, {&bob(), 1000}}) {
+            const auto sound = person->sound();
+            ASSERT_GT(sound.size(), 96'000u);
+            EXPECT_GT(resip::pitch(std::span(sound).last(52'800).first(48'000), 48'000, hertz),
+                      0.9);
+        }
+    }
+
+    Traveller& alice() { return **mAlice; }
+    Traveller& bob() { return **mBob; }
+
+private:
+    std::optional<Using<Traveller>> mAlice, mBob;
+};
+
+TEST_F(AddressChange, TheCallGoesOn) {
+    bob().on["called"] = bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
+    alice().call(bob().uri);
+    ASSERT_TRUE(both([&] { return alice().count("connected") && bob().count("connected"); }))
+        << heard();
+    travel();
+    ASSERT_TRUE(both([&] { return alice().count("media") > 1; }, 20'000)) << heard();
+    expectSound();
+}
+
+TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
+    SipConversationHandle incoming = 0;
+    alice().on["called"] = [&](auto call) { alice().calls->sendRingingResponse(incoming = call); };
+    bob().on["called"] = [&](auto call) { bob().calls->sendRingingResponse(call); };
+    bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
+    alice().call(bob().uri);
+    bob().call("sip:alice@192.0.2.10:" + std::to_string(alice().port));
+    ASSERT_TRUE(both([&] { return alice().count("ringing") && bob().count("ringing"); }))
+        << heard();
+    travel();
+    ASSERT_TRUE(both([&] { return alice().count("ended") && bob().count("ended"); }, 20'000))
+        << heard();
+    EXPECT_EQ(alice().count("error(the call has ended: the network"), 1u) << heard();
+    alice().calls->accept(incoming);
+    ASSERT_TRUE(both([&] { return alice().count("media") > 1; }, 20'000)) << heard();
+    expectSound();
+}
+
+TEST_F(AddressChange, ACallMayNotGoOnWhereTheOtherIpIsSpoken) {
+    bob().on["called"] = [&](auto call) { bob().calls->accept(call); };
+    alice().call(bob().uri);
+    ASSERT_TRUE(both([&] { return alice().count("connected") > 0; })) << heard();
     ASSERT_TRUE(
-        run("ip address del 192.0.2.10/24 dev cable;"
-            "ip address add 192.0.2.11/24 dev cable;"
-            "ip route replace default dev cable src 192.0.2.11"));
-    ASSERT_TRUE(both([&] { return alice->count("media") > 1; }, 20'000)) << alice->heard;
-    both([] { return false; }, 2500);
-    for (const auto& [person, hertz] :
-         {std::pair<CallingPerson*, int>{&*alice, 440}, {&*bob, 1000}}) {
-        const auto sound = person->sound();
-        ASSERT_GT(sound.size(), 96'000u);
-        EXPECT_GT(resip::pitch(std::span(sound).last(52'800).first(48'000), 48'000, hertz), 0.9);
-    }
+        run("ip address del 192.0.2.10/24 dev cable && "
+            "ip -6 address add 2001:db8::10/64 dev cable nodad && "
+            "ip -6 route replace default dev cable"));
+    EXPECT_TRUE(both([&] { return alice().count("error(the call cannot go on") > 0; }, 20'000))
+        << heard();
 }
 
 }  // namespace

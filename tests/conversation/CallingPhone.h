@@ -121,6 +121,9 @@ public:
         offered = settings;
         note("offer", participant);
     }
+    void onParticipantMediaLost(ParticipantHandle participant) override {
+        note("lost", participant);
+    }
     void onParticipantMediaChanged(ParticipantHandle, const NegotiatedMedium& medium,
                                    const NegotiatedMedium&, const SipMessage*) override {
         audio = medium;

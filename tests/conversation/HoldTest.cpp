@@ -76,6 +76,13 @@ TEST_F(HoldTest, IsSilentWhileOffersCollide) {
     EXPECT_TRUE(bobIsContent());
 }
 
+TEST_F(HoldTest, HearsThatThePeerRefusesTheNewAddress) {
+    connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
+    phone.manager->updateMediaConnection(call);
+    EXPECT_TRUE(phone.waitFor("lost")) << phone.manager->heard;
+    EXPECT_TRUE(bobIsContent());
+}
+
 TEST_F(HoldTest, TheLastWishWins) {
     connect({"< INVITE", "pause 300", "> 200 sdp", "< ACK", "< INVITE", "> 200 sdp", "< ACK",
              "< BYE", "> 200"});
