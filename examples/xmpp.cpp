@@ -55,7 +55,7 @@ class Person final : public PhoneHandler,
                      public MessageStore::MessageStoreHandler {
 public:
     /// What rooms tell of their past is kept in the folder, if there is one, and so are files.
-    explicit Person(const XmppAccountSettings& settings, const std::string& folder = "")
+    explicit Person(XmppAccountSettings settings, const std::string& folder = "")
         : mName(settings.username),
           mDomain(settings.domain),
           mFolder(folder.empty() ? "." : folder) {
@@ -72,6 +72,7 @@ public:
             std::filesystem::create_directories(folder + "/rooms");
             mStore->applySettings({0, folder + "/rooms", false});
         }
+        settings.legacyChatXepSupport = false;  // the clients of today do not know it
         mAccount = mAccounts->create(settings);
         mAccounts->setHandler(mAccount, this);
         mContacts->setHandler(mAccount, this);
@@ -219,7 +220,8 @@ private:
                    : 0;
     }
     int onNewOutboundMessage(XmppChatHandle, const NewMessageEvent& event) override {
-        if (event.replaces.empty()) mLastSent = event.messageId;
+        const bool isReaction = event.messageContent.empty();  // or takes something back
+        if (event.replaces.empty() && !isReaction) mLastSent = event.messageId;
         return 0;
     }
     int onMessageDelivered(XmppChatHandle, const XmppChat::MessageDeliveredEvent&) override {

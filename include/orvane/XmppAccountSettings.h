@@ -62,6 +62,8 @@ struct XmppAccountSettings {
     bool enableSeeOtherHost = false;
     bool logTlsEncryptionKey = false;  ///< logs the id of each TLS session; never a key
 
+    /// For peers of old (XEP-0022). While it is on, no receipts and read marks pass to and from the
+    /// clients of today: set it to false, unless you know that your peers need it.
     bool legacyChatXepSupport = true;
     bool enableChatDeliveryReceipts = true;
     bool enableChatReadReceipts = true;

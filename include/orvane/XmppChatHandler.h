@@ -43,7 +43,7 @@ struct IsComposingMessageEvent {
 };
 
 // In the events below `timestamp` counts seconds since 1970, UTC. With `isDelayedDelivery` it says
-// when the message was sent, else when it came.
+// when the message was sent, else when it came. In a chat the sender alone answers for that date.
 
 struct NewMessageEvent {
     XmppAccountHandle account = 0xFFFFFFFF;
@@ -91,7 +91,7 @@ struct NewMessageRetractionEvent {
     bool isOutbound = false;
 };
 
-/// The server has the message.
+/// The server has the message. One that does not acknowledge stanzas is trusted to have it.
 struct SendMessageSuccessEvent {
     XmppChatMessageHandle message = 0;  ///< as the call returned it that sent the message
     orv::string messageId;
@@ -177,7 +177,9 @@ public:
     virtual int onNewMessageRetraction(XmppChatHandle /*chat*/, const NewMessageRetractionEvent&) {
         return 0;
     }
+    /// Of ours. It comes for reactions and retractions as well, with an empty text.
     virtual int onNewOutboundMessage(XmppChatHandle /*chat*/, const NewMessageEvent&) { return 0; }
+    /// Each message that was sent into a chat ends with this or with the next one.
     virtual int onSendMessageSuccess(XmppChatHandle /*chat*/, const SendMessageSuccessEvent&) {
         return 0;
     }

@@ -120,6 +120,8 @@ public:
                                         const FileTransferItemEndedEvent&) {
         return 0;
     }
+    /// Something went wrong on the way, and another way may still work: onFileTransferItemEnded
+    /// tells how a file has ended.
     virtual int onError(const XmppFileTransferHandle&, const ErrorEvent&) { return 0; }
     virtual ~XmppFileTransferHandler() = default;
 };

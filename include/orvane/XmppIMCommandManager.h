@@ -71,7 +71,8 @@ public:
     virtual int setHandler(XmppAccountHandle account,
                            XmppMultiUserChatIMCommandHandler* handler) = 0;
     virtual int setHandler(XmppAccountHandle account, XmppChatIMCommandHandler* handler) = 0;
-    /// Returns the command's handle.
+    /// Returns the command's handle. `onChatIMCommandSent` says that it is with the server; else
+    /// the chat, or the room, tells of an error.
     virtual int sendIMCommand(XmppChatHandle chat, int type, const orv::string& payload,
                               const orv::string& htmlText) = 0;
     virtual int sendIMCommand(XmppMultiUserChatHandle room, int type,

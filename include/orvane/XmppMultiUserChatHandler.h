@@ -179,8 +179,10 @@ struct MultiUserChatSubjectChangedEvent {
 
 struct MultiUserChatNewMessageEvent {
     XmppMultiUserChatMessageHandle message = 0;
+    /// What corrections name. A short one, like "m1", is told as "m1@room/nickname", so that nobody
+    /// else has the same; `replaces` of the correction still says "m1".
     orv::string messageId;
-    orv::string stanzaId;  ///< that the room gave it
+    orv::string stanzaId;  ///< that the room gave it; what reactions and retractions name
     orv::string originId;
     orv::string nickname;
     orv::string jid;

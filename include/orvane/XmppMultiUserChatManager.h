@@ -60,6 +60,7 @@ public:
     virtual int accept(XmppMultiUserChatHandle muc, const orv::string& nickname,
                        const orv::string& historyRequester,
                        const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd) = 0;
+    /// Call `leave` with the handle as well, before you accept another invitation to that room.
     virtual int decline(XmppMultiUserChatHandle muc, const orv::string& reason) = 0;
     /// A handle is good for one visit: to join with it once more leaves the room.
     virtual int join(XmppMultiUserChatHandle muc, const orv::string& room,
@@ -76,6 +77,7 @@ public:
     virtual XmppMultiUserChatMessageHandle sendMessage(XmppMultiUserChatHandle muc,
                                                        const orv::string& plain,
                                                        const orv::string& html) = 0;
+    /// `target` is the `stanzaId` of a message, here and in `sendMessageRetraction`.
     virtual XmppMultiUserChatMessageHandle sendReaction(
         XmppMultiUserChatHandle muc, const orv::string& target,
         const orv::vector<orv::string>& reactions) = 0;
@@ -115,7 +117,7 @@ public:
                         const orv::vector<XmppMultiUserChatConfigurationsListItem>& items) = 0;
 
     virtual int notifyMessageRead(XmppMultiUserChatHandle muc, const orv::string& messageId) = 0;
-    /// Corrects the message with the id `replaces`.
+    /// Corrects the message whose `messageId` is `replaces`.
     virtual XmppMultiUserChatMessageHandle replaceMessage(XmppMultiUserChatHandle muc,
                                                           const orv::string& replaces,
                                                           const orv::string& plain,
