@@ -23,6 +23,8 @@ struct Folder {
     std::string path;
 };
 
+const std::atomic<bool> isEnding{false};
+
 MessageInfo message(int number) {
     MessageInfo result;
     result.ID = "0123456789abcdef0123456789" + std::to_string(number);
@@ -45,7 +47,7 @@ void storedByStore(benchmark::State& state) {
     resip::Reactor reactor("bench");
     for (auto _ : state) {
         const Folder folder;
-        MessageStoreImpl store(&reactor, folder.path);
+        MessageStoreImpl store(&reactor, folder.path, isEnding);
         if (!store.create(kRoom)) return state.SkipWithError("no file");
         fill(store, kMessages);
     }
@@ -57,7 +59,8 @@ void storedBySqlite(benchmark::State& state) {
     resip::Reactor reactor("bench");
     for (auto _ : state) {
         const Folder folder;
-        MessageStoreImpl(&reactor, folder.path).create(kRoom);  // the same table and indexes
+        MessageStoreImpl(&reactor, folder.path, isEnding)
+            .create(kRoom);  // the same table and indexes
         sqlite3* database = nullptr;
         sqlite3_stmt* insertion = nullptr;
         const std::string path = folder.path + "/" + MessageStoreImpl::fileNameForRoom(kRoom);
@@ -96,7 +99,7 @@ void callsOfTheWorker(benchmark::State& state) {
     const Folder folder;
     {
         resip::Reactor reactor("bench");
-        MessageStoreImpl store(&reactor, folder.path);
+        MessageStoreImpl store(&reactor, folder.path, isEnding);
         store.create(kRoom);
         fill(store, 2 * kMessages);
     }

@@ -150,7 +150,9 @@ void overTcp(benchmark::State& state) {
 
 struct Owner final : FileMover::Handler {
     void onFileProgress(FileMover::FileId, int) override {}
-    void onFileEnded(FileMover::FileId, Outcome outcome) override { ended.set_value(outcome); }
+    void onFileEnded(FileMover::FileId, FileMover::End end) override {
+        ended.set_value(end.outcome);
+    }
     std::promise<Outcome> ended;
 };
 
