@@ -40,6 +40,9 @@ public:
     virtual int setHandler(LdapClientHandle client, LdapHandler* handler) = 0;
 
     /// A client that is connected begins anew.
+    ///
+    /// Both wait for searches that were asked for before. Each has the `timeout` of one request
+    /// left for all that it still does, or 30 seconds, and ends with an error then.
     virtual int connect(LdapClientHandle client) = 0;
     virtual int disconnect(LdapClientHandle client) = 0;
 

@@ -11,10 +11,29 @@ namespace Orvane::OpenLdap {
 /// to stop: it returns when the socket that it waits for is cut.
 class DirectoryCall final : public resip::DeadlineTimerHandler {
 public:
-    enum class End { Itself, TooLate, PhoneEnds };
+    enum class End { Itself, TooLate, SearchCut, PhoneEnds };
 
-    explicit DirectoryCall(resip::Reactor* worker) : mTimer(worker) {}
+    /// The calls of one search, on the directory thread. Once somebody waits for its end, it has as
+    /// many seconds left as one request may take.
+    class Search {
+    public:
+        Search(DirectoryCall& call, int secondsForRequest);
+        ~Search();
+        Search(const Search&) = delete;
+        Search& operator=(const Search&) = delete;
+
+    private:
+        DirectoryCall& mCall;
+    };
+
+    explicit DirectoryCall(resip::Reactor* worker) : mTimer(worker), mPatience(worker) {}
     ~DirectoryCall();
+
+    // ---- Any thread.
+
+    /// Somebody waits for the thread, until he has his turn.
+    void addWaiter();
+    void removeWaiter();
 
     // ---- Directory thread.
 
@@ -33,12 +52,17 @@ public:
     void cutForGood();
 
 private:
-    void onTimer(unsigned short, void* call) override;
+    void onTimer(unsigned short timer, void* number) override;
     void cut(End reason);
+    void limitSearch();
 
     resip::DeadlineTimer mTimer;
 
-    std::mutex mMutex;  ///< the directory thread against the worker
+    std::mutex mMutex;  ///< the directory thread against the worker and the application's
+    resip::DeadlineTimer mPatience;
+    int mWaiters = 0;
+    int mSearchSeconds = 0;  ///< 0: no search
+    std::uintptr_t mSearch = 0;
     std::uintptr_t mNumber = 0;
     End mEnd = End::Itself;
     int mSocket = -1;

@@ -10,6 +10,8 @@ namespace {
 constexpr int kDefaultTimeout = 30;
 constexpr int kDefaultPageSize = 500;
 constexpr std::size_t kMostReferrals = 20;
+constexpr int kMostEmptyPages = 100;  // in a row
+constexpr std::size_t kMostPeople = 1'000'000;
 
 /// Leaves no more than the application wants; 0: all. Whether it has that many: then it does not
 /// matter what else there would have been.
@@ -97,8 +99,12 @@ void LdapClientImpl::search(const LdapSearch& wish) {
     if (!mayBegin()) return;
     LdapDataEvent found;
     const LdapAnswer answer = fetch(wish, 0, [&](LdapDataPageEvent&& page) {
-        if (found.entries.empty()) return found.entries.swap(page.entries);
-        for (LdapDataMap& person : page.entries) found.entries.push_back(std::move(person));
+        if (found.entries.empty()) {
+            found.entries.swap(page.entries);
+        } else {
+            for (LdapDataMap& person : page.entries) found.entries.push_back(std::move(person));
+        }
+        return found.entries.size() < kMostPeople;
     });
     LOG_AT(Info, LogSubsystem::LDAP, "accumulated result: " << found.entries.size());
     report(answer);
@@ -119,6 +125,7 @@ void LdapClientImpl::searchPaged(const LdapSearch& wish, int pageSize) {
     if (!mayBegin()) return;
     report(fetch(wish, pageSize, [this](LdapDataPageEvent&& page) {
         mModule.report(mHandle, &LdapHandler::onSearchPageReceived, std::move(page));
+        return true;
     }));
     leaveIfClosed();
 }
@@ -131,10 +138,12 @@ bool LdapClientImpl::mayBegin() {
 }
 
 LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Page& take) {
+    const DirectoryCall::Search search(mCall, wish.timeout);
     if (!mHasPaging) return fetchAll(wish, take);
     int size = pageSize > 0 ? pageSize : kDefaultPageSize;
     if (wish.maxEntries > 0) size = std::min(size, wish.maxEntries);
     int left = wish.maxEntries;
+    int emptyPages = 0;
     std::string cookie;
     std::vector<LdapReferral> others;
     for (int index = 0;; ++index) {
@@ -150,8 +159,13 @@ LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Pag
             return finish(std::move(answer), std::move(others), index, left, take);
         }
         left -= static_cast<int>(answer.entries.size());
-        if (index == 0 || !answer.entries.empty()) {
-            take({std::move(answer.entries), index, false, answer.totalCount});
+        emptyPages = answer.entries.empty() ? emptyPages + 1 : 0;
+        const bool isEmpty = answer.entries.empty() && index > 0;
+        const bool goesOn =
+            isEmpty || take({std::move(answer.entries), index, false, answer.totalCount});
+        if (!goesOn) return {LdapAnswer::Result::Failed, "The server names people without end"};
+        if (emptyPages == kMostEmptyPages) {
+            return {LdapAnswer::Result::Failed, "The server names empty pages without end"};
         }
     }
 }
@@ -163,7 +177,7 @@ LdapAnswer LdapClientImpl::fetchAll(const LdapSearch& wish, const Page& take) {
     return finish(std::move(answer), std::move(others), 0, wish.maxEntries,
                   [&](LdapDataPageEvent&& page) {
                       page.totalCount = static_cast<int>(page.entries.size());
-                      take(std::move(page));
+                      return take(std::move(page));
                   });
 }
 

@@ -22,8 +22,8 @@ public:
     void searchPaged(const LdapSearch& wish, int pageSize);
 
 private:
-    /// What becomes of each page.
-    using Page = std::function<void(LdapDataPageEvent&& page)>;
+    /// What becomes of each page. False: no more.
+    using Page = std::function<bool(LdapDataPageEvent&& page)>;
 
     std::string reach(LdapConnection& connection, const LdapServer& server, int seconds,
                       const std::function<std::string()>& logIn);

@@ -49,7 +49,7 @@ void LdapManagerInterface::Release() {
 }
 
 /// Has a client do something. A handle that nobody was given means nothing.
-template <typename Method, typename... Args>
+template <LdapManagerInterface::Turn turn, typename Method, typename... Args>
 int LdapManagerInterface::tell(const char* operation, LdapClientHandle client, Method method,
                                Args... args) {
     LOG_AT(Debug, LogSubsystem::LDAP,
@@ -58,7 +58,9 @@ int LdapManagerInterface::tell(const char* operation, LdapClientHandle client, M
     const auto entry = mDirectories.find(client);
     if (mIsEnding || entry == mDirectories.end()) return 0;
     Directory& directory = *entry->second;
+    if (turn == Turn::Soon) directory.call.addWaiter();
     directory.thread->post(resip::makeStaticReadCallback([=, this, &directory] {
+        if (turn == Turn::Soon) directory.call.removeWaiter();
         if (!mIsEnding) std::invoke(method, *directory.client, args...);
     }));
     return 0;
@@ -82,11 +84,11 @@ int LdapManagerInterface::setHandler(LdapClientHandle client, LdapHandler* handl
 }
 
 int LdapManagerInterface::connect(LdapClientHandle client) {
-    return tell("connect", client, &LdapClientImpl::connect);
+    return tell<Turn::Soon>("connect", client, &LdapClientImpl::connect);
 }
 
 int LdapManagerInterface::disconnect(LdapClientHandle client) {
-    return tell("disconnect", client, &LdapClientImpl::disconnect);
+    return tell<Turn::Soon>("disconnect", client, &LdapClientImpl::disconnect);
 }
 
 int LdapManagerInterface::setDataMap(LdapClientHandle client, LdapDataMap attributes) {

@@ -64,7 +64,9 @@ private:
     };
 
     ~LdapManagerInterface() override;
-    template <typename Method, typename... Args>
+    /// Whether what is being searched has to end soon.
+    enum class Turn { Whenever, Soon };
+    template <Turn turn = Turn::Whenever, typename Method, typename... Args>
     int tell(const char* operation, LdapClientHandle client, Method method, Args... args);
 
     PhoneInterface* const mPhone;

@@ -294,7 +294,8 @@ TEST_F(Directory, AnswersWhatWasAskedFor) {
     app.expect({"error 2 Bad search filter", "error 3 No Results"});
     app.directory->setDataMap(app.client, {});
     app.search("(uid=1)");
-    app.expect(found);
+    app.directory->disconnect(app.client);
+    app.expect({"found 1", "error 0 Success", "state 0"});
     EXPECT_EQ(app.people[0].displayName, "");
 }
 
@@ -318,10 +319,14 @@ TEST_F(Directory, OutlivesItsServer) {
     app.expect({"state 0", HasSubstr("error 1 Can't contact")});
 }
 
-/// A server that answers each request with the next of these, and then says nothing more.
+/// A server that answers each request with the next of these, and then with what `more` makes of
+/// the request's number; without that it says nothing more.
 class Stranger {
 public:
-    explicit Stranger(std::vector<std::string> answers = {}) : mAnswers(std::move(answers)) {
+    using More = std::function<std::string(int number)>;
+
+    explicit Stranger(std::vector<std::string> answers = {}, More more = {})
+        : mAnswers(std::move(answers)), mMore(std::move(more)) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_port = htons(static_cast<std::uint16_t>(port));
@@ -332,8 +337,11 @@ public:
             for (int peer = 0; (peer = ::accept(mSocket, nullptr, nullptr)) >= 0; ::close(peer)) {
                 char request[4096];
                 for (std::size_t i = 0; ::recv(peer, request, sizeof request, 0) > 0; ++i) {
-                    if (i >= mAnswers.size()) continue;
-                    ::send(peer, mAnswers[i].data(), mAnswers[i].size(), MSG_NOSIGNAL);
+                    const std::string answer = i < mAnswers.size() ? mAnswers[i]
+                                               : mMore             ? mMore(static_cast<int>(i) + 1)
+                                                                   : std::string();
+                    if (answer.empty()) continue;
+                    ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
                 }
             }
         });
@@ -348,6 +356,7 @@ public:
 
 private:
     const std::vector<std::string> mAnswers;
+    const More mMore;
     const int mSocket = ::socket(AF_INET, SOCK_STREAM, 0);
     std::thread mThread;
 };
@@ -358,20 +367,56 @@ std::string ber(int tag, const std::string& content) {
 }
 /// A message of LDAP (RFC 4511, 4.2).
 std::string message(int number, const std::string& operation) {
-    return ber(0x30, ber(0x02, std::string(1, static_cast<char>(number))) + operation);
+    const std::string bytes{static_cast<char>(number >> 16), static_cast<char>(number >> 8),
+                            static_cast<char>(number)};
+    return ber(0x30, ber(0x02, bytes) + operation);
 }
 std::string success(int number, int operation, const std::string& controls = "") {
     const std::string result = ber(0x0a, std::string(1, '\0')) + ber(0x04, "") + ber(0x04, "");
     return message(number, ber(operation, result) + controls);
 }
 
+constexpr int kBound = 0x61, kEntry = 0x64, kDone = 0x65;
+const std::string pages = ber(0x04, "1.2.840.113556.1.4.319");
+const std::string offersPages =
+    message(2, ber(kEntry, ber(0x04, "") + ber(0x30, ber(0x30, ber(0x04, "supportedControl") +
+                                                                   ber(0x31, pages))))) +
+    success(2, kDone);
+
+TEST(Strangers, NameNoPagesForEver) {
+    const auto page = [](const std::string& people) {
+        return [people](int number) {
+            const std::string place = ber(0x30, ber(0x02, std::string(1, '\0')) + ber(0x04, "on"));
+            const std::string next = ber(0xa0, ber(0x30, pages + ber(0x04, place)));
+            return (people.empty() ? "" : message(number, people)) + success(number, kDone, next);
+        };
+    };
+    const std::vector<std::string> begin{success(1, kBound), offersPages};
+    {
+        const Stranger nobody(begin, page(""));
+        Application app(nobody.port);
+        app.connectWell();
+        app.search("(uid=1)");
+        app.expect({HasSubstr("error 2 "), "error 3 No Results"});
+        app.searchPaged("(uid=1)", 0);
+        app.expect({"page 0 of 0", HasSubstr("error 2 ")});
+    }
+    // Whoever wants to leave waits for a search no longer than for one request.
+    const Stranger somebody(begin, page(ber(kEntry, ber(0x04, "uid=1") + ber(0x30, ""))));
+    Application app(somebody.port);
+    app.connectWell();
+    for (int i = 0; i < 2; ++i) {
+        app.directory->searchPaged(app.client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, 0,
+                                   false);
+        app.connect();
+        EXPECT_TRUE(app.hears("state 0"));
+        EXPECT_TRUE(app.hears("state 2"));
+        app.takeNews();
+    }
+}
+
 TEST(Strangers, EndNoProgram) {
-    constexpr int kBound = 0x61, kEntry = 0x64, kDone = 0x65;
-    const std::string pages = ber(0x04, "1.2.840.113556.1.4.319");
-    const std::string attribute = ber(0x30, ber(0x04, "supportedControl") + ber(0x31, pages));
     const std::string withoutValue = ber(0xa0, ber(0x30, pages));
-    const std::string offersPages =
-        message(2, ber(kEntry, ber(0x04, "") + ber(0x30, attribute))) + success(2, kDone);
     const std::string broken = message(3, ber(kEntry, ber(0x04, "x") + "\x30\x60\x30\x7f\x04"));
     struct Case {
         std::vector<std::string>
