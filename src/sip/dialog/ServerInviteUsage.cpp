@@ -10,6 +10,9 @@
 namespace resip {
 namespace {
 
+/// Seconds that a call rings whose caller does not say how long it may. He may have vanished.
+constexpr std::uint64_t kPatience = 600;
+
 bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> header,
            std::string_view tag) {
     if (!message.isWellFormed(header)) return false;
@@ -54,9 +57,9 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     }
     learnFrom(invite);
     core().addRinging(handle(), invite);
-    if (invite.isWellFormed(h_Expires) && invite.header(h_Expires).number() > 0) {
-        startTimer(kInviteExpires, invite.header(h_Expires).number() * 1000ull);
-    }
+    const bool isLimited = invite.isWellFormed(h_Expires) && invite.header(h_Expires).number() > 0;
+    const std::uint64_t seconds = isLimited ? invite.header(h_Expires).number() : kPatience;
+    startTimer(kInviteExpires, seconds * 1000);
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.

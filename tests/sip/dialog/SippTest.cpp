@@ -90,6 +90,7 @@ TEST_F(SippTest, WeAreCalled) {
         const char* what;
         std::vector<std::string> steps;
         std::string heard;
+        std::uint64_t ringsMs = 0;
     } cases[] = {
         {"the ACK comes late",
          {"> INVITE sdp", "<? 100", "< 180", "< 200", "pause 1200", "> ACK", "> BYE", "< 200"},
@@ -109,6 +110,10 @@ TEST_F(SippTest, WeAreCalled) {
         {"the caller vanishes, but has said how long it would wait",
          {"> INVITE sdp|Expires: 1", "<? 100", "< 183", "< 487", "> ACK"},
          "new offer terminated:RemoteCancel"},
+        {"the caller vanishes, and has said nothing",
+         {"> INVITE sdp", "<? 100", "< 183", "< 487", "> ACK"},
+         "new offer terminated:RemoteCancel",
+         600'000},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
@@ -120,6 +125,10 @@ TEST_F(SippTest, WeAreCalled) {
             };
         }
         Sipp bob(test.steps, alice.transport->port());
+        if (test.ringsMs) {
+            drive({&alice}, [&] { return log.has("offer"); });
+            Clock::skip(test.ringsMs);
+        }
         EXPECT_EQ(play(bob), test.heard);
     }
 }
