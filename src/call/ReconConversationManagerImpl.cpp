@@ -60,6 +60,7 @@ void ReconConversationManagerImpl::endCalls() {
 void ReconConversationManagerImpl::file(ParticipantHandle participant, SipCall* call) {
     if (call) {
         mLegs[participant] = call;
+        mNames[participant] = call->handle();
     } else {
         mLegs.erase(participant);
     }
@@ -82,11 +83,16 @@ ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::knownCallOf(
 }
 
 template <typename Usage>
+ParticipantHandle ReconConversationManagerImpl::participantOf(const resip::Handle<Usage>& usage) {
+    if (!usage.isValid() || !usage->getAppDialog().isValid()) return 0;
+    const auto* const leg = dynamic_cast<recon::RemoteParticipant*>(usage->getAppDialog().get());
+    return leg ? leg->handle() : 0;
+}
+
+template <typename Usage>
 ReconConversationManagerImpl::CallPtr ReconConversationManagerImpl::callOf(
     const resip::Handle<Usage>& usage) const {
-    if (!usage.isValid() || !usage->getAppDialog().isValid()) return nullptr;
-    const auto* const leg = dynamic_cast<recon::RemoteParticipant*>(usage->getAppDialog().get());
-    return leg ? callOf(leg->handle()) : nullptr;
+    return callOf(participantOf(usage));
 }
 
 SipConversationHandle ReconConversationManagerImpl::handleOf(ParticipantHandle participant) const {
@@ -310,6 +316,7 @@ void ReconConversationManagerImpl::onParticipantTerminated(ParticipantHandle par
 void ReconConversationManagerImpl::onParticipantDestroyed(ParticipantHandle participant) {
     const auto call = callOf(participant);
     if (call) call->onLegEnded(participant, TerminatedReason::Error, nullptr);
+    mNames.erase(participant);
 }
 
 void ReconConversationManagerImpl::onParticipantInfo(ParticipantHandle participant,
@@ -439,8 +446,7 @@ void ReconConversationManagerImpl::onTerminated(resip::InviteSessionHandle sessi
 
 void ReconConversationManagerImpl::onReadyToSend(resip::InviteSessionHandle session,
                                                  SipMessage& message) {
-    const auto call = callOf(session);
-    if (call) mOwner.adorn(call->handle(), message);
+    adorn(participantOf(session), message);
     if (!message.isResponse() || message.method() != resip::INVITE) return;
     const int code = message.header(resip::h_StatusLine).statusCode();
     const orv::string& name = mOwner.account().getSettings().displayName;
@@ -452,18 +458,19 @@ void ReconConversationManagerImpl::onReadyToSend(resip::InviteSessionHandle sess
     }
 }
 
-void ReconConversationManagerImpl::adornSubscription(const CallPtr& call, SipMessage& message) {
-    if (call && mOwner.settings().adornTransferMessages) mOwner.adorn(call->handle(), message);
+void ReconConversationManagerImpl::adorn(ParticipantHandle participant, SipMessage& message) {
+    const auto name = mNames.find(participant);
+    if (name != mNames.end()) mOwner.adorn(name->second, message);
 }
 
 void ReconConversationManagerImpl::onReadyToSend(resip::ClientSubscriptionHandle subscription,
                                                  SipMessage& message) {
-    adornSubscription(callOf(subscription), message);
+    if (mOwner.settings().adornTransferMessages) adorn(participantOf(subscription), message);
 }
 
 void ReconConversationManagerImpl::onReadyToSend(resip::ServerSubscriptionHandle subscription,
                                                  SipMessage& message) {
-    adornSubscription(callOf(subscription), message);
+    if (mOwner.settings().adornTransferMessages) adorn(participantOf(subscription), message);
 }
 
 }  // namespace SipConversation

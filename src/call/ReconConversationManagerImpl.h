@@ -134,13 +134,16 @@ private:
     CallPtr callOf(recon::ParticipantHandle participant) const;
     /// The same for news that only a call can get: that there is none is logged.
     CallPtr knownCallOf(recon::ParticipantHandle participant) const;
+    /// 0 for usages that are no calls.
+    template <typename Usage>
+    static recon::ParticipantHandle participantOf(const resip::Handle<Usage>& usage);
     template <typename Usage>
     CallPtr callOf(const resip::Handle<Usage>& usage) const;
     /// Reports an incoming call. `event` says of what kind it is.
     void offer(recon::ParticipantHandle participant, const SipMessage& invite,
                const recon::IncomingCall& call, const NewConversationEvent& kind);
     SipConversationHandle handleOf(recon::ParticipantHandle participant) const;
-    void adornSubscription(const CallPtr& call, SipMessage& message);
+    void adorn(recon::ParticipantHandle participant, SipMessage& message);
 
     SipAVConversationManagerImpl& mOwner;
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mMediaStack;
@@ -148,6 +151,8 @@ private:
     recon::ParticipantHandle mDevice = 0;  ///< the user: microphone and speaker
     std::map<SipConversationHandle, CallPtr> mCalls;
     std::map<recon::ParticipantHandle, SipCall*> mLegs;
+    /// Whose messages a leg sends: also the last ones, when its call has ended for the application.
+    std::map<recon::ParticipantHandle, SipConversationHandle> mNames;
     CallLevels mLevels{*this};
 };
 

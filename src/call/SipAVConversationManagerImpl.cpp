@@ -216,6 +216,8 @@ bool SipAVConversationManagerImpl::canDisable(
 void SipAVConversationManagerImpl::adorn(SipConversationHandle call, SipMessage& message) {
     if (!mModule || !mModule->hasAdornmentHandler(mAccount.handle())) return;
     mAccount.adorn(message, [&](SipAccount::SipAccountAdornmentEvent& event) {
+        event.method = message.header(resip::h_CSeq).methodText();
+        if (message.isRequest()) event.target = message.header(resip::h_RequestLine).uri().text();
         mModule->adorn(mAccount.handle(), call, event);
     });
 }

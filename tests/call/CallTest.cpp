@@ -105,15 +105,55 @@ TEST_F(Calls, BaresipIsCalled) {
 /// Puts a header of its own into each message.
 class Stamp final : public SipConversationAdornmentHandler {
 public:
-    explicit Stamp(SipConversationManager& calls) : mCalls(calls) {}
+    explicit Stamp(SipConversationManager& calls, const char* header = "X-Stamp",
+                   const char* protocol = "")
+        : mCalls(calls), mHeader(header), mProtocol(protocol) {}
     int onAdornMessage(SipConversationHandle call,
                        const ConversationAdornmentEvent& event) override {
-        return mCalls.adornMessage(call, event.messageId, {{"X-Stamp", event.method}});
+        return mCalls.adornMessage(call, event.messageId,
+                                   {{mHeader, mProtocol + std::string(event.method)}});
     }
 
 private:
     SipConversationManager& mCalls;
+    const std::string mHeader, mProtocol;
 };
+
+TEST_F(Calls, TheApplicationAddsToTheLastMessage) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    Stamp stamp(*alice->calls, "Reason", "SIP;text=");
+    alice->calls->setAdornmentHandler(alice->account, &stamp);
+    alice->enable();
+    bob->enable();
+    const auto both = [&](const char* word) {
+        return alice->until([&] { return alice->count(word) > 0; }, 5000,
+                            [&] { bob->phone->process(-1); });
+    };
+    const auto end = [&](auto call) { alice->calls->end(call); };
+    const struct {
+        const char* last;
+        std::function<void()> call;
+        const char* endsAt;
+    } cases[] = {
+        {"CANCEL", [&] { alice->call(bob->uri); }, "ringing"},
+        {"BYE", [&] { alice->call(bob->uri); }, "connected"},
+        {"INVITE", [&] { bob->call(alice->uri); }, "called"},  // its answer: 480
+    };
+    for (const auto& test : cases) {
+        alice->heard = bob->heard = "";
+        alice->on = {{test.endsAt, end}};
+        bob->on["called"] = [&](auto call) {
+            bob->calls->sendRingingResponse(call);
+            if (test.endsAt == std::string("connected")) bob->calls->accept(call);
+        };
+        test.call();
+        EXPECT_TRUE(both("ended")) << test.last << alice->heard;
+        EXPECT_TRUE(bob->hears("ended")) << test.last << bob->heard;
+        EXPECT_EQ(bob->ended.signallingEndReason.view(),
+                  "SIP;text=\"" + std::string(test.last) + "\"");
+    }
+    alice->calls->setAdornmentHandler(alice->account, nullptr);
+}
 
 TEST_F(Calls, TheInviteSaysWhatIsWanted) {
     Using<CallingPerson> alice("alice"), bob("bob");
