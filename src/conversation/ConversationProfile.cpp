@@ -34,15 +34,19 @@ bool asksToAnswerAtOnce(const resip::UriValue& info) {
 
 ConversationProfile::AnswerDecision ConversationProfile::allowsAutomaticAnswer(
     const SipMessage& invite) const {
+    const auto decide = [this](bool isModeAllowed, bool isRequired) {
+        return AnswerDecision{isModeAllowed && autoAnswerModeAllowed, isRequired};
+    };
     if (const auto* mode = findMode(invite, resip::h_PrivAnswerMode, "Auto")) {
-        return {privilegedAnswerModeAllowed && autoAnswerModeAllowed, mode->hasParam("require")};
+        return decide(privilegedAnswerModeAllowed, mode->hasParam("require"));
     }
     if (const auto* mode = findMode(invite, resip::h_AnswerMode, "Auto")) {
-        return {answerModeAllowed && autoAnswerModeAllowed, mode->hasParam("require")};
+        return decide(answerModeAllowed, mode->hasParam("require"));
     }
-    if (!answerModeAllowed || !invite.isWellFormed(resip::h_CallInfos)) return {};
+    if (!invite.isWellFormed(resip::h_CallInfos)) return {};
     const auto& infos = invite.header(resip::h_CallInfos);
-    return {std::any_of(infos.begin(), infos.end(), asksToAnswerAtOnce), false};
+    const bool isAsked = std::any_of(infos.begin(), infos.end(), asksToAnswerAtOnce);
+    return decide(isAsked && answerModeAllowed, false);
 }
 
 ConversationProfile::AnswerDecision ConversationProfile::allowsManualAnswer(

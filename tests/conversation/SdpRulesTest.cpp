@@ -281,6 +281,9 @@ TEST(ConversationProfile, WhoMayMakeThePhoneAnswer) {
         const auto decision = profile.allowsAutomaticAnswer(*invite);
         EXPECT_EQ(decision.allowed, c.allowed) << c.headers;
         EXPECT_EQ(decision.required, c.required) << c.headers;
+        profile.autoAnswerModeAllowed = false;
+        EXPECT_FALSE(profile.allowsAutomaticAnswer(*invite).allowed) << c.headers;
+        profile.autoAnswerModeAllowed = true;
     }
 }
 
