@@ -170,8 +170,8 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     if (!leg) return;
     const resip::NameAddr former = leg->getLocalContact();
     const SipAccount::SipAccountHandle account = mOwner.account().handle();
-    resip::NameAddr contact = mOwner.account().contact();
-    if (contact.uri().host().empty()) {  // the transport knows its address
+    resip::NameAddr contact(mOwner.account().contact().uri());  // the rest is the registrar's
+    if (contact.uri().host().empty()) {                         // the transport knows its address
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
                "updateLocalContact: resetting host and port in local contact "
                    << former << " for account-handle " << account);

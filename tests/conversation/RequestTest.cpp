@@ -38,6 +38,8 @@ TEST(Invite, SaysWhatTheCallerWants) {
               "\r\nX-Door: front\r\n"},
              {[](auto&, auto&profile) { profile.includePPreferredIdentity = true; },
               "\r\nP-Preferred-Identity: \"Alice\" <sip:alice@example.com>\r\n"},
+             {[](auto&, auto&profile) { profile.setUacReliableProvisionalMode(3); },
+              "\r\nSupported: 100rel"},
          }) {
         CallingPhone phone;
         OutgoingCallOptions options;

@@ -153,15 +153,11 @@ ClientInvitation::ClientInvitation(DialogSet& set, const NameAddr& target, const
     to.setUri(uri);
     mInvite = makeRequest(set, INVITE, to, uri);
     mInvite->addEmbeddedHeaders(target.uri());
-    switch (profile.getUacReliableProvisionalMode()) {
-        case 0:
-            break;
-        case 3:
-            mInvite->header(h_Requires).push_back(TokenValue("100rel"));
-            break;
-        default:
-            mInvite->header(h_Supporteds).push_back(TokenValue("100rel"));
-    }
+    const TokenValue reliable("100rel");
+    const int mode = profile.getUacReliableProvisionalMode();
+    if (mode == 3) mInvite->header(h_Requires).push_back(reliable);
+    // Some refuse whoever requires what he does not say that he supports.
+    if (mode != 0) mInvite->header(h_Supporteds).push_back(reliable);
     mSessionTimer.addTo(*mInvite, *core().masterProfile, profile);
     mInvite->setContents(offer);
 }
