@@ -100,7 +100,8 @@ public:
     /// 0 when no account has that address.
     virtual XmppAccountHandle getAccountHandleFromRemoteSyncAddress(orv::string address) = 0;
 
-    /// Sends one element or several. `onError` when the text is not well-formed.
+    /// Sends one element or several. `onError` when the text is not well-formed, or when there is
+    /// no connection.
     virtual int send(XmppAccountHandle account, const orv::string& xml) = 0;
 
     /// Adds the accounts of a JSON document to `settings`:

@@ -9,6 +9,7 @@
 #include "XmppAccountInterface.h"
 #include "base/Clock.h"
 #include "xmpp/stream/Namespaces.h"
+#include "xmpp/stream/XmlReader.h"
 #include "xmpp/stream/XmppDateTime.h"
 
 namespace Orvane {
@@ -154,8 +155,10 @@ void XmppAccountImpl::setHibernationState(bool hibernate) {
 }
 
 void XmppAccountImpl::sendRaw(const orv::string& xml) {
-    if (mStream && !mStream->sendXml(std::string(xml))) {
-        fireError("The XML to send is not well-formed");
+    const auto elements = Xmpp::XmlReader::parse(xml.view());
+    if (!elements) return fireError("The XML to send is not well-formed");
+    for (const Element& element : *elements) {
+        if (!mStream || !mStream->send(element)) return fireError("Not connected: XML is not sent");
     }
 }
 

@@ -187,9 +187,8 @@ public:
 
     void ask(Element iq, Requests::OnAnswer onAnswer, std::chrono::minutes patience) {
         if (iq.attribute("id").empty()) iq.set("id", newId());
-        const bool isSent = mState == State::Ready || mIsManaged;
+        const bool isSent = send(iq);
         mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent, patience);
-        if (isSent) send(iq);
     }
 
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
@@ -775,12 +774,6 @@ Stream::~Stream() = default;
 
 bool Stream::send(Element stanza) {
     return mImpl->send(stanza);
-}
-bool Stream::sendXml(const std::string& xml) {
-    const auto elements = XmlReader::parse(xml);
-    if (!elements) return false;
-    for (const Element& element : *elements) mImpl->send(element);
-    return true;
 }
 bool Stream::isWaiting(const std::string& id) const {
     return mImpl->isWaiting(id);

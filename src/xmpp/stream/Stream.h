@@ -75,9 +75,6 @@ public:
     /// Counts, and is kept until the server has it. False, and nothing sent, while there is neither
     /// a connection nor a session that can be resumed.
     bool send(Element stanza);
-    /// The same for XML as text, one element or several. False, and nothing sent, when it is not
-    /// well-formed.
-    bool sendXml(const std::string& xml);
     bool isWaiting(const std::string& id) const;  ///< sent, and not acknowledged
     /// Has the server say soon how much it has.
     void requestAcknowledgement();

@@ -11,6 +11,7 @@
 #include "sip/Dnsmasq.h"
 #include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
+#include "xmpp/stream/XmlReader.h"
 
 namespace Orvane::Xmpp {
 namespace {
@@ -196,9 +197,10 @@ TEST_F(StreamTest, TheLogTellsAllButSecrets) {
         alice.connect();
         EXPECT_TRUE(alice.isReady());
         alice.run([&] {
-            alice.stream().sendXml(
+            const auto message = XmlReader::parse(
                 "<message to='bob@example.test'><body>Hello</body><x xmlns='jabber:x:conference'>"
                 "<password>entrance</password></x></message>");
+            alice.stream().send(message->front());
         });
     }
     resip::Log::initialize(resip::Log::Output::Console, resip::Log::Err, "");
