@@ -302,6 +302,19 @@ TEST_F(Calls, DigitsAndSounds) {
     EXPECT_EQ(alice->count("error(playSound() cannot play '/nowhere.wav')"), 1u);
 }
 
+TEST_F(Calls, SoundsForThePeerMayBeginBeforeTheCall) {
+    for (const auto& [sound, hertz] : {std::pair("tone:", 1000), {"seq:tone=700,700,9000", 700}}) {
+        Using<CallingPerson> alice("alice", 440), bob("bob");
+        bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+        alice->enable();
+        bob->enable();
+        alice->calls->playSound(alice->call(bob->uri), sound, false);
+        ASSERT_TRUE(bob->hears("connected")) << bob->heard;
+        bob->pass(2000);
+        EXPECT_GT(middlePitch(bob->sound(), hertz), 0.8) << sound;
+    }
+}
+
 TEST_F(Calls, Encrypted) {
     if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     const struct {

@@ -25,6 +25,7 @@ public:
     virtual int StopPlayingDtmfTone() = 0;
 
     /// A pair of frequencies in place of the microphone, until it is stopped. Twice 0 is silence.
+    /// It may begin before the channel sends.
     virtual int SendDtmfTone(int channel, int tone1, int tone2, int attenuationDb) = 0;
     virtual int StopSendingDtmfTone(int channel) = 0;
 

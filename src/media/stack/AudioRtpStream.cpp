@@ -145,6 +145,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
             LOG_AT(Debug, kStreamLog,
                    "onRtpStreamStartedSend - channel:" << channel << "; mediaType=audio");
         }
+        if (mSequence) mSequence->start();
     } else if (mOnError) {
         mOnError(kCannotSend, "");
     }

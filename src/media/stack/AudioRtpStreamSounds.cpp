@@ -94,9 +94,10 @@ void AudioRtpStream::playSeq(const resip::Data& sequence, bool loop) {
     stopSeq();
     LOG_AT(Info, kStreamLog, "play MoH sequence");
     const EngineInterfaces& engine = mChannel->engine();
-    mSequence = std::make_unique<MoHSequenceCtl>(*engine.dtmf, *engine.file, mChannel->number(),
-                                                 mStack.worker());
-    mSequence->start(MoHSequenceCtl::parse(sequence), loop);
+    mSequence =
+        std::make_unique<MoHSequenceCtl>(*engine.dtmf, *engine.file, mChannel->number(),
+                                         mStack.worker(), MoHSequenceCtl::parse(sequence), loop);
+    if (mSending) mSequence->start();
 }
 
 void AudioRtpStream::stopSeq() {

@@ -61,18 +61,23 @@ std::vector<MoHSequenceCtl::Element> MoHSequenceCtl::parse(std::string_view sequ
 }
 
 MoHSequenceCtl::MoHSequenceCtl(webrtc::VoEDtmf& dtmf, webrtc::VoEFile& file, int channel,
-                               resip::Reactor& worker)
-    : mDtmf(dtmf), mFile(file), mChannel(channel), mTimer(&worker) {}
+                               resip::Reactor& worker, std::vector<Element> elements, bool repeat)
+    : mDtmf(dtmf),
+      mFile(file),
+      mChannel(channel),
+      mElements(std::move(elements)),
+      mRepeat(repeat && std::any_of(mElements.begin(), mElements.end(),
+                                    [](const Element& element) { return element.ms > 0; })),
+      mTimer(&worker) {
+    if (mElements.empty()) LOG_AT(Info, kStreamLog, "StartSeq: Can't Start null size");
+}
 
 MoHSequenceCtl::~MoHSequenceCtl() {
     stopCurrent();
 }
 
-void MoHSequenceCtl::start(std::vector<Element> elements, bool repeat) {
-    if (elements.empty()) LOG_AT(Info, kStreamLog, "StartSeq: Can't Start null size");
-    mElements = std::move(elements);
-    mRepeat = repeat && std::any_of(mElements.begin(), mElements.end(),
-                                    [](const Element& element) { return element.ms > 0; });
+void MoHSequenceCtl::start() {
+    if (mDueMs != 0) return;
     mDueMs = resip::Clock::monoMs();
     playNext();
 }

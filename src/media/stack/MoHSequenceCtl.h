@@ -27,13 +27,14 @@ public:
     /// What is no element is left out, with a line in the log.
     static std::vector<Element> parse(std::string_view sequence);
 
-    /// The channel must outlive this.
+    /// The channel must outlive this. With `repeat` it plays until it is stopped; a sequence
+    /// without any length plays once.
     MoHSequenceCtl(webrtc::VoEDtmf& dtmf, webrtc::VoEFile& file, int channel,
-                   resip::Reactor& worker);
+                   resip::Reactor& worker, std::vector<Element> elements, bool repeat);
     ~MoHSequenceCtl();
 
-    /// With `repeat` until it is stopped; a sequence without any length plays once.
-    void start(std::vector<Element> elements, bool repeat);
+    /// Once the channel sends. A second time does nothing.
+    void start();
 
 private:
     void onTimer(unsigned short timerId, void* userData) override;
@@ -43,8 +44,8 @@ private:
     webrtc::VoEDtmf& mDtmf;
     webrtc::VoEFile& mFile;
     const int mChannel;
-    std::vector<Element> mElements;
-    bool mRepeat = false;
+    const std::vector<Element> mElements;
+    const bool mRepeat;
     std::size_t mNext = 0;
     const Element* mCurrent = nullptr;
     std::uint64_t mDueMs = 0;  ///< when the current element ends: late timers do not add up

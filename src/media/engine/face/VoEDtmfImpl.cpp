@@ -78,9 +78,6 @@ int VoEDtmfImpl::SendDtmfTone(int id, int tone1, int tone2, int attenuationDb) {
                  tone2, attenuationDb);
     const auto channel = mCore.channel(id, "SendDtmfTone");
     if (!channel) return -1;
-    if (!mCore.transmit.has(*channel)) {
-        return mCore.fail(8027, "SendDtmfTone() sending is not active");
-    }
     if (!isAttenuation(attenuationDb)) {
         return mCore.fail(8005, "SendDtmfTone() invalid tone parameter(s)");
     }
