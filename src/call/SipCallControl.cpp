@@ -118,7 +118,9 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     for (MediaInfo& remote : event.remoteMediaInfo) {
         if (remote.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
         remote.mediaStreamId = channel;
-        if (engine->codec->GetRecCodec(channel, codec) == 0) {
+        // Until something was decoded: what we send is the first that both have agreed on.
+        if (engine->codec->GetRecCodec(channel, codec) == 0 ||
+            engine->codec->GetSendCodec(channel, codec) == 0) {
             remote.audioCodec = toAudioCodec(codec);
         }
     }
@@ -154,7 +156,8 @@ void SipCall::describeVideo(ConversationMediaChangedEvent& event) const {
     for (MediaInfo& remote : event.remoteMediaInfo) {
         if (remote.mediaType != MediaType_Video) continue;
         remote.mediaStreamId = mVideo.channel();
-        if (engine.GetRecCodec(mVideo.channel(), codec) == 0) {
+        if (engine.GetRecCodec(mVideo.channel(), codec) == 0 ||
+            engine.GetSendCodec(mVideo.channel(), codec) == 0) {
             remote.videoCodec = toVideoCodec(codec);
         }
     }

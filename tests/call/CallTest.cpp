@@ -40,6 +40,8 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     ASSERT_TRUE(both(*bob, *alice, "connected")) << bob->heard;
     EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
     EXPECT_EQ(bob->offered.remoteAddress, alice->uri.c_str());
+    ASSERT_EQ(alice->media.remoteMediaInfo.size(), 1u);
+    EXPECT_STRNE(alice->media.remoteMediaInfo[0].audioCodec.plname, "");
     alice->pass(1500);
 
     alice->calls->hold(call);
