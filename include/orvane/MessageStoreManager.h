@@ -97,7 +97,8 @@ public:
     /// There is history of this room.
     virtual int onCreate(unsigned int, const KreateEvent&) { return 0; }
     virtual int onDestroy(unsigned int, const DestroyEvent&) { return 0; }
-    /// The user has entered the room, and what it tells of the past is stored.
+    /// The user has entered the room, and what it tells of the past is stored. kFailed, and why,
+    /// when some of it could not be.
     virtual int onHistoryLoaded(unsigned int, const HistoryLoadedEvent&) { return 0; }
     virtual int onQueryHistory(unsigned int, const HistoryEvent&) { return 0; }
     virtual int onQueryMessageInfo(unsigned int, const MessageInfoEvent&) { return 0; }

@@ -186,12 +186,13 @@ private:
     template <typename Listener>
     const void* retireeOf(Listener* former) const {
         const void* const object = objectOf(former);
-        const auto isIt = [&](Handler* handler) { return objectOf(handler) == object; };
-        const auto hasIt = [&](const auto& entry) {
+        // Nothing else is looked into: applications forget handlers of what has ended.
+        const auto* const handler = object ? dynamic_cast<Handler*>(former) : nullptr;
+        const auto isIt = [=](const Handler* other) { return other && other == handler; };
+        const auto hasIt = [=](const auto& entry) {
             return std::ranges::any_of(entry.second, isIt);
         };
-        const auto isItsHandler = [&](const auto& entry) { return isIt(entry.second); };
-        const bool isNeeded = std::ranges::any_of(mHandlers, isItsHandler) ||
+        const bool isNeeded = std::ranges::any_of(std::views::values(mHandlers), isIt) ||
                               std::ranges::any_of(mObservers, isIt) ||
                               std::ranges::any_of(mObserversByHandle, hasIt);
         return isNeeded ? nullptr : object;
