@@ -192,7 +192,8 @@ private:
         const auto hasIt = [=](const auto& entry) {
             return std::ranges::any_of(entry.second, isIt);
         };
-        const bool isNeeded = std::ranges::any_of(std::views::values(mHandlers), isIt) ||
+        const auto isItsHandler = [=](const auto& entry) { return isIt(entry.second); };
+        const bool isNeeded = std::ranges::any_of(mHandlers, isItsHandler) ||
                               std::ranges::any_of(mObservers, isIt) ||
                               std::ranges::any_of(mObserversByHandle, hasIt);
         return isNeeded ? nullptr : object;
