@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <tuple>
 
 #include "CallMediaFactory.h"
 #include "Conversation.h"
@@ -300,12 +299,20 @@ void ConversationManager::release(Participant& player) {
     player.end();
 }
 
-void ConversationManager::release(RemoteParticipantDialogSet& call) {
+std::unique_ptr<RemoteParticipantDialogSet> ConversationManager::takeUnsent(
+    const RemoteParticipantDialogSet& call) {
     const auto entry = std::find_if(mUnsent.begin(), mUnsent.end(),
                                     [&](const auto& unsent) { return unsent.get() == &call; });
-    if (entry == mUnsent.end()) return;
-    bury(std::shared_ptr<RemoteParticipantDialogSet>(std::move(*entry)));
+    if (entry == mUnsent.end()) return nullptr;
+    auto taken = std::move(*entry);
     mUnsent.erase(entry);
+    return taken;
+}
+
+void ConversationManager::release(RemoteParticipantDialogSet& call) {
+    if (auto unsent = takeUnsent(call)) {
+        bury(std::shared_ptr<RemoteParticipantDialogSet>(std::move(unsent)));
+    }
 }
 
 // ---- Calls that go out
@@ -328,39 +335,7 @@ void ConversationManager::createRemoteParticipant(ParticipantHandle participant,
     where->add(*call->firstLeg());
     call->firstLeg()->media().setSettings(settings);
     mUnsent.push_back(std::move(call));
-    invite(*mUnsent.back());
-}
-
-void ConversationManager::invite(RemoteParticipantDialogSet& call) {
-    if (const auto offer = call.firstLeg()->media().makeInvitation()) sendInvite(call, *offer);
-}
-
-void ConversationManager::sendInvite(RemoteParticipantDialogSet& call,
-                                     const resip::SdpContents& offer) {
-    const auto entry = std::find_if(mUnsent.begin(), mUnsent.end(),
-                                    [&](const auto& unsent) { return unsent.get() == &call; });
-    if (entry == mUnsent.end()) return;
-    const Invitation invitation = call.invitation();
-    const auto profile = call.profile();
-    std::shared_ptr<resip::UserProfile> identity = profile;
-    if (invitation.options.anonymous) identity = profile->anonymousProfile();
-    std::ignore = entry->release();  // from now on the dialog layer's, also when it throws
-    mUnsent.erase(entry);
-    std::shared_ptr<resip::SipMessage> invite;
-    try {
-        if (!invitation.refer) {
-            invite = mDum.makeInviteSession(invitation.target, identity, &offer, &call);
-        } else {
-            invite = mDum.makeInviteSessionFromRefer(*invitation.refer, identity,
-                                                     invitation.progress, &offer, &call);
-        }
-    } catch (const resip::BaseException& e) {
-        // The call has been deleted, and its leg has told the application.
-        LOG_AT(Warning, kUserAgentLog,
-               "CreateRemoteParticipantCmd: error creating UACOriginalRemoteParticipant. " << e);
-        return;
-    }
-    call.onInviteMade(std::move(invite));
+    mUnsent.back()->invite();
 }
 
 // ---- What the application wants of a call

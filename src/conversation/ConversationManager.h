@@ -236,11 +236,6 @@ public:
     /// Works from the dialog layer's queue, unless the manager has gone by then.
     void post(std::function<void()> work, std::uint32_t delayMs = 0);
 
-    /// Makes the offer and the INVITE, unless the application writes the offer.
-    void invite(RemoteParticipantDialogSet& call);
-    /// The dialog layer has the call from now on; when it refuses, the call is gone.
-    void sendInvite(RemoteParticipantDialogSet& call, const resip::SdpContents& offer);
-
     /// A conversation with the same members, but for those that stay behind, and one more.
     ConversationHandle relateConversation(const Conversation& original, Participant& participant,
                                           const std::function<bool(const Participant&)>& comes);
@@ -248,6 +243,9 @@ public:
     void release(Conversation& conversation);
     void release(Participant& player);
     void release(RemoteParticipantDialogSet& unsent);
+
+    /// The call leaves the list of those without an INVITE. Null when it is not there.
+    std::unique_ptr<RemoteParticipantDialogSet> takeUnsent(const RemoteParticipantDialogSet& call);
 
     void addCall(RemoteParticipantDialogSet& call) { mCalls.insert(&call); }
     void removeCall(RemoteParticipantDialogSet& call) { mCalls.erase(&call); }

@@ -312,7 +312,7 @@ void ConversationManager::followReferral(RemoteParticipant& leg, const SipMessag
     leg.media().silence();
     leg.moveTo(successor);
     mUnsent.push_back(std::move(call));
-    invite(*mUnsent.back());
+    mUnsent.back()->invite();
 }
 
 // ---- What becomes of our own REFERs

@@ -140,7 +140,7 @@ std::optional<resip::SdpContents> MediaNegotiation::makeInvitation() {
     return offer;
 }
 
-const MediaProposal& MediaNegotiation::sendInvitation() {
+const MediaProposal& MediaNegotiation::completeInvitation() {
     writeAddresses();
     mState = State::Offered;
     listen();
@@ -172,7 +172,7 @@ void MediaNegotiation::useOffer(const resip::SdpContents& offer) {
     mProposed = {std::make_shared<resip::SdpContents>(offer), mSettings, terms()};
     mState = State::OfferWaits;
     if (mLeg.set().state() == RemoteParticipantDialogSet::State::New) {
-        mLeg.manager().sendInvite(mLeg.set(), offer);
+        mLeg.set().invite(offer);
     } else {
         sendOffer();
     }

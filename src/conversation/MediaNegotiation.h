@@ -40,10 +40,10 @@ public:
 
     // ---- The INVITE of an outgoing call
 
-    /// Nothing when the application writes the offer.
+    /// The offer; nothing when the application writes it, which is `useOffer`.
     std::optional<resip::SdpContents> makeInvitation();
-    /// The addresses are there, and it goes out.
-    const MediaProposal& sendInvitation();
+    /// The same with the addresses, which are there now. It goes out.
+    const MediaProposal& completeInvitation();
     /// The INVITE went to another place as well.
     void share(const MediaProposal& proposal);
 

@@ -110,7 +110,7 @@ void RemoteParticipant::accept(const CallMediaSettings& settings) {
         enter(Life::Connecting);
         mMedia.setSettings(settings);
         if (!conversations().empty()) mSet.useProfile(conversations().back()->profile());
-        return mManager.invite(mSet);
+        return mSet.invite();
     }
     resip::ServerInviteSession* const call = unanswered();
     const auto with = call ? MediaNegotiation::With::Acceptance : MediaNegotiation::With::Nothing;

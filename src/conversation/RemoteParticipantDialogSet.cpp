@@ -1,6 +1,7 @@
 #include "RemoteParticipantDialogSet.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "CallMediaFactory.h"
 #include "Conversation.h"
@@ -114,7 +115,16 @@ void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
 
 // ---- The INVITE
 
-void RemoteParticipantDialogSet::onInviteMade(std::shared_ptr<resip::SipMessage> invite) {
+void RemoteParticipantDialogSet::invite() {
+    if (const auto offer = mFirstLeg->media().makeInvitation()) invite(*offer);
+}
+
+void RemoteParticipantDialogSet::invite(const resip::SdpContents& offer) {
+    auto owner = mManager->takeUnsent(*this);
+    if (!owner) return;
+    std::ignore = owner.release();  // the dialog layer has it, also when it throws
+    auto invite = makeInvite(offer);
+    if (!invite) return;  // and this set with it
     mInvite = std::move(invite);
     mState = State::Gated;
     try {
@@ -126,8 +136,28 @@ void RemoteParticipantDialogSet::onInviteMade(std::shared_ptr<resip::SipMessage>
     if (mMedia->isReady()) sendInvite();
 }
 
+/// Null when the dialog layer has refused the call and deleted this set: its leg has told the
+/// application.
+std::shared_ptr<resip::SipMessage> RemoteParticipantDialogSet::makeInvite(
+    const resip::SdpContents& offer) {
+    const Invitation invitation = mInvitation;
+    std::shared_ptr<resip::UserProfile> identity = mProfile;
+    if (invitation.options.anonymous) identity = mProfile->anonymousProfile();
+    try {
+        if (!invitation.refer) {
+            return mDum.makeInviteSession(invitation.target, identity, &offer, this);
+        }
+        return mDum.makeInviteSessionFromRefer(*invitation.refer, identity, invitation.progress,
+                                               &offer, this);
+    } catch (const resip::BaseException& e) {
+        LOG_AT(Warning, kUserAgentLog,
+               "CreateRemoteParticipantCmd: error creating UACOriginalRemoteParticipant. " << e);
+        return nullptr;
+    }
+}
+
 void RemoteParticipantDialogSet::sendInvite() {
-    mProposal = mFirstLeg->media().sendInvitation();
+    mProposal = mFirstLeg->media().completeInvitation();
     mInvite->setContents(mProposal.description.get());
     mManager->onReadyToSendInvite(mFirstLeg->handle(), *mInvite);
     if (mState != State::Gated) return;  // the application has thought better of it

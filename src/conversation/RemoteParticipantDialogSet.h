@@ -43,7 +43,6 @@ public:
     ~RemoteParticipantDialogSet() override;
 
     State state() const noexcept { return mState; }
-    const Invitation& invitation() const noexcept { return mInvitation; }
     const std::shared_ptr<ConversationProfile>& profile() const noexcept { return mProfile; }
     CallMedia& media() const noexcept { return *mMedia; }
     /// The leg that was there before any place has answered; null once there are others.
@@ -58,8 +57,11 @@ public:
     void overrideLocalInterface(const resip::Data& address);
     void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
 
-    /// The INVITE has been made. It goes out when the media know their addresses.
-    void onInviteMade(std::shared_ptr<resip::SipMessage> invite);
+    /// Makes the offer and the INVITE, which goes out when the media know their addresses. When the
+    /// application writes the offer, the next one does the rest.
+    void invite();
+    /// The dialog layer owns the set from now on; when it refuses the call, the set is gone.
+    void invite(const resip::SdpContents& offer);
     /// Tells the one who asked for this call that it is not made.
     void refuseReferral(unsigned code);
     void onRedirectReceived(const resip::SipMessage& response);
@@ -95,6 +97,7 @@ private:
     void onFailed(unsigned code) override;
     void onPath(bool found, bool controlling) override;
 
+    std::shared_ptr<resip::SipMessage> makeInvite(const resip::SdpContents& offer);
     void sendInvite();
     std::unique_ptr<RemoteParticipant> createFork();
     void endEmptyConversations();
