@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t kChunk = 1 << 17;
 constexpr std::size_t kBlock = 4096;
 constexpr std::size_t kMostGuests = 16;
-/// For a peer who has everything, and does not close.
+/// For a peer to close, or at least to take some of what is still under way.
 constexpr std::uint32_t kFarewellMs = 10'000;
 
 }  // namespace
@@ -123,10 +123,19 @@ private:
         }
         // It counts when the peer has it: he closes then.
         mStream->finish();
+        awaitFarewell();
+    }
+    void awaitFarewell() {
+        mUnderWay = mStream->bytesUnderWay();
         mFarewell.expires_from_now(kFarewellMs);
         mFarewell.async_wait(this, 0, nullptr);
     }
-    void onTimer(unsigned short, void*) override { end(FileTransferItemEndReason_Complete); }
+    void onTimer(unsigned short, void*) override {
+        const int left = mStream->bytesUnderWay();
+        if (left == 0) return end(FileTransferItemEndReason_Complete);  // he does not close
+        if (left == mUnderWay) return end(FileTransferItemEndReason_BadConnection);
+        awaitFarewell();
+    }
 
     // ---- Receiving
 
@@ -216,6 +225,7 @@ private:
     bool mIsOurs = false;  ///< we have connected, and not the peer
     bool mIsOpen = false;
     bool mIsStarted = false;  ///< to send
+    int mUnderWay = 0;        ///< bytes, when we last looked
     resip::DeadlineTimer mFarewell;
 };
 

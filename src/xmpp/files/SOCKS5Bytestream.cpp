@@ -1,5 +1,8 @@
 #include "SOCKS5Bytestream.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include "base/LogSubsystem.h"
 
 namespace Orvane::XmppFileTransfer {
@@ -64,10 +67,21 @@ void SOCKS5Bytestream::greetNext() {
     if (const auto connected = mRace->take()) {
         mHost = connected->host;
         arm(kHostMs);
-        mConnection.adopt(connected->socket);
+        use(connected->socket);
     } else if (mRace->isOver()) {
         giveUp();
     }
+}
+
+void SOCKS5Bytestream::use(int socket) {
+    mSocket = socket;
+    mConnection.adopt(socket);
+}
+
+int SOCKS5Bytestream::bytesUnderWay() const {
+    int bytes = 0;
+    if (isOpen()) ::ioctl(mSocket, SIOCOUTQ, &bytes);
+    return bytes;
 }
 
 void SOCKS5Bytestream::giveUp() {
@@ -111,7 +125,7 @@ void SOCKS5Bytestream::accept(int socket, Admission admission) {
     mAdmission = std::move(admission);
     mState = State::AwaitingMethods;
     arm(kGuestMs);
-    mConnection.adopt(socket);
+    use(socket);
 }
 
 bool SOCKS5Bytestream::takeRequest(const std::string& message) {

@@ -50,6 +50,8 @@ public:
     void send(std::string_view bytes) { mConnection.send(bytes); }
     /// See XmppConnectionTcpClient::finish.
     void finish() { mConnection.finish(); }
+    /// What the other side's system has not confirmed of all that was sent.
+    int bytesUnderWay() const;
     void close();
     bool isOpen() const { return mState == State::Open; }
     bool isClosed() const { return mState == State::Closed; }
@@ -67,6 +69,7 @@ private:
 
     enum Timer : unsigned short { Greeting, Deadline };
 
+    void use(int socket);
     void greetNext();
     void giveUp();
     void fail();
@@ -89,6 +92,7 @@ private:
 
     resip::Reactor& mReactor;
     Xmpp::XmppConnectionTcpClient mConnection;
+    int mSocket = -1;                ///< of the connection, which closes it
     resip::DeadlineTimer mTimer;     ///< for the greeting
     resip::DeadlineTimer mDeadline;  ///< for all hosts together
     Handler* mHandler = nullptr;

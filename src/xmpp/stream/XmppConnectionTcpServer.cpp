@@ -16,6 +16,9 @@ bool XmppConnectionTcpServer::listen(int port) {
     const resip::Tuple any("0.0.0.0", port, resip::TransportType::TCP);
     const int socket = resip::createSocketFor(any);
     if (socket < 0) return false;
+    // Connections of a minute ago keep nobody else from the port.
+    const int on = 1;
+    ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     sockaddr_in bound{};
     socklen_t length = sizeof bound;
     if (::bind(socket, &any.getSockaddr(), any.length()) != 0 || ::listen(socket, SOMAXCONN) != 0 ||

@@ -5,11 +5,14 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <future>
 #include <list>
 #include <thread>
 
 #include "base/Clock.h"
 #include "base/Tuple.h"
+#include "xmpp/Prosody.h"
+#include "xmpp/files/FileStream.h"
 
 namespace Orvane::XmppFileTransfer {
 namespace {
@@ -20,6 +23,8 @@ using namespace std::string_literals;
 class Guest {
 public:
     explicit Guest(int port) {
+        const int room = 4096;
+        ::setsockopt(mSocket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
         const resip::Tuple address("127.0.0.1", port);
         ::connect(mSocket, &address.getSockaddr(), address.length());
         const timeval patience{10, 0};
@@ -90,6 +95,50 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
         EXPECT_TRUE(stream->isOpen());
         stream.reset();
     }));
+}
+
+/// What a file on its way tells.
+class Ending : public FileStream::Handler {
+public:
+    std::promise<FileTransferItemEndReason> reason;
+
+private:
+    void onConnected(const std::string&) override {}
+    void onBlock(const std::string&) override {}
+    void onBlockStored() override {}
+    void onProgress(int) override {}
+    void onFileError(const std::string&) override {}
+    void onEnded(FileTransferItemEndReason how) override { reason.set_value(how); }
+};
+
+TEST(FilesThread, AFileIsThereWhenThePeerHasAllOfIt) {
+    constexpr std::size_t kSize = 300'000;
+    const Xmpp::TestFolder folder;
+    const std::string file = folder.write("file", std::string(kSize, 'x'));
+    FilesThread thread;
+    const auto listening = thread.listen();
+    thread.reactor().flush();
+    const std::string wanted(40, 'a');
+    for (const bool isReading : {false, true}) {
+        Ending ending;
+        FileStream stream(thread, thread.reactor(), ending, FileStream::Direction::Out, file,
+                          kSize);
+        stream.expect(wanted);
+        thread.reactor().flush();
+        Guest peer(thread.port());
+        peer.say("\x05\x01\0"s + request(wanted));
+        EXPECT_EQ(peer.hear(49).size(), 49u);
+        stream.start();
+        const std::size_t read = isReading ? kSize : 0;  // and he does not close
+        EXPECT_EQ(peer.hear(read).size(), read);
+        auto end = ending.reason.get_future();
+        while (end.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) {
+            resip::Clock::skip(1000);
+            thread.reactor().interrupt();
+        }
+        EXPECT_EQ(end.get(), isReading ? FileTransferItemEndReason_Complete
+                                       : FileTransferItemEndReason_BadConnection);
+    }
 }
 
 }  // namespace
