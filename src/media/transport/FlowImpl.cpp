@@ -19,6 +19,10 @@ constexpr unsigned kRtcp = 2;
 // How much later than its address the server may tell the relay.
 constexpr int kRelayPatienceMs = 500;
 
+// Some peers send nothing before they have checked each of our addresses, and try a silent one for
+// five seconds.
+constexpr int kRelayFarewellMs = 3000;
+
 /// RFC 5761 4: the packet types 192 to 223 are RTCP.
 bool looksLikeRtcp(std::span<const std::uint8_t> packet) {
     return packet.size() > 1 && packet[1] >= 192 && packet[1] <= 223;
@@ -303,6 +307,27 @@ void FlowImpl::releaseAllocation() {
     if (mSocket && mSocket->hasAllocation()) mSocket->destroyAllocation();
 }
 
+void FlowImpl::releaseAllocationSoon() {
+    if (!mSocket || !mSocket->hasAllocation()) return;
+    openRelay();
+    mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this()] {
+                         const bool isIdle = self->mStream && self->mPath &&
+                                             !self->mPath->viaRelay &&
+                                             self->mStream->ice().nominated(self->mComponent);
+                         if (isIdle) self->releaseAllocation();
+                     }),
+                     kRelayFarewellMs);
+}
+
+void FlowImpl::openRelay() {
+    if (!mSocket || !mSocket->hasAllocation()) return;
+    const auto relaysVersion = getRelayTuple().getAddress().ipVersion();
+    for (const IceCandidatePair& pair : mStream->ice().pairs(mComponent)) {
+        const StunTuple& peer = pair.remote.address;
+        if (peer.getAddress().ipVersion() == relaysVersion) mSocket->admitToRelay(peer);
+    }
+}
+
 void FlowImpl::setRtcpMuxed() {
     mMuxed = true;
     // Nobody will answer. One that has keys stays: its goodbye would mean the whole medium.
@@ -390,7 +415,7 @@ void FlowImpl::usePath(const IceCandidatePair& pair) {
         mSocket->setConnectedTuple(peer);
     }
     setPath(DtlsAssociations::Peer{peer, pair.isRelayed()});
-    if (!pair.isRelayed()) releaseAllocation();  // the old route may have led there until now
+    if (!pair.isRelayed()) releaseAllocationSoon();  // the old route may have led there until now
 }
 
 void FlowImpl::goByDescription() {

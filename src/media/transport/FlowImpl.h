@@ -67,6 +67,10 @@ public:
     /// RTCP goes by the RTP flow from now on.
     void setRtcpMuxed();
     void releaseAllocation();
+    /// Media go another way, but the peer may still be checking this one.
+    void releaseAllocationSoon();
+    /// Lets the checks of the peer come in by the relay.
+    void openRelay();
     void setIceCredentials(const resip::Data& user, const resip::Data& password);
     void setLocalIcePassword(const resip::Data& password);
     /// The path that ICE has found.

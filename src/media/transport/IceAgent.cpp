@@ -162,9 +162,13 @@ void IceAgent::tick() {
         if (one.state != State::Checking || !isItsTurn || !mIsControlling) continue;
         if (IceCandidatePair* const pair = one.list.next()) check(component, *pair);
     }
-    const bool isLate = resip::Clock::monoMs() > mStartedMs + kEmptyListMs;
+    const std::uint64_t passedMs = resip::Clock::monoMs() - mStartedMs;
+    const bool isLate = passedMs > kEmptyListMs;
     for (const unsigned component : {kRtp, kRtcp}) {
         const Component& one = at(component);
+        // The peer may want an answer on all ways before it decides.
+        const bool isRelaysTurn = passedMs > kRelayDelayTicks * kTickMs;
+        if (isRelaysTurn && one.state == State::Checking) flow(component)->openRelay();
         if (isLate && one.state == State::Checking && one.list.pairs().empty())
             return fail(component);
     }

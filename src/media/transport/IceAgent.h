@@ -46,6 +46,9 @@ public:
     bool hasFailed() const noexcept { return mStage == Stage::Failed; }
     /// Null: none has been found, or a new one is wanted.
     const IceCandidatePair* nominated(unsigned component) const;
+    const std::vector<IceCandidatePair>& pairs(unsigned component) const {
+        return at(component).list.pairs();
+    }
     /// Whether the address is one that a path may lead to.
     bool knows(unsigned component, const reTurn::StunTuple& remote) const;
     bool isControlling() const noexcept { return mIsControlling.value_or(false); }

@@ -35,6 +35,10 @@ public:
     bool isBusy() const noexcept { return mState == State::Asked || mState == State::Ending; }
     const StunTuple& server() const noexcept { return mServer; }
 
+    /// The server lets his data through from now on.
+    void admit(const StunTuple& address) {
+        if (isActive()) peer(address);
+    }
     /// Media go to this peer, on a channel as soon as there is one.
     void setActivePeer(const StunTuple& peer);
     /// How data get to the active peer. False: there is none.

@@ -86,6 +86,8 @@ public:
                                   std::uint8_t portProperties, std::uint64_t reservationToken) = 0;
     virtual void destroyAllocation() = 0;
     virtual bool hasAllocation() const = 0;
+    /// Lets through what this peer sends to the relay.
+    virtual void admitToRelay(const StunTuple& peer) = 0;
     /// Media go to this peer through the relay. Binds a channel for it.
     virtual void doSetActiveDestination(const StunTuple& peer) = 0;
 

@@ -59,6 +59,7 @@ public:
                           std::uint64_t reservationToken) override;
     void destroyAllocation() override;
     bool hasAllocation() const override { return mAllocation.isActive(); }
+    void admitToRelay(const StunTuple& peer) override { mAllocation.admit(peer); }
     void doSetActiveDestination(const StunTuple& peer) override;
 
     void sendDirect(const StunTuple& peer, std::span<const std::uint8_t> data) override;

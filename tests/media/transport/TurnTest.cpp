@@ -1,7 +1,9 @@
 // Through the relay of another maker's TURN server.
 
 #include "Coturn.h"
-#include "TestStream.h"
+#include "Introduction.h"
+#include "media/transport/DatagramSocket.h"
+#include "media/transport/StunMessage.h"
 
 namespace flowmanager {
 namespace {
@@ -62,6 +64,42 @@ TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
     }
     TestStream c(manager, options("127.0.0.1", "wrong"));
     EXPECT_TRUE(c.log.waitFor("error 401"));
+}
+
+/// Some peers are silent until each of our addresses has answered them, or has not for a long time.
+TEST(Turn, RelayAnswersChecksThoughMediaGoAnotherWay) {
+    if (!Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    const int port = resip::freePort();
+    const Coturn server(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager, {.mode = MediaStream::Ice,
+                           .server = "127.0.0.1",
+                           .serverPort = static_cast<std::uint16_t>(port),
+                           .user = Coturn::kUser,
+                           .password = Coturn::kPassword,
+                           .turn = true});
+    TestStream b(manager, {.mode = MediaStream::Ice});
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    introduce(a, b, "1");
+    ASSERT_TRUE(a.log.waitFor("ice"));
+    EXPECT_EQ(a.local.type, reTurn::IceCandidate::Host);
+
+    reTurn::asio_error_code error;
+    const auto peer = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    reTurn::StunMessage check(reTurn::StunMessage::Request, reTurn::StunMessage::Binding);
+    check.add(reTurn::StunMessage::Username, "off1:ans1");
+    const std::string bytes = check.encode("off1-password", true);
+    bool isAnswered = false;
+    for (int i = 0; i < 20 && !isAnswered; ++i) {
+        peer->send({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()},
+                   a.tuples.relayRtp.getAddress());
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        isAnswered = !peer->receive(buffer, source, error).empty();
+    }
+    EXPECT_TRUE(isAnswered);
 }
 
 }  // namespace
