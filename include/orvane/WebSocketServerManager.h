@@ -62,7 +62,7 @@ public:
 
     /// Null: the settings of last time. A server that runs goes on as it is.
     virtual int start(WebSocketServerSettings* settings) = 0;
-    /// Says goodbye to everybody, five seconds at most. Then `onServerStateChange`.
+    /// Says goodbye to everybody and waits for nobody: `start` works at once.
     virtual int stop() = 0;
 
     /// One text message. Whoever does not read what he is sent is closed in the end.

@@ -16,6 +16,7 @@
 #include <list>
 
 #include "AsioTimer.h"
+#include "SendBacklog.h"
 #include "base/Data.h"
 #include "base/GenericIPAddress.h"
 #include "base/LogSubsystem.h"
@@ -37,7 +38,6 @@ using Resolver = asio::ip::basic_resolver<tcp, Executor>;
 
 constexpr std::chrono::seconds kPatience{5};  // for each step
 constexpr std::size_t kMaxMessage = 32'000'000;
-constexpr std::size_t kMaxWaiting = 128'000'000;
 constexpr std::size_t kKeptBuffer = 16'384;
 constexpr int kSilenceSeconds = 60;
 constexpr int kKeepAliveSeconds = 10;
@@ -65,27 +65,25 @@ struct Layers<Tls> {
 
 template <typename Layer>
 class Connection : public WebSocketConnection,
-                   public std::enable_shared_from_this<Connection<Layer>> {
+                   public std::enable_shared_from_this<Connection<Layer>>,
+                   SendBacklog::Line {
 public:
     Connection(asio::io_context& context, std::weak_ptr<Owner> owner,
-               std::shared_ptr<std::size_t> waiting = std::make_shared<std::size_t>(0))
+               std::shared_ptr<SendBacklog> backlog = std::make_shared<SendBacklog>())
         : mContext(context),
           mOwner(std::move(owner)),
           mLimit(context),
-          mAllWaiting(std::move(waiting)),
+          mBacklog(std::move(backlog)),
           mPongLimit(context) {}
 
     bool send(std::string payload, bool isBinary) override {
         if (mState >= State::Closing) return false;
-        mWaiting += payload.size();
-        *mAllWaiting += payload.size();
-        mOut.push_back({std::move(payload), isBinary});
-        if (*mAllWaiting > kMaxWaiting) {
-            asio::post(mContext, [self = this->shared_from_this()] {
-                self->finish(1006, "too much waits to be sent");
-            });
-        } else {
-            write();
+        std::shared_ptr<void> isWaiting = mBacklog->add(*this, payload.size());
+        mOut.push_back({std::move(payload), isBinary, std::move(isWaiting)});
+        write();
+        // Later: what the network has taken meanwhile does not wait any more.
+        if (mBacklog->isTooMuch()) {
+            asio::post(mContext, [backlog = mBacklog] { backlog->relieve(); });
         }
         return true;
     }
@@ -174,7 +172,7 @@ protected:
         const auto self = this->shared_from_this();
         mLimit.stop();
         mPongLimit.stop();
-        *mAllWaiting -= std::exchange(mWaiting, 0);
+        for (Frame& frame : mOut) frame.isWaiting.reset();
         Error ignored;
         if (mStream) socket().close(ignored);
         if (const auto owner = mOwner.lock()) owner->onClosed(*this, code, reason);
@@ -192,7 +190,10 @@ private:
     struct Frame {
         std::string payload;
         bool isBinary;
+        std::shared_ptr<void> isWaiting;
     };
+
+    void giveUp() override { finish(1006, "too much waits to be sent"); }
 
     void read() {
         mStream->async_read(mIn, [self = this->shared_from_this()](
@@ -222,7 +223,6 @@ private:
         mStream->async_write(asio::buffer(mOut.front().payload),
                              [self = this->shared_from_this()](const Error& error, std::size_t) {
                                  self->mIsWriting = false;
-                                 self->mWaiting -= self->mOut.front().payload.size();
                                  self->mOut.pop_front();
                                  if (!error) self->write();  // the reader notices a broken line
                              });
@@ -244,8 +244,7 @@ private:
     State mState = State::Opening;
     beast::flat_buffer mIn;
     std::deque<Frame> mOut;
-    std::size_t mWaiting = 0;  ///< bytes in mOut
-    const std::shared_ptr<std::size_t> mAllWaiting;
+    const std::shared_ptr<SendBacklog> mBacklog;
     bool mIsWriting = false;
     bool mIsPinging = false;
     bool mAwaitsPong = false;
@@ -432,14 +431,14 @@ std::shared_ptr<WebSocketConnection> WebSocketConnection::dial(asio::io_context&
 
 std::shared_ptr<WebSocketConnection> WebSocketConnection::accept(
     asio::io_context& context, int socket, std::shared_ptr<asio::ssl::context> tls,
-    std::weak_ptr<Owner> owner, std::shared_ptr<std::size_t> waiting) {
+    std::weak_ptr<Owner> owner, std::shared_ptr<SendBacklog> backlog) {
     if (tls) {
         const auto guest =
-            std::make_shared<Guest<Tls>>(context, std::move(owner), std::move(waiting));
+            std::make_shared<Guest<Tls>>(context, std::move(owner), std::move(backlog));
         guest->serve(socket, *tls);
         return guest;
     }
-    const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner), std::move(waiting));
+    const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner), std::move(backlog));
     guest->serve(socket);
     return guest;
 }

@@ -20,6 +20,8 @@ struct TlsConnectionInfo;
 
 namespace Orvane::WebSocket {
 
+class SendBacklog;
+
 struct WebSocketUrl {
     bool isSecure = true;
     std::string host;  ///< an IPv6 address without its brackets
@@ -64,11 +66,12 @@ public:
     static std::shared_ptr<WebSocketConnection> accept(
         boost::asio::io_context& context, int socket,
         std::shared_ptr<boost::asio::ssl::context> tls, std::weak_ptr<Owner> owner,
-        std::shared_ptr<std::size_t> waiting);
+        std::shared_ptr<SendBacklog> backlog);
 
     virtual ~WebSocketConnection() = default;
 
-    /// In order. Whoever lets 128 MB wait is closed. False when the connection is closing already.
+    /// In order. When 128 MB wait on all lines of a backlog, whoever has let them wait longest is
+    /// closed. False when the connection is closing already.
     virtual bool send(std::string payload, bool isBinary) = 0;
     /// No pong within five seconds ends the connection.
     virtual void ping() = 0;

@@ -91,7 +91,7 @@ WebSocketServerManagerImpl::~WebSocketServerManagerImpl() {
 // ---- Beginning and end
 
 void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) {
-    if (mState != State::Stopped) {
+    if (mDoor) {
         LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
                "WebSocketServerManagerImpl::start: server already started.");
         return;
@@ -106,7 +106,6 @@ void WebSocketServerManagerImpl::start(const WebSocketServerSettings* settings) 
         mOwner.onError({0, error.what()});
         return;
     }
-    mState = State::Running;
     mOwner.onState({1, "Server started."});
 }
 
@@ -127,34 +126,17 @@ void WebSocketServerManagerImpl::listen() {
     mDoor->wait();
 }
 
-void WebSocketServerManagerImpl::leave() {
-    std::exchange(mDoor, nullptr)->close();
-    for (const auto& [connection, guest] : mGuests) guest.connection->close(1001, "");
-}
-
 void WebSocketServerManagerImpl::stop() {
-    if (mState != State::Running) {
+    if (!mDoor) {
         LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
                "WebSocketServerManagerImpl::stop: server already stopped.");
         return;
     }
-    mState = State::Stopping;
-    leave();
-    finishStopping();
-}
-
-void WebSocketServerManagerImpl::finishStopping() {
-    if (mState != State::Stopping || !mGuests.empty()) return;
-    mState = State::Stopped;
-    mOwner.onState({0, "Server stopped."});
-}
-
-void WebSocketServerManagerImpl::end() {
-    if (mState == State::Running) leave();
-    mGuests.clear();
-    if (std::exchange(mState, State::Stopped) != State::Stopped) {
-        mOwner.onState({0, "Server stopped."});
+    std::exchange(mDoor, nullptr)->close();
+    for (const auto& [connection, guest] : std::exchange(mGuests, {})) {
+        guest.connection->close(1001, "");
     }
+    mOwner.onState({0, "Server stopped."});
 }
 
 // ---- Guests
@@ -181,7 +163,7 @@ void WebSocketServerManagerImpl::admit(int socket) {
 
 void WebSocketServerManagerImpl::onOpen(Connection& connection) {
     const auto entry = mGuests.find(&connection);
-    if (entry == mGuests.end() || mState != State::Running) return;
+    if (entry == mGuests.end()) return;
     entry->second.handle = nextHandle();
     LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
            "WebSocketServerManagerImpl::onOpen: " << connection.remoteAddress() << "["
@@ -193,7 +175,7 @@ void WebSocketServerManagerImpl::onOpen(Connection& connection) {
 
 void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string payload) {
     const auto entry = mGuests.find(&connection);
-    if (entry == mGuests.end() || mState != State::Running) return;
+    if (entry == mGuests.end()) return;
     const std::size_t size = payload.size() + kPerMessage;
     if (*mWaitingIn + size > kMaxWaiting) {
         LOG_AT(Warning, LogSubsystem::WEBSOCKET_SERVER,
@@ -215,8 +197,7 @@ void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t 
     mGuests.erase(entry);
     LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
            "WebSocketServerManagerImpl::onClose: [" << handle << "] " << code << ' ' << reason);
-    if (handle && mState == State::Running) mOwner.onClosed({handle});
-    finishStopping();
+    if (handle) mOwner.onClosed({handle});
 }
 
 WebSocket::WebSocketConnection* WebSocketServerManagerImpl::find(ConnectionHandle handle,

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "ServerTls.h"
+#include "services/websocket/SendBacklog.h"
 #include "services/websocket/WebSocketConnection.h"
 
 namespace Orvane::WebSocketServer {
@@ -33,15 +34,13 @@ public:
     ~WebSocketServerManagerImpl();
 
     void start(const WebSocketServerSettings* settings);
+    /// Lets the connections say goodbye alone: nobody hears of them any more.
     void stop();
-    /// Stops, and lets the connections say goodbye alone: nobody hears of them any more.
-    void end();
     void send(ConnectionHandle connection, const orv::string& message);
     void close(ConnectionHandle connection, CloseReason reason);
 
 private:
     using Connection = WebSocket::WebSocketConnection;
-    enum class State { Stopped, Running, Stopping };
     struct Guest {
         std::shared_ptr<Connection> connection;
         ConnectionHandle handle = 0;  ///< 0 until it is open
@@ -54,19 +53,17 @@ private:
 
     void listen();
     void admit(int socket);
-    void leave();
-    void finishStopping();
     Connection* find(ConnectionHandle handle, const char* call);
 
     boost::asio::io_context& mContext;
     ServerOwner& mOwner;
     WebSocketServerSettings mSettings;
     ServerTls mTls;
-    State mState = State::Stopped;
-    std::shared_ptr<Door> mDoor;  ///< while it listens
+    std::shared_ptr<Door> mDoor;  ///< while the server runs
     std::map<const Connection*, Guest> mGuests;
-    /// Bytes that wait for the network, and for the application.
-    const std::shared_ptr<std::size_t> mWaitingOut = std::make_shared<std::size_t>(0);
+    // What waits for the network, and how many bytes for the application.
+    const std::shared_ptr<WebSocket::SendBacklog> mWaitingOut =
+        std::make_shared<WebSocket::SendBacklog>();
     const std::shared_ptr<std::atomic<std::size_t>> mWaitingIn =
         std::make_shared<std::atomic<std::size_t>>(0);
 };

@@ -57,7 +57,7 @@ private:
         return 0;
     }
     void endObjects() override {
-        if (const auto server = std::exchange(mServer, nullptr)) server->end();
+        if (const auto server = std::exchange(mServer, nullptr)) server->stop();
     }
 
     void onOpened(const ConnectionOpenedEvent& event) override {

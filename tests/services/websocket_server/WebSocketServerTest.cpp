@@ -155,6 +155,34 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
     EXPECT_NE(flood.wait(), 0);
 }
 
+/// What has long been sent counts no more. Too much waits for somebody who never reads: he goes,
+/// not the one who is written to, and nobody waits for his goodbye.
+TEST(WebSocketServer, ServesForEver) {
+    Echo app;
+    app.server->start(&app.settings);
+    EXPECT_TRUE(app.hears("Server started. "));
+    const std::string isDeaf = "line.transport.pause_reading(); await asyncio.sleep(60)";
+    const std::string readsMuch =
+        "for i in range(7): await line.send('x' * 20000000); await line.recv()";
+    const auto deaf = app.client(isDeaf);
+    EXPECT_TRUE(app.hears("opened"));
+    const ConnectionHandle deafOne = app.latest;
+    for (int i = 0; i < 6; ++i) app.server->send(deafOne, std::string(20'000'000, 'y').c_str());
+
+    auto reader = app.client(readsMuch);
+    EXPECT_TRUE(app.hears("another closed. "));
+    EXPECT_TRUE(app.hears("closed. "));
+    EXPECT_EQ(reader.wait(), 0);
+
+    const auto secondDeaf = app.client(isDeaf);
+    EXPECT_TRUE(app.hears("opened"));
+    app.server->send(app.latest, std::string(20'000'000, 'y').c_str());
+    app.server->stop();
+    app.server->start(nullptr);
+    EXPECT_TRUE(app.hears("Server stopped. Server started. ", 2'000));
+    EXPECT_EQ(app.client("pass").wait(), 0);
+}
+
 TEST(WebSocketServer, ACrowdLeavesSocketsForCalls) {
     constexpr rlimit kFew{200, 200};
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &kFew), 0);
