@@ -52,8 +52,8 @@ public:
     /// Ports, connection, rtcp, ICE: on every line that is not refused.
     virtual void writeAddresses(resip::SdpContents& description,
                                 const ConversationProfile& profile) const = 0;
-    /// Starts, pauses, stops and protects the stream. `offered`: the exchange was begun by us.
-    virtual void follow(const StreamPlan& plan, bool offered) = 0;
+    /// Starts, pauses, stops and protects the stream. `controlling`: our role in ICE.
+    virtual void follow(const StreamPlan& plan, bool controlling) = 0;
 
     /// Null when the medium is not open.
     virtual std::shared_ptr<RtpStream> stream(MediaType type) const = 0;

@@ -202,7 +202,7 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
 
 // ---- Streams
 
-void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
+void NetworkCallMedia::follow(const StreamPlan& plan, bool controlling) {
     if (plan.direction == MediaDirection::None) return close(plan.type);
     auto& medium = of(plan.type);
     if (!medium) return;
@@ -214,7 +214,7 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool offered) {
         }
         mPeerKnowsIce = false;
     }
-    medium->follow(plan, offered);
+    medium->follow(plan, controlling);
 }
 
 std::shared_ptr<RtpStream> NetworkCallMedia::stream(MediaType type) const {

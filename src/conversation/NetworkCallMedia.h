@@ -32,7 +32,7 @@ public:
 
     void writeAddresses(resip::SdpContents& description,
                         const ConversationProfile& profile) const override;
-    void follow(const StreamPlan& plan, bool offered) override;
+    void follow(const StreamPlan& plan, bool controlling) override;
     std::shared_ptr<RtpStream> stream(MediaType type) const override;
 
 private:

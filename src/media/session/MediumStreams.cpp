@@ -113,12 +113,12 @@ void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
     mExpectedUfrag = iceUfrag;
 }
 
-void MediumStreams::follow(const StreamPlan& plan, bool leads) {
+void MediumStreams::follow(const StreamPlan& plan, bool controlling) {
     using enum StreamPlan::Route;
     if (plan.secureRequired) mNetwork->setSrtpOutboundActive(true);
     if (plan.route == Direct || plan.route == Ice) {
         protect(plan);
-        findPath(plan, leads);
+        findPath(plan, controlling);
     }
     drive(plan);
 }
@@ -145,21 +145,21 @@ void MediumStreams::protect(const StreamPlan& plan) {
     }
 }
 
-bool MediumStreams::beginIce(const StreamPlan& plan, bool leads) {
+bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     if (mPeerUfrag == plan.iceUfrag) return false;
-    if (!leads) expectPeer(plan.iceUfrag);
+    if (!controlling) expectPeer(plan.iceUfrag);
     mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
     mAddresses.path.reset();
     if (mState != State::Opening) mState = State::Ready;
     mNetwork->setIcePassword(mCredentials.password);
     mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag, plan.icePassword);
     for (const auto& flow : {mNetwork->rtpFlow(), mNetwork->rtcpFlow()}) {
-        if (flow) flow->setIceRole(leads || plan.peerIsLite);
+        if (flow) flow->setIceRole(controlling || plan.peerIsLite);
     }
     return true;
 }
 
-void MediumStreams::findPath(const StreamPlan& plan, bool leads) {
+void MediumStreams::findPath(const StreamPlan& plan, bool controlling) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
@@ -167,7 +167,7 @@ void MediumStreams::findPath(const StreamPlan& plan, bool leads) {
         mNetwork->disableIce();
     }
     const bool isKnown = !mPeerUfrag.empty();
-    const bool beginsAnew = mSpeaksIce && beginIce(plan, leads) && isKnown;
+    const bool beginsAnew = mSpeaksIce && beginIce(plan, controlling) && isKnown;
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
                               ofComponent(plan.candidates, 1),
                               ofComponent(plan.remoteCandidates, 1), beginsAnew);

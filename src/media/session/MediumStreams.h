@@ -85,14 +85,14 @@ public:
     /// where `shown` (if not empty) stands for our own address.
     resip::SdpConnection writeAddresses(resip::SdpMedium& line, const resip::Data& shown) const;
 
-    /// `leads`: our role in ICE, since we have made the offer.
-    void follow(const StreamPlan& plan, bool leads);
+    /// `controlling`: our role in ICE, since we have made the offer.
+    void follow(const StreamPlan& plan, bool controlling);
 
 private:
     void protect(const StreamPlan& plan);
-    void findPath(const StreamPlan& plan, bool leads);
+    void findPath(const StreamPlan& plan, bool controlling);
     /// False when the peer is known already.
-    bool beginIce(const StreamPlan& plan, bool leads);
+    bool beginIce(const StreamPlan& plan, bool controlling);
     void drive(const StreamPlan& plan);
 
     const Options mOptions;

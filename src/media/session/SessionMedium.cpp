@@ -84,14 +84,14 @@ void SessionMedium::close() {
     hasFailed = mHasPeer = mHasKeys = mIsUsable = false;
 }
 
-void SessionMedium::follow(const StreamPlan& plan, bool offered, bool mayReceive) {
+void SessionMedium::follow(const StreamPlan& plan, bool controlling, bool mayReceive) {
     mReceives = plan.receive == StreamPlan::Way::Running;
     mHasPeer = !plan.address.empty();
     mNeedsKeys = plan.secureMode == SecureMediaMode::Dtls;
     mIsDtlsServer = !plan.isDtlsClient;
     StreamPlan allowed = plan;
     if (mReceives && !mayReceive) allowed.receive = StreamPlan::Way::Paused;
-    streams->follow(allowed, offered);
+    streams->follow(allowed, controlling);
 }
 
 void SessionMedium::pauseReceive(bool paused) {

@@ -36,7 +36,7 @@ public:
     bool isReady() const { return !streams || streams->state() != MediumStreams::State::Opening; }
     void close();
 
-    void follow(const StreamPlan& plan, bool offered, bool mayReceive);
+    void follow(const StreamPlan& plan, bool controlling, bool mayReceive);
     void pauseReceive(bool paused);
     void onKeys() { mHasKeys = true; }
     /// The peer has begun the handshake.

@@ -4,7 +4,6 @@
 #include "MediaStreamImpl.h"
 #include "SrtpSession.h"
 #include "TransportLog.h"
-#include "base/Clock.h"
 
 namespace flowmanager {
 
@@ -44,7 +43,11 @@ StunTuple tupleOf(const resip::Data& address, std::uint16_t port) {
 }  // namespace
 
 FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple& local)
-    : mReactor(stream.reactor()), mComponent(component), mLocal(local), mStream(&stream) {
+    : mReactor(stream.reactor()),
+      mComponent(component),
+      mLocal(local),
+      mStream(&stream),
+      mReceiver(*this, component) {
     LOG_AT(Debug, FLOWMANAGER, "Flow(): " << this);
     forgetDtls();
 }
@@ -423,8 +426,8 @@ void FlowImpl::goByDescription() {
 }
 
 void FlowImpl::setPath(const std::optional<DtlsAssociations::Peer>& path) {
-    if (mPath != path) mPeerHeardMs = {};
     mPath = path;
+    mReceiver.setPeer(path ? std::optional(path->address) : std::nullopt);
     mStream->publishRoutes();
     beginDtls();
 }
@@ -443,12 +446,7 @@ std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {
     if (!mSocket->describeRoute(*route)) return nullptr;
     route->srtp = srtp;
     route->copies = mIsPaused ? 0 : mCopies;
-    for (const Further& further : mFurther) {
-        SendRoute other;
-        if (!further.socket->describeRoute(other)) continue;
-        route->further.push_back(
-            {std::move(other.socket), other.to, further.isPaused ? 0 : mCopies});
-    }
+    route->further = mFurther.destinations(mCopies);
     return route;
 }
 
@@ -481,16 +479,14 @@ void FlowImpl::addAdditionalDestinationWithQos(const resip::Data& address, std::
                "Flow::addAdditionalDestinationWithQosImpl(): fd: "
                    << mSocket->getSocketDescriptor() << " additional dest-address: " << peer
                    << " additional fd: " << socket->getSocketDescriptor() << " dscp: " << dscp);
-        mFurther.push_back({std::move(socket)});
+        mFurther.add(std::move(socket));
         publishRoute();
     });
 }
 
 void FlowImpl::removeAdditionalDestination(const resip::Data& address, std::uint16_t port) {
     post([this, peer = reachableForm(tupleOf(address, port), getLocalTuple())] {
-        const auto removed = std::erase_if(mFurther, [&](const Further& further) {
-            return further.socket->getConnectedTuple() == peer;
-        });
+        const auto removed = mFurther.remove(peer);
         LOG_AT(Debug, FLOWMANAGER,
                "Flow::removeAdditionalDestinationImpl(): " << this << " address: " << peer
                                                            << " removed: " << removed);
@@ -502,9 +498,7 @@ void FlowImpl::pauseTxMedia(const resip::Data& address, std::uint16_t port) {
     post([this, peer = reachableForm(tupleOf(address, port), getLocalTuple())] {
         LOG_AT(Debug, FLOWMANAGER, "Flow::pauseTxMediaImpl(): " << this << " address: " << peer);
         if (mPath && mPath->address == peer) mIsPaused = true;
-        for (Further& further : mFurther) {
-            if (further.socket->getConnectedTuple() == peer) further.isPaused = true;
-        }
+        mFurther.pause(peer);
         publishRoute();
     });
 }
@@ -606,14 +600,16 @@ bool FlowImpl::mayBeClear() const {
 
 void FlowImpl::setHandler(std::shared_ptr<FlowHandler> handler) {
     if (handler) {
-        post([this, handler = std::move(handler)]() mutable { mHandler = std::move(handler); });
+        post([this, handler = std::move(handler)]() mutable {
+            mReceiver.setHandler(std::move(handler));
+        });
     } else {
-        mReactor->execute(resip::makeStaticReadCallback([this] { mHandler = nullptr; }));
+        mReactor->execute(resip::makeStaticReadCallback([this] { mReceiver.setHandler(nullptr); }));
     }
 }
 
 void FlowImpl::beginReceiving() {
-    post([this] { mIsReceiving = true; });
+    post([this] { mReceiver.begin(); });
 }
 
 void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
@@ -629,62 +625,23 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
 }
 
 void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> data) {
-    if (!mHandler || !mIsReceiving) return;
     const bool isRtcp = mComponent == kRtcp || (mStream->isRtcpMuxed() && looksLikeRtcp(data));
+    const MediaReceiver::Packet packet{source, data, isRtcp};
     auto srtp = mStream->inboundSession();
     if (!srtp && mDtls) srtp = mDtls->inboundSession();
     if (srtp) {
-        data = srtp->unprotect(data, isRtcp);
-        if (isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
-    }
-    const bool isRefused = srtp ? data.empty() : !mayBeClear() || isStranger(source, isRtcp);
-    if (isRefused) return refuse(source, srtp.get());
-    const auto handler = mHandler;
-    handler->onReceiveSuccess(*this, toResipTuple(source), data, isRtcp);
-}
-
-/// Without keys anybody could speak for the peer. Many send from elsewhere than they say; but as
-/// long as somebody does speak from there, nobody else is heard.
-bool FlowImpl::isStranger(const StunTuple& source, bool isRtcp) {
-    constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
-    std::uint64_t& heardMs = mPeerHeardMs[isRtcp];
-    const std::uint64_t now = resip::Clock::monoMs();
-    if (mPath && mPath->address == source) {
-        heardMs = now;
-        return false;
-    }
-    if (heardMs == 0 || now > heardMs + kSilenceMs[isRtcp]) return false;
-    return std::none_of(mFurther.begin(), mFurther.end(), [&](const Further& further) {
-        return further.socket->getConnectedTuple() == source;
-    });
-}
-
-/// Anybody can send anything, and as much of it as he likes.
-void FlowImpl::refuse(const StunTuple& source, const SrtpSession* srtp) {
-    constexpr unsigned kPacketsPerLine = 1000;
-    if (mRefused++ % kPacketsPerLine != 0) return;
-    if (srtp) {
-        LOG_AT(Err, FLOWMANAGER,
-               "Flow::processReceivedData(): " << this << " Unable to SRTP unprotect the "
-                                               << (mComponent == kRtcp ? "RTCP" : "RTP")
-                                               << " packet (componentid=" << mComponent
-                                               << ") received from " << source.getAddress()
-                                               << ", error code=" << srtp->refusal());
-    } else if (!mayBeClear()) {
-        LOG_AT(Warning, FLOWMANAGER,
-               "Flow::onReceiveSuccess(): "
-                   << this
-                   << " discarding incoming SRTP since we don't have an inbound SRTP session yet");
+        mReceiver.takeProtected(packet, *srtp);
+        if (mStream && isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
+    } else if (mayBeClear()) {
+        mReceiver.takeClear(packet, mFurther);
     } else {
-        LOG_AT(
-            Info, FLOWMANAGER,
-            "Flow::onReceiveSuccess(): " << this << " discarding media of a stranger: " << source);
+        mReceiver.refuseForSecurity();
     }
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {
     logFailure("onReceiveFailure", error);
-    if (const auto handler = mHandler) handler->onReceiveFailure(*this, error);
+    if (const auto handler = mReceiver.handler()) handler->onReceiveFailure(*this, error);
 }
 
 // ---- The end
@@ -703,7 +660,9 @@ void FlowImpl::shutdown() {
     LOG_AT(
         Info, FLOWMANAGER,
         "Flow(): " << this << " flow destroyed for " << mLocal << "  ComponentId=" << mComponent);
-    if (const auto handler = std::exchange(mHandler, nullptr)) handler->onFlowDestroyed(*this);
+    const auto handler = mReceiver.handler();
+    mReceiver.setHandler(nullptr);
+    if (handler) handler->onFlowDestroyed(*this);
 }
 
 }  // namespace flowmanager

@@ -1,12 +1,13 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <mutex>
 #include <optional>
 
 #include "DtlsAssociations.h"
 #include "Flow.h"
+#include "FurtherReceivers.h"
+#include "MediaReceiver.h"
 #include "RouteSender.h"
 #include "TurnAsyncSocket.h"
 #include "TurnAsyncSocketHandler.h"
@@ -100,10 +101,6 @@ private:
         std::vector<reTurn::IceCandidate> remote, remoteCandidatesAttribute;
         bool credentialsChanged = false;
     };
-    struct Further {
-        std::shared_ptr<reTurn::TurnAsyncSocket> socket;
-        bool isPaused = false;
-    };
 
     // From the socket.
     void onConnectSuccess(const reTurn::StunTuple& server) override;
@@ -152,9 +149,6 @@ private:
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;
     void receiveMedia(const reTurn::StunTuple& source, std::span<std::uint8_t> data);
-    bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
-    /// `srtp`: whose key does not fit; null: there is none.
-    void refuse(const reTurn::StunTuple& source, const SrtpSession* srtp);
 
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();
@@ -167,10 +161,7 @@ private:
     // Of the reactor alone.
     MediaStreamImpl* mStream;  ///< null after `shutdown`
     std::shared_ptr<reTurn::TurnAsyncSocket> mSocket;
-    std::shared_ptr<FlowHandler> mHandler;
-    bool mIsReceiving = false;
-    unsigned mRefused = 0;                        ///< packets of strangers, or that no key fits
-    std::array<std::uint64_t, 2> mPeerHeardMs{};  ///< where the path leads: RTP, RTCP; 0: never
+    MediaReceiver mReceiver;
     State mState = State::Unconnected;
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;
@@ -181,7 +172,7 @@ private:
     std::unique_ptr<DtlsAssociations> mDtls;      ///< null: no certificate
     unsigned mCopies = 1;
     bool mIsPaused = false;
-    std::vector<Further> mFurther;
+    FurtherReceivers mFurther;
 };
 
 }  // namespace flowmanager

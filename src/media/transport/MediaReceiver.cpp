@@ -1,0 +1,72 @@
+#include "MediaReceiver.h"
+
+#include "FurtherReceivers.h"
+#include "SrtpSession.h"
+#include "TransportLog.h"
+#include "base/Clock.h"
+
+namespace flowmanager {
+
+using reTurn::StunTuple;
+
+void MediaReceiver::setPeer(const std::optional<StunTuple>& peer) {
+    if (mPeer != peer) mPeerHeardMs = {};
+    mPeer = peer;
+}
+
+void MediaReceiver::takeProtected(const Packet& packet, SrtpSession& srtp) {
+    if (!mHandler || !mIsReceiving) return;
+    const auto media = srtp.unprotect(packet.bytes, packet.isRtcp);
+    if (!media.empty()) return deliver({packet.source, media, packet.isRtcp});
+    if (!isWorthALine()) return;
+    LOG_AT(Err, FLOWMANAGER,
+           "Flow::processReceivedData(): "
+               << &mFlow << " Unable to SRTP unprotect the " << (packet.isRtcp ? "RTCP" : "RTP")
+               << " packet (componentid=" << mComponent << ") received from "
+               << packet.source.getAddress() << ", error code=" << srtp.refusal());
+}
+
+void MediaReceiver::takeClear(const Packet& packet, const FurtherReceivers& others) {
+    if (!mHandler || !mIsReceiving) return;
+    if (!isStranger(packet.source, packet.isRtcp) || others.has(packet.source)) {
+        return deliver(packet);
+    }
+    if (!isWorthALine()) return;
+    LOG_AT(Info, FLOWMANAGER,
+           "Flow::onReceiveSuccess(): " << &mFlow
+                                        << " discarding media of a stranger: " << packet.source);
+}
+
+void MediaReceiver::refuseForSecurity() {
+    if (!mHandler || !mIsReceiving || !isWorthALine()) return;
+    LOG_AT(Warning, FLOWMANAGER,
+           "Flow::onReceiveSuccess(): "
+               << &mFlow
+               << " discarding incoming SRTP since we don't have an inbound SRTP session yet");
+}
+
+/// Without keys anybody could speak for the peer. Many send from elsewhere than they say; but as
+/// long as somebody does speak from there, nobody else is heard.
+bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
+    constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
+    std::uint64_t& heardMs = mPeerHeardMs[isRtcp];
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (source == mPeer) {
+        heardMs = now;
+        return false;
+    }
+    return heardMs != 0 && now <= heardMs + kSilenceMs[isRtcp];
+}
+
+/// Anybody can send anything, and as much of it as he likes.
+bool MediaReceiver::isWorthALine() {
+    constexpr unsigned kPacketsPerLine = 1000;
+    return mRefused++ % kPacketsPerLine == 0;
+}
+
+void MediaReceiver::deliver(const Packet& packet) {
+    const auto handler = mHandler;
+    handler->onReceiveSuccess(mFlow, toResipTuple(packet.source), packet.bytes, packet.isRtcp);
+}
+
+}  // namespace flowmanager
