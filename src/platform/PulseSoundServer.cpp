@@ -105,7 +105,10 @@ class PulseStream : public SoundStream {
 public:
     PulseStream(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* name)
         : mServer(std::move(server)), mStream(pa_stream_new(context, name, &kFormat, nullptr)) {
-        if (!mStream) return;
+        if (!mStream) {
+            mState = State::Gone;
+            return;
+        }
         pa_stream_set_state_callback(
             mStream,
             [](pa_stream* stream, void* self) {
@@ -117,16 +120,6 @@ public:
                 }
             },
             this);
-    }
-    ~PulseStream() override {
-        if (!mStream) return;
-        const LoopLock lock(mServer->loop());
-        pa_stream_set_state_callback(mStream, nullptr, nullptr);
-        pa_stream_set_read_callback(mStream, nullptr, nullptr);
-        pa_stream_set_write_callback(mStream, nullptr, nullptr);
-        pa_stream_set_underflow_callback(mStream, nullptr, nullptr);
-        pa_stream_disconnect(mStream);
-        pa_stream_unref(mStream);
     }
 
     State state() const override {
@@ -143,6 +136,19 @@ public:
     void write(std::span<const std::int16_t>) override {}
 
 protected:
+    /// No callback comes afterwards. Whoever adds callbacks calls it first in the destructor, while
+    /// what they use is still there.
+    void close() {
+        if (!mStream) return;
+        const LoopLock lock(mServer->loop());
+        pa_stream_set_state_callback(mStream, nullptr, nullptr);
+        pa_stream_set_read_callback(mStream, nullptr, nullptr);
+        pa_stream_set_write_callback(mStream, nullptr, nullptr);
+        pa_stream_set_underflow_callback(mStream, nullptr, nullptr);
+        pa_stream_disconnect(mStream);
+        pa_stream_unref(std::exchange(mStream, nullptr));
+    }
+
     /// Samples that can be read or written. Under the lock.
     virtual std::size_t ready() const = 0;
     void enter(State state) {
@@ -152,7 +158,7 @@ protected:
     }
 
     const std::shared_ptr<PulseSoundServer> mServer;
-    pa_stream* const mStream;
+    pa_stream* mStream;
     mutable std::mutex mMutex;
     std::condition_variable mChanged;
     State mState = State::Opening;
@@ -177,6 +183,8 @@ public:
             enter(State::Gone);
         }
     }
+
+    ~PulseMicrophone() override { close(); }
 
     void read(std::span<std::int16_t> samples) override {
         const std::lock_guard lock(mMutex);
@@ -230,6 +238,8 @@ public:
             enter(State::Gone);
         }
     }
+
+    ~PulseSpeaker() override { close(); }
 
     void write(std::span<const std::int16_t> samples) override {
         const LoopLock lock(mServer->loop());

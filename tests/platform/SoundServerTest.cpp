@@ -1,0 +1,41 @@
+#include "SoundServer.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/SoundServer.h"
+
+using namespace std::chrono_literals;
+
+struct pa_stream;
+
+/// Comes before the library's own, so that its thread is often at work when a microphone closes.
+extern "C" int pa_stream_peek(pa_stream* stream, const void** data, std::size_t* bytes) {
+    static const auto peek =
+        reinterpret_cast<decltype(&pa_stream_peek)>(::dlsym(RTLD_NEXT, "pa_stream_peek"));
+    const int result = peek(stream, data, bytes);
+    std::this_thread::sleep_for(2ms);
+    return result;
+}
+
+namespace Orvane {
+namespace {
+
+// The address sanitizer sees what it writes into.
+TEST(SoundServer, WritesNothingIntoAMicrophoneThatCloses) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer program;
+    const auto server = SoundServer::shared();
+    ASSERT_EQ(server->devices(SoundDirection::Record).size(), 1u);
+    for (int i = 0; i < 50; ++i) {
+        const auto microphone = server->open(SoundDirection::Record, "", 20);
+        ASSERT_TRUE(microphone);
+        EXPECT_TRUE(microphone->wait(480, 5s));
+        std::this_thread::sleep_for(std::chrono::milliseconds(i % 10));
+    }
+}
+
+}  // namespace
+}  // namespace Orvane
