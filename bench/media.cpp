@@ -127,7 +127,7 @@ void fiftyChannels(benchmark::State& state) {
     std::unique_ptr<EngineInterfaces> engine;
     worker.run([&] {
         engine = EngineInterfaces::own(
-            *worker.reactor, {.layer = webrtc::AudioLayer::File, .inputFile = folder.tone(1000)});
+            {.layer = webrtc::AudioLayer::File, .inputFile = folder.tone(1000)});
         webrtc::CodecInst opus;
         for (const auto& codec : webrtc::VoECodec::codecs()) {
             if (std::string(codec.plname) == "opus") opus = codec;

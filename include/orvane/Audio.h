@@ -86,7 +86,8 @@ public:
     virtual int setHandler(AudioHandler* handler) = 0;
 
     // ---- Devices. Ids are those of the device list, or 0 no device, 1 the system's default, 2 its
-    // default for calls. The last two follow the system.
+    // default for calls. The last two follow the system, and serve while a chosen device is
+    // unplugged.
 
     virtual int queryDeviceList(const orv::string& completionUri) = 0;
     virtual int queryDeviceList() = 0;

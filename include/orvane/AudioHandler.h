@@ -72,7 +72,9 @@ struct AudioDeviceLevelChangeEvent {
     unsigned int outputDeviceLevel = 0;
 };
 
-/// The platform's sound service has gone.
+/// The system's sound service has gone, or does not answer when the media start. Calls go on,
+/// silent on this side, and have sound again as soon as it is back; then the device list comes,
+/// too.
 struct SystemAudioServiceErrorEvent {
     int errorLevel = 0;
 };

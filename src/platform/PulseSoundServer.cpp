@@ -56,6 +56,7 @@ public:
     std::vector<SoundDevice> devices(SoundDirection direction) override;
     std::unique_ptr<SoundStream> open(SoundDirection direction, const std::string& guid,
                                       int latencyMs) override;
+    bool isMissing(SoundDirection direction, const std::string& guid) override;
     bool volume(SoundDirection direction, const std::string& guid, unsigned& volume) override;
     bool setVolume(SoundDirection direction, const std::string& guid, unsigned volume) override;
     int watch(std::function<void(SoundEvent)> watcher) override;
@@ -87,7 +88,7 @@ private:
 
     // The connection's thread, or whoever holds it.
     pa_context* mContext = nullptr;
-    bool mWasLost = false;
+    bool mIsLost = false;  ///< until the devices of another connection are known
     bool mIsAsking = false, mMustAskAgain = false;
     Lists mComing;
     std::map<int, std::function<void(SoundEvent)>> mWatchers;
@@ -322,18 +323,13 @@ void PulseSoundServer::lose() {
     pa_context_set_state_callback(mContext, nullptr, nullptr);
     pa_context_unref(std::exchange(mContext, nullptr));
     mIsAsking = false;
-    bool hadServer = false;
     {
         const std::lock_guard lock(mMutex);
-        hadServer = !mLists.defaultSink.empty() || !mLists.defaultSource.empty();
         mLists = {};
         mHasAnswer = true;
         mAnswered.notify_all();
     }
-    if (hadServer) {
-        mWasLost = true;
-        tell(SoundEvent::Lost);
-    }
+    if (!std::exchange(mIsLost, true)) tell(SoundEvent::Lost);
     pa_mainloop_api* const api = pa_threaded_mainloop_get_api(mLoop);
     timeval when{};
     pa_timeval_add(pa_gettimeofday(&when), kRetry);
@@ -414,7 +410,7 @@ void PulseSoundServer::publish() {
         mHasAnswer = true;
         mAnswered.notify_all();
     }
-    if (std::exchange(mWasLost, false)) {
+    if (std::exchange(mIsLost, false)) {
         tell(SoundEvent::Back);
     } else if (!isFirst) {
         if (hasOtherDefault) tell(SoundEvent::DefaultChanged);
@@ -431,6 +427,7 @@ void PulseSoundServer::tell(SoundEvent event) {
 
 int PulseSoundServer::watch(std::function<void(SoundEvent)> watcher) {
     const LoopLock lock(mLoop);
+    if (mIsLost) watcher(SoundEvent::Lost);
     mWatchers.emplace(mNextWatcher, std::move(watcher));
     return mNextWatcher++;
 }
@@ -470,6 +467,12 @@ std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
         return std::make_unique<PulseMicrophone>(shared_from_this(), mContext, device, latencyMs);
     }
     return std::make_unique<PulseSpeaker>(shared_from_this(), mContext, device, latencyMs);
+}
+
+bool PulseSoundServer::isMissing(SoundDirection direction, const std::string& guid) {
+    const std::lock_guard lock(mMutex);
+    const bool isTold = !mLists.defaultSink.empty() || !mLists.defaultSource.empty();
+    return isTold && !guid.empty() && !find(direction, guid);
 }
 
 bool PulseSoundServer::volume(SoundDirection direction, const std::string& guid, unsigned& volume) {

@@ -53,13 +53,17 @@ public:
     virtual std::unique_ptr<SoundStream> open(SoundDirection, const std::string& guid,
                                               int latencyMs) = 0;
 
+    /// Whether it has told its devices, and this is none of them. Returns at once.
+    virtual bool isMissing(SoundDirection, const std::string& guid) = 0;
+
     /// The device's own volume, 0 to 255, as last heard; an empty guid is the default. False
     /// without such a device.
     virtual bool volume(SoundDirection, const std::string& guid, unsigned& volume) = 0;
     virtual bool setVolume(SoundDirection, const std::string& guid, unsigned volume) = 0;
 
-    /// Calls on the connection's thread, where the last `SoundServer` must not be dropped.
-    /// `unwatch` returns when no call is under way.
+    /// Calls on the connection's thread, where the last `SoundServer` must not be dropped. Who
+    /// comes while there is no server hears `Lost` at once, before this returns. `unwatch` returns
+    /// when no call is under way.
     virtual int watch(std::function<void(SoundEvent)>) = 0;
     virtual void unwatch(int id) = 0;
 };

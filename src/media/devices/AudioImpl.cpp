@@ -58,7 +58,6 @@ unsigned int audioId(std::string_view text) {
 AudioImpl::AudioImpl(MediaManagerInterface& media, AudioEvents& events)
     : mMedia(media), mEvents(events) {
     mMedia.addUser(this);
-    mMedia.getMediaStack()->setSoundServiceObserver(this);
     mMedia.getMediaStack()->mixer().addObserver(this);
     if (mMedia.getMediaStack()->isInitialized()) onMediaStackStarted();
 }
@@ -66,7 +65,6 @@ AudioImpl::AudioImpl(MediaManagerInterface& media, AudioEvents& events)
 AudioImpl::~AudioImpl() {
     onMediaStackStopping();
     mMedia.getMediaStack()->mixer().removeObserver(this);
-    mMedia.getMediaStack()->setSoundServiceObserver(nullptr);
     mMedia.removeUser(this);
 }
 
@@ -88,12 +86,9 @@ void AudioImpl::watchDevices() {
     // Called on the connection's thread.
     auto* const worker = mMedia.phone()->getSdkReactor();
     mWatch->id = mWatch->server->watch([=, this, weak = std::weak_ptr(mWatch)](SoundEvent event) {
-        if (event == SoundEvent::Lost) return;
         worker->post(resip::makeStaticReadCallback([=, this] {
             if (weak.expired()) return;
-            LOG_AT(Debug, LogSubsystem::MEDIA,
-                   "device add/remove detected (via internal detection)");
-            reportDevices();
+            event == SoundEvent::Lost ? reportLostService() : reportDevices();
         }));
     });
 }
@@ -166,7 +161,15 @@ std::optional<AudioDeviceListUpdatedEvent> AudioImpl::deviceList() {
     return event;
 }
 
+void AudioImpl::reportLostService() {
+    constexpr int kGone = 1;
+    LOG_AT(Err, LogSubsystem::MEDIA,
+           "No sound server answers: calls are silent on this side until one does");
+    mEvents.fireSystemAudioServiceError({kGone});
+}
+
 void AudioImpl::reportDevices() {
+    LOG_AT(Debug, LogSubsystem::MEDIA, "device add/remove detected (via internal detection)");
     if (const auto devices = deviceList()) mEvents.fireAudioDeviceListUpdated(*devices);
 }
 
@@ -236,7 +239,9 @@ int AudioImpl::soundDeviceIndex(AudioDeviceRole role) const {
 }
 
 webrtc_recon::EngineInterfaces::Options AudioImpl::ownEngine(int usage) const {
-    return {.layer = mMedia.getMediaStack()->config().audioLayer, .usage = usage};
+    return {.layer = mMedia.getMediaStack()->config().audioLayer,
+            .usage = usage,
+            .waitsForSpeaker = true};
 }
 
 void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
@@ -258,7 +263,7 @@ void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
     sound.player = std::make_shared<PlaySoundHelper>(*mMedia.phone()->getSdkReactor(),
                                                      [this, handle] { endSound(handle, true); });
     const int index = soundDeviceIndex(role);
-    if (!sound.player->start(ownEngine(usage), this, resource, index, repeat)) {
+    if (!sound.player->start(ownEngine(usage), resource, index, repeat)) {
         LOG_AT(Err, LogSubsystem::MEDIA,
                "psh->playSound(..) failed: " << handle << ", " << index << ", " << usage << ", "
                                              << resource << ", " << repeat);
@@ -335,8 +340,8 @@ void AudioImpl::setSpeakerVolume(unsigned int level) {
 bool AudioImpl::hasMeter() {
     constexpr int kMeterUsage = 2;
     if (!mMeter) {
-        mMeter = LevelMeter::create(*mMedia.phone()->getSdkReactor(), ownEngine(kMeterUsage), this,
-                                    *this);
+        mMeter =
+            LevelMeter::create(*mMedia.phone()->getSdkReactor(), ownEngine(kMeterUsage), *this);
     }
     return mMeter != nullptr;
 }
@@ -374,10 +379,6 @@ void AudioImpl::onAudioLevels(int, unsigned inputLevel, unsigned outputLevel) {
 }
 
 // ---- What the media report
-
-void AudioImpl::onSystemAudioServiceError(int level) {
-    mEvents.fireSystemAudioServiceError({level});
-}
 
 void AudioImpl::onRtpStreamAdded(std::shared_ptr<recon::RtpStream> stream) {
     if (const auto* audio = dynamic_cast<webrtc_recon::RtpStreamImpl*>(stream.get())) {

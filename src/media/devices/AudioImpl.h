@@ -42,8 +42,7 @@ protected:
 /// media start.
 class AudioImpl final : public MediaStackUser,
                         public recon::MixerObserver,
-                        private AudioLevelObserver,
-                        private webrtc_recon::SoundServiceObserver {
+                        private AudioLevelObserver {
 public:
     AudioImpl(MediaManagerInterface& media, AudioEvents& events);
     ~AudioImpl() override;
@@ -95,11 +94,11 @@ private:
     void onRtpStreamAdded(std::shared_ptr<recon::RtpStream> stream) override;
     void onRtpStreamRemoved(std::shared_ptr<recon::RtpStream> stream) override;
     void onAudioLevels(int channel, unsigned inputLevel, unsigned outputLevel) override;
-    void onSystemAudioServiceError(int level) override;
 
     webrtc_recon::EngineInterfaces* engine() const;
     webrtc_recon::EngineInterfaces::Options ownEngine(int usage) const;
     void watchDevices();
+    void reportLostService();
     void reportDevices();
 
     std::optional<Lists> enumerate() const;

@@ -13,14 +13,13 @@ constexpr int kHoldSending = 1;
 
 std::unique_ptr<LevelMeter> LevelMeter::create(
     resip::Reactor& worker, const webrtc_recon::EngineInterfaces::Options& options,
-    webrtc_recon::SoundServiceObserver* serviceObserver, AudioLevelObserver& observer) {
-    auto engine = webrtc_recon::EngineInterfaces::own(worker, options);
+    AudioLevelObserver& observer) {
+    auto engine = webrtc_recon::EngineInterfaces::own(options);
     if (!engine) {
         LOG_AT(Err, LogSubsystem::MEDIA,
                "AudioLevelMonitor::initDevice() - failed to init PlaySoundDevice");
         return nullptr;
     }
-    engine->addObserver(serviceObserver);
     return std::unique_ptr<LevelMeter>(new LevelMeter(std::move(engine), worker, observer));
 }
 

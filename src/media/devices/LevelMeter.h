@@ -13,7 +13,7 @@ public:
     /// Null when the engine does not start.
     static std::unique_ptr<LevelMeter> create(
         resip::Reactor& worker, const webrtc_recon::EngineInterfaces::Options& options,
-        webrtc_recon::SoundServiceObserver* serviceObserver, AudioLevelObserver& observer);
+        AudioLevelObserver& observer);
 
     /// A place in the engine's list, or below 0 for the system's default. A second time changes
     /// the device.

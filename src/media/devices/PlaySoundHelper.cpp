@@ -11,7 +11,7 @@ namespace Media {
 namespace {
 
 /// What the device still has to play when the engine has given it everything.
-constexpr std::uint32_t kDrainMs = 100;
+constexpr int kDrainMs = 100;
 
 bool fail(const std::string& why) {
     LOG_AT(Err, LogSubsystem::MEDIA, "playSound - " << why);
@@ -26,13 +26,11 @@ PlaySoundHelper::PlaySoundHelper(resip::Reactor& worker, std::function<void()> o
 PlaySoundHelper::~PlaySoundHelper() = default;  // the engine ends its channel
 
 bool PlaySoundHelper::start(const webrtc_recon::EngineInterfaces::Options& options,
-                            webrtc_recon::SoundServiceObserver* observer,
                             const resip::Data& resource, int device, bool repeat) {
     LOG_AT(Info, LogSubsystem::MEDIA, "playSound - " << resource);
     if (resource.empty()) return fail("resourceUri empty");
-    mEngine = webrtc_recon::EngineInterfaces::own(mWorker, options);
+    mEngine = webrtc_recon::EngineInterfaces::own(options);
     if (!mEngine) return fail("could not create PlaySoundDevice");
-    mEngine->addObserver(observer);
     if (mEngine->hardware->SetPlayoutDevice(device) != 0 && device >= 0) {
         return fail("unable to SetPlayoutDevice(..) with idx " + std::to_string(device));
     }
@@ -57,20 +55,24 @@ bool PlaySoundHelper::playTone(const resip::Data& resource, bool repeat) {
     if (mEngine->dtmf->PlayDtmfTone(tone->event, tone->ms, tone->attenuationDb) != 0) {
         return fail("could not PlayDtmfTone");
     }
-    endAfter(static_cast<std::uint32_t>(tone->ms) + kDrainMs);
+    wait(ToneIsOver, tone->ms);
     return true;
 }
 
-void PlaySoundHelper::endAfter(std::uint32_t ms) {
-    mEndTimer.expires_from_now(ms);
-    mEndTimer.async_wait(this, 0, nullptr);
+void PlaySoundHelper::wait(Due due, int ms) {
+    mEndTimer.expires_from_now(static_cast<std::uint32_t>(ms));
+    mEndTimer.async_wait(this, due, nullptr);
 }
 
 void PlaySoundHelper::moveTo(int device) {
     mEngine->hardware->SetPlayoutDevice(device);
 }
 
-void PlaySoundHelper::onTimer(unsigned short, void*) {
+void PlaySoundHelper::onTimer(unsigned short due, void*) {
+    if (due == ToneIsOver) {  // unless the speaker had to wake up first
+        const int restMs = mEngine->dtmf->RemainingDtmfToneMs();
+        return restMs > 0 ? wait(ToneIsOver, restMs) : wait(DeviceHasPlayedAll, kDrainMs);
+    }
     const auto onEnd = mOnEnd;  // which may delete this
     onEnd();
 }
@@ -80,7 +82,7 @@ void PlaySoundHelper::OnLocallyPlayingFileFinished(int) {
         const auto self = weak.lock();
         if (!self) return;
         LOG_AT(Info, LogSubsystem::MEDIA, "PlaySoundHelper::onLocallyPlayingFileFinishedImpl");
-        self->endAfter(kDrainMs);
+        self->wait(DeviceHasPlayedAll, kDrainMs);
     }));
 }
 

@@ -23,17 +23,17 @@ public:
 
     /// The resource is a tone or a file, and the device a place in the engine's list, or -1 for the
     /// system's default. False, with the reason in the log, when nothing will sound.
-    bool start(const webrtc_recon::EngineInterfaces::Options& options,
-               webrtc_recon::SoundServiceObserver* observer, const resip::Data& resource,
+    bool start(const webrtc_recon::EngineInterfaces::Options& options, const resip::Data& resource,
                int device, bool repeat);
     /// Goes on at another device.
     void moveTo(int device);
 
 private:
-    void onTimer(unsigned short timerId, void* userData) override;
+    enum Due : unsigned short { ToneIsOver, DeviceHasPlayedAll };
+    void onTimer(unsigned short due, void* userData) override;
     void OnLocallyPlayingFileFinished(int channel) override;
     bool playTone(const resip::Data& resource, bool repeat);
-    void endAfter(std::uint32_t ms);
+    void wait(Due due, int ms);
 
     resip::Reactor& mWorker;
     const std::function<void()> mOnEnd;

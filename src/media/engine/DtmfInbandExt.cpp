@@ -151,6 +151,11 @@ bool DtmfInbandExt::isActive() const {
     return isActiveNow();
 }
 
+int DtmfInbandExt::remainingMs() const {
+    const std::lock_guard lock(mMutex);
+    return mRemainingMs;
+}
+
 int DtmfInbandExt::SetSampleRate(int rate) {
     Trace::write(TraceKind::ModuleCall, kModule, mId, "DtmfInbandExt SetSampleRate  = %d", rate);
     if (rate != 8000 && rate != 16000 && rate != 32000 && rate != 48000) return -1;

@@ -33,6 +33,8 @@ public:
     int StopTone();
 
     bool isActive() const;
+    /// Of the time that `AddTone` was given.
+    int remainingMs() const;
 
     /// 8000, 16000, 32000 or 48000 Hz; 48000 at first. A tone goes on from where it is.
     int SetSampleRate(int rate);

@@ -6,7 +6,8 @@ namespace webrtc {
 inline namespace engine {
 
 EngineCore::EngineCore(const Config& config)
-    : encoders(config.encoderThreads > 0 ? new EncoderPool(config.encoderThreads) : nullptr),
+    : waitsForSpeaker(config.waitsForSpeaker),
+      encoders(config.encoderThreads > 0 ? new EncoderPool(config.encoderThreads) : nullptr),
       transmit(conference, recorders, encoders.get()),
       output(conference, recorders),
       devices(*this) {}
@@ -82,17 +83,6 @@ void EngineCore::updateModules(Channel& channel) {
                         output.has(channel);
     if (isUsed && mProcessed.insert(&channel).second) modules.add(channel);
     if (!isUsed && mProcessed.erase(&channel) != 0) modules.remove(channel);
-}
-
-void EngineCore::setErrorCallback(SystemAudioServiceErrorCallback* callback) {
-    const std::lock_guard lock(mCallingBack);
-    mErrorCallback = callback;
-}
-
-void EngineCore::soundServerLost() {
-    constexpr int kGone = 1;
-    const std::lock_guard lock(mCallingBack);
-    if (mErrorCallback) mErrorCallback->OnSystemAudioServiceError(kGone);
 }
 
 void EngineCore::recorded(BlockView block, int delayMs) {

@@ -56,12 +56,7 @@ public:
     AudioLayer audioLayer = AudioLayer::PlatformDefault;
     std::string inputFile, outputFile;
     std::atomic<bool> isPlayoutFast{false};
-
-    /// Null ends it; returns when it is not being called.
-    void setErrorCallback(SystemAudioServiceErrorCallback* callback);
-
-    /// The sound server has gone; any thread.
-    void soundServerLost();
+    const bool waitsForSpeaker;
 
     bool isMuteAtFirst = false;  ///< the microphone, for later channels
 
@@ -87,8 +82,6 @@ private:
     mutable std::atomic<int> mLastError{0};
     mutable std::mutex mMutex;  // around the map: packets come on any thread
     std::map<int, std::shared_ptr<Channel>> mChannels;
-    std::mutex mCallingBack;  // held while the callback is called
-    SystemAudioServiceErrorCallback* mErrorCallback = nullptr;
     int mNextChannel = 0;
     std::set<Channel*> mProcessed;
 };

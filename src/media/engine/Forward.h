@@ -10,7 +10,6 @@ class EncodedAudioObserver;
 class InStream;
 class ModuleRtpRtcpImpl;
 class OutStream;
-class SystemAudioServiceErrorCallback;
 class Transport;
 class VoEAudioProcessing;
 class VoEBase;

@@ -23,6 +23,8 @@ public:
     virtual int PlayDtmfTone(int event, int ms, int attenuationDb) = 0;
     virtual int StartPlayingDtmfTone(int event, int attenuationDb) = 0;
     virtual int StopPlayingDtmfTone() = 0;
+    /// Until the time of `PlayDtmfTone` is over. It stands still until the speaker is open.
+    virtual int RemainingDtmfToneMs() const = 0;
 
     /// A pair of frequencies in place of the microphone, until it is stopped. Twice 0 is silence.
     /// It may begin before the channel sends.

@@ -9,14 +9,6 @@ inline namespace engine {
 
 enum class AudioLayer { PlatformDefault = 0, LinuxAlsa = 3, LinuxPulse = 4, File = 6, Dummy = 8 };
 
-class SystemAudioServiceErrorCallback {
-public:
-    virtual ~SystemAudioServiceErrorCallback() = default;
-
-    /// 1: the sound server has gone. Calls go on in silence until it is back.
-    virtual void OnSystemAudioServiceError(int level) = 0;
-};
-
 /// Microphones and speakers. A device's index is its place in the list; -1 stands for the default
 /// communication device and -2 for the default device. Both follow the system's choice.
 class VoEHardware {
@@ -32,9 +24,6 @@ public:
     /// For the layer `File`: a WAV that is the microphone, over and over, and one that takes what
     /// is played. Without names there is silence.
     virtual int SetAudioDeviceFile(const std::string& input, const std::string& output) = 0;
-
-    /// Null ends it.
-    virtual int SetErrorCallback(SystemAudioServiceErrorCallback*) = 0;
 
     virtual int GetNumOfRecordingDevices(int& count) = 0;
     virtual int GetNumOfPlayoutDevices(int& count) = 0;

@@ -10,6 +10,8 @@ inline namespace engine {
 
 struct Config {
     int encoderThreads = 0;  ///< 0: the microphone's thread encodes for all channels
+    /// For engines that play sounds and no calls: they begin when the speaker is open.
+    bool waitsForSpeaker = false;
 };
 
 /// Turns voices into packets and packets into voices, and mixes, plays and records them.

@@ -1,7 +1,5 @@
 #include "EngineInterfaces.h"
 
-#include <algorithm>
-
 #include "StreamLog.h"
 #include "media/engine/VoEAudioProcessing.h"
 #include "media/engine/VoEBase.h"
@@ -14,7 +12,6 @@
 #include "media/engine/VoERTP_RTCP.h"
 #include "media/engine/VoEVolumeControl.h"
 #include "media/engine/VoiceEngine.h"
-#include "reactor/Reactor.h"
 
 namespace webrtc_recon {
 namespace {
@@ -31,50 +28,24 @@ bool useSameDevices(webrtc::AudioLayer a, webrtc::AudioLayer b) {
 
 }  // namespace
 
-/// Called on a thread of the engine; its observers are called on the worker.
-class EngineInterfaces::ErrorCallback final : public webrtc::SystemAudioServiceErrorCallback {
-public:
-    using Observers = std::vector<SoundServiceObserver*>;
-
-    explicit ErrorCallback(resip::Reactor& worker) : mWorker(worker) {}
-
-    void OnSystemAudioServiceError(int level) override {
-        mWorker.post(resip::makeStaticReadCallback([level, weak = std::weak_ptr(observers)] {
-            const auto observers = weak.lock();
-            if (!observers) return;
-            for (SoundServiceObserver* observer : Observers(*observers)) {
-                const bool isStillThere =
-                    std::find(observers->begin(), observers->end(), observer) != observers->end();
-                if (isStillThere) observer->onSystemAudioServiceError(level);
-            }
-        }));
-    }
-
-    const std::shared_ptr<Observers> observers = std::make_shared<Observers>();
-
-private:
-    resip::Reactor& mWorker;
-};
-
-std::shared_ptr<EngineInterfaces> EngineInterfaces::shared(resip::Reactor& worker,
-                                                           const Options& options) {
+std::shared_ptr<EngineInterfaces> EngineInterfaces::shared(const Options& options) {
     if (auto running = tShared.lock()) return isFree(options.layer, nullptr) ? running : nullptr;
-    std::shared_ptr<EngineInterfaces> created = own(worker, options);
+    std::shared_ptr<EngineInterfaces> created = own(options);
     tShared = created;
     return created;
 }
 
-std::unique_ptr<EngineInterfaces> EngineInterfaces::own(resip::Reactor& worker,
-                                                        const Options& options) {
+std::unique_ptr<EngineInterfaces> EngineInterfaces::own(const Options& options) {
     if (options.encoderThreads > 0) {
         LOG_AT(Info, kStreamLog,
                "Using audio encoder thread pool with " << options.encoderThreads << " threads");
     }
-    auto engine = webrtc::VoiceEngine::Create({.encoderThreads = options.encoderThreads});
+    auto engine = webrtc::VoiceEngine::Create(
+        {.encoderThreads = options.encoderThreads, .waitsForSpeaker = options.waitsForSpeaker});
     if (!engine) return nullptr;
     LOG_AT(Info, kStreamLog, "Initializing MediaStack");
     std::unique_ptr<EngineInterfaces> created(new EngineInterfaces(std::move(engine)));
-    return created->start(worker, options) ? std::move(created) : nullptr;
+    return created->start(options) ? std::move(created) : nullptr;
 }
 
 bool EngineInterfaces::isFree(webrtc::AudioLayer layer,
@@ -101,27 +72,17 @@ EngineInterfaces::EngineInterfaces(std::unique_ptr<webrtc::VoiceEngine> engine)
 
 EngineInterfaces::~EngineInterfaces() = default;
 
-bool EngineInterfaces::start(resip::Reactor& worker, const Options& options) {
+bool EngineInterfaces::start(const Options& options) {
     mLayer = options.layer;
-    mErrorCallback = std::make_unique<ErrorCallback>(worker);
     hardware->SetAudioDeviceLayer(options.layer);
     hardware->SetAudioUsage(options.usage);
     hardware->SetAudioDeviceFile(options.inputFile, options.outputFile);
-    hardware->SetErrorCallback(mErrorCallback.get());
     return base->Init() == 0;
 }
 
 VideoInterfaces& EngineInterfaces::video() {
     if (!mVideo) mVideo = std::make_unique<VideoInterfaces>(*mEngine);
     return *mVideo;
-}
-
-void EngineInterfaces::addObserver(SoundServiceObserver* observer) {
-    mErrorCallback->observers->push_back(observer);
-}
-
-void EngineInterfaces::removeObserver(SoundServiceObserver* observer) {
-    std::erase(*mErrorCallback->observers, observer);
 }
 
 }  // namespace webrtc_recon

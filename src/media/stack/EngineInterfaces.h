@@ -1,25 +1,11 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "VideoInterfaces.h"
 #include "media/engine/VoEHardware.h"
 
-namespace resip {
-class Reactor;
-}
-
 namespace webrtc_recon {
-
-/// Hears, on the worker, that the platform's sound service has gone.
-class SoundServiceObserver {
-public:
-    virtual void onSystemAudioServiceError(int level) = 0;
-
-protected:
-    ~SoundServiceObserver() = default;
-};
 
 /// A voice engine with its interfaces. Made, used and ended on one worker thread.
 class EngineInterfaces {
@@ -28,6 +14,7 @@ public:
         webrtc::AudioLayer layer = webrtc::AudioLayer::PlatformDefault;
         int encoderThreads = 0;
         int usage = -1;  ///< what the sound is for, as the platform knows it; -1: not given
+        bool waitsForSpeaker = false;
         // For the layer `File`
         std::string inputFile;
         std::string outputFile;
@@ -36,9 +23,9 @@ public:
     /// The engine that the phones of this worker share: the one that runs, or a new one. Null when
     /// it does not start, and when `layer` needs other devices than the running one has. The last
     /// stack that lets go ends it.
-    static std::shared_ptr<EngineInterfaces> shared(resip::Reactor& worker, const Options& options);
+    static std::shared_ptr<EngineInterfaces> shared(const Options& options);
     /// An engine for local sounds or for a level meter. Null when it does not start.
-    static std::unique_ptr<EngineInterfaces> own(resip::Reactor& worker, const Options& options);
+    static std::unique_ptr<EngineInterfaces> own(const Options& options);
 
     /// Whether `shared` would give an engine with the devices of this layer, once `mine` is gone.
     static bool isFree(webrtc::AudioLayer layer, const std::shared_ptr<EngineInterfaces>& mine);
@@ -46,10 +33,6 @@ public:
     ~EngineInterfaces();
     EngineInterfaces(const EngineInterfaces&) = delete;
     EngineInterfaces& operator=(const EngineInterfaces&) = delete;
-
-    /// Not owned; each leaves before it ends.
-    void addObserver(SoundServiceObserver* observer);
-    void removeObserver(SoundServiceObserver* observer);
 
     /// A number for a conference or a recorder that no other phone of the engine uses.
     int newNumber() { return ++mLastNumber; }
@@ -74,12 +57,9 @@ public:
     bool cleansMicrophone = false;
 
 private:
-    class ErrorCallback;
-
     explicit EngineInterfaces(std::unique_ptr<webrtc::VoiceEngine> engine);
-    bool start(resip::Reactor& worker, const Options& options);
+    bool start(const Options& options);
 
-    std::unique_ptr<ErrorCallback> mErrorCallback;  ///< outlives the engine
     std::unique_ptr<webrtc::VoiceEngine> mEngine;
     std::unique_ptr<VideoInterfaces> mVideo;  ///< ends before the engine whose sound it follows
     webrtc::AudioLayer mLayer = webrtc::AudioLayer::PlatformDefault;

@@ -29,12 +29,11 @@ MediaStackImpl::~MediaStackImpl() {
 
 bool MediaStackImpl::initialize() {
     if (mEngine) return true;
-    mEngine = EngineInterfaces::shared(mWorker, {.layer = mConfig.audioLayer,
-                                                 .encoderThreads = mConfig.numAudioEncoderThreads,
-                                                 .inputFile = mInputFile,
-                                                 .outputFile = mOutputFile});
+    mEngine = EngineInterfaces::shared({.layer = mConfig.audioLayer,
+                                        .encoderThreads = mConfig.numAudioEncoderThreads,
+                                        .inputFile = mInputFile,
+                                        .outputFile = mOutputFile});
     if (!mEngine) return false;
-    if (mObserver) mEngine->addObserver(mObserver);
     if (!mConfig.audioOutputDisabled && !std::exchange(mEngine->cleansMicrophone, true)) {
         LOG_AT(Info, kStreamLog,
                "Setting audio processing defaults: SetNsStatus(true, NsModerateSuppression)");
@@ -55,7 +54,6 @@ void MediaStackImpl::shutdown() {
         if (const auto stream = weak.lock()) stream->shutdown(false);
     }
     mMixer->forgetEngine();
-    if (mObserver) mEngine->removeObserver(mObserver);
     mEngine.reset();
 }
 

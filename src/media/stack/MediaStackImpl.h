@@ -17,7 +17,6 @@ class AudioRtpStream;
 class CodecFactoryImpl;
 class EngineInterfaces;
 class MixerImpl;
-class SoundServiceObserver;
 class VideoRtpStream;
 class VoiceChannel;
 
@@ -39,9 +38,6 @@ public:
 
     MediaStackImpl(resip::Reactor& worker, resip::ReactorFactory& transports);
     ~MediaStackImpl() override;
-
-    /// Hears, while the stack is started, that the platform's sound service has gone.
-    void setSoundServiceObserver(SoundServiceObserver* observer) { mObserver = observer; }
 
     // ---- Start and end
 
@@ -96,7 +92,6 @@ private:
     resip::ReactorFactory& mTransports;
     const std::shared_ptr<CodecFactoryImpl> mCodecs;
     const std::shared_ptr<MixerImpl> mMixer;
-    SoundServiceObserver* mObserver = nullptr;
     std::shared_ptr<EngineInterfaces> mEngine;  ///< while the stack is started, and nowhere else
 
     MediaStackConfig mConfig;

@@ -19,6 +19,41 @@ bool sounds(const std::string& sink, double hertz, double share = 0.5) {
     return false;
 }
 
+/// What the speaker plays from now on.
+class Ear {
+public:
+    Ear()
+        : mParec(
+              {"sh", "-c",
+               "exec parec --latency-msec=20 --rate=48000 --channels=1 --device=speaker.monitor >" +
+                   mFile}) {
+        while (sound().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    /// How long there was a pitch.
+    int msOf(double hertz) const {
+        constexpr std::size_t kPiece = 960;
+        const auto all = sound();
+        int ms = 0;
+        for (std::size_t at = 0; at + kPiece <= all.size(); at += kPiece) {
+            if (resip::pitch(std::span(all).subspan(at, kPiece), 48'000, hertz) > .4) ms += 20;
+        }
+        return ms;
+    }
+
+private:
+    std::vector<std::int16_t> sound() const {
+        std::ifstream stream(mFile, std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+        std::vector<std::int16_t> samples(bytes.size() / 2);
+        if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+        return samples;
+    }
+
+    const webrtc::TestFolder mFolder;
+    const std::string mFile = mFolder / "heard";
+    const Program mParec;
+};
+
 TEST(AudioOnASoundServer, PlaysWhereItShould) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
     resip::SoundServer server;
@@ -73,6 +108,26 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
     EXPECT_TRUE(phone.hears("devices")) << phone.heard;
 }
 
+TEST(AudioOnASoundServer, PlaysAllOfASoundWhoseSpeakerWakesUpSlowly) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    TestMedia phone(AudioLayers_PlatformDefault);
+    const webrtc::TestFolder folder;
+    phone.audio->queryDeviceList();
+    ASSERT_TRUE(phone.hears("devices"));
+    for (const auto& [resource, hertz] : std::initializer_list<std::pair<std::string, double>>{
+             {folder.tone(500, 48'000, 600), 500}, {"tone:5;duration=600", 770}}) {
+        const Ear ear;
+        server.hang();
+        const auto sound = phone.audio->playSound(AudioDeviceRole_Ringing, resource, false);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+        server.resume();
+        EXPECT_TRUE(phone.hears("complete:" + std::to_string(sound)));
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));  // for the ear
+        EXPECT_GE(ear.msOf(hertz), 540) << resource;
+    }
+}
+
 TEST(AudioOnASoundServer, MetersWithoutACall) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
     resip::SoundServer server;
@@ -97,6 +152,20 @@ TEST(AudioOnASoundServer, MetersWithoutACall) {
     EXPECT_TRUE(sounds("speaker", 500));
     phone.audio->stopMonitoringRenderDeviceLevels();
     phone.audio->stopMonitoringCaptureDeviceLevels();
+}
+
+TEST(AudioOnASoundServer, EachPhoneHearsThatItHasGone) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    // They share a worker, and so an engine, which outlives the first one.
+    auto* const first = PhoneInternal::create(0);
+    TestMedia gone(AudioLayers_PlatformDefault, first);
+    TestMedia phone(AudioLayers_PlatformDefault, PhoneInternal::create(first));
+    phone.audio->queryDeviceList();
+    ASSERT_TRUE(phone.hears("devices"));
+    gone.release();
+    server.kill();
+    EXPECT_TRUE(phone.hears("service-error"));
 }
 
 }  // namespace

@@ -21,6 +21,7 @@ public:
         phone->initialize(static_cast<PhoneErrorHandler*>(this), false);
         settings.audioLayer = layer;
         media->initializeMediaStack(settings);
+        audio = Audio::getInterface(media);
         audio->setHandler(this);
     }
     ~TestMedia() override { release(); }
@@ -53,7 +54,7 @@ public:
     Phone* phone;
     MediaStackSettings settings;
     MediaManager* const media = MediaManager::getInterface(phone);
-    Audio* const audio = Audio::getInterface(media);
+    Audio* audio = nullptr;
     std::string heard;  ///< a word for each event
     AudioDeviceListUpdatedEvent devices;
     AudioCodecListUpdatedEvent codecs;

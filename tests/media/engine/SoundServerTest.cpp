@@ -36,10 +36,13 @@ int indexOf(VoEHardware& hardware, const std::string& guid) {
     return -1;
 }
 
-struct Errors final : SystemAudioServiceErrorCallback {
-    void OnSystemAudioServiceError(int level) override { levels.push_back(level); }
-    std::vector<int> levels;
-};
+void plugInHeadset() {
+    resip::SoundServer::control("load-module module-null-sink sink_name=headset");
+}
+void unplugHeadset() {
+    resip::SoundServer::control(
+        "unload-module $(pactl list short modules | awk '/sink_name=headset/ {print $1}')");
+}
 
 TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
@@ -47,8 +50,6 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
     TestEngine alice(0, {}, AudioLayer::PlatformDefault);
     TestEngine bob(700);
     auto& hardware = alice.face<VoEHardware>();
-    Errors errors;
-    EXPECT_EQ(hardware.SetErrorCallback(&errors), 0);
     int microphones = 0, speakers = 0;
     EXPECT_EQ(hardware.GetNumOfRecordingDevices(microphones), 0);
     EXPECT_EQ(hardware.GetNumOfPlayoutDevices(speakers), 0);
@@ -103,12 +104,29 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
         }
         EXPECT_TRUE(isHeardAt(isKilled ? "speaker" : "headset")) << isKilled;
     }
-    EXPECT_EQ(errors.levels, std::vector{1});
-    EXPECT_EQ(hardware.SetErrorCallback(nullptr), 0);
 
     const auto heard = bob.end();
     ASSERT_GT(heard.size(), 192'000u);
     EXPECT_GT(pitch(std::span(heard).subspan(144'000, 24'000), 48'000, 400), .5);
+}
+
+TEST(SoundServer, TheDefaultSpeakerServesWhileTheHeadsetIsUnplugged) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer server;
+    TestEngine alice(0, {}, AudioLayer::PlatformDefault);
+    TestEngine bob(700);
+    auto& hardware = alice.face<VoEHardware>();
+    EXPECT_EQ(hardware.SetPlayoutDevice(indexOf(hardware, "headset")), 0);
+    unplugHeadset();
+    const TestCall call(alice, bob);
+    EXPECT_TRUE(isHeardAt("speaker"));
+    for (int i = 0; i < 2; ++i) {
+        plugInHeadset();
+        EXPECT_TRUE(isHeardAt("headset")) << i;
+        EXPECT_LT(pitchOf("speaker", 700), .1) << i;
+        unplugHeadset();
+        EXPECT_TRUE(isHeardAt("speaker")) << i;
+    }
 }
 
 }  // namespace

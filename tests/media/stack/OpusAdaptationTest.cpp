@@ -16,7 +16,7 @@ TEST(OpusAdaptation, FollowsLosses) {
     auto* const worker = new resip::Reactor("test");
     worker->addRef();
     {
-        const auto engine = EngineInterfaces::own(*worker, {.layer = webrtc::AudioLayer::Dummy});
+        const auto engine = EngineInterfaces::own({.layer = webrtc::AudioLayer::Dummy});
         const int channel = engine->base->CreateChannel();
         const webrtc::CodecInst opus = CodecFactoryImpl().getAudioCodecByName("opus", -1)->codec;
         ASSERT_EQ(engine->codec->SetSendCodec(channel, opus), 0);

@@ -7,7 +7,6 @@ inline namespace engine {
 namespace {
 
 using Orvane::SoundDirection;
-using Orvane::SoundEvent;
 using namespace std::chrono_literals;
 
 SoundDirection toServer(AudioDevice::Direction direction) {
@@ -16,15 +15,9 @@ SoundDirection toServer(AudioDevice::Direction direction) {
 
 }  // namespace
 
-SoundServerDevice::SoundServerDevice(std::function<void()> onLost, const std::atomic<bool>& isFast)
-    : mIsFast(isFast), mWatch(mServer->watch([onLost = std::move(onLost)](SoundEvent event) {
-          if (event == SoundEvent::Lost) onLost();
-      })) {}
-
 SoundServerDevice::~SoundServerDevice() {
     stop(Record);
     stop(Playout);
-    mServer->unwatch(mWatch);
 }
 
 std::vector<AudioDevice::Info> SoundServerDevice::list(Direction direction) const {
@@ -69,33 +62,35 @@ void SoundServerDevice::stop(Direction direction) {
 
 void SoundServerDevice::run(Direction direction, Client& client) {
     using Clock = std::chrono::steady_clock;
-    constexpr auto kBlock = 10ms, kPatience = 100ms, kRetry = 500ms;
+    constexpr auto kBlock = 10ms, kMostToCatchUp = 500ms;
     constexpr int kUsual = 20, kFast = 10;
     AudioThread::begin(direction == Record ? "VoiceRecord" : "VoicePlayout");
 
-    std::unique_ptr<Orvane::SoundStream> stream;
+    const Way& way = mWays[direction];
     const int latencyMs = direction == Playout && mIsFast ? kFast : kUsual;
+    ChosenDevice device(*mServer, toServer(direction), way.guid, latencyMs);
+    if (direction == Playout && mWaitsForSpeaker) awaitSpeaker(device, way);
     std::array<std::int16_t, 480> block;
-    bool isInTime = false;
     auto due = Clock::now();  // the next block, if the device does not call for it
-    auto retry = due;
-    while (!mWays[direction].stop) {
-        if (stream && stream->state() == Orvane::SoundStream::State::Gone) stream.reset();
-        if (!stream && Clock::now() >= retry) {
-            stream = mServer->open(toServer(direction), mWays[direction].guid, latencyMs);
-            retry = Clock::now() + kRetry;
-        }
-        isInTime = stream && stream->wait(block.size(), isInTime ? kPatience : 0ms);
+    while (!way.stop) {
+        const bool isInTime = device.wait(block.size());
         if (!isInTime) std::this_thread::sleep_until(due);
         if (direction == Record) {
             block.fill(0);
-            if (isInTime) stream->read(block);
+            if (isInTime) device.stream().read(block);
             client.recorded(block, latencyMs);
         } else {
             client.playout(block, latencyMs);
-            if (isInTime) stream->write(block);
+            if (isInTime) device.stream().write(block);
         }
-        due = std::max(isInTime ? Clock::now() : due, Clock::now() - 500ms) + kBlock;
+        due = std::max(isInTime ? Clock::now() : due, Clock::now() - kMostToCatchUp) + kBlock;
+    }
+}
+
+void SoundServerDevice::awaitSpeaker(ChosenDevice& speaker, const Way& way) const {
+    constexpr int kMostLooks = 500;  // 5 s
+    for (int i = 0; i < kMostLooks && !way.stop && !speaker.wait(1); ++i) {
+        std::this_thread::sleep_for(10ms);
     }
 }
 

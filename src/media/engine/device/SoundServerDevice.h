@@ -2,28 +2,25 @@
 
 #include <array>
 #include <atomic>
-#include <chrono>
-#include <functional>
-#include <memory>
-#include <mutex>
 #include <thread>
 
 #include "AudioDevice.h"
-#include "platform/SoundServer.h"
+#include "ChosenDevice.h"
 
 namespace webrtc {
 inline namespace engine {
 
 /// The microphones and speakers of the system's sound server.
 ///
-/// Each direction has a thread that opens its device and goes at its pace. While there is none, or
-/// the server does not answer, the thread goes on by the clock and tries again: a call outlives all
-/// that.
+/// Each direction has a thread that goes at its device's pace. While there is none, or the server
+/// does not answer, the thread goes on by the clock: a call outlives all that.
 class SoundServerDevice final : public AudioDevice {
 public:
-    /// `onLost` is called on the server's thread when the connection breaks. `isFast` asks for 10
-    /// ms in the speaker instead of 20, from its next opening.
-    SoundServerDevice(std::function<void()> onLost, const std::atomic<bool>& isFast);
+    /// `isFast` asks for 10 ms in the speaker instead of 20, from its next start. With
+    /// `waitsForSpeaker` nothing is played before the speaker is open, which may take it some
+    /// seconds: a call would miss them, a sound is heard from its beginning.
+    SoundServerDevice(const std::atomic<bool>& isFast, bool waitsForSpeaker)
+        : mIsFast(isFast), mWaitsForSpeaker(waitsForSpeaker) {}
     ~SoundServerDevice() override;
 
     int start(Direction direction, Client& client) override;
@@ -41,10 +38,11 @@ private:
         std::atomic<bool> stop{false};
     };
     void run(Direction direction, Client& client);
+    void awaitSpeaker(ChosenDevice& speaker, const Way& way) const;
 
     const std::shared_ptr<Orvane::SoundServer> mServer = Orvane::SoundServer::shared();
     const std::atomic<bool>& mIsFast;
-    int mWatch;
+    const bool mWaitsForSpeaker;
     std::array<Way, 2> mWays;
 };
 

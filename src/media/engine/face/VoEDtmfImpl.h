@@ -17,6 +17,7 @@ public:
     int PlayDtmfTone(int event, int ms, int attenuationDb) override;
     int StartPlayingDtmfTone(int event, int attenuationDb) override;
     int StopPlayingDtmfTone() override;
+    int RemainingDtmfToneMs() const override { return mCore.output.tone().remainingMs(); }
     int SendDtmfTone(int channel, int tone1, int tone2, int attenuationDb) override;
     int StopSendingDtmfTone(int channel) override;
 

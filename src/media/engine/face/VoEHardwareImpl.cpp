@@ -37,11 +37,6 @@ int VoEHardwareImpl::SetAudioDeviceFile(const std::string& input, const std::str
     return 0;
 }
 
-int VoEHardwareImpl::SetErrorCallback(SystemAudioServiceErrorCallback* callback) {
-    mCore.setErrorCallback(callback);
-    return 0;
-}
-
 // ---- What there is
 
 int VoEHardwareImpl::check(const char* operation) const {

@@ -13,7 +13,6 @@ public:
     int SetAudioDeviceLayer(AudioLayer layer) override;
     int SetAudioUsage(int usage) override;
     int SetAudioDeviceFile(const std::string& input, const std::string& output) override;
-    int SetErrorCallback(SystemAudioServiceErrorCallback* callback) override;
     int GetNumOfRecordingDevices(int& count) override;
     int GetNumOfPlayoutDevices(int& count) override;
     int GetRecordingDeviceName(int index, std::string& name, std::string& guid) override;

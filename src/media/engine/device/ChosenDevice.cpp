@@ -1,0 +1,42 @@
+#include "ChosenDevice.h"
+
+namespace webrtc {
+inline namespace engine {
+
+using namespace std::chrono_literals;
+
+ChosenDevice::ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction,
+                           std::string guid, int latencyMs)
+    : mServer(server), mDirection(direction), mChosen(std::move(guid)), mLatencyMs(latencyMs) {}
+
+bool ChosenDevice::wait(std::size_t samples) {
+    constexpr auto kPatience = 100ms;
+    if (Clock::now() >= mNextLook) look();
+    if (!mStream) return false;
+    const bool isInTime = mStream->wait(samples, mState == State::Running ? kPatience : 0ms);
+    if (mStream->state() == Orvane::SoundStream::State::Gone) {
+        mStream.reset();
+        mState = State::Absent;
+        mNextLook = mNextOpening;
+    } else {
+        mState = isInTime ? State::Running : State::Opening;
+    }
+    return isInTime;
+}
+
+void ChosenDevice::look() {
+    constexpr auto kInterval = 500ms, kUntilConnected = 50ms;
+    const std::string serving = mServer.isMissing(mDirection, mChosen) ? "" : mChosen;
+    mNextLook = Clock::now() + kInterval;
+    if (mStream && serving == mServing) return;
+
+    mStream.reset();
+    mStream = mServer.open(mDirection, serving, mLatencyMs);
+    mServing = serving;
+    mState = mStream ? State::Opening : State::Absent;
+    mNextOpening = mNextLook;
+    if (!mStream) mNextLook = Clock::now() + kUntilConnected;
+}
+
+}  // namespace engine
+}  // namespace webrtc
