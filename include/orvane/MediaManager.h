@@ -51,7 +51,8 @@ public:
     /// Null for a null phone and for one that ends.
     static MediaManager* getInterface(Phone* phone);
 
-    /// Starts the media; calls and devices need that. A second time does nothing.
+    /// Starts the media, which accounts with calls and peer connections otherwise do by themselves:
+    /// settings that come after that count as long as nobody talks. A second time does nothing.
     virtual int initializeMediaStack() = 0;
     virtual int initializeMediaStack(const MediaStackSettings& settings) = 0;
     /// A new audio layer, stream type or source starts the media again, which is refused with an

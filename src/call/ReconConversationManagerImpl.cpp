@@ -188,8 +188,12 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     LOG_AT(Info, LogSubsystem::SIP_CALL,
            "updateMediaConnection (send re-INVITE) for recon remote participant " << participant);
     leg->setLocalContact(contact);
-    updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
+    keepAddress(participant);
     updateMediaConnection(participant);
+}
+
+void ReconConversationManagerImpl::keepAddress(ParticipantHandle participant) {
+    updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
 }
 
 bool ReconConversationManagerImpl::hasLostAddress(ParticipantHandle participant) const {

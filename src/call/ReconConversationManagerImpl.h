@@ -58,9 +58,11 @@ public:
     void handOver(SipCall& call, SipConversationHandle successor);
     /// Tells the peer the new contact, and where media go now.
     void moveLeg(recon::ParticipantHandle participant);
-    /// This host no longer has the address that it had when the call began.
+    /// The call uses this phone's present address until it moves.
+    void keepAddress(recon::ParticipantHandle participant);
+    /// This host no longer has the address that the call uses.
     bool hasLostAddress(recon::ParticipantHandle participant) const;
-    /// It began with IPv4 and this network has IPv6, or the other way round, and nobody translates.
+    /// The call uses IPv4 where there is IPv6 now, or the other way round, and nobody translates.
     bool hasOtherIpVersion(recon::ParticipantHandle participant) const;
 
     // ---- recon::ConversationEvents

@@ -415,6 +415,7 @@ void SipCall::accept() {
     mCurrent.conversation = mBridge.openConversation(!mIsOnHold);
     mLegs.front().conversation = mCurrent.conversation;
     mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
+    mBridge.keepAddress(mCurrent.participant);
     fireInitiated(ConversationType_Incoming);
     takeProtection();
     mBridge.answerParticipant(mCurrent.participant, mediaSettings());

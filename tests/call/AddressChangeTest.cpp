@@ -100,8 +100,8 @@ TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
 }
 
 TEST_F(AddressChange, ACallMayNotGoOnWhereTheOtherIpIsSpoken) {
-    bob().on["called"] = [&](auto call) { bob().calls->accept(call); };
-    alice().call(bob().uri);
+    alice().on["called"] = [&](auto call) { alice().calls->accept(call); };
+    bob().call("sip:alice@192.0.2.10:" + std::to_string(alice().port));
     ASSERT_TRUE(both([&] { return alice().count("connected") > 0; })) << heard();
     ASSERT_TRUE(
         run("ip address del 192.0.2.10/24 dev cable && "
