@@ -23,6 +23,7 @@ public:
     const Tuple& target() const noexcept { return mTarget; }
     /// The flow that the request took last.
     std::uint64_t flowKey() const noexcept { return mFlowKey; }
+    bool wasSent() const noexcept { return mSent != nullptr; }
     /// The request as it was sent last, with all its places filled.
     const SipMessage& sentRequest() const { return *mSent; }
     TransactionUser* user() const noexcept { return mUser; }

@@ -296,8 +296,13 @@ void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
             }
             if (const auto invite = mClients.find(branch); invite != mClients.end()) {
                 startTimer(*invite->second, TransactionTimer::Cancelled, 64 * Timer::T1);  // 9.1
-                request->setForceTarget(
-                    static_cast<const ClientTransaction&>(*invite->second).target());
+                const auto& cancelled = static_cast<const ClientTransaction&>(*invite->second);
+                request->setForceTarget(cancelled.target());
+                if (cancelled.wasSent()) {
+                    // RFC 3261 9.1: the same also when our address is another one by now.
+                    const Via& via = cancelled.sentRequest().header(h_Vias).front();
+                    request->header(h_Vias).front().setSentBy(via.sentByHost(), via.sentByPort());
+                }
             }
             auto cancel =
                 std::make_unique<NonInviteClientTransaction>(*this, std::move(request), user);

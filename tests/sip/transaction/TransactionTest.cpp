@@ -85,11 +85,13 @@ TEST_F(TransactionTest, AnInviteIsAnsweredCancelledAndAcknowledged) {
     client.stack.send(std::move(invite), &client);
     const auto received = await(server, client);
     ASSERT_TRUE(received);
-    EXPECT_EQ(status(await(client, server)), 100);  // in place of a slow application
+    EXPECT_EQ(status(await(client, server)), 100);              // in place of a slow application
+    client.stack.bindToAddress(client.transport, "127.0.0.2");  // the network has changed
     client.stack.send(std::move(cancel), &client);
     const auto cancelled = await(server, client);
     ASSERT_TRUE(cancelled);
     EXPECT_EQ(cancelled->method(), CANCEL);
+    EXPECT_EQ(cancelled->header(h_Vias).front().sentByHost(), "127.0.0.1");
     server.stack.send(makeResponse(*cancelled, 200), &server);
     EXPECT_EQ(status(await(client, server)), 200);
     server.stack.send(makeResponse(*received, 487), &server);
