@@ -92,7 +92,7 @@ struct ConferenceSessionPermissions {
 
 struct CloudConferenceInfo {
     CloudConferenceHandle conference = 0;
-    ConferenceType conferenceType = ConferenceType_ScreenShare;
+    ConferenceType conferenceType = ConferenceType_VideoMix1;
     orv::string displayName;
     orv::string joinUrl;
     orv::string description;
@@ -162,14 +162,14 @@ enum SessionStatus : int {
 };
 
 struct ConferenceSessionStatusChangedEvent {
-    CloudConferenceHandle conference = 0;
-    CloudConferenceSessionHandle session = 0;
+    CloudConferenceHandle conference = 0xFFFFFFFF;
+    CloudConferenceSessionHandle session = 0xFFFFFFFF;
     SessionStatus sessionStatus = SessionStatus_NotConnected;
     CloudConferenceSessionMediaInfo audio;
     CloudConferenceSessionMediaInfo video;
     CloudConferenceSessionMediaInfo screenshare;
     bool canCreateConference = false;  ///< what the service allows the user
-    PeerConnectionHandle peerConnection = 0;
+    PeerConnectionHandle peerConnection = 0xFFFFFFFF;
     bool hasFloor = false;
 };
 
@@ -180,9 +180,9 @@ enum SessionMediaStatus : int {
 };
 
 struct ConferenceSessionMediaStatusChangedEvent {
-    CloudConferenceHandle conference = 0;
-    CloudConferenceSessionHandle session = 0;
-    PeerConnectionHandle peerConnection = 0;
+    CloudConferenceHandle conference = 0xFFFFFFFF;
+    CloudConferenceSessionHandle session = 0xFFFFFFFF;
+    PeerConnectionHandle peerConnection = 0xFFFFFFFF;
     SessionMediaStatus mediaStatus = SessionMediaStatus_None;
 };
 

@@ -86,7 +86,7 @@ public:
                        name;
         })["message"];
     }
-    /// "open" with its "path", "closed" with "code" and "reason".
+    /// "open" with its "path", "closed" with "code" and "reason", "refused".
     Json await(const std::string& event) {
         return take(event, [&](const Json& one) { return one.value("event", "") == event; });
     }

@@ -51,7 +51,10 @@ async def obey(order):
 
 
 async def refusal(path, headers):
-    return (http.HTTPStatus(refused), [], b"") if refused else None
+    if not refused:
+        return None
+    tell(event="refused")
+    return http.HTTPStatus(refused), [], b""
 
 
 async def main(port, orders, *certificate):

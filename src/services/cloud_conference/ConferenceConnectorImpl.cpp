@@ -66,6 +66,7 @@ void ConferenceConnectorImpl::setConnectionSettings(const ConferenceConnectorSet
 }
 
 void ConferenceConnectorImpl::connectToService() {
+    mTold.reset();
     if (mSettings.username.empty() || mSettings.authServerUrl.empty()) {
         return fire(mSettings.orchestrationServerUrl, ServiceConnectionStatus_AuthFailure,
                     "missing auth username or authServerUrl");
@@ -77,6 +78,7 @@ void ConferenceConnectorImpl::disconnectFromService() {
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "ConferenceConnectorImpl::disconnectService(): conference-handle: "
                << mHandle << " server-connection: " << mConnection.get());
+    mTold.reset();
     mLogin.stop();
     if (mConnection) {
         mConnection->disconnect();
@@ -95,6 +97,7 @@ void ConferenceConnectorImpl::dropIncomingJsonMessages(bool drop) {
 
 void ConferenceConnectorImpl::fire(const orv::string& serverUri, ServiceConnectionStatus status,
                                    const std::string& text, const orv::string& token) {
+    mTold = status;
     mModule.fire("onServiceConnectionStatusChanged",
                  &ConferenceConnectorHandler::onServiceConnectionStatusChanged, mHandle,
                  ServiceConnectionStatusEvent{serverUri, status, text, {token}});
@@ -225,7 +228,9 @@ void ConferenceConnectorImpl::handleCloudServerConnectionStatusChanged(
         mConferences.connect(*service);
     }
     if (mLogin.isWaiting() || status > Status::AuthFailure) return;
-    fire(connection.getServerUrl(), static_cast<ServiceConnectionStatus>(status), {},
+    const auto news = static_cast<ServiceConnectionStatus>(status);
+    if (news == mTold) return;  // another attempt with the same end
+    fire(connection.getServerUrl(), news, {},
          status == Status::Connected ? connection.getAuthToken() : orv::string());
 }
 

@@ -49,6 +49,8 @@ private:
     CloudConnector::CloudLogin mLogin;
     std::shared_ptr<CloudConnector::CloudServerConnection> mConnection;  ///< from the first on
     CloudConferences mConferences;
+    /// The latest that the application has heard since it last asked for something.
+    std::optional<ServiceConnectionStatus> mTold;
 };
 
 }  // namespace Orvane::ConferenceConnector

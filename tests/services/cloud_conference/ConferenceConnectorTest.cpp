@@ -53,7 +53,8 @@ public:
             return heard.find(text) != heard.npos;
         };
         if (!mPeer.until(isSo)) return testing::AssertionFailure() << "heard only: " << heard;
-        heard.erase(0, heard.find(text) + text.size());
+        skipped = heard.substr(0, heard.find(text));
+        heard.erase(0, skipped.size() + text.size());
         return testing::AssertionSuccess();
     }
     void says(const char* name, Json function) {
@@ -136,6 +137,7 @@ public:
     CloudConferenceHandle conference = 0;  ///< the last one heard of
     ConferenceSessionStatusChangedEvent status;
     std::string heard;
+    std::string skipped;  ///< what came before the text that `hears` found
     PeerConnection::PeerConnectionManager& peers{*mPeer.peers};
 };
 
@@ -383,6 +385,15 @@ TEST_F(ConferenceConnector, TellsWhyNobodyIsLoggedIn) {
     EXPECT_TRUE(app.hears("status7 |"));
     cloud.web.answer("/join", {{{"json", {{"websocketUrl", cloud.bridge.url()}}}}});
     app.connect();
+
+    // Each attempt that fails is no news.
+    cloud.bridge.refuse(503);
+    cloud.bridge.cut();
+    cloud.bridge.await("refused");
+    cloud.bridge.refuse(0);
+    cloud.bridge.await("open");  // the next one comes after ten seconds at most
+    EXPECT_TRUE(app.hears("status4 |"));
+    EXPECT_EQ(app.skipped, " status5 | status3 | ");
 }
 
 TEST_F(ConferenceConnector, SessionsOfOneConferenceShareAParticipant) {
