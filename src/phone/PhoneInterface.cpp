@@ -258,6 +258,7 @@ PhoneErrorHandler* PhoneInterface::getErrorHandler() {
 }
 
 void PhoneInterface::fireError(const orv::string& module, const orv::string& text) {
+    if (mOuter) mOuter->fireError(module, text);  // that is where the application listens
     const PhoneErrorEvent event{text};
     fireEvent({}, "PhoneHandler::onError", &PhoneHandler::onError, module, event);
     fireEvent({}, "PhoneErrorHandler::onError", &PhoneErrorHandler::onError, module, event);

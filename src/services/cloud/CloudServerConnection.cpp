@@ -5,13 +5,6 @@
 #include "services/remote/JsonApiClientInterface.h"
 
 namespace Orvane::CloudConnector {
-namespace {
-
-using JsonApi::StatusChangedEvent;
-
-constexpr int kLoginPatienceMs = 30'000;
-
-}  // namespace
 
 const char* nameOf(CloudServerConnectionStatus status) {
     switch (status) {
@@ -26,7 +19,7 @@ const char* nameOf(CloudServerConnectionStatus status) {
 
 CloudServerConnection::~CloudServerConnection() {
     if (!mClient) return;
-    mClient->removeObserver(this);
+    mClient->setObserver(nullptr);
     mClient->disconnect();
 }
 
@@ -43,8 +36,7 @@ bool CloudServerConnection::findClient() {
         LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
                "CloudServerConnection::cloudPhoneReleased(): reset cloud phone and json client, as "
                "released may have been triggered by application releasing the phone context");
-        self->mClient = nullptr;
-        self->mStaleEnds = 0;
+        if (self->mClient) std::exchange(self->mClient, nullptr)->setObserver(nullptr);
         if (self->mStatus != Status::Disconnected) self->setStatus(Status::Disconnected);
     });
     LOG_AT(Debug, LogSubsystem::PUSH_SERVER,
@@ -52,7 +44,7 @@ bool CloudServerConnection::findClient() {
                                                    << " created internal phone: " << mPhone->get());
     mClient = dynamic_cast<JsonApi::JsonApiClientInterface*>(
         JsonApi::JsonApiClient::getInterface(mPhone->get()));
-    if (mClient) mClient->addObserver(this);
+    if (mClient) mClient->setObserver(this);
     return hasClient("connect");
 }
 
@@ -82,20 +74,17 @@ int CloudServerConnection::connect(const orv::string& serverUrl, const orv::stri
     mAuthToken = authToken;
     mRealm = realm;
     if (!findClient()) return kFailed;
-    if (!isSameServer && mStatus != Status::Disconnected) {
-        ++mStaleEnds;
+    if (!isSameServer) {
         dial();
         return 0;
     }
     switch (mStatus) {
         case Status::Disconnecting:
-            ++mStaleEnds;
-            [[fallthrough]];
         case Status::Disconnected:
             dial();
             break;
         case Status::ConnFailure:
-            if (!mIsDialling) dialAgain();
+            mClient->redial();
             setStatus(Status::Connecting);
             break;
         case Status::Connecting:
@@ -114,15 +103,8 @@ int CloudServerConnection::connect(const orv::string& serverUrl, const orv::stri
 }
 
 void CloudServerConnection::dial() {
-    mClient->configureDefaultSettings({mServerUrl, mIgnoresCertificate});
-    mClient->enable();
+    mDial = mClient->dial({mServerUrl, mIgnoresCertificate});
     setStatus(Status::Connecting);
-}
-
-/// Does not wait until the client tries again by itself. Nobody else tells the phone inside of the
-/// network.
-void CloudServerConnection::dialAgain() {
-    static_cast<NetworkChangeHandler*>(mClient)->onNetworkChange({});
 }
 
 void CloudServerConnection::disconnect() {
@@ -141,15 +123,6 @@ void CloudServerConnection::dropIncomingJsonMessages(bool drop) {
 
 void CloudServerConnection::logIn() {
     mClient->login(mAuthToken, mRealm);
-    mOuter->getSdkReactor()->postMS(
-        resip::makeStaticReadCallback([weak = weak_from_this(), login = ++mLogins] {
-            const auto self = weak.lock();
-            if (!self || self->mLogins != login || self->mStatus != Status::Authenticating) return;
-            LOG_AT(Warning, LogSubsystem::PUSH_SERVER,
-                   self->mServerUrl << " does not answer the log-in");
-            self->dialAgain();
-        }),
-        kLoginPatienceMs);
     setStatus(Status::Authenticating);
 }
 
@@ -163,34 +136,31 @@ void CloudServerConnection::setStatus(Status status) {
 
 // ---- From the client
 
-int CloudServerConnection::onStatusChanged(int, const StatusChangedEvent& event) {
-    mIsDialling = event.status == StatusChangedEvent::Status_Connecting;
-    if (event.status == StatusChangedEvent::Status_Disconnected) {
-        if (mStaleEnds > 0) {
-            --mStaleEnds;
-        } else {
-            setStatus(Status::Disconnected);
-        }
-    } else if (mStaleEnds > 0 || mStatus == Status::Disconnecting) {
-        // of a line that is not wanted any more
-    } else if (event.status == StatusChangedEvent::Status_Connected) {
+void CloudServerConnection::onLine(JsonApi::JsonApiClientWebSocket::State state, unsigned dial) {
+    using State = JsonApi::JsonApiClientWebSocket::State;
+    if (dial < mDial) return;  // of a former line
+    if (state == State::Closed) {
+        setStatus(Status::Disconnected);
+    } else if (mStatus == Status::Disconnecting) {
+        // it is not wanted any more
+    } else if (state == State::Open) {
         logIn();
-    } else if (event.status == StatusChangedEvent::Status_Failed) {
+    } else if (state == State::Failed) {
         setStatus(Status::ConnFailure);
     }
-    return 0;
 }
 
-int CloudServerConnection::onLoginResult(int handle, const JsonApi::LoginResultEvent& event) {
-    // Without a line nobody was refused, and the loss of the line is reported by itself.
-    if (handle == -1 || mStatus != Status::Authenticating) return 0;
-    setStatus(event.success ? Status::Connected : Status::AuthFailure);
-    return 0;
+void CloudServerConnection::onLogin(bool isAccepted) {
+    if (mStatus != Status::Authenticating) return;
+    setStatus(isAccepted ? Status::Connected : Status::AuthFailure);
 }
 
-int CloudServerConnection::onLogoutResult(int, const JsonApi::LogoutResultEvent& event) {
-    setStatus(event.success ? Status::LoggedOut : Status::LogoutFailure);
-    return 0;
+void CloudServerConnection::onLoginSilence() {
+    if (mStatus == Status::Authenticating) mClient->redial();
+}
+
+void CloudServerConnection::onLogout(bool isAccepted) {
+    setStatus(isAccepted ? Status::LoggedOut : Status::LogoutFailure);
 }
 
 }  // namespace Orvane::CloudConnector

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <orvane/JsonApiClient.h>
-
 #include <set>
 
 #include "CloudPhone.h"
 #include "CloudRecords.h"
+#include "services/remote/JsonApiClientObserver.h"
 
 namespace Orvane::JsonApi {
 class JsonApiClientInterface;
@@ -52,12 +51,12 @@ protected:
 ///
 /// A line that is lost is dialled again, and then logged in, until `disconnect`.
 class CloudServerConnection final : public std::enable_shared_from_this<CloudServerConnection>,
-                                    public EventSyncHandler<JsonApi::JsonApiClientHandler> {
+                                    JsonApi::JsonApiClientObserver {
 public:
     CloudServerConnection(PhoneInterface* outer, CloudServerConnectionObserver& observer)
         : mOuter(outer), mObserver(observer) {}
     /// Closes the line. The observer hears no more.
-    ~CloudServerConnection() override;
+    ~CloudServerConnection();
 
     /// kFailed for an empty address. With another address than before the line is cut first.
     int connect(const orv::string& serverUrl, const orv::string& authToken,
@@ -79,14 +78,14 @@ public:
 private:
     using Status = CloudServerConnectionStatus;
 
-    int onLoginResult(int handle, const JsonApi::LoginResultEvent& event) override;
-    int onLogoutResult(int handle, const JsonApi::LogoutResultEvent& event) override;
-    int onStatusChanged(int handle, const JsonApi::StatusChangedEvent& event) override;
+    void onLine(JsonApi::JsonApiClientWebSocket::State state, unsigned dial) override;
+    void onLogin(bool isAccepted) override;
+    void onLoginSilence() override;
+    void onLogout(bool isAccepted) override;
 
     bool findClient();
     bool hasClient(const char* caller) const;
     void dial();
-    void dialAgain();
     void logIn();
     void setStatus(Status status);
 
@@ -101,9 +100,7 @@ private:
     bool mIgnoresCertificate = false;
     orv::string mAuthToken;
     orv::string mRealm;
-    bool mIsDialling = false;
-    int mStaleEnds = 0;    ///< of former lines, whose end will still be reported
-    unsigned mLogins = 0;  ///< counts
+    unsigned mDial = 0;  ///< the client's number for the line that is wanted
 };
 
 }  // namespace Orvane::CloudConnector

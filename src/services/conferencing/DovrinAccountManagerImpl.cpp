@@ -57,7 +57,7 @@ void DovrinAccountManagerImpl::onNetworkChange() {
     LOG_AT(Debug, LogSubsystem::DOVRIN,
            "Network change detected; re-connecting websocket for DovrinAccountManagerImpl");
     mSubscribesAgain = mSettings.autoSubscribeAfterNetworkChange;
-    mLine->onNetworkChange();
+    mLine->redial();
 }
 
 bool DovrinAccountManagerImpl::send(WebSocket::WebSocketCommand& command, std::string& error,

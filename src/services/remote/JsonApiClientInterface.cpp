@@ -11,6 +11,7 @@ namespace Orvane::JsonApi {
 namespace {
 
 constexpr int kPingSeconds = 45;
+constexpr std::uint32_t kLoginPatienceMs = 30'000;
 constexpr const char* kServer = "JsonApiServer";
 
 template <typename... Members>
@@ -41,6 +42,7 @@ JsonApiClientInterface::JsonApiClientInterface(PhoneInterface* phone)
       mPhone(phone),
       mNetwork(
           dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone))),
+      mLoginPatience(phone->getSdkReactor()),
       mNextHandle(static_cast<std::uint16_t>(resip::Random::getCryptoRandom())) {
     phone->addUnpumpedQueue(callbackFifo());
     mNetwork->addSdkObserver(this);
@@ -62,10 +64,17 @@ int JsonApiClientInterface::post(Work work) {
 
 int JsonApiClientInterface::connect(const orv::string& serverUri) {
     if (serverUri.empty()) throw std::invalid_argument("Empty serverUri!");
-    return post([=, this] {
-        mSettings = {serverUri, false};
-        dial();
+    dial({serverUri, false});
+    return 0;
+}
+
+unsigned JsonApiClientInterface::dial(const JsonApiClientSettings& settings) {
+    const unsigned number = ++mDials;
+    post([=, this] {
+        mSettings = settings;
+        dial(number);
     });
+    return number;
 }
 
 int JsonApiClientInterface::configureDefaultSettings(const JsonApiClientSettings& settings) {
@@ -73,10 +82,10 @@ int JsonApiClientInterface::configureDefaultSettings(const JsonApiClientSettings
 }
 
 int JsonApiClientInterface::enable() {
-    return post([this] { dial(); });
+    return post([this, number = ++mDials] { dial(number); });
 }
 
-void JsonApiClientInterface::dial() {
+void JsonApiClientInterface::dial(unsigned number) {
     if (mPhone->isReleasing()) return;
     if (!mWebSocket) {
         mWebSocket = std::make_shared<JsonApiClientWebSocket>(mPhone->getSdkReactor(), *this);
@@ -90,7 +99,13 @@ void JsonApiClientInterface::dial() {
     settings.isLoginRequired = false;  // the log-in is a message like others
     settings.logPayload = false;       // "suppressLog" decides
     mIsSilent = false;
-    mWebSocket->connect(WebSocket::withPhoneTls(settings, mPhone->sslCipherOptions()));
+    mWebSocket->connect(WebSocket::withPhoneTls(settings, mPhone->sslCipherOptions()), number);
+}
+
+void JsonApiClientInterface::redial() {
+    post([this] {
+        if (mWebSocket && mState != State::Connecting) mWebSocket->redial();
+    });
 }
 
 int JsonApiClientInterface::disconnect() {
@@ -112,18 +127,20 @@ void JsonApiClientInterface::hangUp() {
 void JsonApiClientInterface::changeLine(unsigned line) {
     if (mLine.exchange(line) == line) return;
     mLogin = Login::None;
+    mLoginPatience.cancel();
     mJsonApiUser = kNobody;
     tellSession(Session::Ended);
 }
 
 int JsonApiClientInterface::onNetworkChange(const NetworkChangeEvent&) {
-    if (mWebSocket) mWebSocket->onNetworkChange();
+    if (mWebSocket) mWebSocket->redial();
     return 0;
 }
 
-void JsonApiClientInterface::onLine(State state, unsigned line) {
+void JsonApiClientInterface::onLine(State state, unsigned line, unsigned dial) {
     mState = state;
     changeLine(line);
+    if (mObserver) mObserver->onLine(state, dial);
     if (mIsSilent) return;
     constexpr int kStatus[] = {
         StatusChangedEvent::Status_Disconnected, StatusChangedEvent::Status_Connecting,
@@ -178,11 +195,15 @@ void JsonApiClientInterface::processIncoming(const rapidjson::Value& function) {
         Json::ReadMember(function, "jsonApiUser", mJsonApiUser);
         mServerHandle = static_cast<std::uint16_t>(serverHandle);
         mLogin = success ? Login::Done : Login::None;
+        mLoginPatience.cancel();
+        mSilentServer = {};
         tellSession(Session::LoginAnswered);
+        if (mObserver) mObserver->onLogin(success);
         fire("onLoginResult", &JsonApiClientHandler::onLoginResult, 1, LoginResultEvent{success});
     } else if (name == "onLogoutResult") {
         mLogin = Login::None;
         mJsonApiUser = kNobody;
+        if (mObserver) mObserver->onLogout(success);
         fire("onLogoutResult", &JsonApiClientHandler::onLogoutResult, 1,
              LogoutResultEvent{success});
     }
@@ -204,10 +225,19 @@ void JsonApiClientInterface::askLogin(const orv::string& authToken, const orv::s
     if (mLogin != Login::None) return;
     if (send(write("login", std::pair("authToken", authToken), std::pair("realm", realm)))) {
         mLogin = Login::Asked;
+        mLoginPatience.expires_from_now(kLoginPatienceMs);
+        mLoginPatience.async_wait(this, 0, nullptr);
         tellSession(Session::LoginAsked);
     } else {
         fire("onLoginResult", &JsonApiClientHandler::onLoginResult, -1, LoginResultEvent{false});
     }
+}
+
+void JsonApiClientInterface::onTimer(unsigned short, void*) {
+    if (std::exchange(mSilentServer, mSettings.serverUri) != mSettings.serverUri) {
+        onLineError(std::string(mSettings.serverUri) + " does not answer the log-in");
+    }
+    if (mObserver) mObserver->onLoginSilence();
 }
 
 int JsonApiClientInterface::logout() {

@@ -6,23 +6,25 @@
 #include <set>
 
 #include "JsonApiClientModule.h"
+#include "JsonApiClientObserver.h"
 #include "JsonApiClientWebSocket.h"
 #include "base/json/JsonFunctionSerializer.h"
 #include "phone/PhoneInterface.h"
 #include "phone/events/EventSource.h"
 #include "phone/network/NetworkChangeManagerInterface.h"
+#include "reactor/DeadlineTimer.h"
 
 namespace Orvane::JsonApi {
 
-/// The line of a phone to a JSON API server, with the log-in there. Other modules observe it with
-/// `addObserver` as an EventSyncHandler<JsonApiClientHandler>.
+/// The line of a phone to a JSON API server, with the log-in there.
 class JsonApiClientInterface final
     : public EventSource<int, JsonApiClientHandler, EventSyncHandlerBase>,
       public JsonApiClient,
       public PhoneModule,
       public JsonApiClientModule,
       public EventSyncHandler<NetworkChangeHandler>,
-      public JsonApiClientWebSocket::Owner {
+      public JsonApiClientWebSocket::Owner,
+      resip::DeadlineTimerHandler {
 public:
     explicit JsonApiClientInterface(PhoneInterface* phone);
 
@@ -36,6 +38,14 @@ public:
     void join(JsonApiClientModule* module) { mModules.insert(module); }
     void leave(JsonApiClientModule* module) { mModules.erase(module); }
 
+    // ---- For a module that leads the line. Carried out in order with the calls of JsonApiClient.
+
+    /// Worker only. Null: nobody.
+    void setObserver(JsonApiClientObserver* observer) { mObserver = observer; }
+    /// Connects as `connect` does. Gives the number by which the observer knows the line.
+    unsigned dial(const JsonApiClientSettings& settings);
+    /// Ends a line that is of no use, and does not wait until the next attempt is due.
+    void redial();
     /// What comes is dropped meanwhile.
     void dropIncomingJsonMessages(bool drop);
 
@@ -66,7 +76,7 @@ private:
 
     template <typename Work>
     int post(Work work);
-    void dial();
+    void dial(unsigned number);
     void hangUp();
     void changeLine(unsigned line);
     void askLogin(const orv::string& authToken, const orv::string& realm);
@@ -75,21 +85,26 @@ private:
     template <typename Member, typename Event>
     void fire(const char* name, Member member, int handle, const Event& event);
 
-    void onLine(State state, unsigned line) override;
+    void onLine(State state, unsigned line, unsigned dial) override;
     void onMessage(const rapidjson::Value& message) override;
     void onLineError(const std::string& text) override;
     void processIncoming(const rapidjson::Value& function) override;
     int onNetworkChange(const NetworkChangeEvent& event) override;
+    void onTimer(unsigned short, void*) override;  // the log-in has no answer
 
     PhoneInterface* const mPhone;
     NetworkChangeManagerInterface* const mNetwork;
     std::shared_ptr<JsonApiClientWebSocket> mWebSocket;  ///< from the first `connect` on
     std::set<JsonApiClientModule*> mModules;
+    JsonApiClientObserver* mObserver = nullptr;
     JsonApiClientSettings mSettings;
     State mState = State::Closed;
-    std::atomic<unsigned> mLine{0};  ///< the connection that is open
+    std::atomic<unsigned> mLine{0};   ///< the connection that is open
+    std::atomic<unsigned> mDials{0};  ///< counts
     Login mLogin = Login::None;
-    bool mIsSilent = false;  ///< the application has asked for an end without an event
+    resip::DeadlineTimer mLoginPatience;
+    orv::string mSilentServer;  ///< of which the application has been told
+    bool mIsSilent = false;     ///< the application has asked for an end without an event
     bool mDropsMessages = false;
     unsigned mJsonApiUser = kNobody;
     static constexpr unsigned kNobody = 0xFFFFFFFF;

@@ -69,11 +69,11 @@ void JsonApiClientWebSocket::tell(Tell tell) {
         [self = shared_from_this(), tell] { return self->mOwner ? tell(*self->mOwner) : void(); }));
 }
 
-void JsonApiClientWebSocket::connect(const WebSocket::WebSocketSettings& settings) {
-    post([=, this] { dial(settings); });
+void JsonApiClientWebSocket::connect(const WebSocket::WebSocketSettings& settings, unsigned dial) {
+    post([=, this] { this->dial(settings, dial); });
 }
 
-void JsonApiClientWebSocket::dial(const WebSocket::WebSocketSettings& settings) {
+void JsonApiClientWebSocket::dial(const WebSocket::WebSocketSettings& settings, unsigned number) {
     if (!mMachine) {
         mMachine = std::make_unique<WebSocket::WebSocketStateMachine>(
             LogSubsystem::REMOTE_CONTROL, mAsio->ioContext(), settings, "JSON Api Client");
@@ -84,8 +84,9 @@ void JsonApiClientWebSocket::dial(const WebSocket::WebSocketSettings& settings) 
         mMachine->setCurrentState(WebSocketStateId::Disconnected);
         mMachine->configure(settings);
     }
+    mDial = number;
     if (mMachine->getCurrentStateId() == WebSocketStateId::Connected) {
-        report(State::Open);
+        report(State::Open, mDial);
     } else if (mMachine->getCurrentStateId() == WebSocketStateId::Disconnected) {
         mMachine->setCurrentState(WebSocketStateId::Connecting);
     }
@@ -97,9 +98,9 @@ void JsonApiClientWebSocket::disconnect() {
     });
 }
 
-void JsonApiClientWebSocket::onNetworkChange() {
+void JsonApiClientWebSocket::redial() {
     post([this] {
-        if (mMachine) mMachine->onNetworkChange();
+        if (mMachine) mMachine->redial();
     });
 }
 
@@ -120,30 +121,30 @@ void JsonApiClientWebSocket::write(const Json::JsonDataPtr& message) {
 
 // ---- From the state machine
 
-void JsonApiClientWebSocket::report(State state) {
-    tell([state, line = state == State::Open ? mLine : 0](Owner& owner) {
-        owner.onLine(state, line);
+void JsonApiClientWebSocket::report(State state, unsigned dial) {
+    tell([=, line = state == State::Open ? mLine : 0](Owner& owner) {
+        owner.onLine(state, line, dial);
     });
 }
 
 void JsonApiClientWebSocket::reportClosed() {
     mGoodbye.stop();
-    if (std::exchange(mIsClosing, false)) report(State::Closed);
+    if (const auto dial = std::exchange(mClosing, std::nullopt)) report(State::Closed, *dial);
 }
 
 void JsonApiClientWebSocket::onStateTransition(WebSocketStateId, WebSocketStateId next, int) {
     switch (next) {
         case WebSocketStateId::Disconnected:
-            mIsClosing = true;
+            mClosing = mDial;
             return mGoodbye.start(kGoodbye, [this] { reportClosed(); });
         case WebSocketStateId::Connecting:
             reportClosed();
-            return report(State::Connecting);
+            return report(State::Connecting, mDial);
         case WebSocketStateId::Connected:
             ++mLine;
-            return report(State::Open);
+            return report(State::Open, mDial);
         case WebSocketStateId::Failed:
-            return report(State::Failed);
+            return report(State::Failed, mDial);
         case WebSocketStateId::Suspended:
             return;
     }

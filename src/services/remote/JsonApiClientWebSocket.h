@@ -19,8 +19,9 @@ public:
     /// Hears everything on the worker.
     class Owner {
     public:
-        /// `line` counts the connections, and is 0 while there is none.
-        virtual void onLine(State state, unsigned line) = 0;
+        /// `line` counts the connections, and is 0 while there is none. `dial` is the number of the
+        /// latest `connect` that this line serves.
+        virtual void onLine(State state, unsigned line, unsigned dial) = 0;
         virtual void onMessage(const rapidjson::Value& message) = 0;
         virtual void onLineError(const std::string& text) = 0;
 
@@ -31,12 +32,12 @@ public:
     JsonApiClientWebSocket(resip::Reactor* worker, Owner& owner);
 
     /// Dials, unless there is or will be a line to this address. A line to another one is closed.
-    void connect(const WebSocket::WebSocketSettings& settings);
+    void connect(const WebSocket::WebSocketSettings& settings, unsigned dial);
     /// Closed is reported when the socket has closed, or after a second.
     void disconnect();
     /// Drops what was meant for an earlier line.
     void send(const Json::JsonDataPtr& message, unsigned line);
-    void onNetworkChange();
+    void redial();
 
     /// The owner ends, and hears nothing any more. Ends the thread.
     void end();
@@ -46,9 +47,9 @@ private:
     void post(Work work);
     template <typename Tell>
     void tell(Tell tell);
-    void report(State state);
+    void report(State state, unsigned dial);
     void reportClosed();
-    void dial(const WebSocket::WebSocketSettings& settings);
+    void dial(const WebSocket::WebSocketSettings& settings, unsigned number);
     void write(const Json::JsonDataPtr& message);
 
     void onStateTransition(WebSocket::WebSocketStateId previous, WebSocket::WebSocketStateId next,
@@ -70,8 +71,9 @@ private:
     // Its thread:
     std::unique_ptr<WebSocket::WebSocketStateMachine> mMachine;
     AsioTimer mGoodbye;
-    bool mIsClosing = false;
     unsigned mLine = 0;
+    unsigned mDial = 0;
+    std::optional<unsigned> mClosing;  ///< the dial whose line says goodbye
 };
 
 }  // namespace Orvane::JsonApi

@@ -93,7 +93,7 @@ void SyncManagerImpl::onNetworkChange() {
     if (!mLine || mLine->getCurrentStateId() == State::Disconnected) return;
     LOG_AT(Debug, LogSubsystem::REMOTE_SYNC,
            "Network change detected; re-connecting websocket for SyncManagerImpl");
-    mLine->onNetworkChange();
+    mLine->redial();
 }
 
 // ---- The line

@@ -202,6 +202,7 @@ private:
     void onRead(const Error& error) {
         if (mState == State::Closed) return;
         if (error == websocket::error::closed) return finishAsTold();
+        if (error == websocket::error::message_too_big) return finish(1009, error.message());
         if (error) return finish(1006, error.message());
         std::string payload(static_cast<const char*>(mIn.data().data()), mIn.size());
         mIn.consume(mIn.size());

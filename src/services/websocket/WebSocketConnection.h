@@ -42,7 +42,8 @@ public:
     public:
         virtual void onOpen(WebSocketConnection& connection) = 0;
         virtual void onMessage(WebSocketConnection& connection, std::string payload) = 0;
-        /// Once, whatever happens. 1006 without a closing frame from there, 0 without a pong.
+        /// Once, whatever happens. 1006 without a closing frame from there, 0 without a pong, 1009
+        /// after a message above 32 MB.
         virtual void onClosed(WebSocketConnection& connection, std::uint16_t code,
                               const std::string& reason) = 0;
 

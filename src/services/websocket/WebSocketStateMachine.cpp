@@ -19,6 +19,10 @@ namespace Orvane::WebSocket {
 namespace {
 
 constexpr std::chrono::seconds kLoginPatience{30};
+/// Somebody may choose his words anew each time.
+constexpr std::size_t kMostComplaints = 10;
+/// RFC 6455, 7.4.1. Whoever asks for the same again gets the same again.
+constexpr std::uint16_t kMessageTooBig = 1009;
 
 /// Lines with the same settings share one TLS context, which is large; they only read it, on
 /// whatever thread. A folder that has changed since is read anew. The public keys do not count:
@@ -151,6 +155,7 @@ void WebSocketStateMachine::exit(State from, State to) {
 void WebSocketStateMachine::enter(State from, State to) {
     switch (to) {
         case State::Disconnected:
+            mComplaints.clear();
             return hangUp("Disconnected");
         case State::Connecting:
             return dial();
@@ -190,6 +195,13 @@ void WebSocketStateMachine::fail(const std::string& text) {
                            << ")::enter() misconfiguration, connection attempt failed (no retry)");
     tell([&](WebSocketStateMachineListener& listener) { listener.onError(text); });
     setCurrentState(State::Disconnected);
+}
+
+void WebSocketStateMachine::complain(const std::string& reason) {
+    if (mComplaints.size() >= kMostComplaints || !mComplaints.insert(reason).second) return;
+    const auto url = WebSocketUrl::parse(std::string(mSettings.webSocketURL));
+    const std::string text = (url ? url->authority() : name()) + ": " + reason;
+    tell([&](WebSocketStateMachineListener& listener) { listener.onError(text); });
 }
 
 void WebSocketStateMachine::dial() {
@@ -248,6 +260,7 @@ void WebSocketStateMachine::logIn() {
         mTimer.start(kLoginPatience, [this] {
             LOG_AT(Warning, logSubsystem(),
                    "StateConnecting(" << name() << "): the login has no answer");
+            complain("the login has no answer");
             setCurrentState(State::Failed);
         });
     } else {
@@ -268,7 +281,7 @@ void WebSocketStateMachine::waitToDial() {
     mTimer.start(mRetryDelay, [this] { setCurrentState(State::Connecting); });
 }
 
-void WebSocketStateMachine::onNetworkChange() {
+void WebSocketStateMachine::redial() {
     switch (getCurrentStateId()) {
         case State::Failed:
             resetRetryInterval();
@@ -418,6 +431,10 @@ void WebSocketStateMachine::onClosed(const WebSocketConnection& connection, std:
                                              << " remoteReason: " << reason);
     mConnection.reset();
     bool mayRetry = getCurrentStateId() == State::Connected;
+    // One that was good and is lost comes back.
+    if (!mayRetry || code == kMessageTooBig) {
+        complain(reason.empty() ? "closed with code " + std::to_string(code) : reason);
+    }
     tell([&](WebSocketStateMachineListener& listener) {
         mayRetry = mayRetry || listener.isRetryAllowed(code);
     });

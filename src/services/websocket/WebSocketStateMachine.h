@@ -31,7 +31,8 @@ public:
     virtual bool isRetryAllowed(std::uint16_t closeCode) = 0;
     /// In state Disconnected no socket is left. Once after each way there.
     virtual void onClosed() {}
-    /// A setting that cannot work. Disconnected follows.
+    /// A setting that cannot work, with Disconnected behind it, or why the line fails: each reason
+    /// once, until somebody disconnects.
     virtual void onError(const std::string& /*text*/) {}
 
 protected:
@@ -76,8 +77,9 @@ public:
 
     /// Whether to close the line when a ping would be due.
     void setSuspendable(bool suspendable);
-    /// Dials anew by way of the new network, unless Disconnected or Suspended.
-    void onNetworkChange();
+    /// Leaves a line that is of no use, because of another network or a silent server, and dials
+    /// anew soon. Not while Disconnected or Suspended.
+    void redial();
     /// The next time a lost line is dialled again after a short delay.
     void resetRetryInterval();
     /// No socket is left.
@@ -103,6 +105,7 @@ private:
     void waitForSilence();
     void onSilence();
     void fail(const std::string& text);
+    void complain(const std::string& reason);
 
     // From the connection, by way of the ear.
     void onOpen(const WebSocketConnection& connection);
@@ -120,7 +123,8 @@ private:
     std::chrono::steady_clock::time_point mLastSent;
     std::chrono::seconds mRetryDelay{};
     std::unique_ptr<BackgroundEntry> mWaitingInBackground;
-    bool mIsLoggingIn = false;  ///< the listeners are asked to: they may send
+    std::set<std::string> mComplaints;  ///< told already
+    bool mIsLoggingIn = false;          ///< the listeners are asked to: they may send
     bool mHasSentLogin = false;
     bool mSuspendable = false;
 };

@@ -281,6 +281,21 @@ TEST_F(CloudConnectorTest, FollowsTheNetworkUntilTheLogout) {
 TEST_F(CloudConnectorTest, SilentServersAreReported) {
     Cloud cloud;
     CloudApp app;
+    struct Errors final : PhoneErrorHandler {
+        int onError(const orv::string&, const PhoneErrorEvent& event) override {
+            heard += event.errorText;
+            return 0;
+        }
+        std::string heard;
+    } errors;
+    app.phone->setErrorHandler(&errors);
+    cloud.eu.refuse(503);
+    User bob(app, cloud, "bob", {kBridge});
+    app.clouds->connectToServices(bob.connector);
+    EXPECT_TRUE(bob.hears("connfailure:bridge "));
+    for (int i = 0; i < 100 && errors.heard.empty(); ++i) app.phone->process(100);
+    EXPECT_NE(errors.heard.find("declined"), std::string::npos) << errors.heard;
+
     User alice(app, cloud, "alice", {kBridge});
     alice.settings.orchestrationTimeoutSeconds = 1;
     app.clouds->setConnectionSettings(alice.connector, alice.settings);

@@ -113,7 +113,7 @@ TEST(NotificationService, SaysWhyItIsRefusedAndWhenItGivesUp) {
     service.answer("SUBSCRIBE", std::vector<MockService::Json>{});  // none
     service.next("SUBSCRIBE");
     service.close(4101);
-    EXPECT_TRUE(app.hears("3>1 | 1>0 | "));
+    EXPECT_TRUE(app.hears("closed with code 4101 | 1>0 | "));
 }
 
 }  // namespace

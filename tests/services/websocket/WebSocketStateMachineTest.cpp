@@ -149,7 +149,8 @@ TEST(WebSocketStateMachine, LogsInAndComesBack) {
     EXPECT_TRUE(service.hears("Failed1006 Connecting Connected"));
     server.refuse(503);
     server.close(4100);
-    EXPECT_TRUE(service.hears("Failed4100 Connecting Failed1006"));
+    EXPECT_TRUE(service.hears("Failed4100 Connecting"));
+    EXPECT_TRUE(service.hears("Failed1006"));
     server.refuse(0);
     EXPECT_TRUE(service.hears("Connecting Connected"));
 
@@ -181,7 +182,7 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     EXPECT_TRUE(service.hears("Suspended"));
     EXPECT_EQ(service.send("HELLO"), "Suspended/Reconnecting");
     EXPECT_TRUE(service.hears("Connecting Connected"));
-    service.run([&] { service.machine().onNetworkChange(); });
+    service.run([&] { service.machine().redial(); });
     EXPECT_TRUE(service.hears("Failed Connecting Connected"));
     service.go(WebSocketStateId::Disconnected);
     EXPECT_TRUE(service.hears("Disconnected closed"));
@@ -220,6 +221,30 @@ TEST(WebSocketStateMachine, SettingsThatCannotWork) {
     service.go(WebSocketStateId::Connecting);
     EXPECT_TRUE(service.hears("Error creating TLS connection"));
     EXPECT_TRUE(service.hears("Disconnected"));
+}
+
+TEST(WebSocketStateMachine, TellsEachReasonOnce) {
+    MockService server;
+    server.answer("HELLO", {{{"much", std::string(33'000'000, 'x')}}});
+    WebSocketSettings settings = settingsFor(server.url());
+    settings.isLoginRequired = false;
+    Service service(settings);
+    service.go(WebSocketStateId::Connecting);
+    for (const char* told : {"limit Failed1009 ", "Connected Failed1009 "}) {
+        EXPECT_TRUE(service.hears("Connecting "));
+        server.await("open");
+        while (!service.send("HELLO").empty()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_TRUE(service.hears(told));
+    }
+    server.refuse(503);
+    const std::string declined = "localhost:" + std::to_string(server.port) +
+                                 ": The WebSocket handshake was declined by the remote peer ";
+    EXPECT_TRUE(service.hears(declined + "Failed1006 Connecting Failed1006 "));
+    service.go(WebSocketStateId::Disconnected);
+    service.go(WebSocketStateId::Connecting);
+    EXPECT_TRUE(service.hears(declined));
 }
 
 TEST(WebSocketStateMachine, Certificates) {
@@ -263,7 +288,8 @@ TEST(WebSocketStateMachine, Certificates) {
         settings.certStorageFileSystemPath = folder.c_str();
         Service service(settings);
         service.go(WebSocketStateId::Connecting);
-        EXPECT_TRUE(service.hears(c.isAccepted ? "Connecting Connected" : "Connecting Failed1006"))
+        EXPECT_TRUE(
+            service.hears(c.isAccepted ? "Connecting Connected" : "certificate verify failed"))
             << c.what;
     }
     std::filesystem::remove_all(folder);
