@@ -12,7 +12,8 @@ namespace SipPresence {
 
 /// What documents call the values of an enumeration, by number. "": a value without a name.
 template <typename T>
-inline constexpr std::string_view kTexts[] = {""};
+// Unless told otherwise, gcc exports the tables of exported types.
+[[gnu::visibility("hidden")]] inline constexpr std::string_view kTexts[] = {""};
 
 template <>
 inline constexpr std::string_view kTexts<BasicStatus>[] = {"open", "closed"};

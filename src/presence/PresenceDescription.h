@@ -18,7 +18,7 @@ namespace SipPresence {
 /// The element of a record, with the prefix that it is written with. "": a value, whose element is
 /// named by a word of its enumeration.
 template <typename Record>
-inline constexpr std::string_view kElement;
+[[gnu::visibility("hidden")]] inline constexpr std::string_view kElement;
 template <>
 inline constexpr std::string_view kElement<Presence> = "presence";
 template <>
