@@ -193,6 +193,9 @@ TEST(PeerConnection, LeavesNothingBehind) {
 }
 
 TEST(PeerConnection, LetsTheApplicationExitAtAnyMoment) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the sanitizer wants every thread to have ended";
+#endif
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (const int ms : {0, 2, 5, 20}) {  // meanwhile a thread makes the key
         const auto leave = [ms] {
