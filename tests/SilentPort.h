@@ -12,8 +12,8 @@ namespace resip {
 /// A port of this host to which nobody can connect, and which refuses nobody either.
 class SilentPort {
 public:
-    SilentPort() {
-        const Tuple own("127.0.0.1", port, TransportType::TCP);
+    explicit SilentPort(const char* address = "127.0.0.1", int port = freePort()) : port(port) {
+        const Tuple own(address, port, TransportType::TCP);
         mSockets.push_back(createSocketFor(own));
         ::bind(mSockets[0], &own.getSockaddr(), own.length());
         ::listen(mSockets[0], 0);
@@ -31,7 +31,7 @@ public:
     SilentPort(const SilentPort&) = delete;
     SilentPort& operator=(const SilentPort&) = delete;
 
-    const int port = freePort();
+    const int port;
 
 private:
     std::vector<int> mSockets;

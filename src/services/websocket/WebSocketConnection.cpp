@@ -4,8 +4,8 @@
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
 
-#include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/posix/basic_stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/ssl/stream.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
@@ -17,8 +17,8 @@
 
 #include "AsioTimer.h"
 #include "SendBacklog.h"
+#include "base/ConnectRace.h"
 #include "base/Data.h"
-#include "base/GenericIPAddress.h"
 #include "base/LogSubsystem.h"
 #include "security/BaseSecurity.h"
 
@@ -253,7 +253,7 @@ private:
     websocket::close_reason mGoodbye;
 };
 
-/// Tries the addresses of a server until one lets us in. Each has its time anew.
+/// Connects to the addresses of a server side by side, and keeps the first that lets us in.
 template <typename Layer>
 class Client final : public Connection<Layer> {
 public:
@@ -261,27 +261,29 @@ public:
            std::weak_ptr<WebSocketConnection::Owner> owner)
         : Connection<Layer>(context, std::move(owner)),
           mServer(std::move(server)),
-          mResolver(context) {}
+          mResolver(context),
+          mRaceNews(context) {}
 
     void lookUp() {
-        Error isName;
-        const auto address = asio::ip::make_address(mServer.url.host, isName);
-        if (!isName) {  // which need not wait for names that others look up
-            mAddresses.emplace_back(
-                address, static_cast<std::uint16_t>(std::atoi(mServer.url.port.c_str())));
-            return tryNext("no address");
+        const auto isAddress = resip::GenericIPAddress::parse(mServer.url.host);
+        if (isAddress) {  // which need not wait for names that others look up
+            return asio::post(this->mContext, [self = self(), address = *isAddress]() mutable {
+                address.setPort(std::atoi(self->mServer.url.port.c_str()));
+                self->race({address});
+            });
         }
         limit([this] { this->finish(1006, "the name server does not answer"); });
         // One thread looks up all names of a context. It skips those that nobody waits for.
         mResolver.async_resolve(mServer.url.host, mServer.url.port,
-                                [weak = std::weak_ptr(self())](const Error& error, auto addresses) {
+                                [weak = std::weak_ptr(self())](const Error& error, auto found) {
                                     const auto self = weak.lock();
                                     if (!self || !self->isOpening()) return;
                                     if (error) return self->finish(1006, error.message());
-                                    for (const auto& one : addresses) {
-                                        self->mAddresses.push_back(one.endpoint());
+                                    std::vector<resip::GenericIPAddress> addresses;
+                                    for (const auto& one : found) {
+                                        addresses.emplace_back(*one.endpoint().data());
                                     }
-                                    self->tryNext("no address");
+                                    self->race(addresses);
                                 });
     }
 
@@ -293,54 +295,81 @@ private:
     void limit(OnLimit onLimit) {
         this->mLimit.start(kPatience, std::move(onLimit));
     }
+
+    void race(const std::vector<resip::GenericIPAddress>& addresses) {
+        if (!this->isOpening()) return;
+        this->mLimit.stop();
+        mRace.emplace(kPatience);
+        // A descriptor of its own: each of the two closes one.
+        Error error;
+        mRaceNews.assign(::fcntl(mRace->descriptor(), F_DUPFD_CLOEXEC, 0), error);
+        if (error) return this->finish(1006, error.message());
+        for (const resip::GenericIPAddress& address : addresses) mRace->add(address);
+        tryNext();
+    }
+    /// While one that has connected is tried, the others wait.
+    void tryNext() {
+        mRace->process();
+        if (const auto line = mRace->take()) return secure(*line);
+        if (mRace->isOver()) {
+            const Error error(mRace->error(), boost::system::system_category());
+            return this->finish(1006, mRefusal.empty() ? error.message() : mRefusal);
+        }
+        mRaceNews.async_wait(mRaceNews.wait_read,
+                             [weak = std::weak_ptr(self())](const Error& error) {
+                                 const auto self = weak.lock();
+                                 if (self && !error && self->isOpening()) self->tryNext();
+                             });
+    }
+
     /// Wraps what comes after a step. Steps of an address that has been given up mean nothing.
     template <typename Next>
     auto step(Next next) {
         return [self = self(), attempt = mAttempt, next](const Error& error) {
             if (!self->isOpening() || attempt != self->mAttempt) return;
-            if (error) return self->tryNext(error.message());
+            if (error) return self->giveUpAddress(error.message());
             self->limitStep();
             next(*self);
         };
     }
     void limitStep() {
-        limit([this] { tryNext("no answer within five seconds"); });
+        limit([this] { giveUpAddress("no answer within five seconds"); });
     }
-
-    void tryNext(const std::string& lastFailure) {
+    void giveUpAddress(const std::string& refusal) {
         ++mAttempt;
-        if (mAddresses.empty()) return this->finish(1006, lastFailure);
-        const tcp::endpoint address = mAddresses.front();
-        mAddresses.pop_front();
-        if (this->mStream) {
-            Error ignored;
-            this->socket().close(ignored);
-        }
-        asio::post(this->mContext, [self = self(), address] {
-            if (self->isOpening()) self->connect(address);
+        mRefusal = refusal;
+        this->mLimit.stop();
+        Error ignored;
+        this->socket().close(ignored);
+        asio::post(this->mContext, [self = self()] {
+            if (self->isOpening()) self->tryNext();
         });
     }
 
-    void connect(const tcp::endpoint& address) {
-        makeLayers();
-        limitStep();
-        this->socket().async_connect(address, step([](Client& client) { client.secure(); }));
-    }
     void makeLayers();
-    void secure() {
+    void secure(const resip::ConnectRace::Connected& line) {
+        makeLayers();
+        Error error;  // the next step fails, too
+        this->socket().assign(line.address.isV4() ? tcp::v4() : tcp::v6(), line.socket, error);
         this->tuneSocket();
+        limitStep();
         Layers<Layer>::secure(this->mStream->next_layer(), asio::ssl::stream_base::client,
                               step([](Client& client) { client.upgrade(); }));
     }
     void upgrade() {
         const WebSocketUrl& url = mServer.url;
-        this->mStream->async_handshake(url.authority(), url.target,
-                                       step([](Client& client) { client.onUpgraded(); }));
+        this->mStream->async_handshake(url.authority(), url.target, step([](Client& client) {
+                                           client.mRaceNews.close();
+                                           client.mRace.reset();
+                                           client.onUpgraded();
+                                       }));
     }
 
     const WebSocketConnection::Server mServer;
     Resolver mResolver;
-    std::deque<tcp::endpoint> mAddresses;
+    std::optional<resip::ConnectRace> mRace;  ///< until one of them is the server
+    asio::posix::basic_stream_descriptor<Executor> mRaceNews;
+    std::string mRefusal;  ///< by the last one that had connected
     unsigned mAttempt = 0;
     resip::BaseSecurity::Peer mPeer;
 };

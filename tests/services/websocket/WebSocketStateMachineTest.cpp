@@ -6,6 +6,8 @@
 #include <condition_variable>
 #include <future>
 
+#include "OwnNetwork.h"
+#include "SilentPort.h"
 #include "phone/AsioHolder.h"
 #include "security/Certificate.h"
 #include "services/MockService.h"
@@ -186,6 +188,19 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     EXPECT_TRUE(service.hears("Failed Connecting Connected"));
     service.go(WebSocketStateId::Disconnected);
     EXPECT_TRUE(service.hears("Disconnected closed"));
+}
+
+TEST(WebSocketStateMachine, AnAddressThatIsSilentCostsNoTime) {
+    if (!resip::knowHosts("::1 both\n127.0.0.1 both localhost\n")) GTEST_SKIP();
+    MockService server;
+    const resip::SilentPort silent("::1", server.port);
+    WebSocketSettings settings = settingsFor("ws://both:" + std::to_string(server.port));
+    settings.isLoginRequired = false;
+    Service service(settings);
+    const auto start = resip::Clock::monoMs();
+    service.go(WebSocketStateId::Connecting);
+    EXPECT_TRUE(service.hears("Connecting Connected"));
+    EXPECT_LT(resip::Clock::monoMs() - start, 4000u);  // 250 ms, on a machine that is not busy
 }
 
 TEST(WebSocketStateMachine, DialsTheNewServerOnly) {
