@@ -24,8 +24,10 @@ constexpr std::size_t kMostReceived = 1 << 20;
 /// Who gets this much at once soon gets as much again.
 constexpr std::size_t kMuch = 1 << 15;
 
+/// 0: no address was found.
 StreamEnd::Reason reasonOf(int error) {
     switch (error) {
+        case 0:
         case ENETUNREACH:
         case EHOSTUNREACH:
             return StreamEnd::Reason::DnsError;
@@ -176,7 +178,7 @@ private:
 };
 
 XmppConnectionTcpClient::XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler)
-    : mWorker(worker), mHandler(&handler), mTimeout(worker) {}
+    : mWorker(worker), mHandler(&handler) {}
 
 XmppConnectionTcpClient::~XmppConnectionTcpClient() {
     close();
@@ -187,12 +189,12 @@ XmppConnectionTcpClient::~XmppConnectionTcpClient() {
 void XmppConnectionTcpClient::connect(const Target& target) {
     close();
     mTarget = target;
-    mFailure = StreamEnd::Reason::DnsError;
     mSrvPort = 0;
-    const int port = target.port > 0 ? target.port : kDefaultPort;
-    if (const auto address = resip::GenericIPAddress::parse(target.host, port)) {
-        mAddresses.push_back(*address);
-        return tryNext();
+    constexpr unsigned kLongest = 24 * 60 * 60;
+    mRace.emplace(std::chrono::seconds(std::min(target.timeoutSeconds, kLongest)));
+    if (!mWorker->watch(mRace->descriptor(), this)) return end(StreamEnd::Reason::IoError);
+    if (const auto address = resip::GenericIPAddress::parse(target.host)) {
+        return add(*address, target.port > 0 ? target.port : kDefaultPort);
     }
     try {
         mDns = std::make_unique<resip::DnsStub>(target.dns, nullptr, &mWorker->interruptor());
@@ -249,10 +251,7 @@ template <typename Record>
 void XmppConnectionTcpClient::takeAddresses(const resip::DnsAnswer<Record>& answer) {
     --mLookups;
     const int port = mSrvPort ? mSrvPort : mTarget.port > 0 ? mTarget.port : kDefaultPort;
-    for (const Record& record : answer.records) {
-        mAddresses.push_back(record.address);
-        mAddresses.back().setPort(port);
-    }
+    for (const Record& record : answer.records) add(record.address, port);
 }
 
 void XmppConnectionTcpClient::finishLookup() {
@@ -264,62 +263,39 @@ void XmppConnectionTcpClient::finishLookup() {
         resip::makeStaticReadCallback([dns = std::shared_ptr<resip::DnsStub>(std::move(mDns))] {}));
 }
 
-// ---- One address after the other
+// ---- Which one answers
+
+void XmppConnectionTcpClient::add(resip::GenericIPAddress address, int port) {
+    address.setPort(port);
+    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION, "Connecting to " << address);
+    mRace->add(address);
+}
+
+void XmppConnectionTcpClient::onReadable() {
+    mRace->process();
+    tryNext();
+}
 
 void XmppConnectionTcpClient::tryNext() {
-    if (mSocket >= 0) return;  // an earlier one is under way
-    if (!mAddresses.empty()) return tryAddress();
-    if (mLookups > 0) return;
-    if (mServers.empty()) return end(mFailure);
+    if (const auto line = mRace->take()) {
+        mSocket = line->socket;
+        mAddress = line->address;
+        finishLookup();
+        endRace();
+        return connected();
+    }
+    if (mLookups > 0 || !mRace->isOver()) return;
+    if (mServers.empty()) return end(reasonOf(mRace->error()));
     const resip::DnsSrvRecord server = mServers.front();
     mServers.pop_front();
     mSrvPort = server.port;
     lookupHost(server.target);
 }
 
-void XmppConnectionTcpClient::tryAddress() {
-    mAddress = mAddresses.front();
-    mAddresses.pop_front();
-    const resip::Tuple target(mAddress, resip::TransportType::TCP);
-    mSocket = resip::createSocketFor(target);
-    LOG_AT(Info, LogSubsystem::XMPP_CONNECTION,
-           "Connecting to socket=" << mSocket << " " << target);
-    if (mSocket < 0) return failAddress(errno);  // no IPv6 here, perhaps
-    int result;
-    do {
-        result = ::connect(mSocket, &mAddress.getSockaddr(), mAddress.length());
-    } while (result != 0 && errno == EINTR);
-    if (result != 0 && errno != EINPROGRESS) return failAddress(errno);
-    if (!mWorker->watch(mSocket, this)) return failAddress(errno);
-    mWorker->watchWriting(mSocket, true);
-    if (mTarget.timeoutSeconds > 0) {
-        constexpr unsigned kLongest = 24 * 60 * 60;
-        mTimeout.expires_from_now(std::min(mTarget.timeoutSeconds, kLongest) * 1000);
-        mTimeout.async_wait(this, 0, nullptr);
-    }
-}
-
-void XmppConnectionTcpClient::onWritable() {
-    int error = 0;
-    socklen_t length = sizeof error;
-    if (::getsockopt(mSocket, SOL_SOCKET, SO_ERROR, &error, &length) != 0) error = errno;
-    if (error) return failAddress(error);
-    mWorker->unwatch(mSocket);
-    mTimeout.cancel();
-    finishLookup();
-    connected();
-}
-
-void XmppConnectionTcpClient::failAddress(int error) {
-    LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
-           "Connect failed: err=" << error << " socket=" << mSocket);
-    mFailure = reasonOf(error);
-    mTimeout.cancel();
-    if (mSocket >= 0) {
-        mWorker->unwatch(mSocket);
-        resip::closeSocket(std::exchange(mSocket, -1));
-    }
-    tryNext();
+void XmppConnectionTcpClient::endRace() {
+    if (!mRace) return;
+    mWorker->unwatch(mRace->descriptor());
+    mRace.reset();
 }
 
 // ---- The connection
@@ -392,21 +368,16 @@ void XmppConnectionTcpClient::flush() {
 
 void XmppConnectionTcpClient::close() {
     finishLookup();
-    mTimeout.cancel();
+    endRace();
     mLookups = 0;
     mServers.clear();
-    mAddresses.clear();
     mUnsent.clear();
     mIsFlushDue = mIsFinishing = false;
     if (mSocket < 0) return;
     LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
            "XmppConnectionTcpClient::cleanup(): " << this << " socket=" << mSocket);
-    if (mReader) {
-        mReader->stop();
-        mReader.reset();
-    } else {
-        mWorker->unwatch(mSocket);
-    }
+    mReader->stop();
+    mReader.reset();
     resip::closeSocket(std::exchange(mSocket, -1));
 }
 

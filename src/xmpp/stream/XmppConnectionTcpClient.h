@@ -2,15 +2,16 @@
 
 #include <orvane/IpVersion.h>
 
-#include <cerrno>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "StreamEnd.h"
+#include "base/ConnectRace.h"
 #include "dns/DnsStub.h"
-#include "reactor/DeadlineTimer.h"
+#include "reactor/Reactor.h"
 
 namespace Orvane::Xmpp {
 
@@ -18,8 +19,7 @@ namespace Orvane::Xmpp {
 /// come; one of the receive threads reads its socket.
 class XmppConnectionTcpClient final : private resip::DnsResultSink,
                                       private resip::ReactorEventHandler,
-                                      private resip::ReactorSocket,
-                                      private resip::DeadlineTimerHandler {
+                                      private resip::ReactorSocket {
 public:
     struct Target {
         std::string host;  ///< a name or an address
@@ -49,7 +49,8 @@ public:
     XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler);
     ~XmppConnectionTcpClient() override;
 
-    /// Tries one address after the other, without waiting for any.
+    /// Tries the addresses of a server side by side, each a little after the one before, and then
+    /// those of the next server.
     void connect(const Target& target);
     /// Takes over a socket that is connected, as XmppConnectionTcpServer gives it.
     void adopt(int socket);
@@ -78,9 +79,9 @@ private:
     template <typename Record>
     void lookup(const resip::Data& name);
     void lookupHost(const resip::Data& name);
+    void add(resip::GenericIPAddress address, int port);
     void tryNext();
-    void tryAddress();
-    void failAddress(int error);
+    void endRace();
     void connected();
     void finishLookup();
     void end(StreamEnd::Reason reason);
@@ -98,10 +99,8 @@ private:
     void buildFdSet(resip::FdSet& fds) override { mDns->buildFdSet(fds); }
     std::uint32_t timeTillNext() override { return mDns->getTimeTillNextProcessMS(); }
     const char* name() const override { return "XmppConnectionTcpClient"; }
-    // resip::ReactorSocket, while connecting
-    void onReadable() override {}  // one that fails can be written, too
-    void onWritable() override;
-    void onTimer(unsigned short, void*) override { failAddress(ETIMEDOUT); }
+    // resip::ReactorSocket, for the race
+    void onReadable() override;
 
     resip::Reactor* const mWorker;
     Handler* mHandler;  ///< null once retired
@@ -112,9 +111,7 @@ private:
     int mLookups = 0;  ///< that are not answered yet
     int mSrvPort = 0;
     std::deque<resip::DnsSrvRecord> mServers;
-    std::deque<resip::GenericIPAddress> mAddresses;
-    StreamEnd::Reason mFailure = StreamEnd::Reason::DnsError;  ///< of the last address
-    resip::DeadlineTimer mTimeout;
+    std::optional<resip::ConnectRace> mRace;
 
     int mSocket = -1;
     resip::GenericIPAddress mAddress;

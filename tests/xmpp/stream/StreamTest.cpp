@@ -5,6 +5,8 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "SilentPort.h"
+#include "base/Clock.h"
 #include "base/Log.h"
 #include "reactor/Reactor.h"
 #include "security/XWinSecurity.h"
@@ -219,12 +221,13 @@ TEST_F(StreamTest, FindsItsServer) {
     Prosody server;
     const std::string port = std::to_string(server.port);
     const std::string closed = std::to_string(resip::freePort());
+    const resip::SilentPort silent("127.0.0.9", server.port);
     const resip::Dnsmasq dns({
         "--srv-host=_xmpp-client._tcp.example.test,first.test," + closed + ",1",
         "--srv-host=_xmpp-client._tcp.example.test,second.test," + port + ",2",
         "--srv-host=_xmpp-client._tcp.none.test,.,0,0",
         "--host-record=first.test,127.0.0.1",
-        "--host-record=second.test,127.0.0.9,::1",  // nobody is at either of these
+        "--host-record=second.test,127.0.0.9,::1",  // one keeps silent, one refuses
         "--host-record=second.test,127.0.0.1",
         "--host-record=plain.test,127.0.0.1",
     });
@@ -235,7 +238,7 @@ TEST_F(StreamTest, FindsItsServer) {
     };
     constexpr auto kFine = StreamEnd::Reason::Closed;
     for (const auto& [host, port, expected] : std::initializer_list<Case>{
-             {"", 0, kFine},  // the second server, at its second address
+             {"", 0, kFine},  // the second server, at its third address
              {"plain.test", server.port, kFine},
              {"second.test", server.port, kFine},
              {"none.test", 0, StreamEnd::Reason::DnsError},
@@ -247,8 +250,10 @@ TEST_F(StreamTest, FindsItsServer) {
         alice.settings.ipVersion = IpVersion_Auto_PreferV6;
         alice.settings.dns.nameServers = {dns.address()};
         alice.settings.dns.includeSystemDnsServers = false;
+        const auto start = resip::Clock::monoMs();
         alice.connect();
         EXPECT_EQ(alice.isReady(), expected == kFine) << host;
+        EXPECT_LT(resip::Clock::monoMs() - start, 8000u) << host;  // silence costs 250 ms, not 10 s
         const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
         EXPECT_EQ(end.reason, expected) << host << " " << end;
     }
