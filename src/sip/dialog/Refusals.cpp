@@ -38,6 +38,14 @@ int objectionToBody(const SipMessage& request, const MasterProfile& profile) {
         const Mime& type = request.header(h_ContentType);
         if (!isAmong(types, [&](const Mime& known) { return known == type; })) return 415;
     }
+    // RFC 3261 8.2.3: nobody here could read it. Some phones compress even short messages.
+    if (request.isWellFormed(h_ContentEncodings)) {
+        const auto& encodings = profile.supportedEncodings();
+        for (const TokenValue& used : request.header(h_ContentEncodings)) {
+            const auto isUsed = [&](const Data& known) { return used == std::string_view(known); };
+            if (used != "identity" && !isAmong(encodings, isUsed)) return 415;
+        }
+    }
     if (profile.validateContentLanguage && request.isWellFormed(h_ContentLanguages)) {
         const auto& languages = profile.supportedLanguages();
         for (const TokenValue& used : request.header(h_ContentLanguages)) {
@@ -63,6 +71,10 @@ void explainRefusal(SipMessage& response, const SipMessage& request, const Maste
     if (statusCode == 415) {
         for (const Mime& type : profile.supportedMimeTypes(request.method())) {
             response.header(h_Accepts).push_back(type);
+        }
+        response.header(h_AcceptEncodings).push_back(TokenValue("identity"));
+        for (const Data& encoding : profile.supportedEncodings()) {
+            response.header(h_AcceptEncodings).push_back(TokenValue(encoding));
         }
         for (const Data& language : profile.supportedLanguages()) {
             response.header(h_AcceptLanguages).push_back(TokenValue(language));

@@ -30,6 +30,7 @@ TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
         {OPTIONS, "Require", "path, time-travel", 420, "Unsupported: time-travel"},
         {OPTIONS, "Content-Type", "text/plain", 415, "Accept: application/sdp"},
         {OPTIONS, "Content-Type", "Application/SDP", 200, "Allow: "},
+        {OPTIONS, "Content-Encoding", "identity, deflate", 415, "Accept-Encoding: identity"},
         {OPTIONS, "Content-Language", "en, tlh", 415, "Accept-Language: en"},
         {OPTIONS, "Accept", "text/plain, image/*", 406, ""},
         {OPTIONS, "Accept", "text/plain, application/*", 200, "Allow: "},
