@@ -268,10 +268,6 @@ void CurlHttp::Session::setUpTls() {
     }
 }
 
-void CurlHttp::Session::setTimeout(std::chrono::seconds limit) {
-    set(CURLOPT_TIMEOUT, limit.count());
-}
-
 void CurlHttp::Session::setHttpVersion(long version) {
     set(CURLOPT_HTTP_VERSION, version);
 }
@@ -297,12 +293,16 @@ Result CurlHttp::Session::request(std::string_view method, const std::string& pa
     mMovedForGood = false;
     mProgress = {};
     mLastProgress = std::chrono::steady_clock::now();
-    if (!isCancelled()) {
+    if (isOverdue()) {
+        finish(CURLE_OPERATION_TIMEDOUT);
+    } else {
         chooseUrl(path);
         chooseMethod(method);
         chooseCertificateChecks();
+        chooseTimeout();
         finish(perform(headers));
     }
+    mBegin.reset();
     if (isCancelled()) {
         mResult = {};
         mResult.resultClass = Result::Cancelled;
@@ -353,6 +353,20 @@ void CurlHttp::Session::chooseCertificateChecks() {
     set(CURLOPT_SSL_SESSIONID_CACHE, !isForOnce);
 }
 
+void CurlHttp::Session::chooseTimeout() {
+    using std::chrono::milliseconds;
+    const auto spent = mBegin ? Clock::now() - *mBegin : Clock::duration(0);
+    const auto left = std::chrono::ceil<milliseconds>(mTimeout - spent);
+    set(CURLOPT_TIMEOUT_MS, mTimeout.count() ? std::max(left, milliseconds(1)).count() : 0);
+}
+
+bool CurlHttp::Session::isOverdue() const {
+    const auto isPast = [&](std::chrono::seconds limit) {
+        return mBegin && limit.count() && Clock::now() - *mBegin >= limit;
+    };
+    return isCancelled() || isPast(mTimeout) || isPast(mStallLimit);
+}
+
 CURLcode CurlHttp::Session::perform(const Headers& headers) {
     // libcurl sends them as they are: what somebody typed could bring headers of its own.
     const auto isHeader = [](const auto& header) {
@@ -371,7 +385,11 @@ CURLcode CurlHttp::Session::perform(const Headers& headers) {
     set(CURLOPT_HTTPHEADER, lines);
     set(CURLOPT_VERBOSE, mTraces && resip::Log::isOn(resip::Log::Stack, LogSubsystem::PHONE));
 
-    const CURLcode code = curl_easy_perform(mHandle.get());
+    CURLcode code = curl_easy_perform(mHandle.get());
+    long proxyStatus = 0;
+    curl_easy_getinfo(mHandle.get(), CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
+    // A proxy wants a login; to libcurl that is an answer that did not come.
+    if (code != CURLE_OK && proxyStatus == 407) code = CURLE_LOGIN_DENIED;
     set(CURLOPT_HTTPHEADER, nullptr);
     curl_slist_free_all(lines);
     ERR_clear_error();

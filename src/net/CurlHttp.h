@@ -96,6 +96,11 @@ public:
                       Headers headers);
     Result del(const std::string& path, const Headers& headers);
 
+    /// The time of the next request begins now: what it needs is still being looked for.
+    void begin() { mBegin = Clock::now(); }
+    /// Whether such a request is cancelled, or over before it goes out.
+    bool isOverdue() const;
+
     /// Ends the request that runs, within about a second, and all later ones at once.
     void cancel() noexcept { mCancelled = true; }
     bool isCancelled() const noexcept { return mCancelled; }
@@ -105,7 +110,7 @@ public:
     /// How long a transfer may stand still; 0: for ever. 10 seconds at first.
     void setDynamicTimeout(std::chrono::seconds limit) { mStallLimit = limit; }
     /// For a whole transfer; 0: no limit.
-    void setTimeout(std::chrono::seconds limit);
+    void setTimeout(std::chrono::seconds limit) { mTimeout = limit; }
     void setHttpVersion(long version);  ///< CURL_HTTP_VERSION_...
     /// `exceptions` are hosts to reach directly, with "," between them.
     void setProxy(const std::string& proxy, const std::string& exceptions);
@@ -114,6 +119,7 @@ public:
     void setTrace(bool isOn);
 
 private:
+    using Clock = std::chrono::steady_clock;
     struct Callbacks;
     struct Delete {
         void operator()(CURL* handle) const noexcept { curl_easy_cleanup(handle); }
@@ -134,6 +140,7 @@ private:
     void chooseUrl(std::string path);
     void chooseMethod(std::string_view method);
     void chooseCertificateChecks();
+    void chooseTimeout();
     CURLcode perform(const Headers& headers);
     void takeHeader(std::string_view line);
     void finish(CURLcode code);
@@ -142,7 +149,9 @@ private:
     CurlHttp mServer;
     const std::unique_ptr<CURL, Delete> mHandle;
     std::atomic<bool> mCancelled = false;
+    std::chrono::seconds mTimeout{0};
     std::chrono::seconds mStallLimit{10};
+    std::optional<Clock::time_point> mBegin;  ///< of the next request
     bool mTraces = true;
     bool mIsQuiet = false;
 
@@ -153,7 +162,7 @@ private:
     int mRedirects = 0;
     bool mMovedForGood = false;
     std::pair<curl_off_t, curl_off_t> mProgress;
-    std::chrono::steady_clock::time_point mLastProgress;
+    Clock::time_point mLastProgress;
     char mErrorText[CURL_ERROR_SIZE] = {};
 };
 

@@ -76,7 +76,9 @@ void take(const qesh::CurlHttp::Result& answer, HTTPClient::ResponseResult& resu
 
 void chooseProxy(qesh::CurlHttp::Session& session, const char* url, orv::string proxy) {
     orv::string exceptions;
-    if (proxy.empty()) proxy = ProxyHelper::getProxyForUrl(url, exceptions);
+    if (proxy.empty()) {
+        proxy = ProxyHelper::getProxyForUrl(url, exceptions, [&] { return session.isOverdue(); });
+    }
     if (proxy.empty()) return;
     LOG_AT(Debug, LogSubsystem::PHONE,
            "Proxy server set to " << withoutUser(proxy.view())
@@ -166,6 +168,7 @@ void HttpClientImpl::perform(Slot& slot, bool isNew, const char* url, const Conf
         session->setTrace(config.verboseLogging && !config.suppressLogging);
         const unsigned accepted = resip::ChainCheck::AnyFailure;
         session->setAcceptedFailures(config.ignoreCertVerification ? accepted : 0);
+        session->begin();
         chooseProxy(*session, url, config.overrideProxyAddress);
         // With its "/" even the root is a path, and replaces that of the request before.
         take(session->request(methodOf(config.verb), "/" + qesh::CurlURI(url).path,

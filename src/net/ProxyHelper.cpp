@@ -1,10 +1,9 @@
 #include "ProxyHelper.h"
 
-#include <proxy.h>
-
 #include <cstdlib>
 #include <initializer_list>
 
+#include "DesktopProxies.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
 
@@ -21,17 +20,13 @@ std::string_view fromEnvironment(std::initializer_list<const char*> names) {
     return {};
 }
 
-orv::string fromDesktop(const orv::string& url) {
-    // For ever: a second one, after its engine for scripts was unloaded, crashes the process.
-    static pxProxyFactory* const factory = px_proxy_factory_new();
-    const std::unique_ptr<char*, decltype(&px_proxy_factory_free_proxies)> proxies(
-        factory ? px_proxy_factory_get_proxies(factory, url.c_str()) : nullptr,
-        px_proxy_factory_free_proxies);
-    if (!proxies) {
+orv::string fromDesktop(const orv::string& url, const std::function<bool()>& givesUp) {
+    const auto answer = DesktopProxies::find(std::string(url), givesUp);
+    if (!answer) {
         LOG_AT(Err, LogSubsystem::PHONE, "Could not retrieve proxy configuration for current user");
         return {};
     }
-    const std::string_view first = *proxies ? *proxies : "";
+    const std::string_view first = *answer;
     if (first.substr(0, 7) == "direct:") return {};
     // Any version of SOCKS; libcurl takes that for the oldest.
     if (first.substr(0, 6) == "socks:") return "socks5" + std::string(first.substr(5));
@@ -40,12 +35,13 @@ orv::string fromDesktop(const orv::string& url) {
 
 }  // namespace
 
-orv::string ProxyHelper::getProxyForUrl(const orv::string& url, orv::string& exceptions) {
+orv::string ProxyHelper::getProxyForUrl(const orv::string& url, orv::string& exceptions,
+                                        const std::function<bool()>& givesUp) {
     const bool isHttps = url.view().substr(0, 6) == "https:";
     const std::string_view proxy =
         isHttps ? fromEnvironment({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
                 : fromEnvironment({"http_proxy", "all_proxy", "ALL_PROXY"});
-    if (proxy.empty()) return fromDesktop(url);
+    if (proxy.empty()) return fromDesktop(url, givesUp);
     resip::Data hosts = fromEnvironment({"no_proxy", "NO_PROXY"});
     hosts.replace("*.", ".");  // libcurl knows no other "*" than the one for all
     exceptions = hosts;

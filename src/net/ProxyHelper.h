@@ -2,6 +2,8 @@
 
 #include <orvane/String.h>
 
+#include <functional>
+
 namespace Orvane {
 
 /// The HTTP proxies that this system asks for: by http_proxy, https_proxy, all_proxy and no_proxy
@@ -11,8 +13,9 @@ class ProxyHelper {
 public:
     /// What libcurl takes as a proxy; "" to go directly. `exceptions` gets the hosts to reach
     /// without it, with "," between them, where the system names any. May wait for a configuration
-    /// script.
-    static orv::string getProxyForUrl(const orv::string& url, orv::string& exceptions);
+    /// script, until `givesUp` says that it has been long enough.
+    static orv::string getProxyForUrl(const orv::string& url, orv::string& exceptions,
+                                      const std::function<bool()>& givesUp);
 
     /// Chooses from a list as "http=a:80;https=b:443", or as "a:80;b:80" for every scheme.
     static orv::string selectProxyFromList(const orv::string& list, bool isHttps);

@@ -1,13 +1,33 @@
 #include <gtest/gtest.h>
 #include <orvane/HTTPClient.h>
 
+#include <cstring>
 #include <mutex>
+#include <semaphore>
 
 #include "Nginx.h"
 #include "TestAuthority.h"
 #include "base/Log.h"
 #include "net/ProxyHelper.h"
 #include "security/Certificate.h"
+
+namespace {
+
+/// libproxy waits for it when a URL has "script" in it: the server of the desktop's configuration
+/// script is silent.
+std::counting_semaphore<> scriptArrives(0);
+
+}  // namespace
+
+// In place of those in libproxy.
+extern "C" char** px_proxy_factory_get_proxies(void*, const char* url) {
+    if (std::strstr(url, "script")) scriptArrives.acquire();
+    return new char* [2] { ::strdup("direct://"), nullptr };
+}
+extern "C" void px_proxy_factory_free_proxies(char** proxies) {
+    std::free(*proxies);
+    delete[] proxies;
+}
 
 namespace Orvane {
 namespace {
@@ -306,6 +326,40 @@ TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {
         EXPECT_EQ(response.messageBody.view().find("tinyproxy") != std::string_view::npos, c.isVia)
             << c.name << ": " << response.messageBody;
     }
+}
+
+TEST_F(HTTPClientTest, SaysThatAProxyWantsALogin) {
+    if (!Program::isInstalled("tinyproxy")) GTEST_SKIP() << "needs tinyproxy";
+    const int port = freePort();
+    const Program tinyproxy({"tinyproxy", "-d", "-c",
+                             mFolder.write("tinyproxy", "Port " + std::to_string(port) +
+                                                            "\nListen 127.0.0.1\n"
+                                                            "BasicAuth bob s3cret\n")});
+    waitForPort(port);
+    const std::string at = "127.0.0.1:" + std::to_string(port);
+    Config config{.verb = GET, .ignoreCertVerification = true};
+    config.overrideProxyAddress = ("http://" + at).c_str();
+    EXPECT_EQ(send(tlsUrl("/"), config).responseCode, HTTPClient::EHTTPAuth);
+    config.overrideProxyAddress = ("http://bob:s3cret@" + at).c_str();
+    EXPECT_EQ(send(tlsUrl("/"), config).responseCode, 200);
+}
+
+TEST(HTTPClient, ASilentConfigurationScriptEndsWithTheRequest) {
+    for (const char* const name : {"http_proxy", "all_proxy", "ALL_PROXY"}) ::unsetenv(name);
+    for (const bool isAborted : {false, true}) {
+        HTTPClient client;
+        Response response;
+        std::atomic<bool> isOver = false;
+        std::thread request([&] {
+            const Config config{.verb = GET, .timeoutSeconds = isAborted ? 0u : 1u};
+            client.HTTPSendMessage("http://127.0.0.1:1/script", config, response);
+            isOver = true;
+        });
+        while (isAborted && !isOver) client.Abort();
+        request.join();
+        EXPECT_EQ(response.errorCode, -1);
+    }
+    scriptArrives.release();
 }
 
 TEST(ProxyHelper, ChoosesFromLists) {
