@@ -5,8 +5,12 @@
 #include <cstring>
 #include <utility>
 
+#include "base/Data.h"
+
 namespace Orvane::Msrp {
 namespace {
+
+using resip::equalsNoCase;
 
 constexpr std::string_view kLineBreak = "\r\n";
 
@@ -14,13 +18,6 @@ template <typename Number>
 bool parseNumber(std::string_view text, Number& number) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     return error == std::errc() && end == text.data() + text.size() && !text.empty();
-}
-
-bool sameName(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-        return std::tolower(static_cast<unsigned char>(x)) ==
-               std::tolower(static_cast<unsigned char>(y));
-    });
 }
 
 std::optional<ByteRange> parseByteRange(std::string_view text) {
@@ -54,26 +51,26 @@ bool readHeader(std::string_view line, Frame& frame) {
     const std::string_view name = line.substr(0, colon);
     std::string_view value = line.substr(colon + 1);
     while (value.starts_with(' ')) value.remove_prefix(1);
-    if (sameName(name, "To-Path")) {
+    if (equalsNoCase(name, "To-Path")) {
         frame.toPath = parsePath(value);
-    } else if (sameName(name, "From-Path")) {
+    } else if (equalsNoCase(name, "From-Path")) {
         frame.fromPath = parsePath(value);
-    } else if (sameName(name, "Message-ID")) {
+    } else if (equalsNoCase(name, "Message-ID")) {
         frame.messageId = value.substr(0, value.find(' '));
-    } else if (sameName(name, "Byte-Range")) {
+    } else if (equalsNoCase(name, "Byte-Range")) {
         frame.byteRange = parseByteRange(value);
         return frame.byteRange.has_value();
-    } else if (sameName(name, "Success-Report")) {
-        frame.successReport = sameName(value, "yes");
-    } else if (sameName(name, "Failure-Report")) {
-        frame.failureReport = sameName(value, "yes")  ? Frame::FailureReport::Yes
-                              : sameName(value, "no") ? Frame::FailureReport::No
-                                                      : Frame::FailureReport::Partial;
-    } else if (sameName(name, "Status")) {  // "000 200 OK"
+    } else if (equalsNoCase(name, "Success-Report")) {
+        frame.successReport = equalsNoCase(value, "yes");
+    } else if (equalsNoCase(name, "Failure-Report")) {
+        frame.failureReport = equalsNoCase(value, "yes")  ? Frame::FailureReport::Yes
+                              : equalsNoCase(value, "no") ? Frame::FailureReport::No
+                                                          : Frame::FailureReport::Partial;
+    } else if (equalsNoCase(name, "Status")) {  // "000 200 OK"
         const std::string_view code =
             value.substr(std::min<std::size_t>(value.find(' ') + 1, value.size()));
         return parseNumber(code.substr(0, code.find(' ')), frame.status);
-    } else if (sameName(name, "Content-Type")) {
+    } else if (equalsNoCase(name, "Content-Type")) {
         frame.contentType = value;
     }
     return true;

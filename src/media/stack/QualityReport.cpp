@@ -1,6 +1,7 @@
 #include "QualityReport.h"
 
 #include <iomanip>
+#include <locale>
 #include <sstream>
 
 namespace webrtc_recon {
@@ -52,6 +53,7 @@ void writeMetrics(std::ostream& out, const webrtc::RTCPVoIPMetric& metrics) {
 
 resip::Data QualityReport::text() const {
     std::ostringstream out;
+    out.imbue(std::locale::classic());  // the application may have chosen another
     out << std::fixed << std::setprecision(1);
     out << (kind == Kind::Session ? "VQSessionReport: CallTerm" : "VQIntervalReport") << kEnd;
     out << "CallID: " << oneLine(callId) << kEnd;

@@ -1,7 +1,7 @@
 #include "Redirection.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <charconv>
 
 namespace resip {
 namespace {
@@ -9,7 +9,11 @@ namespace {
 constexpr std::size_t kMostTargets = 10;
 
 double preference(const NameAddr& contact) {
-    return contact.hasParam("q") ? std::strtod(contact.param("q").c_str(), nullptr) : 1.0;
+    if (!contact.hasParam("q")) return 1;
+    const Data text = contact.param("q");
+    double value = 0;
+    std::from_chars(text.begin(), text.end(), value);
+    return value;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "Contents.h"
 
+#include <locale>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -78,6 +79,7 @@ Contents& Contents::operator=(const Contents& other) {
 std::string Contents::bodyData() const {
     if (mReceived.bytes) return std::string(mReceived.text());
     std::ostringstream out;
+    out.imbue(std::locale::classic());  // the application may have chosen another
     encodeParsed(out);
     return std::move(out).str();
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <locale>
+
 #include "media/stack/QualityReport.h"
 
 namespace webrtc_recon {
@@ -34,7 +36,15 @@ TEST(VoiceQuality, FallsWithLossAndDelay) {
     EXPECT_NEAR(metrics.burstDuration, 200, 60);
 }
 
-TEST(QualityReport, StaysInItsLines) {
+/// As std::locale::global(std::locale("de_DE.UTF-8")) makes them.
+struct GermanNumbers : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+};
+
+TEST(QualityReport, StaysInItsLinesWhateverTheApplicationsLocale) {
+    std::locale::global(std::locale(std::locale(), new GermanNumbers));
     QualityReport report;
     report.kind = QualityReport::Kind::Session;
     report.callId = "6dg37f1890463@[2001:db8::1]";

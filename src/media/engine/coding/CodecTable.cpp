@@ -1,7 +1,5 @@
 #include "CodecTable.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <vector>
 
@@ -11,6 +9,7 @@
 #include "AudioDecoderCn.h"
 #include "AudioDecoderTelephoneEvent.h"
 #include "AudioEncoderCng.h"
+#include "base/Data.h"
 #ifdef ORVANE_G729
 #include "AudioCoderG729.h"
 #endif
@@ -67,7 +66,7 @@ const Row* find(const CodecInst& codec) {
     const auto row = std::find_if(rows().begin(), rows().end(), [&](const Row& candidate) {
         const bool isOneOrTwo =
             candidate.decoder == kOpus && (codec.channels == 1 || codec.channels == 2);
-        return ::strcasecmp(candidate.codec.plname, codec.plname) == 0 &&
+        return resip::equalsNoCase(candidate.codec.plname, codec.plname) &&
                candidate.codec.plfreq == codec.plfreq &&
                (candidate.codec.channels == codec.channels || isOneOrTwo);
     });
