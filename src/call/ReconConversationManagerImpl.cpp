@@ -196,9 +196,16 @@ void ReconConversationManagerImpl::keepAddress(ParticipantHandle participant) {
     updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
 }
 
-bool ReconConversationManagerImpl::hasLostAddress(ParticipantHandle participant) const {
+bool ReconConversationManagerImpl::isOutOfReach(ParticipantHandle participant) const {
     const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
-    return leg && !IpHelpers::isAvailableIpAddress(leg->set().profile()->localInterfaceOverride);
+    if (!leg) return false;
+    const resip::Data& address = leg->set().profile()->localInterfaceOverride;
+    // The account has closed its connections from there, and servers cannot open them.
+    const resip::Tuple& server = mOwner.account().server();
+    const bool usesConnection =
+        !server.isAnyAddress() && server.getType() != resip::TransportType::UDP;
+    return usesConnection ? address != mProfile->localInterfaceOverride
+                          : !IpHelpers::isAvailableIpAddress(address);
 }
 
 bool ReconConversationManagerImpl::hasOtherIpVersion(ParticipantHandle participant) const {

@@ -60,8 +60,8 @@ public:
     void moveLeg(recon::ParticipantHandle participant);
     /// The call uses this phone's present address until it moves.
     void keepAddress(recon::ParticipantHandle participant);
-    /// This host no longer has the address that the call uses.
-    bool hasLostAddress(recon::ParticipantHandle participant) const;
+    /// Whoever is called answers to an address or a connection that this phone no longer has.
+    bool isOutOfReach(recon::ParticipantHandle participant) const;
     /// The call uses IPv4 where there is IPv6 now, or the other way round, and nobody translates.
     bool hasOtherIpVersion(recon::ParticipantHandle participant) const;
 

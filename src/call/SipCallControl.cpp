@@ -209,7 +209,7 @@ void SipCall::move() {
         return mBridge.moveLeg(mCurrent.participant);
     }
     mMovesWhenConnected = isLive();
-    if (!isLive() || mIsIncoming || !mBridge.hasLostAddress(mCurrent.participant)) return;
+    if (!isLive() || mIsIncoming || !mBridge.isOutOfReach(mCurrent.participant)) return;
     // RFC 3261 18.2.2: whoever answers does so where the INVITE came from.
     const auto self = shared_from_this();
     fireError("the call has ended: the network has changed, and no answer could arrive any more");
