@@ -7,6 +7,7 @@
 #include "media/engine/VoEFile.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
+#include "media/stack/MoHSequenceCtl.h"
 #include "reactor/Reactor.h"
 
 namespace Orvane {
@@ -109,13 +110,14 @@ bool CallStreams::playSound(const orv::string& resource, bool repeat) {
             return play([file = Media::soundFile(resource.view()), repeat](RtpStreamImpl& stream) {
                 return stream.playFile(file, repeat) == 0;
             });
-        case Media::SoundSourceType::Sequence:
-            return play(
-                [sequence = resip::Data(resource.view().substr(resource.view().find(':') + 1)),
-                 repeat](RtpStreamImpl& stream) {
-                    stream.playSeq(sequence, repeat);
-                    return true;
-                });
+        case Media::SoundSourceType::Sequence: {
+            const resip::Data sequence(resource.view().substr(resource.view().find(':') + 1));
+            if (webrtc_recon::MoHSequenceCtl::parse(sequence).empty()) return false;
+            return play([sequence, repeat](RtpStreamImpl& stream) {
+                stream.playSeq(sequence, repeat);
+                return true;
+            });
+        }
         case Media::SoundSourceType::Other:
             break;
     }

@@ -297,11 +297,12 @@ TEST_F(Calls, DigitsAndSounds) {
     EXPECT_GT(high, 0.3);
     // What cannot be heard is told.
     alice->calls->playSound(call, "tone:", false);
-    alice->calls->playSound(call, "file:/nowhere.wav", false);
-    alice->calls->playSound(call, "/nowhere.wav", false);
-    alice->pass(100);
-    EXPECT_EQ(alice->count("error(playSound() cannot play 'file:/nowhere.wav')"), 1u);
-    EXPECT_EQ(alice->count("error(playSound() cannot play '/nowhere.wav')"), 1u);
+    for (const char* nothing : {"file:/nowhere.wav", "/nowhere.wav", "seq:440"}) {
+        alice->calls->playSound(call, nothing, false);
+        alice->pass(100);
+        EXPECT_EQ(alice->count("error(playSound() cannot play '" + std::string(nothing) + "')"),
+                  1u);
+    }
 }
 
 TEST_F(Calls, SoundsForThePeerMayBeginBeforeTheCall) {
