@@ -23,6 +23,12 @@ int EngineCore::fail(int error, const char* why) const {
     return -1;
 }
 
+int EngineCore::hasNoAnswer(int error, const char* why) const {
+    mLastError = error;
+    Trace::write(TraceKind::Info, "VoiceEngine", -1, "%s (error code is set to %d)", why, error);
+    return -1;
+}
+
 std::shared_ptr<Channel> EngineCore::findChannel(int id) const {
     const std::lock_guard lock(mMutex);
     const auto channel = mChannels.find(id);

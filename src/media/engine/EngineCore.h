@@ -30,6 +30,8 @@ public:
 
     /// Remembers why a call fails, and writes it to the trace. Returns -1.
     int fail(int error, const char* why) const;
+    /// The same for a question that has no answer yet, which is no error in the trace.
+    int hasNoAnswer(int error, const char* why) const;
     int lastError() const { return mLastError; }
 
     /// The channel, or null with the error of the failed `operation`. `role` is for the trace.

@@ -109,7 +109,6 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     if (!mChannel || local.empty() || remote.empty()) return;
     const int channel = mChannel->number();
     const EngineInterfaces& engine = mChannel->engine();
-    const auto& config = mStack.config();
 
     mChannel->flows().connect();
     mChannel->flows().setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
@@ -121,13 +120,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     engine.rtpRtcp->SetRTCP_CNAME(channel, mCname.toString());
     engine.rtpRtcp->SetRTCPStatus(channel, options.rtcpEnabled);
 
-    const bool keepAlive = options.keepAliveEnabled && config.rtpKeepAliveIntervalSec > 0;
-    const int type = keepAlivePayloadType(local, remote);
-    if (engine.rtpRtcp->SetRTPKeepaliveStatus(channel, keepAlive, static_cast<unsigned char>(type),
-                                              std::max(config.rtpKeepAliveIntervalSec, 1)) == 0 &&
-        keepAlive) {
-        engine.rtpRtcp->SendRTPKeepalive(channel, kFirstKeepAliveGapMs);
-    }
+    if (!mSending) keepAlive(options.keepAliveEnabled, keepAlivePayloadType(local, remote));
 
     // G.729 with Annex B leaves silence out by itself.
     const auto& settings = mStack.streamSettings();
@@ -150,6 +143,16 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
         mOnError(kCannotSend, "");
     }
     mStack.mixer().updateConferences();
+}
+
+void AudioRtpStream::keepAlive(bool isWanted, int payloadType) {
+    const int seconds = mStack.config().rtpKeepAliveIntervalSec;
+    const bool on = isWanted && seconds > 0;
+    const int channel = mChannel->number();
+    webrtc::VoERTP_RTCP& rtp = *mChannel->engine().rtpRtcp;
+    const int result = rtp.SetRTPKeepaliveStatus(
+        channel, on, static_cast<unsigned char>(payloadType), std::max(seconds, 1));
+    if (on && result == 0) rtp.SendRTPKeepalive(channel, kFirstKeepAliveGapMs);
 }
 
 void AudioRtpStream::markPackets(int dscp) {

@@ -87,6 +87,7 @@ private:
     void observe();
     void noteStart();
 
+    void keepAlive(bool isWanted, int payloadType);
     void markPackets(int dscp);
     void setPaused(bool paused);
     void bindPayloadTypes(const recon::SdpCodecs& local);

@@ -137,7 +137,6 @@ void MediaStackImpl::setVadSettings(bool enabled, int mode) {
 void MediaStackImpl::setAudioDeviceFile(const std::string& input, const std::string& output) {
     mInputFile = input;
     mOutputFile = output;
-    if (mEngine) mEngine->hardware->SetAudioDeviceFile(input, output);
 }
 
 void MediaStackImpl::changeProcessing(const std::function<void(AudioProcessing&)>& change) {

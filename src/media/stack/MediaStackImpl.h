@@ -63,8 +63,9 @@ public:
     void setRxGainBoost(bool on);
     void setVadSettings(bool enabled, int mode);
 
-    // These are of the engine, and so of every phone that shares it.
+    /// This is of the engine, and so of every phone that shares it.
     void changeProcessing(const std::function<void(AudioProcessing&)>& change);
+    /// For the next engine.
     void setAudioDeviceFile(const std::string& input, const std::string& output);
 
     // ---- Streams

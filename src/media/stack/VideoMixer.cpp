@@ -139,8 +139,10 @@ std::map<const VideoRtpStream*, VideoMixer::Place> VideoMixer::places() const {
 }
 
 void VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) const {
-    video.render->RemoveRenderer(channel);
-    if (place.count == 0) return;
+    if (place.count == 0) {
+        video.render->RemoveRenderer(channel);
+        return;
+    }
     int side = 1;
     while (side * side < place.count) ++side;
     const float size = 1.0F / static_cast<float>(side);

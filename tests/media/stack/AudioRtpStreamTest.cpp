@@ -1,6 +1,7 @@
 // What each side of a stream hears through holds, new descriptions and restarts.
 
 #include "Friend.h"
+#include "base/trace/Trace.h"
 
 namespace webrtc_recon {
 namespace {
@@ -9,7 +10,29 @@ constexpr double kOurVoice = 1000;
 constexpr double kTheirVoice = 440;
 constexpr double kMusic = 700;
 
+/// What the engine complains of.
+class Errors final : public webrtc::TraceCallback {
+public:
+    Errors() {
+        webrtc::Trace::setCallback(*this);
+        webrtc::Trace::setMask(static_cast<std::uint32_t>(webrtc::TraceKind::Error));
+    }
+    std::string text() const {
+        const std::lock_guard lock(mMutex);
+        return mText;
+    }
+
+private:
+    void Print(int, const char* text, int) override {
+        const std::lock_guard lock(mMutex);
+        mText += std::string(text) + '\n';
+    }
+    mutable std::mutex mMutex;
+    std::string mText;
+};
+
 TEST(AudioRtpStream, EachDirectionGoesItsWay) {
+    static const Errors errors;
     TestWorker worker;
     TestStack phone(worker, kOurVoice);
     Friend silent(phone, 0);  // keeps the speaker open, so that its file goes on
@@ -59,6 +82,7 @@ TEST(AudioRtpStream, EachDirectionGoesItsWay) {
         EXPECT_EQ(hasPitch(heard, from, to, kTheirVoice), step.weHear) << step.what;
         begin += kStepMs;
     }
+    EXPECT_EQ(errors.text(), "");
 }
 
 TEST(AudioRtpStream, WhoIsOnHoldHearsMusicOrNothing) {

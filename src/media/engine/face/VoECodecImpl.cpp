@@ -27,7 +27,7 @@ int VoECodecImpl::SetSendCodec(int id, const CodecInst& codec) {
 int VoECodecImpl::GetSendCodec(int id, CodecInst& codec) {
     const auto channel = mCore.channel(id, "GetSendCodec");
     if (!channel) return -1;
-    if (!channel->hasSendCodec) return mCore.fail(9033, "GetSendCodec() no codec is set");
+    if (!channel->hasSendCodec) return mCore.hasNoAnswer(9033, "GetSendCodec() no codec is set");
     codec = channel->sendPath().settings().codec;
     return 0;
 }
@@ -36,7 +36,7 @@ int VoECodecImpl::GetRecCodec(int id, CodecInst& codec) {
     const auto channel = mCore.channel(id, "GetRecCodec");
     if (!channel) return -1;
     const CodecInst* decoded = channel->lastDecoded();
-    if (!decoded) return mCore.fail(9033, "GetRecCodec() nothing was decoded");
+    if (!decoded) return mCore.hasNoAnswer(9033, "GetRecCodec() nothing was decoded");
     codec = *decoded;
     return 0;
 }

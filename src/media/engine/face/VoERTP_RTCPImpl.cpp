@@ -15,7 +15,7 @@ int VoERTP_RTCPImpl::GetRemoteSSRC(int id, unsigned& ssrc) {
     const auto channel = mCore.channel(id, "GetRemoteSSRC");
     if (!channel) return -1;
     const auto remote = channel->rtp().remoteSsrc();
-    if (!remote) return mCore.fail(9033, "GetRemoteSSRC() nothing was received");
+    if (!remote) return mCore.hasNoAnswer(9033, "GetRemoteSSRC() nothing was received");
     ssrc = *remote;
     return 0;
 }
@@ -137,7 +137,8 @@ int VoERTP_RTCPImpl::GetRTCPXRVoipMetric(int id, RTCPVoIPMetric& metric) {
     if (!channel) return -1;
     const auto received = channel->rtp().remoteVoipMetric();
     if (!received) {
-        return mCore.fail(10026, "GetRemoteRtcpXrVoipMetric() failed to read RTCP XR VoIP metric.");
+        return mCore.hasNoAnswer(10026,
+                                 "GetRemoteRtcpXrVoipMetric() failed to read RTCP XR VoIP metric.");
     }
     metric = *received;
     return 0;
@@ -149,8 +150,8 @@ int VoERTP_RTCPImpl::GetRTCPXRStatsSummary(int id, StatisticsSummary& summary) {
     if (!channel) return -1;
     const auto received = channel->rtp().remoteStatisticsSummary();
     if (!received) {
-        return mCore.fail(10026,
-                          "GetRemoteRtcpXrStatsSummary() failed to read RTCP XR stats summary.");
+        return mCore.hasNoAnswer(
+            10026, "GetRemoteRtcpXrStatsSummary() failed to read RTCP XR stats summary.");
     }
     summary = *received;
     return 0;

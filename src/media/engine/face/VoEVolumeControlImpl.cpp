@@ -14,7 +14,7 @@ int VoEVolumeControlImpl::setVolume(AudioDevice::Direction direction, unsigned v
 int VoEVolumeControlImpl::volume(AudioDevice::Direction direction, unsigned& volume) {
     if (!mCore.isInitialised()) return mCore.fail(8026, "GetVolume");
     if (mCore.devices.device()->volume(direction, volume) == 0) return 0;
-    return mCore.fail(9033, "GetVolume() failed to get the device's volume");
+    return mCore.hasNoAnswer(9033, "GetVolume() failed to get the device's volume");
 }
 
 int VoEVolumeControlImpl::SetSpeakerVolume(unsigned volume) {

@@ -164,6 +164,15 @@ private:
     int withRtp(int id, const Work& work, const char* problem = "refused") {
         return with(id, work, kNoRtpChannel, problem);
     }
+    /// Lets the channel answer. That it cannot yet is no error in the trace.
+    template <class Work>
+    int ask(int id, const Work& work) {
+        const auto channel = find(id);
+        if (!channel) return fail(kNoChannel, "no such channel");
+        if (work(*channel)) return 0;
+        mLastError = kRtpFailed;
+        return -1;
+    }
     template <class Work>
     int withDevice(int id, const Work& work) {
         const auto device = mDevices.find(id);
@@ -260,13 +269,13 @@ int VideoEngineImpl::SetSendCodec(int id, const VideoCodec& codec) {
     return with(id, [&](VideoChannel& channel) { return channel.sender().setCodec(codec); });
 }
 int VideoEngineImpl::GetSendCodec(int id, VideoCodec& codec) {
-    return with(id, [&](VideoChannel& channel) {
+    return ask(id, [&](VideoChannel& channel) {
         codec = channel.sender().codec();
         return codec.codecType != VideoCodecType::Unknown;
     });
 }
 int VideoEngineImpl::GetRecCodec(int id, VideoCodec& codec) {
-    return with(id, [&](VideoChannel& channel) { return channel.receiver().currentCodec(codec); });
+    return ask(id, [&](VideoChannel& channel) { return channel.receiver().currentCodec(codec); });
 }
 int VideoEngineImpl::SetReceiveCodecs(int id, std::span<const VideoCodec> codecs) {
     return with(id, [&](VideoChannel& channel) { channel.receiver().setCodecs(codecs); });
@@ -401,7 +410,7 @@ int VideoEngineImpl::GetRTPStatistics(int id, CallStatistics& statistics) {
     return withRtp(id, [&](VideoChannel& channel) { statistics = channel.rtp().statistics(); });
 }
 int VideoEngineImpl::GetSentRTCPStatistics(int id, ReportBlock& block) {
-    return withRtp(id, [&](VideoChannel& channel) {
+    return ask(id, [&](VideoChannel& channel) {
         const auto blocks = channel.rtp().reportBlocks();
         if (!blocks.empty()) block = blocks.back();
         return !blocks.empty();
