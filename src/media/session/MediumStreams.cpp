@@ -148,13 +148,15 @@ void MediumStreams::protect(const StreamPlan& plan) {
 bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     if (mPeerUfrag == plan.iceUfrag) return false;
     if (!controlling) expectPeer(plan.iceUfrag);
+    // RFC 8445 6.1.1: roles outlive a restart. Some browsers hold on to theirs whatever we say.
+    const bool hasRole = !mPeerUfrag.empty() && !plan.peerIsLite;
     mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
     mAddresses.path.reset();
     if (mState != State::Opening) mState = State::Ready;
     mNetwork->setIcePassword(mCredentials.password);
     mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag, plan.icePassword);
     for (const auto& flow : {mNetwork->rtpFlow(), mNetwork->rtcpFlow()}) {
-        if (flow) flow->setIceRole(controlling || plan.peerIsLite);
+        if (flow && !hasRole) flow->setIceRole(controlling || plan.peerIsLite);
     }
     return true;
 }

@@ -274,7 +274,8 @@ bool IceAgent::acceptsRoleOf(const IncomingCheck& check) {
 void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming) {
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
-    if (one.state == State::Complete || !receiver) return;
+    if (!receiver) return;
+    if (one.state == State::Complete) return nominateAgain(component, incoming);
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onIncomingBindRequestProcessed(): " << receiver << " , sourceTupleFromWire="
                                                       << incoming.source
@@ -299,6 +300,15 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
         case IceCandidatePair::State::Succeeded:
             return nominate(component);
     }
+}
+
+/// A peer that has heard of our choice before it had our description knows nothing of it any more,
+/// and goes on checking.
+void IceAgent::nominateAgain(unsigned component, const IncomingCheck& incoming) {
+    IceCandidatePair& pair = *at(component).nominated;
+    const bool isOurs =
+        pair.remote.address == incoming.source && pair.isRelayed() == incoming.viaRelay;
+    if (isControlling() && isOurs) send(component, pair, true, kTransmissions);
 }
 
 // ---- The choice

@@ -83,6 +83,7 @@ private:
     void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
               unsigned maxTransmissions);
     void nominate(unsigned component);
+    void nominateAgain(unsigned component, const reTurn::IncomingCheck& incoming);
     /// Whether RTCP has no path yet that it is going to have.
     bool lacksRtcp() const;
     void finishIfComplete();

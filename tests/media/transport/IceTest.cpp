@@ -5,6 +5,24 @@
 namespace flowmanager {
 namespace {
 
+using reTurn::StunMessage;
+
+void send(DatagramSocket& socket, const StunMessage& message, const char* password,
+          const resip::GenericIPAddress& to) {
+    const std::string bytes = message.encode(password, true);
+    socket.send({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}, to);
+}
+
+/// As a browser sends it that controls.
+void sendCheck(DatagramSocket& socket, const char* user, const char* password,
+               const reTurn::StunTuple& to) {
+    StunMessage request(StunMessage::Request, StunMessage::Binding);
+    request.add(StunMessage::Username, user);
+    request.addNumber64(StunMessage::IceControlling, 1);
+    request.add(StunMessage::UseCandidate, {});
+    send(socket, request, password, to.getAddress());
+}
+
 TEST(Ice, FindsAPathForEachFlowAndAnotherWithoutLosingMedia) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
@@ -70,12 +88,13 @@ TEST(Ice, PeerMayNameItsAddressesLater) {
     EXPECT_TRUE(b.log.waitFor("ice"));
 }
 
-TEST(Ice, ChecksGoOnUntilThePeerKnowsUs) {
+TEST(Ice, PeerMayHearOfUsLater) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     reTurn::asio_error_code error;
     const auto peer = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
     TestStream a(manager, {.mode = MediaStream::Ice});
+    a.stream->setIcePassword("off-password");
     a.stream->setIceUsernameAndPassword("ans:off", "ans-password");
     a.stream->rtpFlow()->setIceRole(true);
     a.stream->rtpFlow()->setActiveDestination(
@@ -84,28 +103,44 @@ TEST(Ice, ChecksGoOnUntilThePeerKnowsUs) {
           .foundation = "1",
           .component = 1}},
         {}, false);
-    for (int answers = 0; answers < 6;) {
-        std::uint8_t buffer[1500];
-        resip::GenericIPAddress source;
-        const auto bytes = peer->receive(buffer, source, error);
-        if (bytes.empty()) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-            continue;
+    // Answers checks until there is one that nominates, or until there were so many.
+    const auto answer = [&](int most, bool knowsUs) {
+        for (int answers = 0; answers < most;) {
+            std::uint8_t buffer[1500];
+            resip::GenericIPAddress source;
+            const auto bytes = peer->receive(buffer, source, error);
+            if (bytes.empty()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                continue;
+            }
+            const auto check = StunMessage::parse(bytes);
+            if (!check || check->getClass() != StunMessage::Request) continue;
+            ++answers;
+            StunMessage response(knowsUs ? StunMessage::Success : StunMessage::Error, *check);
+            if (knowsUs) {
+                response.addAddress(StunMessage::XorMappedAddress, source);
+            } else {
+                response.addError(401, "Unauthorized");
+            }
+            send(*peer, response, knowsUs ? "ans-password" : "", source);
+            if (check->has(StunMessage::UseCandidate)) return true;
         }
-        const auto check = reTurn::StunMessage::parse(bytes);
-        ASSERT_TRUE(check);
-        const bool knowsUs = ++answers > 4;
-        reTurn::StunMessage answer(
-            knowsUs ? reTurn::StunMessage::Success : reTurn::StunMessage::Error, *check);
-        if (knowsUs) {
-            answer.addAddress(reTurn::StunMessage::XorMappedAddress, source);
-        } else {
-            answer.addError(401, "Unauthorized");
-        }
-        const std::string text = answer.encode(knowsUs ? "ans-password" : "", true);
-        peer->send({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, source);
-    }
+        return false;
+    };
+    EXPECT_FALSE(answer(4, false));
+    EXPECT_TRUE(answer(10, true));
     EXPECT_TRUE(a.log.waitFor("ice"));
+    // It has forgotten our choice when it begins itself.
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    std::uint8_t buffer[1500];
+    resip::GenericIPAddress source;
+    while (!peer->receive(buffer, source, error).empty()) {
+    }
+    StunMessage check(StunMessage::Request, StunMessage::Binding);
+    check.add(StunMessage::Username, "off:ans");
+    check.addNumber64(StunMessage::IceControlled, 1);
+    send(*peer, check, "off-password", a.rtpAddress().getAddress());
+    EXPECT_TRUE(answer(1, true));
 }
 
 TEST(Ice, IsNoHammerForOthers) {
@@ -160,13 +195,7 @@ TEST(Ice, NobodyElseTakesTheMedia) {
                                Check{"other:off1", "ans1-password", false},
                                // Our peer's own, repeated from another address.
                                Check{"ans1:off1", "ans1-password", true}}) {
-        reTurn::StunMessage request(reTurn::StunMessage::Request, reTurn::StunMessage::Binding);
-        request.add(reTurn::StunMessage::Username, check.user);
-        request.addNumber64(reTurn::StunMessage::IceControlling, 1);
-        request.add(reTurn::StunMessage::UseCandidate, {});
-        const std::string bytes = request.encode(check.password, true);
-        attacker->send({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()},
-                       a.rtpAddress().getAddress());
+        sendCheck(*attacker, check.user, check.password, a.rtpAddress());
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         std::uint8_t buffer[1500];
         resip::GenericIPAddress source;
