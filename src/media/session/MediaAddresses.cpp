@@ -72,6 +72,12 @@ const StunTuple& MediaAddresses::rtcp() const {
     return isKnown(tuples.sessionRtcp) ? tuples.sessionRtcp : tuples.sessionRtp;
 }
 
+void MediaAddresses::forgetPath() {
+    // A relay that does not carry media is given back.
+    if (path && path->localRtp.type != IceCandidate::Relay) tuples.relayRtp = tuples.relayRtcp = {};
+    path.reset();
+}
+
 void MediaAddresses::writeCandidates(resip::SdpMedium& line) const {
     if (!path) {
         addAll(line, 1, tuples.localRtp, tuples.reflexiveRtp, tuples.relayRtp);

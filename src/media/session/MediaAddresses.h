@@ -29,6 +29,8 @@ struct MediaAddresses {
     }
     const reTurn::StunTuple& rtcp() const;
 
+    void forgetPath();
+
     /// a=candidate for all that we know, or for the chosen path alone, with a=remote-candidates.
     void writeCandidates(resip::SdpMedium& line) const;
 };

@@ -109,7 +109,10 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
 
 void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
     if (mExpectedUfrag == iceUfrag) return;
-    if (!mExpectedUfrag.empty()) mCredentials = IceCredentials();  // RFC 8839 4.4.3
+    if (!mExpectedUfrag.empty()) {
+        mCredentials = IceCredentials();  // RFC 8839 4.4.3
+        mAddresses.forgetPath();          // it may not lead to where the peer is now
+    }
     mExpectedUfrag = iceUfrag;
 }
 
@@ -151,7 +154,7 @@ bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     // RFC 8445 6.1.1: roles outlive a restart. Some browsers hold on to theirs whatever we say.
     const bool hasRole = !mPeerUfrag.empty() && !plan.peerIsLite;
     mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
-    mAddresses.path.reset();
+    mAddresses.forgetPath();
     if (mState != State::Opening) mState = State::Ready;
     mNetwork->setIcePassword(mCredentials.password);
     mNetwork->setIceUsernameAndPassword(plan.iceUfrag + ":" + mCredentials.ufrag, plan.icePassword);
