@@ -14,6 +14,9 @@ list(JOIN ROOMS "," rooms)
 set_property(TARGET orvane PROPERTY LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${rooms}")
 target_link_libraries(orvane PRIVATE ${ROOMS})
 target_link_options(orvane PRIVATE -Wl,--version-script=${exports})
+# Some threads stay for the next phone, and OpenSSL keeps functions of ours: dlclose must not take the
+# code away from under them.
+target_link_options(orvane PRIVATE -Wl,-z,nodelete)
 if(NOT ORVANE_SANITIZE)  # a sanitizer's own functions come with the program
     target_link_options(orvane PRIVATE -Wl,--no-undefined)
 endif()
