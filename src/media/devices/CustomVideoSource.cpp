@@ -69,8 +69,8 @@ private:
 };
 
 Pump& pump() {
-    static Pump only;
-    return only;
+    static auto* const only = new Pump;  // the process may exit while somebody is seen
+    return *only;
 }
 
 }  // namespace

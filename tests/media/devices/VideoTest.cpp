@@ -1,6 +1,7 @@
 #include <orvane/Video.h>
 #include <orvane/VideoExt.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <random>
 
@@ -81,6 +82,20 @@ TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
     EXPECT_EQ(person.video->stopCapture(), 0);
     EXPECT_TRUE(person.hears("state1")) << person.heard;
     EXPECT_EQ(person.heard, "H.264 VP8 state4 state0 state1 ");
+}
+
+TEST(Video, LetsTheApplicationExitWhileSomebodyIsShown) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the sanitizer wants every thread to have ended";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto leave = [] {
+        VideoPerson person;
+        person.video->setCaptureDevice(Video::kCustomSourceDevice);
+        person.video->startCapture();
+        std::exit(person.hears("state0") ? 0 : 1);
+    };
+    EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Video, SharesWhatWasChosenAndNothingInItsPlace) {
