@@ -165,7 +165,7 @@ void ReconConversationManagerImpl::handOver(SipCall& call, SipConversationHandle
     addCall(successor)->startHandover(call, mOwner.settings().networkChangeHandoverStarcode);
 }
 
-void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
+void ReconConversationManagerImpl::renewContact(ParticipantHandle participant) {
     recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
     if (!leg) return;
     const resip::NameAddr former = leg->getLocalContact();
@@ -185,9 +185,13 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
                "updateLocalContact: updating local contact from "
                    << former << " to " << contact << " for account-handle " << account);
     }
+    leg->setLocalContact(contact);
+}
+
+void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
     LOG_AT(Info, LogSubsystem::SIP_CALL,
            "updateMediaConnection (send re-INVITE) for recon remote participant " << participant);
-    leg->setLocalContact(contact);
+    renewContact(participant);
     keepAddress(participant);
     updateMediaConnection(participant);
 }

@@ -56,6 +56,8 @@ public:
     void onRegistered(const SipAccount::SipRegistrationSuccessEvent& event);
     /// See NetworkChangeHandoverMode_Starcode.
     void handOver(SipCall& call, SipConversationHandle successor);
+    /// The peer hears with our next message where we are now.
+    void renewContact(recon::ParticipantHandle participant);
     /// Tells the peer the new contact, and where media go now.
     void moveLeg(recon::ParticipantHandle participant);
     /// The call uses this phone's present address until it moves.

@@ -416,6 +416,7 @@ void SipCall::accept() {
     mLegs.front().conversation = mCurrent.conversation;
     mBridge.addParticipant(mCurrent.conversation, mCurrent.participant);
     mBridge.keepAddress(mCurrent.participant);
+    if (std::exchange(mMovesWhenConnected, false)) mBridge.renewContact(mCurrent.participant);
     fireInitiated(ConversationType_Incoming);
     takeProtection();
     mBridge.answerParticipant(mCurrent.participant, mediaSettings());

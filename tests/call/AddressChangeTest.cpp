@@ -95,7 +95,7 @@ TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
         << heard();
     EXPECT_EQ(alice().count("error(the call has ended: the network"), 1u) << heard();
     alice().calls->accept(incoming);
-    ASSERT_TRUE(both([&] { return alice().count("media") > 1; }, 20'000)) << heard();
+    ASSERT_TRUE(both([&] { return alice().count("connected") > 0; })) << heard();
     expectSound();
 }
 
