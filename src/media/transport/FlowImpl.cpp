@@ -181,7 +181,9 @@ void FlowImpl::onBindSuccess(const StunTuple& reflexive, const StunTuple& from, 
         std::lock_guard lock(mAddressMutex);
         mReflexive = reflexive;
     }
-    mState == State::Allocating ? waitForRelay() : becomeReady();
+    // The peer may turn out not to speak ICE, and then there is no use for a relay.
+    const bool needsRelay = mState == State::Allocating && mStream->usesIce();
+    needsRelay ? waitForRelay() : becomeReady();
 }
 
 void FlowImpl::onBindFailure(const asio_error_code& error, const StunTuple& from, bool viaRelay,
