@@ -72,9 +72,8 @@ struct AudioDeviceLevelChangeEvent {
     unsigned int outputDeviceLevel = 0;
 };
 
-/// The system's sound service has gone, or does not answer when the media start. Calls go on,
-/// silent on this side, and have sound again as soon as it is back; then the device list comes,
-/// too.
+/// The system's sound service has gone, or there is none when the media or a call start. Calls go
+/// on, silent on this side, and have sound as soon as it is back; then the device list comes, too.
 struct SystemAudioServiceErrorEvent {
     int errorLevel = 0;
 };

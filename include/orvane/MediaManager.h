@@ -13,7 +13,7 @@ enum AudioLayers : int {
     AudioLayers_PlatformDefault = 0,
     AudioLayers_WindowsWave = 1,
     AudioLayers_WindowsCore = 2,
-    AudioLayers_LinuxAlsa = 3,
+    AudioLayers_LinuxAlsa = 3,  ///< the sound server's devices, as for the next one
     AudioLayers_LinuxPulse = 4,
     AudioLayers_Dummy = 5,  ///< no sound devices; everything else works
     AudioLayers_File = 6,   ///< WAV files in place of them: see AudioExt

@@ -87,8 +87,10 @@ void AudioImpl::watchDevices() {
     auto* const worker = mMedia.phone()->getSdkReactor();
     mWatch->id = mWatch->server->watch([=, this, weak = std::weak_ptr(mWatch)](SoundEvent event) {
         worker->post(resip::makeStaticReadCallback([=, this] {
-            if (weak.expired()) return;
-            event == SoundEvent::Lost ? reportLostService() : reportDevices();
+            const auto watch = weak.lock();
+            if (!watch) return;
+            watch->isLost = event == SoundEvent::Lost;
+            watch->isLost ? reportLostService() : reportDevices();
         }));
     });
 }
@@ -163,6 +165,7 @@ std::optional<AudioDeviceListUpdatedEvent> AudioImpl::deviceList() {
 
 void AudioImpl::reportLostService() {
     constexpr int kGone = 1;
+    if (mMedia.getMediaStack()->config().audioOutputDisabled) return;  // nobody misses it
     LOG_AT(Err, LogSubsystem::MEDIA,
            "No sound server answers: calls are silent on this side until one does");
     mEvents.fireSystemAudioServiceError({kGone});
@@ -383,6 +386,7 @@ void AudioImpl::onAudioLevels(int, unsigned inputLevel, unsigned outputLevel) {
 void AudioImpl::onRtpStreamAdded(std::shared_ptr<recon::RtpStream> stream) {
     if (const auto* audio = dynamic_cast<webrtc_recon::RtpStreamImpl*>(stream.get())) {
         mEvents.fireAudioStreamStarted({audio->channel()});
+        if (mWatch && mWatch->isLost) reportLostService();
     }
 }
 

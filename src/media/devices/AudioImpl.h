@@ -83,6 +83,7 @@ private:
     struct Watch {
         std::shared_ptr<SoundServer> server;
         int id = 0;
+        bool isLost = false;
     };
     struct Sound {
         AudioDeviceRole role;

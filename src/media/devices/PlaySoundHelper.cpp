@@ -34,6 +34,10 @@ bool PlaySoundHelper::start(const webrtc_recon::EngineInterfaces::Options& optio
     if (mEngine->hardware->SetPlayoutDevice(device) != 0 && device >= 0) {
         return fail("unable to SetPlayoutDevice(..) with idx " + std::to_string(device));
     }
+    int speakers = 0;
+    mEngine->hardware->GetNumOfPlayoutDevices(speakers);
+    // One that repeats goes on until it is stopped, and may meet a speaker by then.
+    if (speakers == 0 && !repeat) return fail("there is no speaker");
     mChannel = mEngine->base->CreateChannel();
     if (mChannel < 0) return fail("could not CreateChannel");
     if (mEngine->base->StartPlayout(mChannel) != 0) return fail("could not StartPlayout");

@@ -4,6 +4,8 @@
 
 #include "TestMedia.h"
 #include "media/engine/TestFolder.h"
+#include "media/stack/MixerImpl.h"
+#include "media/stack/SocketFlow.h"
 
 namespace Orvane::Media {
 namespace {
@@ -53,6 +55,22 @@ TEST(Audio, EachSoundHasOneEnd) {
     phone.media->updateMediaSettings(phone.settings);
     EXPECT_TRUE(phone.hears(name("complete:", last)));
     EXPECT_EQ(count(phone.heard, "complete") + count(phone.heard, "failure"), 10u) << phone.heard;
+}
+
+TEST(Audio, TellsSoundsAndCallsThatThereIsNoSoundServer) {
+    ::setenv("PULSE_SERVER", "unix:/nowhere", 1);
+    TestMedia phone(AudioLayers_PlatformDefault);
+    const unsigned int sound = phone.audio->playSound(AudioDeviceRole_Headset, "tone:5", false);
+    EXPECT_TRUE(phone.hears(name("failure:", sound))) << phone.heard;
+    phone.heard.clear();
+    std::shared_ptr<recon::RtpStream> call;
+    phone.onWorker([&](auto& stack) {
+        call = stack.createRtpStream(-1, 0, webrtc_recon::SocketFlow::create(), nullptr);
+        stack.mixer().addRtpStream(call, 100);
+    });
+    EXPECT_TRUE(phone.hears("service-error")) << phone.heard;
+    phone.onWorker(
+        [&](auto& stack) { stack.mixer().removeRtpStream(std::exchange(call, nullptr)); });
 }
 
 TEST(Audio, KeepsWhatIsChosenBeforeTheStart) {
