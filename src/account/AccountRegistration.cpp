@@ -553,7 +553,9 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
            "Matching contact binding not found but rport parameter exists");
     mHasCorrected = true;
     // For a new registration, should the replacement fail.
-    mStack.profile()->setOverrideHostAndPort(contact->uri());
+    resip::Uri seen = contact->uri();
+    if (!seen.hasParam("transport")) seen.setFlag("addTransport");
+    mStack.profile()->setOverrideHostAndPort(seen);
     mStack.sip().addAlias(contact->uri().host(), contact->uri().port());
     replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;

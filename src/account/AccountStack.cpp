@@ -211,6 +211,7 @@ void AccountStack::overrideContactBehindNat64(const resip::Tuple& server) {
     resip::Uri uri;
     uri.setHost(kNat64Source);
     uri.setPort(kNat64Port);
+    uri.setFlag("addTransport");
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "setOverrideHostAndPort for NAT64 to " << uri);
     profile()->setOverrideHostAndPort(uri);
 }

@@ -21,7 +21,18 @@ Data joined(const List& list, Text text = {}) {
 
 NameAddr makeContact(const UserProfile& profile, const NameAddr& from) {
     NameAddr contact = makeBinding(profile, from);
-    if (!profile.getPublicGruu().empty()) contact.setUri(profile.getPublicGruu());
+    if (!profile.getPublicGruu().empty()) {
+        contact.setUri(profile.getPublicGruu());
+        return contact;
+    }
+    const auto reachable = profile.getOverrideHostAndPort();
+    if (!reachable || reachable->hasParam("addTransport")) return contact;
+    // Nobody hears there over TCP, though a large request of an account with UDP leaves that way.
+    Uri uri = contact.uri();
+    uri.removeParam("addTransport");
+    const Data transport = reachable->param("transport");
+    if (!transport.empty()) uri.setParam("transport", transport);
+    contact.setUri(uri);
     return contact;
 }
 

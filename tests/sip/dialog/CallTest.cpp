@@ -136,9 +136,9 @@ TEST_F(CallTest, HasTheContactOfTheRegistration) {
         const auto invite =
             alice.dum->makeInviteSession(NameAddr("<" + scheme + ":bob@example.com>"),
                                          std::make_shared<UserProfile>(alice.profile), &offer);
-        Uri contact = invite->header(h_Contacts).front().uri();
-        contact.removeParam("addTransport");
-        EXPECT_EQ(contact.text(), scheme + ":alice@203.0.113.1:6000");
+        EXPECT_EQ(invite->header(h_Contacts).front().uri().text(),
+                  scheme + ":alice@203.0.113.1:6000")
+            << "over whichever transport it leaves";
     }
 }
 
