@@ -2,13 +2,14 @@
 
 #include <libxml/parser.h>
 
+#include "TagTrimmer.h"
 #include "base/Xml.h"
 
 namespace Orvane::Xmpp {
 namespace {
 
 constexpr std::size_t kDeepest = 100;
-constexpr int kMostAttributes = 500;
+constexpr int kMostAttributes = 500;  ///< and namespaces
 constexpr std::size_t kLongestStanza = 10 << 20;
 /// A parser keeps each name that it has seen for as long as it lives.
 constexpr std::size_t kMostNames = 1 << 20;
@@ -18,12 +19,6 @@ constexpr const char* kReserved = "http://www.w3.org/XML/1998/namespace";
 
 std::string textOf(const xmlChar* text) {
     return text ? reinterpret_cast<const char*>(text) : "";
-}
-
-/// What every stanza may have (RFC 6120, 8.1).
-bool isOfStanzas(std::string_view attribute) {
-    return attribute == "to" || attribute == "from" || attribute == "id" || attribute == "type" ||
-           attribute == "xml:lang";
 }
 
 }  // namespace
@@ -39,7 +34,8 @@ public:
                                   int count, int, const xmlChar** attributes) {
             auto& parser = *static_cast<Parser*>(self);
             if (parser.mOpen.empty()) parser.keep(name, prefix, namespaceCount, namespaces);
-            parser.open(textOf(name), textOf(ns), prefix != nullptr, count, attributes);
+            const bool isCut = count + namespaceCount > kMostAttributes;
+            parser.open(textOf(name), textOf(ns), prefix != nullptr, isCut, count, attributes);
         };
         calls.endElementNs = [](void* self, const xmlChar*, const xmlChar*, const xmlChar*) {
             static_cast<Parser*>(self)->close();
@@ -69,7 +65,8 @@ public:
                                               XML_PARSE_HUGE);
     }
 
-    bool read(std::string_view bytes) {
+    bool read(std::string_view text) {
+        const std::string bytes = mTrimmer.trim(text);
         xmlParseChunk(mContext.get(), bytes.data(), static_cast<int>(bytes.size()), 0);
         return !mIsRefused && mContext->wellFormed;
     }
@@ -105,17 +102,18 @@ private:
 
     /// Strangers write most of what is in a stanza, and a server that ends the stream for it gets
     /// no second chance: it delivers the same at the next login.
-    bool isUsable(const std::string& name, const std::string& ns, bool hasPrefix, int count) const {
+    bool isUsable(const std::string& name, const std::string& ns, bool hasPrefix,
+                  bool isCut) const {
         if (mOpen.size() > kDeepest || ns == kReserved) return false;
         if (hasPrefix && ns.empty()) return false;  // nobody has declared it
         // A stanza itself must be counted, and answered.
-        if (count > kMostAttributes && mOpen.size() > 1) return false;
+        if (isCut && mOpen.size() > 1) return false;
         return name.find(':') == std::string::npos;
     }
 
-    void open(std::string name, std::string ns, bool hasPrefix, int count,
+    void open(std::string name, std::string ns, bool hasPrefix, bool isCut, int count,
               const xmlChar** attributes) {
-        if (mLevelsLeftOut || !isUsable(name, ns, hasPrefix, count)) {
+        if (mLevelsLeftOut || !isUsable(name, ns, hasPrefix, isCut)) {
             if (mOpen.empty()) return refuse();
             mHasLeftOut = true;
             ++mLevelsLeftOut;
@@ -128,7 +126,7 @@ private:
             if (!prefix.empty() && prefix != "xml") continue;
             const std::string attribute = (prefix.empty() ? "" : "xml:") + textOf(attributes[0]);
             if (attribute.front() == ':') continue;
-            if (count > kMostAttributes && !isOfStanzas(attribute)) continue;
+            if (isCut && !isOfStanzas(attribute)) continue;
             element.set(attribute, {reinterpret_cast<const char*>(attributes[3]),
                                     reinterpret_cast<const char*>(attributes[4])});
         }
@@ -153,6 +151,7 @@ private:
     }
 
     std::deque<Event>& mEvents;
+    TagTrimmer mTrimmer{kMostAttributes};
     std::vector<Element> mOpen;
     std::size_t mLevelsLeftOut = 0;  ///< open elements that nobody will see
     bool mHasLeftOut = false;

@@ -84,6 +84,21 @@ TEST(XmlReader, LeavesOutWhatCannotBeUsed) {
     EXPECT_FALSE(XmlReader::parse("<a><undeclared:b/></a>"));  // our own text is not cut in silence
 }
 
+/// Each took twelve seconds, when libxml2 had to compare all of them.
+TEST(XmlReader, ReadsAnyNumberOfAttributesInGoodTime) {
+    for (const std::string start : {"a", "xmlns:a"}) {
+        std::string tag = "<message " + start;
+        for (int i = 0; i < 250'000; ++i) tag += std::to_string(i) + "='/> ' " + start;
+        XmlReader reader;
+        ASSERT_TRUE(reader.read(kOpening + tag + "='' from = 'mallory'><![CDATA[<'>]]></message>"));
+        reader.next();
+        const auto message = reader.next();
+        ASSERT_TRUE(message);
+        EXPECT_EQ(message->element.attribute("from"), "mallory");
+        EXPECT_EQ(message->element.text(), "<'>");
+    }
+}
+
 TEST(XmlReader, ForgetsTheNamesOfLongAgo) {
     XmlReader reader;
     ASSERT_TRUE(reader.read(kOpening));
