@@ -16,7 +16,7 @@
 #include <list>
 
 #include "AsioTimer.h"
-#include "SendBacklog.h"
+#include "Backlog.h"
 #include "base/ConnectRace.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
@@ -39,6 +39,7 @@ using Resolver = asio::ip::basic_resolver<tcp, Executor>;
 constexpr std::chrono::seconds kPatience{5};  // for each step
 constexpr std::size_t kMaxMessage = 32'000'000;
 constexpr std::size_t kKeptBuffer = 16'384;
+constexpr std::size_t kMostAtOnce = 65'536;
 constexpr int kSilenceSeconds = 60;
 constexpr int kKeepAliveSeconds = 10;
 constexpr unsigned kDeadLineMs = 20'000;
@@ -66,10 +67,10 @@ struct Layers<Tls> {
 template <typename Layer>
 class Connection : public WebSocketConnection,
                    public std::enable_shared_from_this<Connection<Layer>>,
-                   SendBacklog::Line {
+                   Backlog::Line {
 public:
     Connection(asio::io_context& context, std::weak_ptr<Owner> owner,
-               std::shared_ptr<SendBacklog> backlog = std::make_shared<SendBacklog>())
+               std::shared_ptr<Backlog> backlog = std::make_shared<Backlog>())
         : mContext(context),
           mOwner(std::move(owner)),
           mLimit(context),
@@ -78,13 +79,9 @@ public:
 
     bool send(std::string payload, bool isBinary) override {
         if (mState >= State::Closing) return false;
-        std::shared_ptr<void> isWaiting = mBacklog->add(*this, payload.size());
-        mOut.push_back({std::move(payload), isBinary, std::move(isWaiting)});
+        const std::size_t size = payload.size();
+        mOut.push_back({std::move(payload), isBinary, wait(size)});
         write();
-        // Later: what the network has taken meanwhile does not wait any more.
-        if (mBacklog->isTooMuch()) {
-            asio::post(mContext, [backlog = mBacklog] { backlog->relieve(); });
-        }
         return true;
     }
 
@@ -173,6 +170,7 @@ protected:
         mLimit.stop();
         mPongLimit.stop();
         for (Frame& frame : mOut) frame.isWaiting.reset();
+        mParts.clear();
         Error ignored;
         if (mStream) socket().close(ignored);
         if (const auto owner = mOwner.lock()) owner->onClosed(*this, code, reason);
@@ -193,17 +191,33 @@ private:
         std::shared_ptr<void> isWaiting;
     };
 
-    void giveUp() override { finish(1006, "too much waits to be sent"); }
+    std::shared_ptr<void> wait(std::size_t size) {
+        std::shared_ptr<void> isWaiting = mBacklog->add(*this, size);
+        // Later: what the network has taken meanwhile does not wait any more.
+        if (mBacklog->isTooMuch()) {
+            asio::post(mContext, [backlog = mBacklog] { backlog->relieve(); });
+        }
+        return isWaiting;
+    }
+    void giveUp() override { finish(1006, "too much waits for the other end"); }
 
     void read() {
-        mStream->async_read(mIn, [self = this->shared_from_this()](
-                                     const Error& error, std::size_t) { self->onRead(error); });
+        mStream->async_read_some(
+            mIn, kMostAtOnce,
+            [self = this->shared_from_this()](const Error& error, std::size_t size) {
+                self->onRead(error, size);
+            });
     }
-    void onRead(const Error& error) {
+    void onRead(const Error& error, std::size_t size) {
         if (mState == State::Closed) return;
         if (error == websocket::error::closed) return finishAsTold();
         if (error == websocket::error::message_too_big) return finish(1009, error.message());
         if (error) return finish(1006, error.message());
+        if (!mStream->is_message_done()) {
+            mParts.push_back(wait(size));
+            return read();
+        }
+        mParts.clear();
         std::string payload(static_cast<const char*>(mIn.data().data()), mIn.size());
         mIn.consume(mIn.size());
         if (mIn.capacity() > kKeptBuffer) mIn = {};
@@ -244,8 +258,10 @@ private:
     std::list<websocket::stream<Layer, false>> mStreams;
     State mState = State::Opening;
     beast::flat_buffer mIn;
+    std::vector<std::shared_ptr<void>>
+        mParts;  ///< of a message that is not whole yet, as they wait
     std::deque<Frame> mOut;
-    const std::shared_ptr<SendBacklog> mBacklog;
+    const std::shared_ptr<Backlog> mBacklog;
     bool mIsWriting = false;
     bool mIsPinging = false;
     bool mAwaitsPong = false;
@@ -461,7 +477,7 @@ std::shared_ptr<WebSocketConnection> WebSocketConnection::dial(asio::io_context&
 
 std::shared_ptr<WebSocketConnection> WebSocketConnection::accept(
     asio::io_context& context, int socket, std::shared_ptr<asio::ssl::context> tls,
-    std::weak_ptr<Owner> owner, std::shared_ptr<SendBacklog> backlog) {
+    std::weak_ptr<Owner> owner, std::shared_ptr<Backlog> backlog) {
     if (tls) {
         const auto guest =
             std::make_shared<Guest<Tls>>(context, std::move(owner), std::move(backlog));

@@ -20,7 +20,7 @@ struct TlsConnectionInfo;
 
 namespace Orvane::WebSocket {
 
-class SendBacklog;
+class Backlog;
 
 struct WebSocketUrl {
     bool isSecure = true;
@@ -67,11 +67,11 @@ public:
     static std::shared_ptr<WebSocketConnection> accept(
         boost::asio::io_context& context, int socket,
         std::shared_ptr<boost::asio::ssl::context> tls, std::weak_ptr<Owner> owner,
-        std::shared_ptr<SendBacklog> backlog);
+        std::shared_ptr<Backlog> backlog);
 
     virtual ~WebSocketConnection() = default;
 
-    /// In order. When 128 MB wait on all lines of a backlog, whoever has let them wait longest is
+    /// In order. When 128 MB wait on all lines of a backlog, the one that has waited longest is
     /// closed. False when the connection is closing already.
     virtual bool send(std::string payload, bool isBinary) = 0;
     /// No pong within five seconds ends the connection.

@@ -16,7 +16,8 @@ namespace {
 using boost::asio::ip::tcp;
 
 constexpr std::uint16_t kDefaultPort = 9003;
-constexpr std::size_t kMaxWaiting = 128'000'000;
+constexpr std::size_t kMuch = 128'000'000;
+constexpr std::size_t kShare = 65'536;    // is everybody's, also when others have taken all else
 constexpr std::size_t kPerMessage = 256;  // what an empty one takes on its way
 constexpr std::chrono::milliseconds kPause{100};
 
@@ -177,16 +178,25 @@ void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string p
     const auto entry = mGuests.find(&connection);
     if (entry == mGuests.end()) return;
     const std::size_t size = payload.size() + kPerMessage;
-    if (*mWaitingIn + size > kMaxWaiting) {
+    if (isTooMuch(entry->second, size)) {
         LOG_AT(Warning, LogSubsystem::WEBSOCKET_SERVER,
                "connection " << entry->second.handle
                              << " is closed: the application does not keep up");
         return connection.close(1013, "Try again later");
     }
-    *mWaitingIn += size;
+    *mUnheard += size;
+    *entry->second.unheard += size;
     const std::shared_ptr<void> isHeard(nullptr,
-                                        [waiting = mWaitingIn, size](void*) { *waiting -= size; });
+                                        [all = mUnheard, his = entry->second.unheard, size](void*) {
+                                            *all -= size;
+                                            *his -= size;
+                                        });
     mOwner.onMessage({entry->second.handle, orv::string(payload.data(), payload.size())}, isHeard);
+}
+
+bool WebSocketServerManagerImpl::isTooMuch(const Guest& guest, std::size_t size) const {
+    const std::size_t all = *mUnheard + size;
+    return all > kMuch && (all > 2 * kMuch || *guest.unheard + size > kShare);
 }
 
 void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t code,

@@ -6,7 +6,7 @@
 #include <map>
 
 #include "ServerTls.h"
-#include "services/websocket/SendBacklog.h"
+#include "services/websocket/Backlog.h"
 #include "services/websocket/WebSocketConnection.h"
 
 namespace Orvane::WebSocketServer {
@@ -41,9 +41,11 @@ public:
 
 private:
     using Connection = WebSocket::WebSocketConnection;
+    using Bytes = std::shared_ptr<std::atomic<std::size_t>>;
     struct Guest {
         std::shared_ptr<Connection> connection;
         ConnectionHandle handle = 0;  ///< 0 until it is open
+        Bytes unheard = std::make_shared<std::atomic<std::size_t>>(0);
     };
     struct Door;
 
@@ -53,6 +55,7 @@ private:
 
     void listen();
     void admit(int socket);
+    bool isTooMuch(const Guest& guest, std::size_t size) const;
     Connection* find(ConnectionHandle handle, const char* call);
 
     boost::asio::io_context& mContext;
@@ -61,11 +64,10 @@ private:
     ServerTls mTls;
     std::shared_ptr<Door> mDoor;  ///< while the server runs
     std::map<const Connection*, Guest> mGuests;
-    // What waits for the network, and how many bytes for the application.
-    const std::shared_ptr<WebSocket::SendBacklog> mWaitingOut =
-        std::make_shared<WebSocket::SendBacklog>();
-    const std::shared_ptr<std::atomic<std::size_t>> mWaitingIn =
-        std::make_shared<std::atomic<std::size_t>>(0);
+    /// What waits for the guests.
+    const std::shared_ptr<WebSocket::Backlog> mWaitingOut = std::make_shared<WebSocket::Backlog>();
+    /// What waits for the application, from guests who have left, too.
+    const Bytes mUnheard = std::make_shared<std::atomic<std::size_t>>(0);
 };
 
 }  // namespace Orvane::WebSocketServer

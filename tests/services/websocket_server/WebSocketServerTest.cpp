@@ -149,10 +149,25 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
     EXPECT_EQ(::recv(silent, &byte, 1, 0), 0) << "after five seconds";
     ::close(silent);
 
-    // The application does not call `process`: whoever floods it is closed.
-    auto flood = app.client(
-        "await line.send('y' * 30000000)\n  for i in range(9): await line.send('y' * 30000000)");
+    // Many begin a message of 32 MB, and never end it.
+    auto crowd = app.client(
+        "import os\n  for i in range(9):\n"
+        "   one = await websockets.connect('wss://localhost:" +
+        std::to_string(app.port) +
+        "', ssl=tls, compression=None)\n"
+        "   one.transport.write(b'\\x82\\xff' + (31000000).to_bytes(8, 'big') + bytes(30000000))\n"
+        "   globals()[f'keep{i}'] = one\n"
+        "  await keep0.wait_closed(); os._exit(0)");
+    EXPECT_EQ(crowd.wait(), 0);
+
+    // The application does not call `process`: whoever floods it is closed, and nobody else.
+    auto flood =
+        app.client("for i in range(9000): await line.send('y' * 50000); await asyncio.sleep(0)");
     EXPECT_NE(flood.wait(), 0);
+    auto patient = app.client("await line.send('z' * 60000); await line.recv()");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_TRUE(app.hears("got zzz"));
+    EXPECT_EQ(patient.wait(), 0);
 }
 
 /// What has long been sent counts no more. Too much waits for somebody who never reads: he goes,
