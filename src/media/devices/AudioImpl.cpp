@@ -173,6 +173,8 @@ void AudioImpl::reportLostService() {
 
 void AudioImpl::reportDevices() {
     LOG_AT(Debug, LogSubsystem::MEDIA, "device add/remove detected (via internal detection)");
+    if (mMissesCaptureDevice) applyCaptureDevice();
+    if (mMissesRenderDevice) applyRenderDevice();
     if (const auto devices = deviceList()) mEvents.fireAudioDeviceListUpdated(*devices);
 }
 
@@ -208,9 +210,8 @@ void AudioImpl::setRenderDevice(unsigned int id, AudioDeviceRole role) {
 void AudioImpl::applyCaptureDevice() {
     if (!engine() || !mCaptureDevice) return;
     const auto index = captureDeviceIndex(*mCaptureDevice);
-    if (!index || engine()->hardware->SetRecordingDevice(*index) != 0) {
-        return logRefusal("to record");
-    }
+    mMissesCaptureDevice = !index || engine()->hardware->SetRecordingDevice(*index) != 0;
+    if (mMissesCaptureDevice) return logRefusal("to record");
     std::string name = "predefined", guid;
     if (*index >= 0) engine()->hardware->GetRecordingDeviceName(*index, name, guid);
     LOG_AT(Debug, LogSubsystem::MEDIA,
@@ -220,7 +221,8 @@ void AudioImpl::applyCaptureDevice() {
 void AudioImpl::applyRenderDevice() {
     if (!engine() || !mRenderDevice) return;
     const auto index = renderDeviceIndex(*mRenderDevice);
-    if (!index || engine()->hardware->SetPlayoutDevice(*index) != 0) return logRefusal("to play");
+    mMissesRenderDevice = !index || engine()->hardware->SetPlayoutDevice(*index) != 0;
+    if (mMissesRenderDevice) return logRefusal("to play");
     std::string name = "predefined", guid;
     if (*index >= 0) engine()->hardware->GetPlayoutDeviceName(*index, name, guid);
     LOG_AT(Debug, LogSubsystem::MEDIA,

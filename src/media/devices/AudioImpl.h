@@ -117,6 +117,7 @@ private:
 
     std::optional<unsigned int> mCaptureDevice;
     std::optional<unsigned int> mRenderDevice;  ///< of calls
+    bool mMissesCaptureDevice = false, mMissesRenderDevice = false;
     std::map<AudioDeviceRole, unsigned int> mRoleDevices;
     std::optional<bool> mSpeakerMuted;
     std::optional<SoftwareVolume> mMicVolume;

@@ -78,7 +78,9 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
     phone.audio->stopPlaySound(ringing);
     EXPECT_TRUE(phone.hears("complete:" + std::to_string(ringing)));
 
-    // The list follows what is plugged in and what the system prefers.
+    // The list follows what is plugged in and what the system prefers, and a chosen device serves
+    // calls once it is there.
+    phone.audio->setRenderDevice(audioId("new"), AudioDeviceRole_SpeakerPhone);
     for (const char* change :
          {"load-module module-null-sink sink_name=new", "set-default-sink headset"}) {
         phone.heard.clear();
@@ -86,6 +88,14 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
         EXPECT_TRUE(phone.hears("devices")) << change;
     }
     EXPECT_TRUE(phone.drive([&] { return phone.devices.deviceInfo.size() == 5; }));
+    phone.onWorker([](auto& stack) {
+        auto& hardware = *stack.engine()->hardware;
+        int index = -1;
+        std::string name, guid;
+        EXPECT_EQ(hardware.GetPlayoutDeviceIndex(index), 0);
+        EXPECT_EQ(hardware.GetPlayoutDeviceName(index, name, guid), 0);
+        EXPECT_EQ(guid, "new");
+    });
 
     // A server that hangs holds up nobody.
     phone.audio->playSound(AudioDeviceRole_Headset, ring, true);
