@@ -472,7 +472,7 @@ std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
 bool PulseSoundServer::isMissing(SoundDirection direction, const std::string& guid) {
     const std::lock_guard lock(mMutex);
     const bool isTold = !mLists.defaultSink.empty() || !mLists.defaultSource.empty();
-    return isTold && !guid.empty() && !find(direction, guid);
+    return isTold && (guid.empty() ? mLists.of(direction).empty() : !find(direction, guid));
 }
 
 bool PulseSoundServer::volume(SoundDirection direction, const std::string& guid, unsigned& volume) {

@@ -53,7 +53,8 @@ public:
     virtual std::unique_ptr<SoundStream> open(SoundDirection, const std::string& guid,
                                               int latencyMs) = 0;
 
-    /// Whether it has told its devices, and this is none of them. Returns at once.
+    /// Whether it has told its devices, and this is none of them; with an empty guid, whether there
+    /// is none at all. Returns at once.
     virtual bool isMissing(SoundDirection, const std::string& guid) = 0;
 
     /// The device's own volume, 0 to 255, as last heard; an empty guid is the default. False

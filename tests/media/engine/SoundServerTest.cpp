@@ -39,9 +39,9 @@ int indexOf(VoEHardware& hardware, const std::string& guid) {
 void plugInHeadset() {
     resip::SoundServer::control("load-module module-null-sink sink_name=headset");
 }
-void unplugHeadset() {
-    resip::SoundServer::control(
-        "unload-module $(pactl list short modules | awk '/sink_name=headset/ {print $1}')");
+void unplug(const std::string& name) {
+    resip::SoundServer::control("unload-module $(pactl list short modules | awk '/_name=" + name +
+                                "/ {print $1}')");
 }
 
 TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
@@ -117,16 +117,31 @@ TEST(SoundServer, TheDefaultSpeakerServesWhileTheHeadsetIsUnplugged) {
     TestEngine bob(700);
     auto& hardware = alice.face<VoEHardware>();
     EXPECT_EQ(hardware.SetPlayoutDevice(indexOf(hardware, "headset")), 0);
-    unplugHeadset();
+    unplug("headset");
     const TestCall call(alice, bob);
     EXPECT_TRUE(isHeardAt("speaker"));
     for (int i = 0; i < 2; ++i) {
         plugInHeadset();
         EXPECT_TRUE(isHeardAt("headset")) << i;
         EXPECT_LT(pitchOf("speaker", 700), .1) << i;
-        unplugHeadset();
+        unplug("headset");
         EXPECT_TRUE(isHeardAt("speaker")) << i;
     }
+}
+
+// Where there is no microphone, the server gives what the speaker plays in its place.
+TEST(SoundServer, WithoutAMicrophoneThePeerDoesNotHearHimself) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer server;
+    TestEngine alice(0, {}, AudioLayer::PlatformDefault);
+    TestEngine bob(700);
+    const TestCall call(alice, bob);
+    EXPECT_TRUE(isHeardAt("speaker"));
+    unplug("microphone");
+    std::this_thread::sleep_for(4s);
+    const auto heard = bob.end();
+    ASSERT_GT(heard.size(), 192'000u);
+    EXPECT_LT(pitch(std::span(heard).last(96'000), 48'000, 700), .1);
 }
 
 }  // namespace

@@ -26,12 +26,15 @@ bool ChosenDevice::wait(std::size_t samples) {
 
 void ChosenDevice::look() {
     constexpr auto kInterval = 500ms, kUntilConnected = 50ms;
-    const std::string serving = mServer.isMissing(mDirection, mChosen) ? "" : mChosen;
+    const std::string kDefault;
+    const std::string serving = mServer.isMissing(mDirection, mChosen) ? kDefault : mChosen;
     mNextLook = Clock::now() + kInterval;
-    if (mStream && serving == mServing) return;
+    // In the place of a missing microphone the server would give what the speaker plays.
+    const bool hasDevice = !mServer.isMissing(mDirection, kDefault);
+    if (mStream && hasDevice && serving == mServing) return;
 
     mStream.reset();
-    mStream = mServer.open(mDirection, serving, mLatencyMs);
+    if (hasDevice) mStream = mServer.open(mDirection, serving, mLatencyMs);
     mServing = serving;
     mState = mStream ? State::Opening : State::Absent;
     mNextOpening = mNextLook;
