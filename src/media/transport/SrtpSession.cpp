@@ -95,6 +95,16 @@ void startNss() {
 #endif
 }
 
+/// The application may use the library for itself, and has perhaps started it already.
+srtp_err_status_t startOrJoin() {
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
+    const auto status = srtp_init();
+    if (status == srtp_err_status_ok) srtp_install_event_handler(onEvent);
+    constexpr auto kRunsAlready = srtp_err_status_bad_param;
+    return status == kRunsAlready ? srtp_err_status_ok : status;
+}
+
 }  // namespace
 
 /// What libsrtp2 wants to know, with the bytes that it points to.
@@ -135,9 +145,7 @@ void SrtpSession::Close::operator()(srtp_ctx_t_* context) const {
 bool SrtpSession::startLibrary() {
     static const srtp_err_status_t status = [] {
         startNss();
-        const auto result = srtp_init();
-        if (result == srtp_err_status_ok) srtp_install_event_handler(onEvent);
-        return result;
+        return startOrJoin();
     }();
     if (status == srtp_err_status_ok) return true;
     LOG_AT(Err, FLOWMANAGER, "Unable to initialize SRTP engine, error code=" << status);
@@ -178,7 +186,12 @@ SrtpSession::~SrtpSession() = default;
 SrtpSession::Context SrtpSession::open(bool shortRtcpTags) const {
     const Policy policy(mDirection, mKey, shortRtcpTags);
     srtp_t context = nullptr;
-    if (const auto status = srtp_create(&context, &policy.policy)) {
+    auto status = srtp_create(&context, &policy.policy);
+    if (status == srtp_err_status_init_fail) {  // the application has shut the library down
+        startOrJoin();
+        status = srtp_create(&context, &policy.policy);
+    }
+    if (status) {
         if (mDirection == Direction::Inbound) {
             LOG_AT(Err, FLOWMANAGER,
                    "Unable to create srtp in session, cipher="

@@ -1,9 +1,12 @@
 // Encrypted calls to a softphone of another make: it whistles, and tells whether it hears us.
 
+#include <srtp2/srtp.h>
+
 #include "Baresip.h"
 #include "TestStream.h"
 #include "base/Random.h"
 #include "media/transport/RTPPortAllocator.h"
+#include "media/transport/SrtpSession.h"
 #include "sip/CallLog.h"
 #include "sip/UserAgent.h"
 
@@ -62,6 +65,15 @@ private:
     resip::UserAgent mAlice;
     resip::CallLog mLog;
 };
+
+TEST(SrtpSession, SharesItsLibraryWithTheApplication) {
+    const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
+    ASSERT_EQ(srtp_init(), 0);
+    EXPECT_TRUE(SrtpSession::startLibrary());
+    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
+    ASSERT_EQ(srtp_shutdown(), 0);
+    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
+}
 
 TEST(SecureCall, EachSuiteProtectsSoundAndReports) {
     if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
