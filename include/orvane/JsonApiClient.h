@@ -3,6 +3,10 @@
 #include <orvane/Export.h>
 #include <orvane/String.h>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane {
 
 class Phone;
@@ -110,3 +114,5 @@ protected:
 
 }  // namespace JsonApi
 }  // namespace Orvane
+
+#pragma pop_macro("Status")

@@ -3,6 +3,10 @@
 #include <orvane/EventQueueRegistration.h>
 #include <orvane/SipAccountManager.h>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane {
 namespace SipAccount {
 
@@ -102,3 +106,5 @@ protected:
 
 }  // namespace SipAccount
 }  // namespace Orvane
+
+#pragma pop_macro("Status")

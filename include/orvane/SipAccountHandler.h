@@ -4,6 +4,10 @@
 #include <orvane/SipAccountSettings.h>
 #include <orvane/SipHeader.h>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane {
 namespace SipAccount {
 
@@ -108,3 +112,5 @@ public:
 
 }  // namespace SipAccount
 }  // namespace Orvane
+
+#pragma pop_macro("Status")

@@ -2,6 +2,10 @@
 
 #include <orvane/SipAccountManager.h>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane::SipAccount {
 
 struct JsonProxyAccountState {
@@ -47,3 +51,5 @@ protected:
 };
 
 }  // namespace Orvane::SipAccount
+
+#pragma pop_macro("Status")

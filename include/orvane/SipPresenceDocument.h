@@ -6,6 +6,10 @@
 
 #include <cstdint>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane {
 namespace SipPresence {
 
@@ -341,3 +345,5 @@ struct Presence {
 
 }  // namespace SipPresence
 }  // namespace Orvane
+
+#pragma pop_macro("Status")

@@ -6,6 +6,12 @@
 
 #include <cstdint>
 
+// Macros in Xlib's headers.
+#pragma push_macro("None")
+#pragma push_macro("Status")
+#undef None
+#undef Status
+
 namespace Orvane {
 namespace XmppAccount {
 
@@ -130,3 +136,6 @@ public:
 
 }  // namespace XmppAccount
 }  // namespace Orvane
+
+#pragma pop_macro("None")
+#pragma pop_macro("Status")

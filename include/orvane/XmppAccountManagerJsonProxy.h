@@ -2,6 +2,10 @@
 
 #include <orvane/XmppAccountManager.h>
 
+// A macro in Xlib's headers.
+#pragma push_macro("Status")
+#undef Status
+
 namespace Orvane::XmppAccount {
 
 struct XmppAccountState {
@@ -44,3 +48,5 @@ protected:
 };
 
 }  // namespace Orvane::XmppAccount
+
+#pragma pop_macro("Status")
