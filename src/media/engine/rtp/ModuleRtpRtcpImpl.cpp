@@ -20,6 +20,8 @@ namespace {
 
 using rtc::TextLog;
 
+constexpr int kBetweenReportsMs = 100;  // beside those at their time
+
 /// RFC 3550 4: seconds since 1900, then their fraction.
 std::uint64_t ntpAt(std::int64_t engineMs) {
     static const std::int64_t offset = EngineClock::ntpMs() - EngineClock::ms();
@@ -41,6 +43,7 @@ struct ModuleRtpRtcpImpl::Impl {
         return client.sendRtp(packet);
     }
     void sendFeedback(const Feedback& feedback);
+    void addReception(Report& report, std::int64_t nowMs);
     std::vector<std::uint8_t> compound(std::int64_t nowMs);
     void sendReports(std::int64_t nowMs);
 
@@ -68,6 +71,7 @@ struct ModuleRtpRtcpImpl::Impl {
     StreamFollower follower;
     std::optional<ReceiveStatistics> source;
     bool isHeardSinceReport = false;
+    std::int64_t reportedMs = 0;  // when the peer last heard of its stream
     struct {
         std::uint32_t timestamp = 0;
         int rate = 0;  // 0: none came
@@ -178,7 +182,15 @@ std::uint32_t ModuleRtpRtcpImpl::rtxSsrc() const {
     return mImpl->sent.rtxSsrc();
 }
 std::size_t ModuleRtpRtcpImpl::resend(std::uint16_t number) {
-    const auto packet = mImpl->sent.again(number, mImpl->clock());
+    constexpr std::int64_t kLeastMs = 10;
+    std::int64_t roundTripMs = 0;
+    {
+        const std::lock_guard lock(mImpl->mutex);
+        roundTripMs = mImpl->receiver.roundTripMs();
+    }
+    // Who asks again sooner does not know yet that it is on its way.
+    const auto packet =
+        mImpl->sent.again(number, mImpl->clock(), std::max(kLeastMs, roundTripMs * 3 / 4));
     return !packet.empty() && mImpl->client.sendRtp(packet) ? packet.size() : 0;
 }
 
@@ -198,16 +210,19 @@ void ModuleRtpRtcpImpl::requestKeyFrame(bool fir) {
     mImpl->sendFeedback(feedback);
 }
 
-/// Behind a report without blocks, so that many peers take it: RFC 3550 6.1.
+/// Behind a report, so that many peers take it: RFC 3550 6.1. What is lost or late tells the peer
+/// how much the line takes, so it hears of that at once.
 void ModuleRtpRtcpImpl::Impl::sendFeedback(const Feedback& feedback) {
     if (!isRtcpOn) return;
     std::vector<std::uint8_t> buffer(1200);
     resip::ByteWriter out(buffer);
     Report report;
     report.ssrc = sender.ssrc();
-    report.write(out);
     {
         const std::lock_guard lock(mutex);
+        const std::int64_t nowMs = clock();
+        if (nowMs - reportedMs >= kBetweenReportsMs) addReception(report, nowMs);
+        report.write(out);
         SourceDescription{report.ssrc, cname}.write(out);
     }
     Feedback own = feedback;
@@ -235,6 +250,14 @@ void ModuleRtpRtcpImpl::Impl::sendReports(std::int64_t nowMs) {
     client.sendRtcp(compound(nowMs));
 }
 
+/// Under the lock.
+void ModuleRtpRtcpImpl::Impl::addReception(Report& report, std::int64_t nowMs) {
+    if (!source || !std::exchange(isHeardSinceReport, false)) return;
+    reportedMs = nowMs;
+    report.blocks.push_back(source->takeReport());
+    receiver.addSenderReport(report.blocks.back(), ntpAt(nowMs));
+}
+
 std::vector<std::uint8_t> ModuleRtpRtcpImpl::Impl::compound(std::int64_t nowMs) {
     const std::uint64_t ntp = ntpAt(nowMs);
     Report report;
@@ -243,10 +266,7 @@ std::vector<std::uint8_t> ModuleRtpRtcpImpl::Impl::compound(std::int64_t nowMs) 
     if (report.sender) report.sender->ntp = ntp;
 
     const std::lock_guard lock(mutex);
-    if (source && std::exchange(isHeardSinceReport, false)) {
-        report.blocks.push_back(source->takeReport());
-        receiver.addSenderReport(report.blocks.back(), ntp);
-    }
+    addReception(report, nowMs);
     ExtendedReport extended;
     extended.ssrc = report.ssrc;
     if (!report.sender) extended.referenceTime = ntp;

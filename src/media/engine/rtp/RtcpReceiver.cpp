@@ -31,7 +31,7 @@ std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uin
     for (const auto& packet : *packets) {
         if (packet.type == Report::kSender || packet.type == Report::kReceiver) {
             const auto report = Report::read(packet);
-            if (report && read(*report, ntp)) news.blocks = reportBlocks();
+            if (report && read(*report, ntp)) news.blocks.push_back(*mSources[report->ssrc].block);
         } else if (packet.type == ExtendedReport::kType) {
             const auto report = ExtendedReport::read(packet);
             if (!report) continue;

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::size_t kHeader = 12, kNumber = 2;
 constexpr std::size_t kMost = 1023;
-constexpr std::int64_t kJustNowMs = 10;
 
 std::uint16_t numberOf(std::span<const std::uint8_t> packet) {
     return resip::ByteReader(packet.subspan(kNumber)).u16();
@@ -44,11 +43,12 @@ void SentPackets::add(std::span<const std::uint8_t> packet, std::int64_t nowMs) 
     kept.sentMs = nowMs;
 }
 
-std::vector<std::uint8_t> SentPackets::again(std::uint16_t number, std::int64_t nowMs) {
+std::vector<std::uint8_t> SentPackets::again(std::uint16_t number, std::int64_t nowMs,
+                                             std::int64_t justNowMs) {
     const std::lock_guard lock(mMutex);
     if (mKept.empty()) return {};
     Kept& kept = mKept[number % mKept.size()];
-    if (kept.bytes.empty() || kept.number != number || nowMs - kept.sentMs < kJustNowMs) return {};
+    if (kept.bytes.empty() || kept.number != number || nowMs - kept.sentMs < justNowMs) return {};
     kept.sentMs = nowMs;
     if (mRtxType < 0) return kept.bytes;
 

@@ -20,8 +20,9 @@ public:
     void add(std::span<const std::uint8_t> packet, std::int64_t nowMs);
 
     /// The packet as it leaves again: byte for byte the same, or as RTX. Empty when it is not kept,
-    /// and when it left just now: a peer may ask twice before it comes.
-    std::vector<std::uint8_t> again(std::uint16_t number, std::int64_t nowMs);
+    /// and when it left less than `justNowMs` ago: a peer may ask twice before it comes.
+    std::vector<std::uint8_t> again(std::uint16_t number, std::int64_t nowMs,
+                                    std::int64_t justNowMs);
 
 private:
     struct Kept {

@@ -7,10 +7,18 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-constexpr double kLittleLoss = 0.02, kMuchLoss = 0.1;
-constexpr double kGrowth = 1.08;  // in a second
+constexpr double kLastingLoss = 0.04, kSuddenLoss = 0.35;    // beyond the line's
+constexpr double kGrowth = 1.08, kGrowthNearFailure = 1.02;  // in a second
+constexpr double kNear = 0.85, kBeyond = 1.15;               // of the rate that failed
+constexpr double kMostUnused = 0.6;
+constexpr double kDraining = 0.7;  // of it, after a queue has overflowed
+constexpr double kLeastLeft = 0.6;
+constexpr double kLeast = 50'000;
+constexpr double kPeak = 2.5;  // times the rate
 constexpr double kLongestInterval = 5;
-constexpr int kQueueMs = 200;
+constexpr int kQueueMs = 60;
+constexpr int kTripsMs = 30'000;
+constexpr int kUntilDrainedMs = 400, kUntilJudgedMs = 2000;
 constexpr int kSilenceMs = 10'000;
 
 }  // namespace
@@ -36,28 +44,92 @@ int SendRate::lid() const {
     return mPeerLimit > 0 ? std::min(mLimits.max, mPeerLimit) : mLimits.max;
 }
 
-void SendRate::report(int fractionLost, std::int64_t roundTripMs, std::int64_t nowMs) {
+/// What does not come through is no use, even where it is the least that was wanted.
+double SendRate::within(double rate) const {
+    double least = std::min(mLimits.min, lid());
+    if (mFailed > 0) least = std::min(least, std::max(kDraining * mFailed, kLeast));
+    return std::clamp<double>(rate, least, lid());
+}
+
+void SendRate::report(const Report& report, std::int64_t nowMs) {
     const double seconds =
         mReportMs == 0 ? 1
                        : std::min(static_cast<double>(nowMs - mReportMs) / 1000, kLongestInterval);
     mReportMs = nowMs;
-    if (roundTripMs > 0) {
-        mShortestTripMs = std::min(mShortestTripMs.value_or(roundTripMs), roundTripMs);
+    const bool isQueue = isQueueing(report.roundTripMs, nowMs);
+    judgeLoss(report, isQueue, nowMs);
+    const double bearable = 1.5 * mOwnLoss + kLastingLoss;
+    const bool isLossy =
+        std::min(mLoss, report.loss) > bearable || report.loss > bearable + kSuddenLoss;
+    if (nowMs - mGaveWayMs < kUntilDrainedMs) {
+        // What is reported now left before.
+    } else if (isQueue || (isLossy && !mSuspect)) {
+        giveWay(report, isQueue, nowMs);
+    } else if (!isQueue && !mSuspect && report.loss < bearable) {
+        grow(report, seconds);
     }
-    const bool isQueueing = mShortestTripMs && roundTripMs > *mShortestTripMs + kQueueMs;
-    const double loss = fractionLost / 256.0;
-    if (loss > kMuchLoss) {
-        mRate *= 1 - loss / 2;
-    } else if (loss < kLittleLoss && !isQueueing) {
-        mRate *= std::pow(kGrowth, seconds);
+    mRate = within(mRate);
+}
+
+bool SendRate::isQueueing(std::int64_t roundTripMs, std::int64_t nowMs) {
+    if (roundTripMs <= 0) return false;
+    if (nowMs - mTripsMs > kTripsMs) {
+        mTripsMs = nowMs;
+        mShortestBeforeMs = std::exchange(mShortestTripMs, std::nullopt);
     }
-    mRate = std::clamp<double>(mRate, std::min(mLimits.min, lid()), lid());
+    mShortestTripMs = std::min(mShortestTripMs.value_or(roundTripMs), roundTripMs);
+    const std::int64_t shortest =
+        std::min(*mShortestTripMs, mShortestBeforeMs.value_or(roundTripMs));
+    return roundTripMs > shortest + kQueueMs;
+}
+
+/// A loss that stays is the line's own, and what was given up for it comes back.
+void SendRate::judgeLoss(const Report& report, bool isQueue, std::int64_t nowMs) {
+    mLoss += (report.loss - mLoss) / 4;
+    if (mLoss < mOwnLoss) mOwnLoss += (mLoss - mOwnLoss) / 8;
+    const std::int64_t sinceMs = nowMs - mGaveWayMs;
+    if (!mSuspect || sinceMs < kUntilJudgedMs / 2) return;
+    mSuspect->lossSince += report.loss;
+    ++mSuspect->reports;
+    if (sinceMs < kUntilJudgedMs) return;
+    const double loss = mSuspect->lossSince / mSuspect->reports;
+    if (!isQueue && loss > mSuspect->loss / 2) {
+        mLoss = mOwnLoss = loss;
+        mRate = std::max(mRate, mSuspect->rate);
+        mFailed = 0;
+    }
+    mSuspect.reset();
+}
+
+void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
+    mSuspect = {.loss = report.loss, .rate = isQueue ? 0 : mRate};
+    const bool cameLess = report.received < 0.9 * report.sent;
+    const double came = cameLess ? report.received : mRate;
+    // Soon after a failure it is that one's losses which are still reported.
+    const bool isAgain = nowMs - mGaveWayMs < kUntilJudgedMs;
+    mFailed = isAgain ? std::max(came, kLeastLeft * mFailed) : came;
+    const double room = isQueue && report.loss > kLastingLoss ? kDraining : kNear;
+    mRate = std::min(mRate, room * mFailed);
+    mGaveWayMs = nowMs;
+}
+
+void SendRate::grow(const Report& report, double seconds) {
+    if (report.sent < kMostUnused * mRate) return;  // nobody knows whether there is room for more
+    if (mRate > kBeyond * mFailed) mFailed = 0;
+    const bool isNear = mFailed > 0 && mRate > kNear * mFailed;
+    mRate *= std::pow(isNear ? kGrowthNearFailure : kGrowth, seconds);
 }
 
 int SendRate::target(std::int64_t nowMs) {
     if (mReportMs == 0) mReportMs = nowMs;
     if (nowMs - mReportMs > kSilenceMs) mRate = mLimits.min;
-    return static_cast<int>(std::clamp<double>(mRate, std::min(mLimits.min, lid()), lid()));
+    return static_cast<int>(within(mRate));
+}
+
+int SendRate::peak(std::int64_t nowMs) {
+    const double rate = target(nowMs);
+    const double most = kPeak * rate;
+    return static_cast<int>(mFailed > 0 ? std::clamp(mFailed, rate, most) : most);
 }
 
 }  // namespace engine

@@ -6,8 +6,10 @@
 namespace webrtc {
 inline namespace engine {
 
-/// How much a channel may send: up while little is lost, down with the losses that the peer
-/// reports. Rates are in bit/s. Belongs to one thread.
+/// How much a channel may send. When a queue grows on the way, or much is lost, it goes down at
+/// once to what came through; it comes up again slowly, more so near the rate that failed. A loss
+/// that stays when less is sent is the line's own, and costs nothing. Rates are in bit/s. Belongs
+/// to one thread.
 class SendRate {
 public:
     struct Limits {
@@ -16,6 +18,14 @@ public:
         int max = 0;
 
         friend bool operator==(const Limits&, const Limits&) = default;
+    };
+
+    /// What a peer's reports say of the time since the one before.
+    struct Report {
+        double loss = 0;               ///< of 1
+        std::int64_t roundTripMs = 0;  ///< 0: unknown
+        double sent = 0;
+        double received = 0;
     };
 
     /// What a picture of this size needs, and what it can use.
@@ -27,19 +37,42 @@ public:
     /// What the peer takes at most; 0: it has not said.
     void setPeerLimit(int limit);
 
-    /// `fractionLost` in 1/256; `roundTripMs` 0: unknown.
-    void report(int fractionLost, std::int64_t roundTripMs, std::int64_t nowMs);
+    void report(const Report& report, std::int64_t nowMs);
 
     int target(std::int64_t nowMs);
 
+    /// How fast a large picture may leave: no faster than the line that failed last.
+    int peak(std::int64_t nowMs);
+
+    /// Packets are lost however little is sent.
+    bool losesAnyway() const { return mOwnLoss > 0.01; }
+
 private:
     int lid() const;
+    double within(double rate) const;
+    bool isQueueing(std::int64_t roundTripMs, std::int64_t nowMs);
+    void judgeLoss(const Report& report, bool isQueueing, std::int64_t nowMs);
+    void giveWay(const Report& report, bool isQueue, std::int64_t nowMs);
+    void grow(const Report& report, double seconds);
 
     Limits mLimits;
     int mPeerLimit = 0;
     double mRate = 0;
-    std::int64_t mReportMs = 0;
-    std::optional<std::int64_t> mShortestTripMs;
+    double mFailed = 0;  ///< what came through when it was too much; 0: it never was
+    std::int64_t mReportMs = 0, mGaveWayMs = 0;
+
+    // The shortest round trip of this half minute, and of the one before.
+    std::int64_t mTripsMs = 0;
+    std::optional<std::int64_t> mShortestTripMs, mShortestBeforeMs;
+
+    double mLoss = 0;               ///< of late
+    double mOwnLoss = 0;            ///< the line's, whatever is sent
+    struct Suspect {                ///< a loss for which less is being sent
+        double loss = 0, rate = 0;  ///< as they were
+        double lossSince = 0;       ///< the sum of what was reported since
+        int reports = 0;
+    };
+    std::optional<Suspect> mSuspect;
 };
 
 }  // namespace engine

@@ -10,7 +10,7 @@ inline namespace engine {
 namespace {
 
 constexpr std::size_t kKeptPackets = 1000;
-constexpr int kReportIntervalMs = 1000;
+constexpr int kReportIntervalMs = 500;
 constexpr std::int64_t kBetweenRequestsMs = 300;
 constexpr std::int64_t kBetweenReportsMs = 100;  // for observers, whatever a peer sends
 constexpr std::int64_t kInStepMs = 1000;
@@ -108,7 +108,7 @@ void VideoChannel::keepInStep() {
 }
 
 void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
-    for (const auto& block : blocks) mSender.reported(block.fractionLost, block.rttMs);
+    for (const auto& block : blocks) mSender.reported(block);
     const std::lock_guard lock(mCallingBack);
     const std::int64_t nowMs = EngineClock::ms();
     if (!mReportObserver || nowMs - mReportedMs < kBetweenReportsMs) return;

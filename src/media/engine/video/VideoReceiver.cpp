@@ -20,7 +20,10 @@ VideoReceiver::VideoReceiver(ModuleRtpRtcpImpl& rtp, Output output)
 void VideoReceiver::start() {
     if (mThread.joinable()) return;
     mAssembler.clear();
-    mIsReceiving = true;
+    {
+        const std::lock_guard lock(mMutex);
+        mIsReceiving = true;
+    }
     mThread = std::thread([this] { run(); });
 }
 

@@ -16,9 +16,6 @@ constexpr int kTimestampsPerMs = 90;
 constexpr int kUnderMtu = 48;  // IPv6 and UDP
 constexpr int kRtpHeader = 12;
 constexpr std::int64_t kBetweenKeyFramesMs = 300;
-constexpr double kBurst = 2.5;  // times the rate
-constexpr std::size_t kBurstBytes = 6000;
-constexpr int kLeastRepeats = 300'000;  // bit/s
 
 }  // namespace
 
@@ -54,6 +51,7 @@ bool VideoSender::setCodec(const VideoCodec& codec) {
         mCodec = codec;
         mIsNewCodec = true;
     }
+    mChanged.notify_all();
     const std::lock_guard sending(mSending);
     mPacketizer = std::move(packetizer);
     mPacketizedType = codec.codecType;
@@ -116,26 +114,22 @@ void VideoSender::requestKeyFrame() {
 }
 
 void VideoSender::setPeerLimit(int bitsPerSecond) {
-    const std::lock_guard lock(mMutex);
-    mRate.setPeerLimit(bitsPerSecond);
+    mBudget.setPeerLimit(bitsPerSecond);
 }
 
-void VideoSender::reported(int fractionLost, std::int64_t roundTripMs) {
-    const std::lock_guard lock(mMutex);
-    mRate.report(fractionLost, roundTripMs, EngineClock::ms());
+void VideoSender::reported(const ReportBlock& block) {
+    mBudget.reported(block, EngineClock::ms());
 }
 
 void VideoSender::resend(std::span<const std::uint16_t> numbers) {
-    // A peer may ask for everything, again and again: it gets no more than the pictures take.
-    constexpr std::int64_t kSecond = 1'000'000;
-    const int rate = std::max(mTargetRate.load(), kLeastRepeats);
     for (const std::uint16_t number : numbers) {
         const std::int64_t nowMs = EngineClock::ms();
-        if (mRepeatedUntil > 1000 * nowMs) return;
+        // A peer may ask for everything, again and again.
+        if (!mBudget.mayRepeat(nowMs)) return;
         const std::size_t size = mRtp.resend(number);
+        if (size == 0) continue;
+        mBudget.repeated(size, nowMs);
         mAgainBytes.add(static_cast<unsigned>(size), nowMs);
-        mRepeatedUntil = std::max(mRepeatedUntil, 1000 * nowMs - kSecond / 2) +
-                         8 * kSecond * static_cast<std::int64_t>(size) / rate;
     }
 }
 
@@ -183,7 +177,6 @@ bool VideoSender::waitForPicture(VideoFramePtr& picture) {
 void VideoSender::prepare(const VideoFrame& picture) {
     const std::int64_t nowMs = EngineClock::ms();
     bool isNewCodec = false;
-    int target = 0;
     std::size_t room = 0;
     {
         const std::lock_guard lock(mMutex);
@@ -196,11 +189,11 @@ void VideoSender::prepare(const VideoFrame& picture) {
             mLimits.max > 0 ? mLimits : SendRate::usual(size.width, size.height);
         if (mUsed.maxBitrate > 0) limits.max = std::min(limits.max, mUsed.maxBitrate * 1000);
         limits.max = std::max(limits.max - mReserved, limits.max / 2);
-        mRate.setLimits(limits);
-        mTargetRate = target = mRate.target(nowMs);
+        mBudget.setLimits(limits);
         room = payloadRoom();
     }
-    const int kbps = target / 1000;
+    mTargetRate = mBudget.target(nowMs);
+    const int kbps = mBudget.pictureRate(nowMs) / 1000;
     if (isNewCodec) {
         VideoCodec settings = mUsed;
         settings.startBitrate = kbps;
@@ -210,7 +203,7 @@ void VideoSender::prepare(const VideoFrame& picture) {
         mNeedsKeyFrame = true;
     }
     const int frames = static_cast<int>(mPictures.perSecond(nowMs));
-    if (mEncoder) mEncoder->SetRates(kbps, frames > 0 ? frames : mUsed.maxFramerate);
+    if (mEncoder) mEncoder->SetRates(kbps, std::max(frames, mUsed.maxFramerate / 3));
 }
 
 VideoFramePtr VideoSender::fit(const VideoFramePtr& picture) {
@@ -239,18 +232,22 @@ void VideoSender::code(const VideoFrame& picture) {
         mNeedsKeyFrame = true;
         return;
     }
-    if (mImage.keyFrame) {
-        mKeyFrameMs = nowMs;
-        mNeedsKeyFrame = false;
+    if (mImage.bytes.empty()) {
+        if (isKeyFrameDue) mNeedsKeyFrame = true;
+        return;
     }
-    if (!mImage.bytes.empty()) send(mImage, mUsed.codecType, picture.timestamp);
+    if (mImage.keyFrame) mNeedsKeyFrame = false;
+    send(mImage, mUsed.codecType, picture.timestamp, Pace::OfLine);
+    // On a slow line that takes a while, and the peer asks again before it has all of it.
+    if (mImage.keyFrame) mKeyFrameMs = EngineClock::ms();
 }
 
 std::size_t VideoSender::payloadRoom() const {
     return static_cast<std::size_t>(mMtu - kUnderMtu - kRtpHeader);
 }
 
-void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp) {
+void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp,
+                       Pace pace) {
     std::size_t room = 0;
     {
         const std::lock_guard lock(mMutex);
@@ -265,28 +262,26 @@ void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint
     }
     const std::int64_t beganMs = EngineClock::ms();
     mRtp.setTimestamp(static_cast<std::uint32_t>(beganMs * kTimestampsPerMs));
-    std::size_t sent = 0;
     bool last = false;
     while (!last) {
+        if (pace == Pace::OfLine) waitForLine();
         const std::size_t size = mPacketizer->next(mPayload, last);
         if (size == 0) return;
         mRtp.send(mPayloadType, last, timestamp, std::span(mPayload).first(size));
-        sent += size;
+        if (pace == Pace::OfLine) mBudget.sentPicture(size, EngineClock::ms());
         mSentBytes.add(static_cast<unsigned>(size), beganMs);
-        if (!last) pace(sent, beganMs);
     }
 }
 
 /// A large picture would fill the queues on its way: it leaves over some time.
-void VideoSender::pace(std::size_t sent, std::int64_t beganMs) {
-    if (sent < kBurstBytes) return;
-    const double bytesPerMs = kBurst * std::max(mTargetRate.load(), 100'000) / 8000;
-    const auto dueMs =
-        beganMs + static_cast<std::int64_t>(static_cast<double>(sent - kBurstBytes) / bytesPerMs);
-    const std::int64_t early = dueMs - EngineClock::ms();
-    if (early <= 0) return;
+void VideoSender::waitForLine() {
     std::unique_lock lock(mMutex);
-    mChanged.wait_for(lock, std::chrono::milliseconds(early), [this] { return mIsStopping; });
+    const auto isUrgent = [this] { return mIsStopping || mIsNewCodec; };  // the owner waits
+    while (!isUrgent()) {
+        const std::int64_t early = mBudget.pictureWaitMs(EngineClock::ms());
+        if (early <= 0) return;
+        mChanged.wait_for(lock, std::chrono::milliseconds(early), isUrgent);
+    }
 }
 
 void VideoSender::forward(const EncodedImage& image, VideoCodecType type) {
@@ -297,7 +292,7 @@ void VideoSender::forward(const EncodedImage& image, VideoCodecType type) {
         if (!mForwardOffset) mForwardOffset = now - image.timestamp;
         offset = *mForwardOffset;
     }
-    send(image, type, image.timestamp + offset);
+    send(image, type, image.timestamp + offset, Pace::AtOnce);
 }
 
 }  // namespace engine

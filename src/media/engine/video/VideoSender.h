@@ -11,7 +11,7 @@
 #include "../rtp/ModuleRtpRtcpImpl.h"
 #include "../rtp/payload/VideoPacketizer.h"
 #include "RateMeter.h"
-#include "SendRate.h"
+#include "SendBudget.h"
 #include "ViERTP_RTCP.h"
 #include "VideoCodec.h"
 #include "VideoFrame.h"
@@ -59,7 +59,7 @@ public:
     void forward(const EncodedImage& image, VideoCodecType type);
 
     void setPeerLimit(int bitsPerSecond);
-    void reported(int fractionLost, std::int64_t roundTripMs);
+    void reported(const ReportBlock& block);
     void resend(std::span<const std::uint16_t> numbers);
 
     int targetRate() const { return mTargetRate; }
@@ -71,8 +71,10 @@ private:
     void prepare(const VideoFrame& picture);
     void code(const VideoFrame& picture);
     VideoFramePtr fit(const VideoFramePtr& picture);
-    void send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp);
-    void pace(std::size_t sent, std::int64_t beganMs);
+    /// What was coded elsewhere leaves as it comes: others wait behind it for theirs.
+    enum class Pace { OfLine, AtOnce };
+    void send(const EncodedImage& image, VideoCodecType type, std::uint32_t timestamp, Pace pace);
+    void waitForLine();
     std::size_t payloadRoom() const;
 
     ModuleRtpRtcpImpl& mRtp;
@@ -87,11 +89,11 @@ private:
     VideoCodec mCodec;  // as it was set
     bool mIsNewCodec = false;
     int mMtu = 1500;
-    SendRate mRate;
     SendRate::Limits mLimits;  // as they were set
     int mReserved = 0;
     int mWidth = 0, mHeight = 0;  // of what goes out
 
+    SendBudget mBudget;
     std::atomic<bool> mNeedsKeyFrame{false};
     std::atomic<int> mTargetRate{0};
     std::int64_t mNextMs = 0;  // when the next picture may leave, at the codec's frame rate
@@ -110,8 +112,6 @@ private:
     VideoFramePool mPool{3};
     std::int64_t mKeyFrameMs = 0;
     RateMeter mPictures, mSentBytes, mAgainBytes;
-
-    std::int64_t mRepeatedUntil = 0;  // µs: when the repeats so far have had their time
 };
 
 }  // namespace engine

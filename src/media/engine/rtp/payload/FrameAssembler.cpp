@@ -10,6 +10,7 @@ constexpr std::int64_t kFirstNumber = 0x10000;  // so that what comes late has r
 constexpr int kReorderingMs = 10;
 constexpr int kWithoutRepairsMs = 50;
 constexpr int kMostAsked = 10;
+constexpr int kLongestPatienceMs = 160;
 constexpr std::size_t kMostPackets = 2000, kMostBytes = 4'000'000;
 constexpr int kMostLate = 50;  // in a row: the peer counts anew
 
@@ -180,10 +181,12 @@ std::vector<std::uint16_t> FrameAssembler::missing(std::int64_t nowMs, std::int6
     const std::lock_guard lock(mMutex);
     std::vector<std::uint16_t> wanted;
     if (!mLimits.repairs) return wanted;
-    const std::int64_t again = std::max<std::int64_t>(roundTripMs, 2 * kReorderingMs);
     for (auto& [number, gap] : mGaps) {
+        // A queue that has just grown makes the round trip longer than anybody knows yet.
+        const std::int64_t patience = std::min(kReorderingMs << gap.asked, kLongestPatienceMs);
         const bool isDue =
-            gap.asked == 0 ? nowMs - gap.sinceMs >= kReorderingMs : nowMs - gap.askedMs >= again;
+            gap.asked == 0 ? nowMs - gap.sinceMs >= kReorderingMs
+                           : nowMs - gap.askedMs >= std::max<std::int64_t>(roundTripMs, patience);
         if (!isDue || gap.asked == kMostAsked || *mHighest - number > mLimits.oldestMissing) {
             continue;
         }

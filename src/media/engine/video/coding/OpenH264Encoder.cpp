@@ -58,8 +58,8 @@ int OpenH264Encoder::InitEncode(const VideoCodec& settings, std::size_t payloadR
             static_cast<unsigned>(std::max(settings.keyFrameInterval, 3 * settings.maxFramerate));
     }
     mParameters.iMinQp = settings.screenSharing ? 20 : 5;
-    mParameters.iMaxQp = settings.screenSharing ? 51 : 45;
-    mParameters.bEnableFrameSkip = !settings.screenSharing;
+    mParameters.iMaxQp = 51;
+    mParameters.bEnableFrameSkip = false;
     mParameters.iUsageType =
         settings.screenSharing ? SCREEN_CONTENT_REAL_TIME : CAMERA_VIDEO_REAL_TIME;
     mParameters.iSpatialLayerNum = 1;
@@ -114,6 +114,7 @@ bool OpenH264Encoder::isKeyFrameDue(bool wanted, std::int64_t ntpMs) {
 int OpenH264Encoder::Encode(const VideoFrame& picture, bool keyFrame, EncodedImage& out) {
     out.bytes.clear();
     out.nals.clear();
+    out.keyFrame = false;
     if (!mCodec) return -1;
     const bool isNewSize =
         picture.width != mParameters.iPicWidth || picture.height != mParameters.iPicHeight;

@@ -9,11 +9,14 @@ inline namespace engine {
 namespace {
 
 constexpr int kClockRate = 90000;
-constexpr int kSpeed = -6;  // negative: real time
+constexpr int kSpeed = -6;       // negative: real time
+constexpr int kLongestStep = 3;  // pictures
 
-/// A key frame may take as much as half of the buffer, in percent of a usual picture.
-unsigned largestKeyFrame(const vpx_codec_enc_cfg_t& config, int framesPerSecond) {
-    return std::max(config.rc_buf_optimal_sz * static_cast<unsigned>(framesPerSecond) / 20, 300U);
+/// A key frame may take the line for as long as this, in percent of a usual picture: the fewer
+/// pictures there are, the more each one may take already.
+unsigned largestKeyFrame(int framesPerSecond) {
+    constexpr int kMostMs = 300;
+    return static_cast<unsigned>(std::max(framesPerSecond * kMostMs / 10, 100));
 }
 
 }  // namespace
@@ -38,7 +41,7 @@ int VP8Encoder::InitEncode(const VideoCodec& settings, std::size_t /*payloadRoom
     mConfig.rc_end_usage = VPX_CBR;
     mConfig.rc_target_bitrate = static_cast<unsigned>(std::max(settings.startBitrate, 30));
     mConfig.rc_min_quantizer = 2;
-    mConfig.rc_max_quantizer = 56;
+    mConfig.rc_max_quantizer = 63;
     mConfig.rc_undershoot_pct = 100;
     mConfig.rc_overshoot_pct = 15;
     mConfig.rc_buf_initial_sz = 500;
@@ -58,8 +61,7 @@ bool VP8Encoder::open(int width, int height) {
     vpx_codec_control(&mCodec, VP8E_SET_CPUUSED, kSpeed);
     vpx_codec_control(&mCodec, VP8E_SET_STATIC_THRESHOLD, mSettings.screenSharing ? 100U : 1U);
     vpx_codec_control(&mCodec, VP8E_SET_SCREEN_CONTENT_MODE, mSettings.screenSharing ? 1U : 0U);
-    vpx_codec_control(&mCodec, VP8E_SET_MAX_INTRA_BITRATE_PCT,
-                      largestKeyFrame(mConfig, mFramesPerSecond));
+    vpx_codec_control(&mCodec, VP8E_SET_MAX_INTRA_BITRATE_PCT, largestKeyFrame(mFramesPerSecond));
     return true;
 }
 
@@ -79,7 +81,8 @@ int VP8Encoder::Encode(const VideoFrame& picture, bool keyFrame, EncodedImage& o
     const int usual = kClockRate / mFramesPerSecond;
     const auto passed = static_cast<std::int32_t>(picture.timestamp - mTimestamp);
     mTimestamp = picture.timestamp;
-    mTime += passed > 0 && passed < 10 * kClockRate ? passed : usual;
+    // After a pause it would spend on one picture what the line did not take meanwhile.
+    mTime += passed > 0 ? std::min(passed, kLongestStep * usual) : usual;
     const bool isDue =
         mSettings.keyFrameInterval > 0 && ++mSinceKeyFrame >= mSettings.keyFrameInterval;
     const vpx_enc_frame_flags_t flags = keyFrame || isDue ? VPX_EFLAG_FORCE_KF : 0;
@@ -105,7 +108,10 @@ int VP8Encoder::Encode(const VideoFrame& picture, bool keyFrame, EncodedImage& o
 
 int VP8Encoder::SetRates(int kbps, int framesPerSecond) {
     const auto rate = static_cast<unsigned>(std::max(kbps, 30));
-    mFramesPerSecond = std::clamp(framesPerSecond, 1, 60);
+    const int frames = std::clamp(framesPerSecond, 1, 60);
+    if (std::exchange(mFramesPerSecond, frames) != frames && mIsOpen) {
+        vpx_codec_control(&mCodec, VP8E_SET_MAX_INTRA_BITRATE_PCT, largestKeyFrame(frames));
+    }
     if (mConfig.rc_target_bitrate == rate) return 0;
     mConfig.rc_target_bitrate = rate;
     return mIsOpen && vpx_codec_enc_config_set(&mCodec, &mConfig) != VPX_CODEC_OK ? -1 : 0;

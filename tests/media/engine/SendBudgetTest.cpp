@@ -1,0 +1,107 @@
+#include "media/engine/video/SendBudget.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <random>
+
+namespace webrtc {
+namespace {
+
+constexpr int kWayMs = 10, kQueueMs = 200, kPacket = 1000;
+
+/// A line with a queue of 200 ms, a peer that reports and asks for what is missing, and pictures
+/// that take what they may. Its time is not ours.
+class NarrowLine {
+public:
+    explicit NarrowLine(double loss) : mLoss(loss) {
+        mBudget.setLimits(SendRate::usual(1280, 720));
+    }
+
+    struct Outcome {
+        int target = 0;  // kbit/s
+        double overflowed = 0;
+    };
+    /// What became of the last half of so many seconds.
+    Outcome run(int kbps, int seconds) {
+        const std::int64_t endMs = mNowMs + 1000 * seconds, halfMs = mNowMs + 500 * seconds;
+        for (; mNowMs < endMs; ++mNowMs) {
+            if (mNowMs == halfMs) mSent = mOverflowed = 0;
+            mQueued = std::max(mQueued - kbps / 8.0, 0.0);
+            if (mNowMs % 33 == 0 && mPictures < 1) {
+                mPictures += mBudget.pictureRate(mNowMs) / 8.0 * 0.033 / kPacket;
+            }
+            for (; mPictures >= 1 && mBudget.pictureWaitMs(mNowMs) == 0; --mPictures) {
+                mBudget.sentPicture(kPacket, mNowMs);
+                ++mHighest;
+                if (pass(kbps)) continue;
+                mMissing.push_back(mNowMs + 2 * kWayMs + kQueueMs);
+                ++mLost;
+            }
+            while (!mMissing.empty() && mMissing.front() <= mNowMs && mBudget.mayRepeat(mNowMs)) {
+                mMissing.pop_front();
+                mBudget.repeated(kPacket, mNowMs);
+                if (!pass(kbps)) mMissing.push_back(mNowMs + 2 * kWayMs + kQueueMs);
+            }
+            if (mNowMs % 500 == 0) report(kbps);
+        }
+        return {mBudget.target(mNowMs) / 1000, double(mOverflowed) / std::max(mSent, 1)};
+    }
+
+private:
+    bool pass(int kbps) {
+        ++mSent;
+        const bool isFull = mQueued > kbps / 8.0 * kQueueMs;
+        mOverflowed += isFull;
+        const bool isLost = isFull || std::uniform_real_distribution<>()(mRandom) < mLoss;
+        if (!isFull) mQueued += kPacket + 60;
+        return !isLost;
+    }
+    void report(int kbps) {
+        const int sent = static_cast<int>(mHighest - std::exchange(mReported, mHighest));
+        ReportBlock block;
+        block.extendedMax = mHighest;
+        block.fractionLost =
+            static_cast<std::uint16_t>(256 * std::min(mLost, sent) / std::max(sent, 1));
+        block.rttMs = 2 * kWayMs + static_cast<std::int64_t>(mQueued / (kbps / 8.0));
+        mLost = 0;
+        mBudget.reported(block, mNowMs);
+    }
+
+    const double mLoss;
+    SendBudget mBudget;
+    std::mt19937 mRandom{1};
+    std::int64_t mNowMs = 1;
+    double mQueued = 0, mPictures = 0;
+    std::deque<std::int64_t> mMissing;
+    std::uint32_t mHighest = 0, mReported = 0;
+    int mLost = 0, mSent = 0, mOverflowed = 0;
+};
+
+TEST(SendBudget, FitsIntoItsLine) {
+    const struct {
+        const char* line;
+        double loss;
+        std::vector<int> kbps;
+        int least, most;
+    } cases[] = {
+        {"wide", 0, {10'000}, 1900, 2048},
+        {"narrow", 0, {1500}, 900, 1550},
+        {"narrower than the least that was wanted", 0, {300}, 150, 330},
+        {"it becomes narrow", 0, {3000, 700}, 400, 720},
+        {"it becomes wide again", 0, {700, 3000}, 1500, 2048},
+        {"it loses packets, but not for want of room", 0.2, {10'000}, 1500, 2048},
+        {"both", 0.05, {1000}, 500, 1050},
+    };
+    for (const auto& c : cases) {
+        NarrowLine line(c.loss);
+        NarrowLine::Outcome outcome;
+        for (const int kbps : c.kbps) outcome = line.run(kbps, 30);
+        EXPECT_GE(outcome.target, c.least) << c.line;
+        EXPECT_LE(outcome.target, c.most) << c.line;
+        EXPECT_LT(outcome.overflowed, 0.01) << c.line;
+    }
+}
+
+}  // namespace
+}  // namespace webrtc
