@@ -119,8 +119,12 @@ public:
         if (poll(&ready, 1, waitMs) <= 0) return Result::Later;
         v4l2_buffer buffer = describe(0);
         if (!mFile.call(VIDIOC_DQBUF, &buffer)) {
-            return errno == EAGAIN || errno == EIO ? Result::Later : Result::Gone;
+            // It may lose one picture; a driver that is lost itself says so for ever, and at once.
+            constexpr int kMostFailures = 5;
+            const bool isPassing = errno == EAGAIN || errno == EIO;
+            return isPassing && ++mFailures < kMostFailures ? Result::Later : Result::Gone;
         }
+        mFailures = 0;
         if (buffer.index >= mBuffers.size()) return Result::Gone;
         mTaken = buffer.index;
         if (buffer.flags & V4L2_BUF_FLAG_ERROR) return Result::Later;
@@ -176,6 +180,7 @@ private:
     std::vector<std::span<std::uint8_t>> mBuffers;
     CameraPicture mPicture;
     std::optional<std::uint32_t> mTaken;  // lent to the caller
+    int mFailures = 0;                    // in a row
 };
 
 class V4l2Cameras final : public Cameras {

@@ -10,7 +10,8 @@
 namespace webrtc {
 
 /// A camera that sees TestPicture's bars, 30 times a second. Its rows are longer than the picture,
-/// as those of some cameras are.
+/// as those of some cameras are. After `count` pictures it is gone; whoever opens it again sees
+/// them once more.
 class TestCamera final : public Orvane::Cameras {
 public:
     explicit TestCamera(Orvane::CameraFormat format, int count = 1 << 15)

@@ -217,7 +217,7 @@ TEST(VideoEngine, ShowsEachPictureThroughEachCodec) {
     }
 }
 
-TEST(VideoEngine, ShowsWhatACameraSeesUntilItIsPulledOut) {
+TEST(VideoEngine, ShowsWhatACameraSeesAlsoAfterItWasPulledOut) {
     struct Observer final : ViECaptureObserver {
         void CapturedFrameRate(int, unsigned char) override {}
         void NoPictureAlarm(int, bool raised) override { isAlarmed = raised; }
@@ -245,6 +245,8 @@ TEST(VideoEngine, ShowsWhatACameraSeesUntilItIsPulledOut) {
         EXPECT_EQ(last.bars(0, 1, .95), "red green blue");
         for (int i = 0; i < 200 && !observer.isAlarmed; ++i) std::this_thread::sleep_for(10ms);
         EXPECT_TRUE(observer.isAlarmed);
+        EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 5; }).width,
+                  640);
         capture->DeregisterObserver(camera);
         capture->ReleaseCaptureDevice(camera);
     }

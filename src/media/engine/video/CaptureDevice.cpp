@@ -31,11 +31,11 @@ CaptureDevice::CaptureDevice(int id, VideoRenders& renders,
 bool CaptureDevice::start(const CaptureCapability& capability) {
     mPictureMs = EngineClock::ms();
     if (!mCameras || mThread.joinable()) return true;
-    Orvane::CameraMode mode = kUsual;
+    mMode = kUsual;
     if (capability.width > 0 && capability.height > 0) {
-        mode = {capability.width, capability.height, capability.maxFPS};
+        mMode = {capability.width, capability.height, capability.maxFPS};
     }
-    mStream = mCameras->open(mCamera, mode);
+    mStream = mCameras->open(mCamera, mMode);
     if (!mStream) return false;
     mIsStopping = false;
     mThread = std::thread([this] { run(); });
@@ -44,7 +44,11 @@ bool CaptureDevice::start(const CaptureCapability& capability) {
 
 void CaptureDevice::stop() {
     if (!mThread.joinable()) return;
-    mIsStopping = true;
+    {
+        const std::lock_guard lock(mStopping);
+        mIsStopping = true;
+    }
+    mStopped.notify_all();
     mThread.join();
     mStream.reset();
 }
@@ -79,10 +83,23 @@ void CaptureDevice::run() {
         const auto result = mStream->read(picture, kPatienceMs);
         if (result == Orvane::CameraStream::Result::Gone) {
             Trace::write(TraceKind::Warning, "VideoEngine", mId, "the camera has gone");
-            return;
+            reopen();
+            continue;
         }
         if (result != Orvane::CameraStream::Result::Ok) continue;
         if (const auto converted = convert(picture)) push(converted);
+    }
+}
+
+/// Returns when the camera is back, or on its end.
+void CaptureDevice::reopen() {
+    constexpr std::chrono::seconds kBetween(1);
+    mStream.reset();
+    std::unique_lock lock(mStopping);
+    while (!mStream && !mStopped.wait_for(lock, kBetween, [this] { return mIsStopping.load(); })) {
+        lock.unlock();
+        mStream = mCameras->open(mCamera, mMode);
+        lock.lock();
     }
 }
 

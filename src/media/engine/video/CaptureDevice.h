@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -16,7 +17,8 @@ inline namespace engine {
 class VideoRenders;
 class VideoSender;
 
-/// One source of pictures: a camera, read on a thread of its own, or whoever pushes.
+/// One source of pictures: a camera, read on a thread of its own, or whoever pushes. A camera that
+/// was pulled out goes on when it is back.
 class CaptureDevice final : public PictureInput, public ModuleThread::Module {
 public:
     /// Without `cameras` pictures are pushed.
@@ -45,6 +47,7 @@ public:
 
 private:
     void run();
+    void reopen();
     VideoFramePtr convert(const Orvane::CameraPicture& picture);
     VideoFramePtr turned(const VideoFramePtr& picture);
 
@@ -52,7 +55,10 @@ private:
     VideoRenders& mRenders;
     const std::shared_ptr<Orvane::Cameras> mCameras;
     const std::string mCamera;
-    std::unique_ptr<Orvane::CameraStream> mStream;
+    Orvane::CameraMode mMode;
+    std::unique_ptr<Orvane::CameraStream> mStream;  // the thread's while it runs
+    std::mutex mStopping;
+    std::condition_variable mStopped;
     std::atomic<bool> mIsStopping{false};
     std::thread mThread;
     VideoFramePool mPool{6}, mTurned{4};
