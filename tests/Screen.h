@@ -1,6 +1,7 @@
 #pragma once
 
 #include <poll.h>
+#include <signal.h>
 #include <xcb/xcb.h>
 
 #include <memory>
@@ -30,6 +31,9 @@ public:
         ::close(ends[0]);
     }
     ~Screen() { ::unsetenv("DISPLAY"); }
+
+    /// The server answers nobody until it is to go on.
+    void hang(bool on) const { ::kill(mServer->process(), on ? SIGSTOP : SIGCONT); }
 
     static bool isInstalled() { return resip::Program::isInstalled("Xvfb"); }
 

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace Orvane {
@@ -71,7 +73,8 @@ public:
     virtual ~Border() = default;
 };
 
-/// The screens and windows of this user: an X server. Any thread.
+/// The screens and windows of this user: an X server. Any thread; but each call waits for as long
+/// as the server hangs. Those who must not wait go through `askDisplay`.
 class Display {
 public:
     struct Source {
@@ -82,6 +85,10 @@ public:
 
     /// The running connection or a new one; it ends with its last user. Null without a server.
     static std::shared_ptr<Display> shared();
+
+    /// Puts a question on a thread of its own. False without a server, when there is no answer
+    /// after a second, and at once while the server still owes one. The question may outlive that.
+    static bool ask(std::function<void(Display&)> question);
 
     virtual ~Display() = default;
 
@@ -98,5 +105,15 @@ public:
     virtual std::unique_ptr<Grabber> grab(std::uintptr_t source) = 0;
     virtual std::unique_ptr<Border> border(std::uintptr_t source) = 0;
 };
+
+/// What the question returns, or an empty answer in its place.
+template <class Question>
+auto askDisplay(Question question) {
+    using Answer = std::invoke_result_t<Question, Display&>;
+    const auto answer = std::make_shared<Answer>();
+    const bool isKnown =
+        Display::ask([=](Display& display) mutable { *answer = question(display); });
+    return isKnown ? std::move(*answer) : Answer();
+}
 
 }  // namespace Orvane

@@ -4,7 +4,10 @@
 #include <libyuv/scale.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <condition_variable>
+#include <mutex>
 
 #include "base/Clock.h"
 #include "base/LogSubsystem.h"
@@ -77,38 +80,71 @@ webrtc::PictureSize ScreenShare::sizeFor(int width, int height) {
     return {w, h};
 }
 
+/// What the thread works with. It may outlive the share, while the X server hangs.
+class ScreenShare::Work {
+public:
+    Work(unsigned source, unsigned maxFramerate, webrtc::PictureInput& input,
+         std::function<void()> onError)
+        : mSource(source),
+          mMaxFramerate(std::max(maxFramerate, 1U)),
+          mInput(&input),
+          mOnError(std::move(onError)) {}
+
+    void run();
+    void setMaxFramerate(unsigned framesPerSecond) { mMaxFramerate = framesPerSecond; }
+    /// When this returns, nobody is being called and nobody will be.
+    void stop();
+
+private:
+    bool capture();
+    void push(const webrtc::VideoFramePtr& picture);
+    bool convert(GrabbedImage image);
+    webrtc::VideoFramePtr makePicture();
+
+    const unsigned mSource;
+    std::atomic<unsigned> mMaxFramerate;
+    webrtc::VideoFramePool mPool{4};
+    std::shared_ptr<webrtc::VideoFrame> mGrabbed;
+
+    std::mutex mMutex;  // held while somebody is called
+    std::condition_variable mChanged;
+    webrtc::PictureInput* mInput;  // null: it is to stop
+    const std::function<void()> mOnError;
+};
+
 ScreenShare::ScreenShare(unsigned source, unsigned maxFramerate, webrtc::PictureInput& input,
                          std::function<void()> onError)
-    : mSource(source),
-      mInput(input),
-      mOnError(std::move(onError)),
-      mMaxFramerate(std::max(maxFramerate, 1U)),
-      mThread([this] { run(); }) {}
+    : mWork(std::make_shared<Work>(source, maxFramerate, input, std::move(onError))),
+      mThread([work = mWork] { work->run(); }) {}
 
 ScreenShare::~ScreenShare() {
-    {
-        const std::lock_guard lock(mMutex);
-        mIsStopping = true;
-    }
-    mChanged.notify_all();
-    mThread.join();
+    mWork->stop();
 }
 
 void ScreenShare::setMaxFramerate(unsigned framesPerSecond) {
     if (framesPerSecond == 0) return;
     LOG_AT(Debug, LogSubsystem::MEDIA, "Screen capture max frame rate set to: " << framesPerSecond);
-    mMaxFramerate = framesPerSecond;
+    mWork->setMaxFramerate(framesPerSecond);
 }
 
-void ScreenShare::run() {
+void ScreenShare::Work::stop() {
+    {
+        const std::lock_guard lock(mMutex);
+        mInput = nullptr;
+    }
+    mChanged.notify_all();
+}
+
+void ScreenShare::Work::run() {
     resip::nameThisThread("ScreenShare");
     if (capture()) return;
     LOG_AT(Warning, LogSubsystem::MEDIA, "nothing to share: source " << mSource);
-    mOnError();
+    const std::lock_guard lock(mMutex);
+    if (mInput) mOnError();
 }
 
 /// False when the source is not there (any more).
-bool ScreenShare::capture() {
+bool ScreenShare::Work::capture() {
     const auto display = Display::shared();
     const auto grabber = display ? display->grab(mSource) : nullptr;
     if (!grabber) return false;
@@ -118,7 +154,7 @@ bool ScreenShare::capture() {
     FramerateLog framerate;
     webrtc::VideoFramePtr picture;  // sent until something changes
     std::unique_lock lock(mMutex);
-    while (!mIsStopping) {
+    while (mInput) {
         lock.unlock();
         GrabbedImage image;
         const auto result = grabber->grab(image);
@@ -127,18 +163,23 @@ bool ScreenShare::capture() {
             framerate.count();
             if (convert(image)) picture = nullptr;
             if (!picture) picture = makePicture();
-            if (picture) mInput.push(picture);
+            if (picture) push(picture);
         }
         due = std::max(due + std::chrono::microseconds(1'000'000 / mMaxFramerate),
                        std::chrono::steady_clock::now());
         lock.lock();
-        mChanged.wait_until(lock, due, [this] { return mIsStopping; });
+        mChanged.wait_until(lock, due, [this] { return !mInput; });
     }
     return true;
 }
 
+void ScreenShare::Work::push(const webrtc::VideoFramePtr& picture) {
+    const std::lock_guard lock(mMutex);
+    if (mInput) mInput->push(picture);
+}
+
 /// Keeps what was grabbed as coders want it. False when it is as before.
-bool ScreenShare::convert(GrabbedImage image) {
+bool ScreenShare::Work::convert(GrabbedImage image) {
     const int width = image.width & ~1, height = image.height & ~1;
     if (!mGrabbed || mGrabbed->width != width || mGrabbed->height != height) {
         mGrabbed = webrtc::VideoFramePool(1).take(width, height);
@@ -151,7 +192,7 @@ bool ScreenShare::convert(GrabbedImage image) {
 
 /// Scaled after the conversion, when there is far less of it. Null while nobody has given a picture
 /// back, and where there is nothing to see.
-webrtc::VideoFramePtr ScreenShare::makePicture() {
+webrtc::VideoFramePtr ScreenShare::Work::makePicture() {
     if (!mGrabbed) return nullptr;
     const webrtc::VideoFrame& from = *mGrabbed;
     const auto size = sizeFor(from.width, from.height);

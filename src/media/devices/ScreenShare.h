@@ -1,19 +1,14 @@
 #pragma once
 
-#include <atomic>
-#include <condition_variable>
 #include <functional>
-#include <mutex>
-#include <thread>
+#include <memory>
 
 #include "PictureSource.h"
+#include "base/LooseThread.h"
 #include "media/engine/video/PictureSize.h"
 #include "media/engine/video/ViECapture.h"
 
 namespace Orvane {
-
-struct GrabbedImage;
-
 namespace Media {
 
 /// Sends what a screen or a window shows, with a red border around it. On a thread of its own.
@@ -30,22 +25,9 @@ public:
     static webrtc::PictureSize sizeFor(int width, int height);
 
 private:
-    void run();
-    bool capture();
-    bool convert(GrabbedImage image);
-    webrtc::VideoFramePtr makePicture();
-
-    const unsigned mSource;
-    webrtc::PictureInput& mInput;
-    const std::function<void()> mOnError;
-    std::atomic<unsigned> mMaxFramerate;
-    webrtc::VideoFramePool mPool{4};
-    std::shared_ptr<webrtc::VideoFrame> mGrabbed;  // the thread's
-
-    std::mutex mMutex;
-    std::condition_variable mChanged;
-    bool mIsStopping = false;
-    std::thread mThread;
+    class Work;
+    const std::shared_ptr<Work> mWork;
+    resip::LooseThread mThread;
 };
 
 }  // namespace Media

@@ -477,17 +477,17 @@ void VideoImpl::set1080pEnabled(bool enabled) {
 // ---- Shared screens
 
 ScreenshareDeviceListEvent VideoImpl::screenList(bool screens, bool windows) const {
-    ScreenshareDeviceListEvent event;
-    const auto display = Display::shared();
-    if (!display) return event;
-    const auto add = [&](const std::vector<Display::Source>& sources, bool isWindow) {
-        for (const auto& source : sources) {
-            event.devices.push_back({static_cast<unsigned>(source.id), source.title, isWindow});
-        }
-    };
-    if (screens) add(display->screens(), false);
-    if (windows) add(display->windows(), true);
-    return event;
+    return askDisplay([=](Display& display) {
+        ScreenshareDeviceListEvent event;
+        const auto add = [&](const std::vector<Display::Source>& sources, bool isWindow) {
+            for (const auto& source : sources) {
+                event.devices.push_back({static_cast<unsigned>(source.id), source.title, isWindow});
+            }
+        };
+        if (screens) add(display.screens(), false);
+        if (windows) add(display.windows(), true);
+        return event;
+    });
 }
 
 void VideoImpl::setShareFramerate(unsigned framesPerSecond) {

@@ -170,6 +170,42 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
     EXPECT_TRUE(person.hears("state1"));
 }
 
+TEST(Video, WaitsForNoScreenThatHangs) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen;
+    const Window red("red", 0, 0, 320, 240, 0xff0000), own("own", 400, 0, 640, 480, 0x0000ff);
+    VideoPerson person;
+    person.ext->setScreenshareCaptureDevice(red.id);
+    person.video->setCaptureDevice(Video::kScreenShareDevice);
+    person.video->setLocalVideoRenderTarget(own.surface(), VideoSurfaceType_Window);
+    person.video->startCapture();
+    ASSERT_TRUE(person.hears("state0"));
+    person.phone.drive([n = 0]() mutable { return ++n == 40; });
+
+    screen.hang(true);
+    const auto secondsFor = [&](auto action) {
+        const auto begin = std::chrono::steady_clock::now();
+        action();
+        person.phone.onWorker([](auto&) {});
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    };
+    const auto list = [&] { person.ext->queryScreenshareDeviceList(&person, true, true); };
+    const auto show = [&] {
+        person.video->setIncomingVideoRenderTarget(own.surface(), VideoSurfaceType_Window);
+    };
+    EXPECT_LT(secondsFor([&] { person.video->stopCapture(); }), 0.9);
+    EXPECT_LT(secondsFor([&] { person.video->setLocalVideoRenderTarget(nullptr, {}); }), 0.9);
+    EXPECT_LT(secondsFor(list), 1.9);
+    EXPECT_LT(secondsFor(list), 0.9) << "it is known to hang";
+    EXPECT_LT(secondsFor(show), 0.9);
+
+    screen.hang(false);
+    EXPECT_TRUE(person.phone.drive([&] {
+        list();
+        return person.hears("screens") && person.find("own") != 0;
+    }));
+}
+
 TEST(Video, FitsPicturesToTheDevice) {
     TestMedia phone{AudioLayers_Dummy};
     const auto heightAndLevel = [&] {

@@ -1,27 +1,26 @@
 #include "WindowRenderer.h"
 
+#include "base/LooseThread.h"
 #include "base/ThreadIf.h"
 
 namespace webrtc {
 inline namespace engine {
 
-std::shared_ptr<WindowRenderer> WindowRenderer::create(std::uintptr_t window) {
-    auto display = Orvane::Display::shared();
-    auto canvas = display ? display->draw(window) : nullptr;
+std::shared_ptr<VideoRenderer> WindowRenderer::create(std::uintptr_t window) {
+    auto canvas =
+        Orvane::askDisplay([window](Orvane::Display& display) { return display.draw(window); });
     if (!canvas) return nullptr;
-    return std::shared_ptr<WindowRenderer>(
-        new WindowRenderer(std::move(display), std::move(canvas)));
+    const std::shared_ptr<WindowRenderer> renderer(new WindowRenderer(std::move(canvas)));
+    const auto thread = std::make_shared<resip::LooseThread>([renderer] { renderer->run(); });
+    return {renderer.get(), [renderer, thread](VideoRenderer*) {
+                renderer->mIsStopping = true;
+                renderer->mCanvas->wake();
+                thread->end();
+            }};
 }
 
-WindowRenderer::WindowRenderer(std::shared_ptr<Orvane::Display> display,
-                               std::unique_ptr<Orvane::Canvas> canvas)
-    : mDisplay(std::move(display)), mCanvas(std::move(canvas)), mThread([this] { run(); }) {}
-
-WindowRenderer::~WindowRenderer() {
-    mIsStopping = true;
-    mCanvas->wake();
-    mThread.join();
-}
+WindowRenderer::WindowRenderer(std::unique_ptr<Orvane::Canvas> canvas)
+    : mCanvas(std::move(canvas)) {}
 
 void WindowRenderer::changed() {
     mIsNew = true;
