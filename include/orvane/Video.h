@@ -57,7 +57,8 @@ struct PacketLossConfig {
 /// the phone's worker; those that set a surface wait for it. Answers come to the handler.
 ///
 /// A surface is the number of an X11 window, or the id of a control that stands in
-/// WindowsVideoControl::VideoControlList. Null takes the pictures out of it.
+/// WindowsVideoControl::VideoControlList. Null takes the pictures out of it. The X server must have
+/// the window already: flush what creates it, or name it again afterwards.
 class ORVANE_API Video {
 public:
     /// Devices that are no cameras, for `setCaptureDevice`: what was chosen by

@@ -138,10 +138,11 @@ std::map<const VideoRtpStream*, VideoMixer::Place> VideoMixer::places() const {
     return places;
 }
 
-void VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) const {
+/// False when nothing is shown that should be.
+bool VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) const {
     if (place.count == 0) {
         video.render->RemoveRenderer(channel);
-        return;
+        return true;
     }
     int side = 1;
     while (side * side < place.count) ++side;
@@ -153,9 +154,9 @@ void VideoMixer::show(VideoInterfaces& video, int channel, const Place& place) c
                                   left + size, top + size) != 0) {
         LOG_AT(Warning, kStreamLog,
                "addRenderer(" << channel << ") failed when calling ViERender::AddRenderer(..)");
-    } else if (video.render->StartRender(channel) != 0) {
-        LOG_AT(Warning, kStreamLog, "startRender(" << channel << ") failed");
+        return false;
     }
+    return video.render->StartRender(channel) == 0;
 }
 
 void VideoMixer::update() {
@@ -168,20 +169,20 @@ void VideoMixer::update() {
         const int channel = member.stream->channel();
         if (channel < 0) continue;
         const int capture = sourceOf(*member.stream);
-        if (std::exchange(member.capture, capture) != capture) {
-            capture < 0 ? video.capture->DisconnectCaptureDevice(channel)
-                        : video.capture->ConnectCaptureDevice(capture, channel);
+        if (member.capture != capture) {
+            const int result = capture < 0 ? video.capture->DisconnectCaptureDevice(channel)
+                                           : video.capture->ConnectCaptureDevice(capture, channel);
+            if (result == 0) member.capture = capture;
         }
         const auto group = wantedGroups.find(member.stream);
         const int number = group == wantedGroups.end() ? 0 : group->second;
-        if (std::exchange(member.group, number) != number) {
-            video.conference->AddToConference(channel, number != 0, number);
+        if (member.group != number &&
+            video.conference->AddToConference(channel, number != 0, number) == 0) {
+            member.group = number;
         }
         const auto place = wantedPlaces.find(member.stream);
         const Place shown = place == wantedPlaces.end() ? Place() : place->second;
-        if (member.place == shown) continue;
-        member.place = shown;
-        show(video, channel, shown);
+        if (member.place != shown) member.place = show(video, channel, shown) ? shown : Place();
     }
 }
 

@@ -16,7 +16,7 @@ class VideoRtpStream;
 /// The pictures of one phone: what each stream sends, who is drawn where, and who sees whom.
 ///
 /// Keeps what was wished, works out what follows for the streams that there are, and tells the
-/// engine what has changed. Phone's worker.
+/// engine what has changed, again and again until it takes it. Phone's worker.
 class VideoMixer {
 public:
     /// The source of a stream that sends what is shared; every other one sends the camera.
@@ -77,7 +77,7 @@ private:
     int sourceOf(const VideoRtpStream& stream) const;
     std::map<const VideoRtpStream*, int> groups();
     std::map<const VideoRtpStream*, Place> places() const;
-    void show(VideoInterfaces& video, int channel, const Place& place) const;
+    bool show(VideoInterfaces& video, int channel, const Place& place) const;
     int groupNumber(int mixId);
 
     MediaStackImpl& mStack;

@@ -228,6 +228,38 @@ TEST(AVOfferAnswerSession, ShowsAndSeesABrowser) {
     }
 }
 
+TEST(AVOfferAnswerSession, ShowsInASurfaceThatIsNamedAgainOnceItIsThere) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    for (Side* side : {&alice, &bob}) {
+        side->run(
+            [&] { side->session->configureVideoStream("7", MediaDirection::SendReceive, {}); });
+    }
+    const unsigned next = webrtc::Viewer().id + 1;
+    const auto name = [&] {
+        bob.run([&] {
+            bob.stack->mixer().video().addVideoRenderer(
+                -1, reinterpret_cast<void*>(std::uintptr_t{next}), webrtc::SurfaceType::Control);
+        });
+    };
+    name();
+    ASSERT_TRUE(agree(alice, bob));
+    webrtc::Viewer viewer;
+    ASSERT_EQ(viewer.id, next);
+    name();
+    webrtc::PictureInput* input = nullptr;
+    alice.run([&] {
+        int camera = -1;
+        alice.stack->engine()->video().capture->AllocateExternalCaptureDevice(camera, input);
+        alice.stack->mixer().video().setCameraCaptureDevice(camera);
+    });
+    webrtc::VideoFramePool pool(20);
+    for (int i = 0; i < 150 && viewer.count() == 0; ++i) {
+        input->push(webrtc::TestPicture::make(pool, 640, 360, i));
+        std::this_thread::sleep_for(std::chrono::milliseconds(33));
+    }
+    EXPECT_GT(viewer.count(), 0);
+}
+
 TEST(AVOfferAnswerSession, WaitsForItsCameraOnlyOnce) {
     Side alice("127.0.0.1"), bob("127.0.0.1");
     alice.settings.startPaused = true;
