@@ -55,7 +55,7 @@ public:
 
     std::vector<SoundDevice> devices(SoundDirection direction) override;
     std::unique_ptr<SoundStream> open(SoundDirection direction, const std::string& guid,
-                                      int latencyMs) override;
+                                      const SoundStream::Options& options) override;
     bool isMissing(SoundDirection direction, const std::string& guid) override;
     bool volume(SoundDirection direction, const std::string& guid, unsigned& volume) override;
     bool setVolume(SoundDirection direction, const std::string& guid, unsigned volume) override;
@@ -104,8 +104,9 @@ private:
 /// What the two directions share: the stream's state, and a place to wait that has a time limit.
 class PulseStream : public SoundStream {
 public:
-    PulseStream(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* name)
-        : mServer(std::move(server)), mStream(pa_stream_new(context, name, &kFormat, nullptr)) {
+    PulseStream(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* name,
+                SoundUse use)
+        : mServer(std::move(server)), mStream(create(context, name, use)) {
         if (!mStream) {
             mState = State::Gone;
             return;
@@ -137,6 +138,13 @@ public:
     void write(std::span<const std::int16_t>) override {}
 
 protected:
+    static pa_stream* create(pa_context* context, const char* name, SoundUse use) {
+        const std::unique_ptr<pa_proplist, decltype(&pa_proplist_free)> properties(
+            pa_proplist_new(), &pa_proplist_free);
+        if (use == SoundUse::Call) pa_proplist_sets(properties.get(), PA_PROP_MEDIA_ROLE, "phone");
+        return pa_stream_new_with_proplist(context, name, &kFormat, nullptr, properties.get());
+    }
+
     /// No callback comes afterwards. Whoever adds callbacks calls it first in the destructor, while
     /// what they use is still there.
     void close() {
@@ -168,8 +176,8 @@ protected:
 class PulseMicrophone final : public PulseStream {
 public:
     PulseMicrophone(std::shared_ptr<PulseSoundServer> server, pa_context* context,
-                    const char* device, int latencyMs)
-        : PulseStream(std::move(server), context, "microphone") {
+                    const char* device, const Options& options)
+        : PulseStream(std::move(server), context, "microphone", options.use) {
         if (!mStream) return;
         pa_stream_set_read_callback(
             mStream,
@@ -179,7 +187,7 @@ public:
             this);
         pa_buffer_attr buffer{};
         buffer.maxlength = static_cast<std::uint32_t>(-1);
-        buffer.fragsize = static_cast<std::uint32_t>(latencyMs) * kBytesOfMs / 2;
+        buffer.fragsize = static_cast<std::uint32_t>(options.latencyMs) * kBytesOfMs / 2;
         if (pa_stream_connect_record(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY) != 0) {
             enter(State::Gone);
         }
@@ -218,8 +226,9 @@ private:
 class PulseSpeaker final : public PulseStream {
 public:
     PulseSpeaker(std::shared_ptr<PulseSoundServer> server, pa_context* context, const char* device,
-                 int latencyMs)
-        : PulseStream(std::move(server), context, "speaker"), mLatencyMs(latencyMs) {
+                 const Options& options)
+        : PulseStream(std::move(server), context, "speaker", options.use),
+          mLatencyMs(options.latencyMs) {
         if (!mStream) return;
         pa_stream_set_write_callback(
             mStream,
@@ -459,14 +468,15 @@ KnownDevice* PulseSoundServer::find(SoundDirection direction, const std::string&
 }
 
 std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
-                                                    const std::string& guid, int latencyMs) {
+                                                    const std::string& guid,
+                                                    const SoundStream::Options& options) {
     const LoopLock lock(mLoop);
     if (!mContext || pa_context_get_state(mContext) != PA_CONTEXT_READY) return nullptr;
     const char* const device = guid.empty() ? nullptr : guid.c_str();
     if (direction == SoundDirection::Record) {
-        return std::make_unique<PulseMicrophone>(shared_from_this(), mContext, device, latencyMs);
+        return std::make_unique<PulseMicrophone>(shared_from_this(), mContext, device, options);
     }
-    return std::make_unique<PulseSpeaker>(shared_from_this(), mContext, device, latencyMs);
+    return std::make_unique<PulseSpeaker>(shared_from_this(), mContext, device, options);
 }
 
 bool PulseSoundServer::isMissing(SoundDirection direction, const std::string& guid) {

@@ -11,6 +11,8 @@
 namespace Orvane {
 
 enum class SoundDirection { Record, Playout };
+/// The system may do more for calls: pause music, or switch a wireless headset's microphone on.
+enum class SoundUse { Call, Other };
 enum class SoundEvent { DefaultChanged, DevicesChanged, Lost, Back };
 
 struct SoundDevice {
@@ -24,6 +26,10 @@ struct SoundDevice {
 class SoundStream {
 public:
     enum class State { Opening, Open, Gone };
+    struct Options {
+        SoundUse use = SoundUse::Other;
+        int latencyMs = 20;
+    };
 
     virtual ~SoundStream() = default;
     virtual State state() const = 0;
@@ -51,7 +57,7 @@ public:
     /// Returns at once. An empty guid is the default device, also when that changes later. Null
     /// while there is no connection.
     virtual std::unique_ptr<SoundStream> open(SoundDirection, const std::string& guid,
-                                              int latencyMs) = 0;
+                                              const SoundStream::Options&) = 0;
 
     /// Whether it has told its devices, and this is none of them; with an empty guid, whether there
     /// is none at all. Returns at once.

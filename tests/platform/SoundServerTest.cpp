@@ -30,7 +30,7 @@ TEST(SoundServer, WritesNothingIntoAMicrophoneThatCloses) {
     const auto server = SoundServer::shared();
     ASSERT_EQ(server->devices(SoundDirection::Record).size(), 1u);
     for (int i = 0; i < 50; ++i) {
-        const auto microphone = server->open(SoundDirection::Record, "", 20);
+        const auto microphone = server->open(SoundDirection::Record, "", {});
         ASSERT_TRUE(microphone);
         EXPECT_TRUE(microphone->wait(480, 5s));
         std::this_thread::sleep_for(std::chrono::milliseconds(i % 10));

@@ -244,9 +244,8 @@ int AudioImpl::soundDeviceIndex(AudioDeviceRole role) const {
 }
 
 webrtc_recon::EngineInterfaces::Options AudioImpl::ownEngine(int usage) const {
-    return {.layer = mMedia.getMediaStack()->config().audioLayer,
-            .usage = usage,
-            .waitsForSpeaker = true};
+    return {
+        .layer = mMedia.getMediaStack()->config().audioLayer, .usage = usage, .isForCalls = false};
 }
 
 void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,

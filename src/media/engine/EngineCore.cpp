@@ -6,7 +6,7 @@ namespace webrtc {
 inline namespace engine {
 
 EngineCore::EngineCore(const Config& config)
-    : waitsForSpeaker(config.waitsForSpeaker),
+    : isForCalls(config.isForCalls),
       encoders(config.encoderThreads > 0 ? new EncoderPool(config.encoderThreads) : nullptr),
       transmit(conference, recorders, encoders.get()),
       output(conference, recorders),

@@ -58,7 +58,7 @@ public:
     AudioLayer audioLayer = AudioLayer::PlatformDefault;
     std::string inputFile, outputFile;
     std::atomic<bool> isPlayoutFast{false};
-    const bool waitsForSpeaker;
+    const bool isForCalls;
 
     bool isMuteAtFirst = false;  ///< the microphone, for later channels
 

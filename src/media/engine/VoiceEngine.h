@@ -10,8 +10,9 @@ inline namespace engine {
 
 struct Config {
     int encoderThreads = 0;  ///< 0: the microphone's thread encodes for all channels
-    /// For engines that play sounds and no calls: they begin when the speaker is open.
-    bool waitsForSpeaker = false;
+    /// False for an engine that plays sounds to this side's user: it begins when the speaker is
+    /// open.
+    bool isForCalls = true;
 };
 
 /// Turns voices into packets and packets into voices, and mixes, plays and records them.

@@ -41,7 +41,7 @@ std::unique_ptr<EngineInterfaces> EngineInterfaces::own(const Options& options) 
                "Using audio encoder thread pool with " << options.encoderThreads << " threads");
     }
     auto engine = webrtc::VoiceEngine::Create(
-        {.encoderThreads = options.encoderThreads, .waitsForSpeaker = options.waitsForSpeaker});
+        {.encoderThreads = options.encoderThreads, .isForCalls = options.isForCalls});
     if (!engine) return nullptr;
     LOG_AT(Info, kStreamLog, "Initializing MediaStack");
     std::unique_ptr<EngineInterfaces> created(new EngineInterfaces(std::move(engine)));

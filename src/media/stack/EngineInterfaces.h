@@ -14,7 +14,7 @@ public:
         webrtc::AudioLayer layer = webrtc::AudioLayer::PlatformDefault;
         int encoderThreads = 0;
         int usage = -1;  ///< what the sound is for, as the platform knows it; -1: not given
-        bool waitsForSpeaker = false;
+        bool isForCalls = true;
         // For the layer `File`
         std::string inputFile;
         std::string outputFile;

@@ -70,6 +70,12 @@ TEST(SoundServer, ACallOutlivesWhateverHappensToIt) {
     EXPECT_EQ(index, indexOf(hardware, "headset"));
     EXPECT_EQ(hardware.SetPlayoutDevice(17), -1);
 
+    // Desktops pause music for it, and switch the microphones of wireless headsets on.
+    for (const char* const streams : {"sink-inputs", "source-outputs"}) {
+        EXPECT_TRUE(resip::SoundServer::control("list " + std::string(streams) +
+                                                " | grep -q 'media.role = \"phone\"'"));
+    }
+
     // It follows the default.
     EXPECT_EQ(hardware.SetPlayoutDevice(-2), 0);
     EXPECT_TRUE(isHeardAt("speaker"));

@@ -6,8 +6,8 @@ inline namespace engine {
 using namespace std::chrono_literals;
 
 ChosenDevice::ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction,
-                           std::string guid, int latencyMs)
-    : mServer(server), mDirection(direction), mChosen(std::move(guid)), mLatencyMs(latencyMs) {}
+                           std::string guid, Orvane::SoundStream::Options options)
+    : mServer(server), mDirection(direction), mChosen(std::move(guid)), mOptions(options) {}
 
 bool ChosenDevice::wait(std::size_t samples) {
     constexpr auto kPatience = 100ms;
@@ -34,7 +34,7 @@ void ChosenDevice::look() {
     if (mStream && hasDevice && serving == mServing) return;
 
     mStream.reset();
-    if (hasDevice) mStream = mServer.open(mDirection, serving, mLatencyMs);
+    if (hasDevice) mStream = mServer.open(mDirection, serving, mOptions);
     mServing = serving;
     mState = mStream ? State::Opening : State::Absent;
     mNextOpening = mNextLook;

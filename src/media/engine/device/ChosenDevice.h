@@ -22,7 +22,7 @@ public:
 
     /// An empty `guid` is the default device.
     ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction, std::string guid,
-                 int latencyMs);
+                 Orvane::SoundStream::Options options);
 
     /// True when so many samples can be read or written. Waits for that while the device runs, and
     /// otherwise returns at once: the caller goes on by the clock.
@@ -39,7 +39,7 @@ private:
     Orvane::SoundServer& mServer;
     const Orvane::SoundDirection mDirection;
     const std::string mChosen;
-    const int mLatencyMs;
+    const Orvane::SoundStream::Options mOptions;
 
     State mState = State::Absent;
     std::string mServing;

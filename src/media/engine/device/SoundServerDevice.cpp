@@ -68,8 +68,9 @@ void SoundServerDevice::run(Direction direction, Client& client) {
 
     const Way& way = mWays[direction];
     const int latencyMs = direction == Playout && mIsFast ? kFast : kUsual;
-    ChosenDevice device(*mServer, toServer(direction), way.guid, latencyMs);
-    if (direction == Playout && mWaitsForSpeaker) awaitSpeaker(device, way);
+    const auto use = mIsForCalls ? Orvane::SoundUse::Call : Orvane::SoundUse::Other;
+    ChosenDevice device(*mServer, toServer(direction), way.guid, {use, latencyMs});
+    if (direction == Playout && !mIsForCalls) awaitSpeaker(device, way);
     std::array<std::int16_t, 480> block;
     auto due = Clock::now();  // the next block, if the device does not call for it
     while (!way.stop) {

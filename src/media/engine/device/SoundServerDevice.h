@@ -16,11 +16,10 @@ inline namespace engine {
 /// does not answer, the thread goes on by the clock: a call outlives all that.
 class SoundServerDevice final : public AudioDevice {
 public:
-    /// `isFast` asks for 10 ms in the speaker instead of 20, from its next start. With
-    /// `waitsForSpeaker` nothing is played before the speaker is open, which may take it some
-    /// seconds: a call would miss them, a sound is heard from its beginning.
-    SoundServerDevice(const std::atomic<bool>& isFast, bool waitsForSpeaker)
-        : mIsFast(isFast), mWaitsForSpeaker(waitsForSpeaker) {}
+    /// `isFast` asks for 10 ms in the speaker instead of 20, from its next start. A speaker may
+    /// take seconds to open: a call goes on meanwhile, other sounds are heard from their beginning.
+    SoundServerDevice(const std::atomic<bool>& isFast, bool isForCalls)
+        : mIsFast(isFast), mIsForCalls(isForCalls) {}
     ~SoundServerDevice() override;
 
     int start(Direction direction, Client& client) override;
@@ -42,7 +41,7 @@ private:
 
     const std::shared_ptr<Orvane::SoundServer> mServer = Orvane::SoundServer::shared();
     const std::atomic<bool>& mIsFast;
-    const bool mWaitsForSpeaker;
+    const bool mIsForCalls;
     std::array<Way, 2> mWays;
 };
 

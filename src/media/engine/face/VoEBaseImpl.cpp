@@ -22,7 +22,7 @@ std::unique_ptr<AudioDevice> VoEBaseImpl::makeDevice() {
             Trace::write(TraceKind::Info, "AudioDevice", -1, "Dummy Audio APIs will be utilized");
             return std::make_unique<AudioDeviceDummy>();
         default:
-            return std::make_unique<SoundServerDevice>(mCore.isPlayoutFast, mCore.waitsForSpeaker);
+            return std::make_unique<SoundServerDevice>(mCore.isPlayoutFast, mCore.isForCalls);
     }
 }
 
