@@ -24,7 +24,8 @@ struct DovrinAccountStateChangedEvent {
 };
 
 struct ErrorEvent {
-    /// "LOGIN_FAILED" and the like: the service's own text for a login that it refuses.
+    /// "LOGIN_FAILED" and the like: the service's own text for a login that it refuses; or why
+    /// there is no line to it, each reason once.
     orv::string errorText;
 };
 

@@ -89,8 +89,9 @@ public:
     /// Replaces the handler, which is out of use when this returns. Null removes it.
     virtual int setHandler(JsonApiClientHandler* handler) = 0;
 
-    /// Connects, and again whenever the line is lost, until `disconnect`. Throws
-    /// std::invalid_argument for an empty address.
+    /// Connects, and again whenever the line is lost, until `disconnect`. Why that fails, the
+    /// phone's error handler hears, each reason once. Throws std::invalid_argument for an empty
+    /// address.
     virtual int connect(const orv::string& serverUri) = 0;
     /// `disconnect` without an event.
     virtual int shutdown() = 0;

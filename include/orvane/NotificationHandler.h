@@ -34,8 +34,10 @@ struct NotificationEvent {
 };
 
 struct ErrorEvent {
-    int errorCode = 0;      ///< always 0
-    orv::string errorText;  ///< the service's own text for a login that it refuses
+    int errorCode = 0;  ///< always 0
+    /// The service's own text for a login that it refuses; or why there is no line to it, each
+    /// reason once.
+    orv::string errorText;
 };
 
 /// Hears of one channel. What its operations return is ignored.
