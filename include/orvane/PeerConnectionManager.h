@@ -21,8 +21,12 @@ namespace PeerConnection {
 /// `createAnswer`, `setLocalDescription`. Later offers go the same way, from either side.
 ///
 /// What people trip over:
-/// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers. A page
-///   with `bundlePolicy: "max-bundle"` must make the first offer.
+/// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers.
+/// - Who may want pictures later configures them from the start, inactive if need be. Once a page
+/// has
+///   agreed with an application that has sound alone, no camera can join: `onError` says so.
+/// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first
+///   offer, with its candidates, and offer pictures too if the application has configured any.
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
 ///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
 ///   candidates, too.

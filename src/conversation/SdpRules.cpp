@@ -7,6 +7,7 @@
 #include "UserAgentLog.h"
 #include "base/Clock.h"
 #include "media/sdp/SdpBodyConverter.h"
+#include "media/session/BundleGroup.h"
 #include "media/session/MediaLine.h"
 #include "media/session/MediumRules.h"
 #include "media/transport/MediaStream.h"
@@ -176,6 +177,7 @@ resip::SdpContents makeOffer(const MediaTerms& wanted, const ConversationProfile
         if (direction == MediaDirection::None || direction == MediaDirection::Inactive) continue;
         if (draft.capability(type) && !draft.has(type)) offer(type, nullptr);
     }
+    BundleGroup(before).keep(draft.session());
     return draft.finish();
 }
 
@@ -194,6 +196,7 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
     SdpDraft draft(profile, codecs, before);
     const auto& times = offer.session().times;
     if (!times.empty()) draft.session().times = {times.front()};
+    const BundleGroup group(before);
     bool isAnswered = offered.mediaLines.empty();
     for (std::size_t i = 0; i < offered.mediaLines.size(); ++i) {
         const SdpMedium& line = offer.session().media()[i];
@@ -201,7 +204,7 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
         const SdpMedium* const capability =
             type && !draft.has(*type) ? draft.capability(*type) : nullptr;
         std::optional<SdpMedium> answer;
-        if (capability) {
+        if (capability && group.leavesFree(offer.session(), i)) {
             answer = answerMedium(line, offered.mediaLines[i], *capability, wanted[*type],
                                   wanted.fingerprint, codecs);
         }
@@ -210,6 +213,8 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
         draft.add(answer ? std::move(*answer) : refuseMedium(line));
     }
     if (!isAnswered) return std::nullopt;
+    const bool isOnly = !draft.capability(MediaType::Video) || !draft.capability(MediaType::Audio);
+    group.name(offer.session(), draft.session(), isOnly);
     return draft.finish();
 }
 

@@ -45,6 +45,20 @@ SignalingState toPublic(AVOfferAnswerSession::SignalingState state) {
     }
 }
 
+std::pair<ErrorEvent::Reason, const char*> toPublic(AVOfferAnswerSession::StreamFailure failure) {
+    switch (failure) {
+        case AVOfferAnswerSession::StreamFailure::NoPath:
+            return {ErrorEvent::Reason_NoPath, "There is no path to the peer"};
+        case AVOfferAnswerSession::StreamFailure::NoKeys:
+            return {ErrorEvent::Reason_NoKeys, "The keys could not be agreed"};
+        case AVOfferAnswerSession::StreamFailure::Bundled:
+            return {ErrorEvent::Reason_Media,
+                    "The peer sends this medium only bundled with another, which is not supported"};
+        default:
+            return {ErrorEvent::Reason_PeerLeft, "The peer has closed the connection"};
+    }
+}
+
 resip::Data nameOf(MediaStreamHandle medium) {
     return std::to_string(medium);
 }
@@ -300,16 +314,9 @@ void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
 
 void PeerConnectionManagerImpl::onMediaStreamFailed(const resip::Data& name,
                                                     AVOfferAnswerSession::StreamFailure failure) {
-    using Failure = AVOfferAnswerSession::StreamFailure;
-    const bool hasLeft = failure == Failure::PeerLeft;
-    const char* const why = hasLeft                      ? "The peer has closed the connection"
-                            : failure == Failure::NoPath ? "There is no path to the peer"
-                                                         : "The keys could not be agreed";
+    const auto [reason, why] = toPublic(failure);
     mSounds->onFailed(handleOf(name), why);
-    fail(hasLeft                      ? ErrorEvent::Reason_PeerLeft
-         : failure == Failure::NoPath ? ErrorEvent::Reason_NoPath
-                                      : ErrorEvent::Reason_NoKeys,
-         why);
+    fail(reason, why);
 }
 
 }  // namespace PeerConnection

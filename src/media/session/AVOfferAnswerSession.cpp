@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "BundleGroup.h"
 #include "MediaLine.h"
 #include "MediumRules.h"
 #include "SessionLog.h"
@@ -54,10 +55,6 @@ bool wantsRtcp(const sdpcontainer::SdpMediaLine& line) {
 /// For the log.
 const char* nameOf(MediaType type) {
     return type == MediaType::Audio ? "Audio" : "Video";
-}
-
-bool isBundled(const std::optional<SdpContents>& description) {
-    return description && description->session().exists("group");
 }
 
 }  // namespace
@@ -167,6 +164,7 @@ int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
     const Draft draft = write(type, rebuildCodecs, kKeyToCome);
     if (type == SdpType::Answer) logRefusals(draft);
     if (!draft.hasMedia) return type == SdpType::Offer ? -1 : -2;
+    reportBundled(draft);
     mProposal = {type, rebuildCodecs};
     finishProposal();
     return 0;
@@ -304,7 +302,7 @@ void AVOfferAnswerSession::writeOffer(Draft& draft, bool rebuildCodecs, const Da
         SessionMedium* const medium = i < mLines.size() ? mLines[i] : nullptr;
         if (!medium || !offer(*medium, &before[i])) session.addMedium(refuseMedium(before[i]));
     }
-    if (isBundled(mLocal)) session.addAttribute("group", mLocal->session().getFirstValue("group"));
+    BundleGroup(mLocal ? &*mLocal : nullptr).keep(session);
     for (SessionMedium& medium : mMedia) {
         const bool isThere = std::find(mLines.begin(), mLines.end(), &medium) != mLines.end();
         if (!isThere && offer(medium, nullptr)) draft.lines.push_back(&medium);
@@ -346,21 +344,15 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
             return isFree && answer(medium, i);
         });
     };
-    // All that is bundled goes one way, and a stream of ours cannot share it.
-    const bool isFull = isBundled(mLocal);
+    const BundleGroup group(mLocal ? &*mLocal : nullptr);
     for (std::size_t i = 0; i < offer.media().size(); ++i) {
+        const bool isFree = group.leavesFree(offer, i);
         const bool isAnswered =
-            draft.lines[i] ? answer(*draft.lines[i], i) : !isFull && answerAny(i);
+            isFree && (draft.lines[i] ? answer(*draft.lines[i], i) : answerAny(i));
         if (!isAnswered) session.addMedium(refuseMedium(offer.media()[i]));
+        if (!isFree) draft.bundled.push_back(i);
     }
-
-    const auto lines = std::as_const(session).media();
-    const auto isAccepted = [](const SdpMedium& line) { return line.port != 0; };
-    const auto only = std::find_if(lines.begin(), lines.end(), isAccepted);
-    const bool isAlone = std::count_if(lines.begin(), lines.end(), isAccepted) == 1;
-    if (isAlone && offer.getFirstValue("group").startsWith("BUNDLE") && only->exists("rtcp-mux")) {
-        session.addAttribute("group", Data("BUNDLE ") + only->getFirstValue("mid"));
-    }
+    group.name(offer, session, mMedia.size() == 1);
 }
 
 void AVOfferAnswerSession::finish(Draft& draft) const {
@@ -372,6 +364,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }
+    if (mProposal->type == SdpType::Answer) BundleGroup::repeatKeys(draft.sdp.session());
 }
 
 // ---- Setting descriptions
@@ -649,7 +642,25 @@ void AVOfferAnswerSession::onDtlsFailed(MediaStream& stream, flowmanager::DtlsFa
 void AVOfferAnswerSession::refuse(SessionMedium& medium, StreamFailure failure) {
     medium.close();
     medium.isAvailable = false;
-    // Later: who asked for a description does not expect to hear of it now.
+    reportLater(medium, failure);
+}
+
+void AVOfferAnswerSession::reportBundled(const Draft& answer) {
+    for (const std::size_t i : answer.bundled) {
+        const auto type = typeOf(std::as_const(answer.sdp).session().media()[i].name);
+        const auto& lines = answer.lines;
+        const auto couldTakeIt = [&](const SessionMedium& medium) {
+            const bool isIdle = std::find(lines.begin(), lines.end(), &medium) == lines.end();
+            return medium.type == type && medium.direction != MediaDirection::None &&
+                   (lines[i] == &medium || (!lines[i] && isIdle));
+        };
+        const auto medium = std::find_if(mMedia.begin(), mMedia.end(), couldTakeIt);
+        if (medium != mMedia.end()) reportLater(*medium, StreamFailure::Bundled);
+    }
+}
+
+void AVOfferAnswerSession::reportLater(const SessionMedium& medium, StreamFailure failure) {
+    // Who asked for a description does not expect to hear of it now.
     mWorker.post(
         resip::makeStaticReadCallback([weak = weak_from_this(), handle = medium.handle, failure] {
             const auto self = weak.lock();

@@ -33,6 +33,7 @@ public:
         NoPath,    ///< no port, no server, or no way to the peer
         NoKeys,    ///< DTLS has failed, or the certificate is not the one that was announced
         PeerLeft,  ///< it has closed DTLS
+        Bundled,   ///< the peer sends it only together with another medium; its line is refused
     };
 
     /// Hears of the session, on the worker; also from inside the session's own functions.
@@ -97,6 +98,7 @@ private:
         resip::SdpContents sdp;
         Lines lines;
         bool hasMedia = false;
+        std::vector<std::size_t> bundled;  ///< lines that cannot have a way of their own
     };
     /// What was asked for, until it is set.
     struct Proposal {
@@ -125,6 +127,9 @@ private:
                   const MediaOptions& options);
     /// Gives up a medium that has no address, or no key. Its line stays, with port 0.
     void refuse(SessionMedium& medium, StreamFailure failure);
+    /// Tells which media could have taken lines that had to be refused.
+    void reportBundled(const Draft& answer);
+    void reportLater(const SessionMedium& medium, StreamFailure failure);
     void onKeyMade();
     void reportUsable();
 
