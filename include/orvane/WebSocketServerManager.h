@@ -35,8 +35,9 @@ enum CloseReason : int {
 ///     while (server->process(WebSocketServerManager::kBlockingModeInfinite) == 0) {}
 ///
 /// It listens on all addresses, whatever host `serverUrl` names. Whoever reaches the port may
-/// connect, a web page in the user's browser too: let the first message carry a secret. Nobody new
-/// gets in while the process has used three quarters of its descriptors.
+/// connect, a web page in the user's browser too: let the first message carry a secret. While the
+/// process has used three quarters of its descriptors, somebody new takes the place of whoever has
+/// been there longest without a message; where there is none, he is sent away.
 ///
 /// Any thread may call. Calls return at once, with 0, and are carried out in their order; without a
 /// handler they do nothing. Events come from the manager's own `process` alone.

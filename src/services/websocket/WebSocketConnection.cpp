@@ -107,6 +107,8 @@ public:
         if (isOpen) write();
     }
 
+    void cut() override { finish(1006, "cut"); }
+
     const WebSocketUrl& requested() const override { return mRequested; }
     std::string remoteAddress() const override {
         Error error;

@@ -79,6 +79,8 @@ public:
     /// After what waits to be sent. No message comes from now on, and five seconds later the socket
     /// is closed in any case.
     virtual void close(std::uint16_t code, const std::string& reason) = 0;
+    /// At once, and without a word. Not from inside a call of the owner.
+    virtual void cut() = 0;
     /// "127.0.0.1:4711"; "" while there is none.
     virtual std::string remoteAddress() const = 0;
     /// What a guest has asked for.

@@ -134,6 +134,7 @@ void WebSocketServerManagerImpl::stop() {
         return;
     }
     std::exchange(mDoor, nullptr)->close();
+    mSilent.clear();
     for (const auto& [connection, guest] : std::exchange(mGuests, {})) {
         guest.connection->close(1001, "");
     }
@@ -143,7 +144,7 @@ void WebSocketServerManagerImpl::stop() {
 // ---- Guests
 
 void WebSocketServerManagerImpl::admit(int socket) {
-    if (isHouseFull(socket)) {
+    if (isHouseFull(socket) && !makeRoom()) {
         LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER, "a guest is sent away: too many sockets");
         ::close(socket);
         return;
@@ -160,6 +161,14 @@ void WebSocketServerManagerImpl::admit(int socket) {
     const auto connection =
         Connection::accept(mContext, socket, tls, weak_from_this(), mWaitingOut);
     mGuests[connection.get()] = {connection};
+    mSilent.push_back(connection.get());
+}
+
+/// Whoever is only there must not keep out somebody who has something to say.
+bool WebSocketServerManagerImpl::makeRoom() {
+    if (mSilent.empty()) return false;
+    mSilent.front()->cut();
+    return true;
 }
 
 void WebSocketServerManagerImpl::onOpen(Connection& connection) {
@@ -177,6 +186,7 @@ void WebSocketServerManagerImpl::onOpen(Connection& connection) {
 void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string payload) {
     const auto entry = mGuests.find(&connection);
     if (entry == mGuests.end()) return;
+    mSilent.remove(&connection);
     const std::size_t size = payload.size() + kPerMessage;
     if (isTooMuch(entry->second, size)) {
         LOG_AT(Warning, LogSubsystem::WEBSOCKET_SERVER,
@@ -204,6 +214,7 @@ void WebSocketServerManagerImpl::onClosed(Connection& connection, std::uint16_t 
     const auto entry = mGuests.find(&connection);
     if (entry == mGuests.end()) return;
     const ConnectionHandle handle = entry->second.handle;
+    mSilent.remove(&connection);
     mGuests.erase(entry);
     LOG_AT(Debug, LogSubsystem::WEBSOCKET_SERVER,
            "WebSocketServerManagerImpl::onClose: [" << handle << "] " << code << ' ' << reason);

@@ -3,6 +3,7 @@
 #include <orvane/WebSocketServerManager.h>
 
 #include <functional>
+#include <list>
 #include <map>
 
 #include "ServerTls.h"
@@ -55,6 +56,7 @@ private:
 
     void listen();
     void admit(int socket);
+    bool makeRoom();
     bool isTooMuch(const Guest& guest, std::size_t size) const;
     Connection* find(ConnectionHandle handle, const char* call);
 
@@ -64,6 +66,7 @@ private:
     ServerTls mTls;
     std::shared_ptr<Door> mDoor;  ///< while the server runs
     std::map<const Connection*, Guest> mGuests;
+    std::list<Connection*> mSilent;  ///< those who have said nothing yet, the first to come first
     /// What waits for the guests.
     const std::shared_ptr<WebSocket::Backlog> mWaitingOut = std::make_shared<WebSocket::Backlog>();
     /// What waits for the application, from guests who have left, too.

@@ -216,6 +216,20 @@ TEST(WebSocketServer, ACrowdLeavesSocketsForCalls) {
         ::close(mine);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
+
+    // Whoever says something finds a place among those who are only there.
+    const auto idle = app.client(
+        "await line.send('here'); all = []\n"
+        "  for i in range(200):\n"
+        "   try: all.append(await websockets.connect('wss://localhost:" +
+        std::to_string(app.port) +
+        "', ssl=tls))\n"
+        "   except Exception: break\n"
+        "  await line.send('full'); await asyncio.sleep(60)");
+    EXPECT_TRUE(app.hears("got full. ", 60'000));
+    auto friendly = app.client("await line.send('hello'); assert await line.recv() == 'hello'");
+    EXPECT_TRUE(app.hears("got hello. "));
+    EXPECT_EQ(friendly.wait(), 0);
 }
 
 TEST(WebSocketServer, SettingsThatCannotWork) {
