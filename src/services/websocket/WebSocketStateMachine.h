@@ -45,11 +45,12 @@ protected:
 /// | state | meanwhile | goes on |
 /// |---|---|---|
 /// | Disconnected | nothing is open | `setCurrentState(Connecting)` |
-/// | Connecting | dials, then waits 30 s for the answer to the login | Connected; Failed;
-/// Disconnected when no retry is allowed | | Connected | pings when nothing else is sent | Failed
-/// with the line; Suspended in place of a ping | | Failed | waits: 1 to `initialRetry…` seconds,
-/// then twice as long each time | Connecting | | Suspended | nothing is open | Connecting with the
-/// next command, which fails |
+/// | Connecting | dials, then waits 30 s for the answer to the login | Connected, Failed; |
+/// | | | Disconnected when no retry is allowed |
+/// | Connected | pings when nothing else is sent | Failed with the line; |
+/// | | | Suspended in place of a ping |
+/// | Failed | waits: 1 to `initialRetry…` seconds, then twice as long each time | Connecting |
+/// | Suspended | nothing is open | Connecting with the next command, which fails |
 ///
 /// From everywhere `setCurrentState(Disconnected)` leads there.
 class WebSocketStateMachine final : public AbstractStateMachine<WebSocketStateId> {
