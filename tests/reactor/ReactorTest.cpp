@@ -107,11 +107,12 @@ TEST_F(ReactorTest, AtTheEndQueuedWorkRunsAndLaterWorkIsRefused) {
 TEST_F(ReactorTest, TheLastReferenceMayGoOnTheReactorsOwnThread) {
     std::promise<void> gone;
     struct Witness {
-        std::promise<void>* gone;
-        ~Witness() { gone->set_value(); }
+        explicit Witness(std::promise<void>& gone) : gone(gone) {}
+        ~Witness() { gone.set_value(); }
+        std::promise<void>& gone;
     };
     // Deleted with the reactor, whenever that is: it waits far longer than the test.
-    auto witness = std::make_unique<Witness>(&gone);
+    auto witness = std::make_unique<Witness>(gone);
     reactor->postMS(makeStaticReadCallback([witness = std::move(witness)] {}), 1'000'000);
     post([reactor = reactor] { reactor->release(); });
     reactor = nullptr;
