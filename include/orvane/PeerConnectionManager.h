@@ -84,8 +84,9 @@ public:
     virtual int startWebVideoServer(PeerConnectionHandle connection,
                                     MediaStreamHandle mediaStream) = 0;
 
-    /// Plays to the peer, once it can hear it: "tone:5;duration=300", "file:/greeting.wav",
-    /// "seq:tone=440,0,300;silence=200" or, until it is stopped, "silence:".
+    /// Plays to the peer, as soon as it can hear it: "tone:5;duration=300", "file:/greeting.wav",
+    /// "seq:tone=440,0,300;silence=200" or, until it is stopped, "silence:". Fails before
+    /// `setLocalDescription`, since there is no stream yet.
     virtual PlaySoundHandle playSound(PeerConnectionHandle connection,
                                       const orv::string& resourceUri, bool repeat) = 0;
     virtual int stopPlaySound(PeerConnectionHandle connection, PlaySoundHandle sound) = 0;

@@ -49,13 +49,11 @@ std::pair<ErrorEvent::Reason, const char*> toPublic(AVOfferAnswerSession::Stream
     switch (failure) {
         case AVOfferAnswerSession::StreamFailure::NoPath:
             return {ErrorEvent::Reason_NoPath, "There is no path to the peer"};
-        case AVOfferAnswerSession::StreamFailure::NoKeys:
-            return {ErrorEvent::Reason_NoKeys, "The keys could not be agreed"};
         case AVOfferAnswerSession::StreamFailure::Bundled:
             return {ErrorEvent::Reason_Media,
                     "The peer sends this medium only bundled with another, which is not supported"};
         default:
-            return {ErrorEvent::Reason_PeerLeft, "The peer has closed the connection"};
+            return {ErrorEvent::Reason_NoKeys, "The keys could not be agreed"};
     }
 }
 
@@ -317,6 +315,12 @@ void PeerConnectionManagerImpl::onMediaStreamFailed(const resip::Data& name,
     const auto [reason, why] = toPublic(failure);
     mSounds->onFailed(handleOf(name), why);
     fail(reason, why);
+}
+
+void PeerConnectionManagerImpl::onPeerLeft() {
+    constexpr const char* why = "The peer has closed the connection";
+    for (const auto& [handle, medium] : mMedia) mSounds->onFailed(handle, why);
+    fail(ErrorEvent::Reason_PeerLeft, why);
 }
 
 }  // namespace PeerConnection

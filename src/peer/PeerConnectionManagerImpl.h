@@ -55,6 +55,7 @@ private:
     void onMediaStreamUsable(const resip::Data& name) override;
     void onMediaStreamFailed(const resip::Data& name,
                              recon::AVOfferAnswerSession::StreamFailure failure) override;
+    void onPeerLeft() override;
 
     void fail(ErrorEvent::Reason reason, const orv::string& text);
     bool configure(MediaStreamHandle medium, const PeerConnectionMediaInfo& info);

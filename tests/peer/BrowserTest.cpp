@@ -37,11 +37,29 @@ TEST_P(Browsers, BringTheirCameraLater) {
         call.configure(kOn, kOn);
         EXPECT_EQ(call.phoneOffers(), "");
         EXPECT_EQ(call.waitFor("sound both, pictures both"), "sound both, pictures both");
-        call.ask("pc.getTransceivers()[1].stop()");
-        EXPECT_EQ(call.pageOffers(), "");
+        if (pageCalls) {
+            call.ask("pc.getTransceivers()[1].stop()");
+            EXPECT_EQ(call.pageOffers(), "");
+        } else {
+            call.configure(kOn, MediaDirection_None);
+            EXPECT_EQ(call.phoneOffers(), "");
+        }
         EXPECT_EQ(call.waitFor("sound both, pictures none"), "sound both, pictures none");
         EXPECT_EQ(call.heard().find("error"), std::string::npos) << call.heard();
     }
+}
+
+TEST_P(Browsers, LeaveOnce) {
+    Call call(*page);
+    call.ask("open(), whistle(), show()");
+    call.configure(kOn, kOn);
+    EXPECT_EQ(call.pageOffers(), "");
+    EXPECT_EQ(call.waitFor("sound both, pictures both"), "sound both, pictures both");
+    call.ask("pc.close()");
+    EXPECT_EQ(call.waitFor("sound none, pictures none"), "sound none, pictures none");
+    const std::string heard = call.heard();
+    EXPECT_NE(heard.find("error:7"), heard.npos) << heard;
+    EXPECT_EQ(heard.find("error"), heard.rfind("error")) << heard;
 }
 
 TEST_P(Browsers, TalkWithoutPicturesWhenTheyBundleAll) {

@@ -239,6 +239,7 @@ void AVOfferAnswerSession::finishProposal() {
     }
     ++mVersion;
     Draft draft = write(mProposal->type, mProposal->rebuildCodecs, mFingerprint.value_or(""));
+    if (!draft.hasMedia) return mProposal.reset();  // why, has been told of each
     finish(draft);
     mProposal->lines = draft.lines;
     mProposal->isReady = true;
@@ -632,10 +633,15 @@ void AVOfferAnswerSession::onDtlsHandshakeComplete(MediaStream& stream) {
 }
 
 void AVOfferAnswerSession::onDtlsFailed(MediaStream& stream, flowmanager::DtlsFailure failure) {
-    const bool hasLeft = failure == flowmanager::DtlsFailure::Closed;
-    post(stream, [hasLeft](AVOfferAnswerSession& self, SessionMedium& medium) {
-        self.mListener.onMediaStreamFailed(
-            medium.handle, hasLeft ? StreamFailure::PeerLeft : StreamFailure::NoKeys);
+    post(stream, [failure](AVOfferAnswerSession& self, SessionMedium& medium) {
+        if (failure != flowmanager::DtlsFailure::Closed) {
+            return self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoKeys);
+        }
+        if (!medium.hasKeys()) return;  // its other flow has told already
+        medium.onKeysGone();
+        const bool isThere = std::any_of(self.mMedia.begin(), self.mMedia.end(),
+                                         [](const auto& one) { return one.hasKeys(); });
+        if (!isThere) self.mListener.onPeerLeft();
     });
 }
 

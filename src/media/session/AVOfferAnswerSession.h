@@ -30,10 +30,9 @@ public:
     enum class SdpType { Offer, Answer, ProvisionalAnswer };  ///< after the last, another follows
     enum class SignalingState { Stable, HaveLocalOffer, HaveRemoteOffer, Closed };
     enum class StreamFailure {
-        NoPath,    ///< no port, no server, or no way to the peer
-        NoKeys,    ///< DTLS has failed, or the certificate is not the one that was announced
-        PeerLeft,  ///< it has closed DTLS
-        Bundled,   ///< the peer sends it only together with another medium; its line is refused
+        NoPath,   ///< no port, no server, or no way to the peer
+        NoKeys,   ///< DTLS has failed, or the certificate is not the one that was announced
+        Bundled,  ///< the peer sends it only together with another medium; its line is refused
     };
 
     /// Hears of the session, on the worker; also from inside the session's own functions.
@@ -47,6 +46,8 @@ public:
         /// Once for each medium: what is sent reaches the peer.
         virtual void onMediaStreamUsable(const resip::Data& handle) = 0;
         virtual void onMediaStreamFailed(const resip::Data& handle, StreamFailure failure) = 0;
+        /// It has closed DTLS, for the last of the media.
+        virtual void onPeerLeft() = 0;
 
     protected:
         ~Listener() = default;

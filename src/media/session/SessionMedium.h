@@ -39,6 +39,8 @@ public:
     void follow(const StreamPlan& plan, bool controlling, bool mayReceive);
     void pauseReceive(bool paused);
     void onKeys() { mHasKeys = true; }
+    void onKeysGone() { mHasKeys = false; }
+    bool hasKeys() const { return mHasKeys; }  ///< of DTLS
     /// The peer has begun the handshake.
     bool isDtlsServer() const { return mHasKeys && mIsDtlsServer; }
     /// Tells once that what is sent reaches the peer.

@@ -116,6 +116,7 @@ private:
         heard +=
             "failed" + handle.toString() + ':' + std::to_string(static_cast<int>(failure)) + ' ';
     }
+    void onPeerLeft() override { heard += "left "; }
 };
 
 /// One exchange between two of ours. False when the answerer refuses.
@@ -381,6 +382,18 @@ TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
     EXPECT_EQ(bob.set(SdpType::Offer, offer, false), 0);
     EXPECT_EQ(bob.create(SdpType::Answer), "");
     EXPECT_EQ(bob.set(SdpType::Offer, "v=0\r\nnonsense", false), -1);
+
+    // Without a relay there is no way, and nothing to offer.
+    Side carol("127.0.0.1");
+    carol.settings.natTraversalMode = 3;
+    carol.settings.natTraversalServerHostname = "nowhere.invalid";
+    carol.run([&] {
+        carol.session->applySettings(carol.settings);
+        carol.session->configureAudioStream("1", sound, clear);
+        EXPECT_EQ(carol.session->createOffer(), 0);
+    });
+    EXPECT_TRUE(carol.waitFor("failed1:0"));
+    EXPECT_EQ(carol.run([&] { return carol.heard; }), "failed1:0 ");
 }
 
 }  // namespace
