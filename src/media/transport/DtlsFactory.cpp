@@ -2,6 +2,7 @@
 
 #include <openssl/ssl.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "CertificateFingerprint.h"
@@ -22,6 +23,10 @@ DtlsFactory::DtlsFactory(const resip::TlsIdentity& identity, int tlsVersion,
           resip::SecurityTypes::Dtls, dhParameters)),
       mFingerprint(fingerprintOf(*identity.certificate)) {
     SSL_CTX* const context = mContext.get();
+    // Certificates are known by their fingerprints. A system that asks for more than this would
+    // refuse our own, and that of most peers.
+    constexpr int kUsualLevel = 2;
+    SSL_CTX_set_security_level(context, std::min(SSL_CTX_get_security_level(context), kUsualLevel));
     if (SSL_CTX_use_certificate(context, identity.certificate.get()) != 1 ||
         SSL_CTX_use_PrivateKey(context, identity.key.get()) != 1 ||
         SSL_CTX_set_tlsext_use_srtp(context, kProfiles) != 0) {

@@ -25,7 +25,8 @@ TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     const TestReactors reactors;
     FlowManager first(*reactors.pool), second(*reactors.pool);
     first.initializeDtlsFactory("a@example.org", 1001, "", "");
-    second.initializeDtlsFactory("b@example.org", 1001, "", "");
+    const char* const strict = "DEFAULT:@SECLEVEL=3";  // as some systems have it for everybody
+    second.initializeDtlsFactory("b@example.org", 1001, strict, "");
 
     for (const bool ice : {false, true}) {
         const auto mode = ice ? MediaStream::Ice : MediaStream::NoNatTraversal;
