@@ -38,6 +38,9 @@ public:
 ///
 /// Handlers are called from `process`, on the thread that calls it. They are not owned: each stays
 /// alive until it has been replaced, or the phone released.
+///
+/// A phone stays in the process that has created it: a child made by `fork` calls `exec` or
+/// `_exit`.
 class ORVANE_API Phone {
 public:
     /// Timeouts of `process`, here and at every manager.
@@ -115,6 +118,9 @@ public:
     /// | NotificationService, PcapManager | itself |
     /// | RemoteSyncManager, WebSocketServerManager | itself |
     /// | JsonApiClient, and managers whose names end in "JsonProxy" | see JsonApiClient |
+    ///
+    /// For an event loop MediaManagerInternal has a hook like the phone's. Where there is none, a
+    /// timer calls `process` without waiting, or a thread of the application's waits in it.
     virtual int process(int timeout) = 0;
     /// Lets a waiting `process` return. When none waits, the next one will not.
     virtual void interruptProcess() = 0;

@@ -75,7 +75,8 @@ public:
     virtual void onRequestPermissionsResult(int requestCode, std::vector<Permission> permissions,
                                             std::vector<bool> granted) = 0;
 
-    /// Called on the worker whenever an event waits for `process`. Null removes the hook.
+    /// Called on the worker whenever an event waits for `process`: wake the thread that calls that.
+    /// Null removes the hook.
     virtual void setCallbackHook(void (*function)(void*), void* context) = 0;
     /// Called when the phone is destroyed.
     virtual void addHook(void (*function)(void*), void* context) = 0;

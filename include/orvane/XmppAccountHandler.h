@@ -30,7 +30,7 @@ enum XmppAccountErrorCode : int {
     NotConnected = 10,
     ParseError = 11,
     StreamError = 12,
-    TlsFailed = 13,
+    TlsFailed = 13,  ///< `tlsInfo` says what is wrong with the certificate
     CompressionFailed = 14,
     UnsupportedAuthMech = 15,
     AuthenticationFailed = 16,
