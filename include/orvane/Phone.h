@@ -39,8 +39,8 @@ public:
 /// Handlers are called from `process`, on the thread that calls it. They are not owned: each stays
 /// alive until it has been replaced, or the phone released.
 ///
-/// A phone stays in the process that has created it: a child made by `fork` calls `exec` or
-/// `_exit`.
+/// Phones do not come along to a child made by `fork`. Once there has been one, a child can have
+/// none of its own: it calls `exec` or `_exit`.
 class ORVANE_API Phone {
 public:
     /// Timeouts of `process`, here and at every manager.

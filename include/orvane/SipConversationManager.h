@@ -65,7 +65,7 @@ public:
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
     /// Without it: audio, both ways, and encrypted only if the peer calls so; a call stays as it
     /// is. One description for each type; in a call, for the next `sendMediaChangeRequest` or
-    /// `accept`. A codec counts in a new call alone.
+    /// `accept`. A codec counts in a new call alone. Pictures also want Media::Video::startCapture.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
     /// The same, but the medium stays in the descriptions, as inactive.

@@ -91,7 +91,7 @@ public:
     virtual int setLocalVideoRenderTarget(void* surface, VideoSurfaceType type) = 0;
     virtual int setLocalVideoPreviewResolution(VideoCaptureResolution resolution) = 0;
 
-    /// The first camera, unless one was chosen.
+    /// Until then calls send no pictures. The first camera, unless one was chosen.
     virtual int startCapture() = 0;
     virtual int stopCapture() = 0;
 
