@@ -21,6 +21,8 @@ namespace XmppFileTransfer {
 ///     files->configureFileTransferItems(transfer, {photo});
 ///     files->start(transfer);
 ///
+/// To upload a file, in place of a person name the `service` that onServiceAvailability has told.
+///
 /// Any thread may call. Calls return at once and are carried out in their order on the phone's own
 /// thread.
 class ORVANE_API XmppFileTransferManager {

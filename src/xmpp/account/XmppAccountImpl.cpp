@@ -590,6 +590,9 @@ void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
                 mBoundResource.clear();
             }
             break;
+        case Reason::ResumeRefused:
+            isAtOnce = true;  // the server is there, and we have waited for it already
+            break;
         default:
             isAtOnce = !mSeeOtherHost.empty() && mRedirects <= kMostRedirects;
             break;
