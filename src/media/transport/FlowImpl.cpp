@@ -519,7 +519,7 @@ void FlowImpl::setIceCredentials(const resip::Data& user, const resip::Data& pas
     if (!mSocket) return;
     mSocket->setCredentials(user, password, true);
     if (const auto colon = user.find(":"); colon != resip::Data::npos) {
-        mSocket->setLocalUsernameFragment(user.substr(colon + 1));
+        mSocket->setLocalUsername(user.substr(colon + 1) + ":" + user.substr(0, colon));
     }
 }
 

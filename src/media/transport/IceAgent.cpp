@@ -31,10 +31,6 @@ constexpr std::uint64_t kOwnerMs = 200;
 
 constexpr int kRoleConflict = 487;
 
-std::uint64_t random64() {
-    return std::uint64_t{resip::Random::getCryptoRandom()} << 32 | resip::Random::getCryptoRandom();
-}
-
 const char* nameOf(unsigned component) {
     return component == kRtp ? "RTP" : "RTCP";
 }
@@ -50,7 +46,7 @@ std::string ends(const IceCandidatePair& pair) {
 
 IceAgent::IceAgent(MediaStreamImpl& stream)
     : mStream(stream),
-      mTieBreaker(random64()),
+      mTieBreaker(resip::Random::getCryptoRandom()),
       mComponents{Component{IceCheckList(kRtp, kRelayDelayTicks)},
                   Component{IceCheckList(kRtcp, 0)}},
       mTimer(stream.reactor().get()) {}

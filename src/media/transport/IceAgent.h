@@ -92,6 +92,8 @@ private:
     void fail(unsigned component);
 
     MediaStreamImpl& mStream;
+    /// Small: whoever is no phone of ours wins. When ICE begins anew, some browsers hold on to
+    /// their role whatever we answer, and others change it with each refusal.
     const std::uint64_t mTieBreaker;
     std::array<Component, 2> mComponents;
     std::optional<bool> mIsControlling;

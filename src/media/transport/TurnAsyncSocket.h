@@ -57,10 +57,10 @@ public:
                                 bool shortTerm) = 0;
     virtual void setTurnCredentials(const resip::Data& user, const resip::Data& password,
                                     bool shortTerm) = 0;
-    /// A check must be signed with this password, and its USERNAME begin with the fragment and ":".
-    /// An empty fragment lets every name pass.
+    /// A check must be signed with this password, and its USERNAME be this one: "ours:theirs". An
+    /// empty one lets every name pass.
     virtual void setLocalPassword(const resip::Data& password) = 0;
-    virtual void setLocalUsernameFragment(const resip::Data& fragment) = 0;
+    virtual void setLocalUsername(const resip::Data& name) = 0;
 
     // ---- The server, or outside ICE the peer
 

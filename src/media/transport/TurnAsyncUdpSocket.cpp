@@ -360,7 +360,7 @@ void TurnAsyncUdpSocket::handleBindResponse(const StunMessage& response, const S
 bool TurnAsyncUdpSocket::isSignedForUs(const StunMessage& request) const {
     const auto user = request.find(StunMessage::Username);
     return !mLocalPassword.empty() && user && request.isSignedWith(mLocalPassword) &&
-           (mLocalFragment.empty() || user->starts_with((mLocalFragment + ":").toString()));
+           (mLocalUsername.empty() || mLocalUsername == *user);
 }
 
 void TurnAsyncUdpSocket::handleRequest(const StunMessage& request, const StunTuple& source,

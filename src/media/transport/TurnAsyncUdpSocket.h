@@ -41,9 +41,7 @@ public:
     void setTurnCredentials(const resip::Data& user, const resip::Data& password,
                             bool shortTerm) override;
     void setLocalPassword(const resip::Data& password) override { mLocalPassword = password; }
-    void setLocalUsernameFragment(const resip::Data& fragment) override {
-        mLocalFragment = fragment;
-    }
+    void setLocalUsername(const resip::Data& name) override { mLocalUsername = name; }
 
     void connect(const resip::Data& host, std::uint16_t port) override;
     void setConnectedTuple(const StunTuple& peer) override;
@@ -103,7 +101,7 @@ private:
     std::deque<StunTuple> mServers;  ///< further addresses of the server
 
     StunCredentials mServerCredentials, mIceCredentials;
-    resip::Data mLocalPassword, mLocalFragment;
+    resip::Data mLocalPassword, mLocalUsername;
     bool mHasSkippedRelayedCheck = false;
     bool mIsClosing = false;
     bool mUsesRelay = false;  ///< media go by the allocation

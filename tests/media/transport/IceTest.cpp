@@ -193,6 +193,9 @@ TEST(Ice, NobodyElseTakesTheMedia) {
 
     for (const Check& check : {Check{"ans1:off1", "", false}, Check{"ans1:off1", "wrong", false},
                                Check{"other:off1", "ans1-password", false},
+                               // Browsers mix an old name with a new one while descriptions travel,
+                               // and an answer makes them believe in it.
+                               Check{"ans1:off2", "ans1-password", false},
                                // Our peer's own, repeated from another address.
                                Check{"ans1:off1", "ans1-password", true}}) {
         sendCheck(*attacker, check.user, check.password, a.rtpAddress());
