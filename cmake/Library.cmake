@@ -3,7 +3,7 @@ include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
 set(exports ${CMAKE_SOURCE_DIR}/packaging/exports.map)
-add_library(orvane SHARED ${exports})
+add_library(orvane SHARED ${exports} packaging/at_exit.cpp)
 set_target_properties(orvane PROPERTIES
     LINKER_LANGUAGE CXX
     VERSION ${PROJECT_VERSION}
