@@ -17,6 +17,9 @@ namespace Orvane::Xmpp {
 namespace {
 
 constexpr int kDefaultPort = 5222;
+/// Of a server before the next one is tried as well. A far one needs more than an address's 250 ms,
+/// and the next may be there for emergencies alone.
+constexpr std::uint32_t kHeadStartMs = 2'000;
 /// A line on which nobody answers is dead after this time, and not after the system's 15 minutes.
 constexpr unsigned kDeadAfterMs = 20'000;
 /// What may wait for the worker before the socket has to wait.
@@ -178,7 +181,7 @@ private:
 };
 
 XmppConnectionTcpClient::XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler)
-    : mWorker(worker), mHandler(&handler) {}
+    : mWorker(worker), mHandler(&handler), mHeadStart(worker) {}
 
 XmppConnectionTcpClient::~XmppConnectionTcpClient() {
     close();
@@ -189,12 +192,12 @@ XmppConnectionTcpClient::~XmppConnectionTcpClient() {
 void XmppConnectionTcpClient::connect(const Target& target) {
     close();
     mTarget = target;
-    mSrvPort = 0;
     constexpr unsigned kLongest = 24 * 60 * 60;
     mRace.emplace(std::chrono::seconds(std::min(target.timeoutSeconds, kLongest)));
     if (!mWorker->watch(mRace->descriptor(), this)) return end(StreamEnd::Reason::IoError);
+    const int port = target.port > 0 ? target.port : kDefaultPort;
     if (const auto address = resip::GenericIPAddress::parse(target.host)) {
-        return add(*address, target.port > 0 ? target.port : kDefaultPort);
+        return add(*address, port);
     }
     try {
         mDns = std::make_unique<resip::DnsStub>(target.dns, nullptr, &mWorker->interruptor());
@@ -204,22 +207,22 @@ void XmppConnectionTcpClient::connect(const Target& target) {
     }
     mWorker->registerEventHandler(this);
     if (target.port > 0) {
-        lookupHost(resip::Data(target.host));
+        lookupHost(resip::Data(target.host), port);
     } else {
-        lookup<resip::DnsSrvRecord>("_xmpp-client._tcp." + resip::Data(target.host));
+        lookup<resip::DnsSrvRecord>("_xmpp-client._tcp." + resip::Data(target.host), port);
     }
 }
 
 template <typename Record>
-void XmppConnectionTcpClient::lookup(const resip::Data& name) {
+void XmppConnectionTcpClient::lookup(const resip::Data& name, int port) {
     ++mLookups;
-    mDns->lookup<Record>(name, resip::DnsStub::Xmpp, this);
+    mDns->lookup<Record>(name, resip::DnsStub::Xmpp, this, static_cast<std::uint64_t>(port));
 }
 
-void XmppConnectionTcpClient::lookupHost(const resip::Data& name) {
+void XmppConnectionTcpClient::lookupHost(const resip::Data& name, int port) {
     const bool isV6First =
         mTarget.ipVersion == IpVersion_V6 || mTarget.ipVersion == IpVersion_Auto_PreferV6;
-    isV6First ? lookup<resip::DnsAAAARecord>(name) : lookup<resip::DnsHostRecord>(name);
+    isV6First ? lookup<resip::DnsAAAARecord>(name, port) : lookup<resip::DnsHostRecord>(name, port);
 }
 
 void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsSrvRecord>& answer) {
@@ -227,7 +230,7 @@ void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsSrvRe
     LOG_AT(Debug, LogSubsystem::XMPP_CONNECTION,
            "XmppConnectionTcpClient::onDnsResult (Srv) status:" << answer.status << ", records:"
                                                                 << answer.records.size());
-    if (answer.records.empty()) return lookupHost(resip::Data(mTarget.host));
+    if (answer.records.empty()) return lookupHost(resip::Data(mTarget.host), kDefaultPort);
     for (const auto& record : answer.records) {
         // RFC 2782: an empty target says that there is no such service.
         if (!record.target.empty()) mServers.push_back(record);
@@ -237,21 +240,24 @@ void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsSrvRe
 
 void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsHostRecord>& answer) {
     takeAddresses(answer);
-    if (mTarget.ipVersion == IpVersion_Auto) lookup<resip::DnsAAAARecord>(answer.name);
+    if (mTarget.ipVersion == IpVersion_Auto) {
+        lookup<resip::DnsAAAARecord>(answer.name, static_cast<int>(answer.tag));
+    }
     tryNext();
 }
 
 void XmppConnectionTcpClient::onDnsResult(const resip::DnsAnswer<resip::DnsAAAARecord>& answer) {
     takeAddresses(answer);
-    if (mTarget.ipVersion == IpVersion_Auto_PreferV6) lookup<resip::DnsHostRecord>(answer.name);
+    if (mTarget.ipVersion == IpVersion_Auto_PreferV6) {
+        lookup<resip::DnsHostRecord>(answer.name, static_cast<int>(answer.tag));
+    }
     tryNext();
 }
 
 template <typename Record>
 void XmppConnectionTcpClient::takeAddresses(const resip::DnsAnswer<Record>& answer) {
     --mLookups;
-    const int port = mSrvPort ? mSrvPort : mTarget.port > 0 ? mTarget.port : kDefaultPort;
-    for (const Record& record : answer.records) add(record.address, port);
+    for (const Record& record : answer.records) add(record.address, static_cast<int>(answer.tag));
 }
 
 void XmppConnectionTcpClient::finishLookup() {
@@ -286,14 +292,22 @@ void XmppConnectionTcpClient::tryNext() {
     }
     if (mLookups > 0 || !mRace->isOver()) return;
     if (mServers.empty()) return end(reasonOf(mRace->error()));
+    tryNextServer();
+}
+
+void XmppConnectionTcpClient::tryNextServer() {
     const resip::DnsSrvRecord server = mServers.front();
     mServers.pop_front();
-    mSrvPort = server.port;
-    lookupHost(server.target);
+    if (!mServers.empty()) {
+        mHeadStart.expires_from_now(kHeadStartMs);
+        mHeadStart.async_wait(this, 0, nullptr);
+    }
+    lookupHost(server.target, server.port);
 }
 
 void XmppConnectionTcpClient::endRace() {
     if (!mRace) return;
+    mHeadStart.cancel();
     mWorker->unwatch(mRace->descriptor());
     mRace.reset();
 }

@@ -11,6 +11,7 @@
 #include "StreamEnd.h"
 #include "base/ConnectRace.h"
 #include "dns/DnsStub.h"
+#include "reactor/DeadlineTimer.h"
 #include "reactor/Reactor.h"
 
 namespace Orvane::Xmpp {
@@ -19,7 +20,8 @@ namespace Orvane::Xmpp {
 /// come; one of the receive threads reads its socket.
 class XmppConnectionTcpClient final : private resip::DnsResultSink,
                                       private resip::ReactorEventHandler,
-                                      private resip::ReactorSocket {
+                                      private resip::ReactorSocket,
+                                      private resip::DeadlineTimerHandler {
 public:
     struct Target {
         std::string host;  ///< a name or an address
@@ -49,8 +51,8 @@ public:
     XmppConnectionTcpClient(resip::Reactor* worker, Handler& handler);
     ~XmppConnectionTcpClient() override;
 
-    /// Tries the addresses of a server side by side, each a little after the one before, and then
-    /// those of the next server.
+    /// Tries the addresses of a server side by side, each a little after the one before, and those
+    /// of the next server when none has answered for a while.
     void connect(const Target& target);
     /// Takes over a socket that is connected, as XmppConnectionTcpServer gives it.
     void adopt(int socket);
@@ -77,10 +79,11 @@ private:
     class Reader;
 
     template <typename Record>
-    void lookup(const resip::Data& name);
-    void lookupHost(const resip::Data& name);
+    void lookup(const resip::Data& name, int port);
+    void lookupHost(const resip::Data& name, int port);
     void add(resip::GenericIPAddress address, int port);
     void tryNext();
+    void tryNextServer();
     void endRace();
     void connected();
     void finishLookup();
@@ -101,6 +104,8 @@ private:
     const char* name() const override { return "XmppConnectionTcpClient"; }
     // resip::ReactorSocket, for the race
     void onReadable() override;
+    // resip::DeadlineTimerHandler
+    void onTimer(unsigned short, void*) override { tryNextServer(); }
 
     resip::Reactor* const mWorker;
     Handler* mHandler;  ///< null once retired
@@ -108,9 +113,9 @@ private:
     // While connecting.
     Target mTarget;
     std::unique_ptr<resip::DnsStub> mDns;
-    int mLookups = 0;  ///< that are not answered yet
-    int mSrvPort = 0;
-    std::deque<resip::DnsSrvRecord> mServers;
+    int mLookups = 0;                          ///< that are not answered yet
+    std::deque<resip::DnsSrvRecord> mServers;  ///< that have not been tried
+    resip::DeadlineTimer mHeadStart;           ///< armed while there are some
     std::optional<resip::ConnectRace> mRace;
 
     int mSocket = -1;

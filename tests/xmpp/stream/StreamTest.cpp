@@ -223,9 +223,11 @@ TEST_F(StreamTest, FindsItsServer) {
     const std::string closed = std::to_string(resip::freePort());
     const resip::SilentPort silent("127.0.0.9", server.port);
     const resip::Dnsmasq dns({
+        "--srv-host=_xmpp-client._tcp.example.test,silent.test," + port + ",0",
         "--srv-host=_xmpp-client._tcp.example.test,first.test," + closed + ",1",
         "--srv-host=_xmpp-client._tcp.example.test,second.test," + port + ",2",
         "--srv-host=_xmpp-client._tcp.none.test,.,0,0",
+        "--host-record=silent.test,127.0.0.9",
         "--host-record=first.test,127.0.0.1",
         "--host-record=second.test,127.0.0.9,::1",  // one keeps silent, one refuses
         "--host-record=second.test,127.0.0.1",
@@ -238,7 +240,7 @@ TEST_F(StreamTest, FindsItsServer) {
     };
     constexpr auto kFine = StreamEnd::Reason::Closed;
     for (const auto& [host, port, expected] : std::initializer_list<Case>{
-             {"", 0, kFine},  // the second server, at its third address
+             {"", 0, kFine},  // the third server, at its third address
              {"plain.test", server.port, kFine},
              {"second.test", server.port, kFine},
              {"none.test", 0, StreamEnd::Reason::DnsError},
@@ -253,7 +255,7 @@ TEST_F(StreamTest, FindsItsServer) {
         const auto start = resip::Clock::monoMs();
         alice.connect();
         EXPECT_EQ(alice.isReady(), expected == kFine) << host;
-        EXPECT_LT(resip::Clock::monoMs() - start, 8000u) << host;  // silence costs 250 ms, not 10 s
+        EXPECT_LT(resip::Clock::monoMs() - start, 8000u) << host;  // silence costs two, not ten
         const StreamEnd end = alice.end.value_or(StreamEnd{kFine, "", ""});
         EXPECT_EQ(end.reason, expected) << host << " " << end;
     }
