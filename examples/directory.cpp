@@ -106,6 +106,7 @@ int main(int argc, char** argv) {
     settings.serverUrl = options["--server"];
     settings.userName = options["--user"];
     if (const char* password = std::getenv("LDAP_PASSWORD")) settings.password = password;
+    settings.chaseReferrals = false;  // those of Active Directory lead to no people, but to errors
     if (options["--tls"] == "no") settings.encryption = LdapEncryption_None;
     return Search().run(settings, options["--base"], argv[i]) ? 0 : 1;
 }

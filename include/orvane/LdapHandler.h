@@ -15,7 +15,7 @@ enum LdapEncryption : int {
     LdapEncryption_StartTLS = 2,  ///< before anything else is said, at port 389
 };
 
-/// They count from the next `connect` on.
+/// They count from the next login on.
 struct LdapClientSettings {
     /// Whatever the server takes: "cn=ann,dc=example,dc=org". Without a name or without a password
     /// the search is anonymous.
@@ -28,7 +28,9 @@ struct LdapClientSettings {
     int certStrategy = 0;  ///< changes nothing: a certificate is always checked
     /// Seconds, for everything until the client is connected. 0: 30 seconds.
     int connectionTimeout = 0;
-    bool chaseReferrals = true;  ///< asks the servers that this one names, too, without a login
+    /// Asks the servers that this one names, too, without a login. Active Directory names some to
+    /// whoever searches from its root, and they refuse guests: every search tells of an error then.
+    bool chaseReferrals = true;
     bool arecExclusive = false;  ///< changes nothing: names are looked up by address alone
 };
 

@@ -39,7 +39,8 @@ public:
     /// Null removes the handler, which is out of use when this returns.
     virtual int setHandler(LdapClientHandle client, LdapHandler* handler) = 0;
 
-    /// A client that is connected begins anew.
+    /// A client that is connected begins anew. Once connected, it logs in again by itself for a
+    /// search, when the server has ended the connection meanwhile.
     ///
     /// Both wait for searches that were asked for before. Each has the `timeout` of one request
     /// left for all that it still does, or 30 seconds, and ends with an error then.

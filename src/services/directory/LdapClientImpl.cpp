@@ -50,6 +50,11 @@ void LdapClientImpl::setDataMap(const LdapDataMap& attributes) {
 
 void LdapClientImpl::connect() {
     disconnect();
+    logIn();
+}
+
+bool LdapClientImpl::logIn() {
+    mConnection.reset();
     LOG_AT(Info, LogSubsystem::LDAP, "Connect ");
     LOG_AT(Debug, LogSubsystem::LDAP, "LdapConnect: mServerUrl = " << mSettings.serverUrl);
     LOG_AT(Debug, LogSubsystem::LDAP, "LdapConnect: mUserName = " << mSettings.userName);
@@ -64,12 +69,14 @@ void LdapClientImpl::connect() {
     if (!problem.empty()) {
         mConnection.reset();
         fail(LdapError_Connection, problem);
-        return enter(LdapState_Disconnected);
+        enter(LdapState_Disconnected);
+        return false;
     }
     enter(LdapState_Connected);
     mHasPaging = mConnection->offersPages(connectionTimeout());
     mChasesReferrals = mSettings.chaseReferrals;
     leaveIfClosed();
+    return mConnection != nullptr;
 }
 
 /// Gives back what the problem is, or "".
@@ -137,6 +144,14 @@ bool LdapClientImpl::mayBegin() {
     return false;
 }
 
+/// Servers end connections on which nobody has asked for a while, Active Directory after 15
+/// minutes.
+LdapAnswer LdapClientImpl::begin(const std::function<LdapAnswer()>& ask) {
+    LdapAnswer answer = ask();
+    if (answer.result == LdapAnswer::Result::Lost && logIn()) answer = ask();
+    return answer;
+}
+
 LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Page& take) {
     const DirectoryCall::Search search(mCall, wish.timeout);
     if (!mHasPaging) return fetchAll(wish, take);
@@ -147,7 +162,10 @@ LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Pag
     std::string cookie;
     std::vector<LdapReferral> others;
     for (int index = 0;; ++index) {
-        LdapAnswer answer = mConnection->searchPage(wish, mDataMap, size, cookie);
+        const auto askForPage = [&] {
+            return mConnection->searchPage(wish, mDataMap, size, cookie);
+        };
+        LdapAnswer answer = index == 0 ? begin(askForPage) : askForPage();
         if (answer.result == LdapAnswer::Result::NoPaging && index == 0) {
             LOG_AT(Warning, LogSubsystem::LDAP, "Server does not support paging!");
             return fetchAll(wish, take);
@@ -171,7 +189,7 @@ LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Pag
 }
 
 LdapAnswer LdapClientImpl::fetchAll(const LdapSearch& wish, const Page& take) {
-    LdapAnswer answer = mConnection->search(wish, mDataMap);
+    LdapAnswer answer = begin([&] { return mConnection->search(wish, mDataMap); });
     if (!answer.isUseful()) return answer;
     auto others = std::move(answer.referrals);
     return finish(std::move(answer), std::move(others), 0, wish.maxEntries,
@@ -191,7 +209,7 @@ LdapAnswer LdapClientImpl::finish(LdapAnswer answer, std::vector<LdapReferral> o
     for (std::size_t i = 0; !keep(answer, most) && i < std::min(others.size(), kMostReferrals);
          ++i) {
         LdapAnswer more = ask(others[i]);
-        if (more.result == LdapAnswer::Result::Failed ||
+        if (more.result == LdapAnswer::Result::Failed || more.result == LdapAnswer::Result::Lost ||
             more.result == LdapAnswer::Result::Broken) {
             answer.result = LdapAnswer::Result::Broken;
             answer.text = others[i].url + ": " + more.text;
@@ -232,7 +250,7 @@ void LdapClientImpl::report(const LdapAnswer& answer) {
 }
 
 void LdapClientImpl::leaveIfClosed() {
-    if (mConnection->isAlive()) return;
+    if (!mConnection || mConnection->isAlive()) return;
     mConnection.reset();
     enter(LdapState_Disconnected);
 }

@@ -25,10 +25,12 @@ private:
     /// What becomes of each page. False: no more.
     using Page = std::function<bool(LdapDataPageEvent&& page)>;
 
+    bool logIn();
     std::string reach(LdapConnection& connection, const LdapServer& server, int seconds,
                       const std::function<std::string()>& logIn);
     int connectionTimeout() const;
     bool mayBegin();
+    LdapAnswer begin(const std::function<LdapAnswer()>& ask);
     LdapAnswer fetch(const LdapSearch& wish, int pageSize, const Page& take);
     LdapAnswer fetchAll(const LdapSearch& wish, const Page& take);
     LdapAnswer finish(LdapAnswer answer, std::vector<LdapReferral> others, int index, int most,

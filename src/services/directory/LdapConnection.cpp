@@ -94,6 +94,8 @@ LdapAnswer::Result resultOf(int code) {
             return LdapAnswer::Result::Elsewhere;
         case LDAP_UNAVAILABLE_CRITICAL_EXTENSION:
             return LdapAnswer::Result::NoPaging;
+        case LDAP_SERVER_DOWN:
+            return LdapAnswer::Result::Lost;
         default:
             return LdapAnswer::Result::Failed;
     }

@@ -46,6 +46,7 @@ struct LdapAnswer {
         NoSuchObject,
         Elsewhere,  ///< others have it
         NoPaging,   ///< the server cannot do pages after all
+        Lost,       ///< the server has ended the connection
         Failed
     };
 

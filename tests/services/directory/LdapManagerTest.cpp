@@ -310,13 +310,11 @@ TEST_F(Directory, OutlivesItsServer) {
     server.stop();
     server.start();
     app.search("(uid=1)");
-    app.expect({HasSubstr("error 2"), "error 3 No Results", "state 0"});
-    app.connectWell();
-    app.search("(uid=1)");
-    app.expect({"found 1", "error 0 Success"});
+    app.expect({"state 1", "state 2", "found 1", "error 0 Success"});
     server.stop();
-    app.connect();
-    app.expect({"state 0", HasSubstr("error 1 Can't contact")});
+    app.search("(uid=1)");
+    app.expect({HasSubstr("error 1 Can't contact"), "state 0", HasSubstr("error 2"),
+                "error 3 No Results"});
 }
 
 /// A server that answers each request with the next of these, and then with what `more` makes of
