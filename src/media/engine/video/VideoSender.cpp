@@ -64,9 +64,9 @@ bool VideoSender::setCodec(const VideoCodec& codec) {
 VideoCodec VideoSender::codec() const {
     const std::lock_guard lock(mMutex);
     VideoCodec codec = mCodec;
-    if (mWidth == 0) return codec;
-    codec.width = mWidth;
-    codec.height = mHeight;
+    if (mSize.width == 0) return codec;
+    codec.width = mSize.width;
+    codec.height = mSize.height;
     return codec;
 }
 
@@ -183,16 +183,15 @@ void VideoSender::prepare(const VideoFrame& picture) {
         isNewCodec = std::exchange(mIsNewCodec, false) || !mEncoder;
         mUsed = mCodec;
         const auto size = fitInto({picture.width, picture.height}, {mUsed.width, mUsed.height});
-        mWidth = size.width;
-        mHeight = size.height;
         SendRate::Limits limits =
             mLimits.max > 0 ? mLimits : SendRate::usual(size.width, size.height);
         if (mUsed.maxBitrate > 0) limits.max = std::min(limits.max, mUsed.maxBitrate * 1000);
         limits.max = std::max(limits.max - mReserved, limits.max / 2);
         mBudget.setLimits(limits);
+        mTargetRate = mBudget.target(nowMs);
+        mSize = affordable(size);
         room = payloadRoom();
     }
-    mTargetRate = mBudget.target(nowMs);
     const int kbps = mBudget.pictureRate(nowMs) / 1000;
     if (isNewCodec) {
         VideoCodec settings = mUsed;
@@ -206,8 +205,21 @@ void VideoSender::prepare(const VideoFrame& picture) {
     if (mEncoder) mEncoder->SetRates(kbps, std::max(frames, mUsed.maxFramerate / 3));
 }
 
+/// Pictures that are too large for their rate would come seldom, and be the larger for it.
+PictureSize VideoSender::affordable(PictureSize size) {
+    constexpr double kTooLittle = 0.65, kEnough = 1;  // bit/s for a pixel
+    constexpr int kSmall = 320 * 240;
+    const int pixels = size.width * size.height;
+    const double rate = static_cast<double>(mTargetRate) / std::max(pixels, 1);
+    if (rate < kTooLittle) mIsHalved = true;
+    if (rate > kEnough) mIsHalved = false;
+    // On a screen there is text, which wants its pixels.
+    if (!mIsHalved || pixels <= kSmall || mUsed.screenSharing) return size;
+    return {size.width / 2 & ~1, size.height / 2 & ~1};
+}
+
 VideoFramePtr VideoSender::fit(const VideoFramePtr& picture) {
-    const auto size = fitInto({picture->width, picture->height}, {mUsed.width, mUsed.height});
+    const PictureSize size = mSize;
     if (size.width == picture->width && size.height == picture->height) return picture;
     const auto scaled = mPool.take(size.width, size.height);
     if (!scaled) return nullptr;

@@ -10,6 +10,7 @@
 
 #include "../rtp/ModuleRtpRtcpImpl.h"
 #include "../rtp/payload/VideoPacketizer.h"
+#include "PictureSize.h"
 #include "RateMeter.h"
 #include "SendBudget.h"
 #include "ViERTP_RTCP.h"
@@ -70,6 +71,7 @@ private:
     bool waitForPicture(VideoFramePtr& picture);
     void prepare(const VideoFrame& picture);
     void code(const VideoFrame& picture);
+    PictureSize affordable(PictureSize size);
     VideoFramePtr fit(const VideoFramePtr& picture);
     /// What was coded elsewhere leaves as it comes: others wait behind it for theirs.
     enum class Pace { OfLine, AtOnce };
@@ -91,7 +93,7 @@ private:
     int mMtu = 1500;
     SendRate::Limits mLimits;  // as they were set
     int mReserved = 0;
-    int mWidth = 0, mHeight = 0;  // of what goes out
+    PictureSize mSize;  // of what goes out
 
     SendBudget mBudget;
     std::atomic<bool> mNeedsKeyFrame{false};
@@ -109,6 +111,7 @@ private:
     VideoCodec mUsed;
     std::unique_ptr<VideoEncoder> mEncoder;
     EncodedImage mImage;
+    bool mIsHalved = false;
     VideoFramePool mPool{3};
     std::int64_t mKeyFrameMs = 0;
     RateMeter mPictures, mSentBytes, mAgainBytes;

@@ -10,7 +10,7 @@ constexpr std::int64_t kFirstNumber = 0x10000;  // so that what comes late has r
 constexpr int kReorderingMs = 10;
 constexpr int kWithoutRepairsMs = 50;
 constexpr int kMostAsked = 10;
-constexpr int kLongestPatienceMs = 160;
+constexpr int kLongestPatienceMs = 50;  // so that all fit into `incompleteMs`
 constexpr std::size_t kMostPackets = 2000, kMostBytes = 4'000'000;
 constexpr int kMostLate = 50;  // in a row: the peer counts anew
 
