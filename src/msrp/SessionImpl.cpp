@@ -94,7 +94,8 @@ bool SessionImpl::nextChunk(Chunk& chunk) {
 
     Frame frame = request();
     frame.messageId = message->id;
-    const std::size_t longest = mRemotePath.size() > 1 ? kRelayedChunk : kChunk;
+    frame.successReport = isRelayed();
+    const std::size_t longest = isRelayed() ? kRelayedChunk : kChunk;
     std::string body(
         message->isOver ? 0 : std::min<std::uint64_t>(longest, message->size - message->sent),
         '\0');
@@ -132,30 +133,42 @@ void SessionImpl::finish(std::list<Outgoing>::iterator message, Outcome outcome)
     mHandler.onSent(id, outcome);
 }
 
+std::list<SessionImpl::Outgoing>::iterator SessionImpl::findOutgoing(const std::string& id) {
+    return std::find_if(mOutgoing.begin(), mOutgoing.end(),
+                        [&](const Outgoing& one) { return one.id == id && !one.isOver; });
+}
+
 void SessionImpl::onAnswer(const std::string& messageId, std::uint64_t bytes, int status) {
     const bool isAccepted = status >= 200 && status < 300;
     if (messageId.empty()) return isAccepted ? becomeReady() : lose();
-    const auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(), [&](const Outgoing& one) {
-        return one.id == messageId && !one.isOver;
-    });
+    const auto message = findOutgoing(messageId);
     if (message == mOutgoing.end()) return;
     if (!isAccepted) return finish(message, Outcome::Refused);
+    if (isRelayed()) return;  // he reports
     message->answered += bytes;
-    if (message->isAllSent && message->answered == message->size) {
-        return finish(message, Outcome::Delivered);
-    }
-    mHandler.onProgress(messageId, message->answered);
+    arrive(message, message->answered);
+}
+
+void SessionImpl::arrive(std::list<Outgoing>::iterator message, std::uint64_t bytes) {
+    if (message->isAllSent && bytes == message->size) return finish(message, Outcome::Delivered);
+    mHandler.onProgress(std::string(message->id), bytes);
 }
 
 void SessionImpl::onReport(const Frame& report) {
-    if (report.status < 300) return;  // the answers have told already
-    onAnswer(report.messageId.empty() ? " " : report.messageId, 0, report.status);
+    const auto message = findOutgoing(report.messageId);
+    if (message == mOutgoing.end()) return;
+    if (report.status >= 300) return finish(message, Outcome::Refused);
+    if (!isRelayed() || !report.byteRange) return;
+    // Some peers report each chunk by the range in its head, which leaves the end open.
+    const std::uint64_t start = report.byteRange->start - 1;
+    const std::uint64_t end = report.byteRange->end.value_or(start + kRelayedChunk);
+    message->reported.add(start, std::min(end, message->size));
+    if (message->reported.pieces() > kMostPieces) return finish(message, Outcome::Refused);
+    arrive(message, message->reported.count());
 }
 
 void SessionImpl::cancel(const std::string& id) {
-    const auto message = std::find_if(mOutgoing.begin(), mOutgoing.end(), [&](const Outgoing& one) {
-        return one.id == id && !one.isOver;
-    });
+    const auto message = findOutgoing(id);
     if (message != mOutgoing.end()) return finish(message, Outcome::Cancelled);
     const auto incoming = mIncoming.find(id);
     if (incoming == mIncoming.end() || !incoming->second.sink) return;

@@ -60,6 +60,7 @@ private:
         std::string id, contentType;
         std::unique_ptr<Source> source;
         std::uint64_t size = 0, sent = 0, answered = 0;
+        RangeSet reported;  ///< by a peer behind a relay
         bool isAllSent = false;
         bool isOver = false;  ///< its outcome is told: a last chunk tells the peer
     };
@@ -71,6 +72,11 @@ private:
     };
 
     Frame request() const;
+    /// Then answers are a relay's own (RFC 4976): the peer may never get what it has.
+    bool isRelayed() const { return mRemotePath.size() > 1; }
+    std::list<Outgoing>::iterator findOutgoing(const std::string& id);
+    /// The peer has so many bytes of it.
+    void arrive(std::list<Outgoing>::iterator message, std::uint64_t bytes);
     void finish(std::list<Outgoing>::iterator message, Outcome outcome);
     int refuse(Outcome outcome);
 

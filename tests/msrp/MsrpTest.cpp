@@ -303,49 +303,53 @@ TEST_F(MsrpSessionTest, StrangersAreHeardOutByNobodyAndKeepNobodyOut) {
 
 // ---- A relay of another make
 
-/// It takes what is sent to it and passes it on, or refuses everything with a Message-ID.
-std::string relayThat(const char* answers) {
-    return std::string(R"(
+/// Answers for itself, as relays do, and passes on what comes; some messages it refuses or drops.
+constexpr const char* kRelay = R"cfg(
 tcp_accept_no_cl=yes
 tcp_conn_wq_max=67108864
 tcp_wq_max=134217728
 loadmodule "msrp.so"
+loadmodule "htable.so"
+modparam("htable", "htable", "at=>size=8;")
 request_route { exit; }
 event_route[msrp:frame-in] {
     if (msrp_is_reply()) exit;
-    )") + answers +
-           R"(
-    msrp_reply("200", "OK");
-    if ($msrp(nexthops) > 0) msrp_relay();
+    if ($msrp(msgid) == "refused") { msrp_reply("403", "No"); exit; }
+    if ($msrp(method) != "REPORT") msrp_reply("200", "OK");
+    if ($msrp(msgid) == "dropped") exit;
+    $var(from) = $(msrp(buf){s.substr,0,400}{line.sw,From-Path}{s.select,-1,/});
+    $var(to) = $(msrp(buf){s.substr,0,400}{line.sw,To-Path}{s.select,-1,/});
+    $sht(at=>$var(from)) = $msrp(srcaddr);
+    if ($sht(at=>$var(to)) != $null) msrp_set_dst("$sht(at=>$var(to))", "$msrp(srcsock)");
+    msrp_relay();
 }
-)";
-}
+)cfg";
 
-TEST_F(MsrpSessionTest, ARelayPassesFilesOn) {
+TEST_F(MsrpSessionTest, BehindARelayThePeerAloneTellsWhatHeHas) {
     if (!resip::Kamailio::isInstalled("msrp")) GTEST_SKIP() << "needs kamailio";
     const std::string large = resip::Random::getCryptoRandom(10'000'000).toString();
-    for (const bool refuses : {false, true}) {
-        resip::Kamailio kamailio(
-            relayThat(refuses ? R"(if ($msrp(msgid) != $null) { msrp_reply("403", "No"); exit; })"
-                              : ""),
-            resip::TransportType::TCP);
-        kamailio.start();
-        std::this_thread::sleep_for(500ms);
-        run([&] {
-            const Uri relay = Uri::ours("127.0.0.1", kamailio.port);
-            alice.session = alices->createSession("127.0.0.1", alice);
-            bob.session = bobs->createSession("127.0.0.1", bob);
-            bobs->start(*bob.session, {relay, alice.session->localUri()}, std::nullopt);
-            alices->start(*alice.session, {relay, bob.session->localUri()},
-                          resip::Tuple("127.0.0.1", kamailio.port));
-        });
-        send(alice, "file", large);
-        EXPECT_TRUE(until(alice, refuses ? "sent file:1" : "sent file:0"));
-        if (refuses) continue;
-        EXPECT_TRUE(until(bob, "got file:0"));
-        run([&] { EXPECT_TRUE(bob.received["file"] == large); });
-        run([&] { alice.log.clear(); });
+    resip::Kamailio kamailio(kRelay, resip::TransportType::TCP);
+    kamailio.start();
+    std::this_thread::sleep_for(500ms);
+    run([&] {
+        const Uri relay = Uri::ours("127.0.0.1", kamailio.port);
+        bobs->start(*bob.session, {relay, alice.session->localUri()}, std::nullopt);
+        alices->start(*alice.session, {relay, bob.session->localUri()},
+                      resip::Tuple("127.0.0.1", kamailio.port));
+    });
+    for (const char* message : {"dropped", "refused", "empty"}) {
+        send(alice, message, message == std::string("empty") ? "" : "x");
     }
+    send(alice, "file", large);
+    for (const char* done : {"sent refused:1", "sent empty:0", "sent file:0"}) {
+        EXPECT_TRUE(until(alice, done)) << done;
+    }
+    run([&] {
+        EXPECT_TRUE(bob.received["file"] == large);
+        EXPECT_EQ(alice.log.find("dropped"), std::string::npos);
+    });
+    send(bob, "back", "x");
+    EXPECT_TRUE(until(bob, "sent back:0"));
 }
 
 }  // namespace
