@@ -40,7 +40,7 @@ public:
 /// alive until it has been replaced, or the phone released.
 ///
 /// Phones do not come along to a child made by `fork`. Once there has been one, a child can have
-/// none of its own: it calls `exec` or `_exit`.
+/// none of its own: it calls `exec` or `_exit`. Create none while `dlopen` makes static objects.
 class ORVANE_API Phone {
 public:
     /// Timeouts of `process`, here and at every manager.
