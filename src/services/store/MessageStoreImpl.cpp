@@ -20,7 +20,7 @@ namespace {
 using soci::into;
 using soci::use;
 
-constexpr std::uint32_t kCommitMs = 500;
+constexpr std::uint32_t kCommitMs = 100;  // another phone waits as long to write
 constexpr int kStepsBetweenLooks = 1000;  ///< of a query, far below a millisecond
 constexpr const char* kCompanions[] = {"-shm", "-wal", "-journal"};
 
@@ -205,10 +205,12 @@ bool MessageStoreImpl::attempt(const char* what, Work work) {
 template <typename Work>
 bool MessageStoreImpl::write(const char* what, Work work) {
     return attempt(what, [&](soci::session& session) {
-        if (!mIsInTransaction) session << "BEGIN IMMEDIATE";
-        mIsInTransaction = true;
-        mCommitTimer.expires_from_now(kCommitMs);
-        mCommitTimer.async_wait(this, 1, nullptr);
+        if (!mIsInTransaction) {
+            session << "BEGIN IMMEDIATE";
+            mIsInTransaction = true;
+            mCommitTimer.expires_from_now(kCommitMs);
+            mCommitTimer.async_wait(this, 1, nullptr);
+        }
         return work(session);
     });
 }

@@ -24,7 +24,7 @@ struct Author {
 
 /// The history of one room, in an SQLite file of its own. On the thread of its reactor.
 ///
-/// Writes are committed together, half a second after the last one or with the next query. All
+/// Writes are committed together, a moment after the first one or with the next query. All
 /// operations return false when the database refuses, and say so in the log. They open the file
 /// when it is closed.
 class MessageStoreImpl final : private resip::DeadlineTimerHandler {

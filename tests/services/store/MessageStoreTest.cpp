@@ -144,6 +144,23 @@ TEST_F(MessageStoreTest, CutsALongQueryAndNoCommit) {
     EXPECT_EQ(messages.size(), 1000u);
 }
 
+TEST_F(MessageStoreTest, HoldsUpNoOtherPhoneWhileARoomIsBusy) {
+    resip::Reactor thread{"busy"};
+    const auto run = [&](auto work) { thread.execute(resip::makeStaticReadCallback(work)); };
+    auto busy = std::make_unique<MessageStoreImpl>(&thread, folder.path(), isEnding);
+    const auto other = open();
+    ASSERT_TRUE(busy->create(kRoom) && other);
+    thread.start();
+    std::string seen;
+    for (int i = 0; i < 1000 && seen.empty(); ++i) {
+        run([&] { busy->storeMessage(message(std::to_string(i).c_str(), "", "Bob", "x"), ""); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        seen = texts(*other);
+    }
+    EXPECT_NE(seen, "");
+    run([&] { busy.reset(); });
+}
+
 TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
     {
         soci::session old(soci::sqlite3, path());
