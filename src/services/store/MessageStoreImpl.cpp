@@ -20,7 +20,8 @@ namespace {
 using soci::into;
 using soci::use;
 
-constexpr std::uint32_t kCommitMs = 100;  // another phone waits as long to write
+constexpr int kCommitMs = 100;  // another phone waits as long to write
+constexpr int kPatienceMs = 5000;
 constexpr int kStepsBetweenLooks = 1000;  ///< of a query, far below a millisecond
 constexpr const char* kCompanions[] = {"-shm", "-wal", "-journal"};
 
@@ -133,11 +134,22 @@ MessageInfo read(const soci::row& row) {
     return message;
 }
 
+sqlite_api::sqlite3* connectionOf(soci::session& session) {
+    return static_cast<soci::sqlite3_session_backend*>(session.get_backend())->conn_;
+}
+
+/// Waits while somebody else uses the file. SQLite's own way sleeps through the short moments in
+/// which a busy phone does not write.
+int awaitTurn(void* patienceMs, int attempts) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return attempts < *static_cast<const int*>(patienceMs);
+}
+
 /// While it lives, the session's statements end with an error once `isCut`.
 class Interruptible {
 public:
     Interruptible(soci::session& session, const std::atomic<bool>& isCut)
-        : mConnection(static_cast<soci::sqlite3_session_backend*>(session.get_backend())->conn_) {
+        : mConnection(connectionOf(session)) {
         const auto look = [](void* flag) -> int {
             return *static_cast<const std::atomic<bool>*>(flag);
         };
@@ -177,7 +189,10 @@ struct MessageStoreImpl::Insertion {
 
 MessageStoreImpl::MessageStoreImpl(resip::Reactor* reactor, std::filesystem::path folder,
                                    const std::atomic<bool>& isEnding)
-    : mFolder(std::move(folder)), mIsEnding(isEnding), mCommitTimer(reactor) {}
+    : mFolder(std::move(folder)),
+      mIsEnding(isEnding),
+      mPatienceMs(kPatienceMs),
+      mCommitTimer(reactor) {}
 
 MessageStoreImpl::~MessageStoreImpl() {
     close();
@@ -193,6 +208,8 @@ bool MessageStoreImpl::attempt(const char* what, Work work) {
     } catch (const soci::soci_error& error) {
         const auto* const own = dynamic_cast<const soci::sqlite3_soci_error*>(&error);
         mIsDamaged = own && (own->result() == SQLITE_CORRUPT || own->result() == SQLITE_NOTADB);
+        // Other rooms wait on this thread, too.
+        if (own && own->result() == SQLITE_BUSY) mPatienceMs = kCommitMs;
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
                "Having a " << (own ? "sqlite3_" : "") << "soci_error " << what << " "
                            << error.get_error_message());  // `what` would show what people wrote
@@ -208,6 +225,7 @@ bool MessageStoreImpl::write(const char* what, Work work) {
         if (!mIsInTransaction) {
             session << "BEGIN IMMEDIATE";
             mIsInTransaction = true;
+            mPatienceMs = kPatienceMs;
             mCommitTimer.expires_from_now(kCommitMs);
             mCommitTimer.async_wait(this, 1, nullptr);
         }
@@ -322,7 +340,7 @@ bool MessageStoreImpl::connectTo(const std::filesystem::path& path, Work work) {
     mSession = std::make_unique<soci::session>();
     const bool isOpen = attempt("opening", [&](soci::session& session) {
         session.open(soci::sqlite3, path.string());
-        session << "PRAGMA busy_timeout = 5000";  // another phone may use the folder, too
+        sqlite_api::sqlite3_busy_handler(connectionOf(session), awaitTurn, &mPatienceMs);
         return work(session);
     });
     if (!isOpen) close();

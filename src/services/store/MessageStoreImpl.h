@@ -111,6 +111,7 @@ private:
     bool mIsInTransaction = false;
     bool mIsDamaged = false;
     std::string mProblem;
+    int mPatienceMs;  ///< with others who use the file: little, once somebody has kept it for long
     resip::DeadlineTimer mCommitTimer;
 };
 
