@@ -453,10 +453,21 @@ void MediaNegotiation::stop() {
 
 void MediaNegotiation::listen() {
     logDescription("setProposedSdp", mLeg, "proposedSdp", *mProposed.description);
-    for (const StreamPlan& plan : planStreams(*mProposed.description, nullptr, terms(),
-                                              *mLeg.manager().userAgent().getCodecFactory())) {
+    for (const StreamPlan& plan : plan(*mProposed.description, nullptr)) {
         if (plan.direction != MediaDirection::None) mLeg.set().media().follow(plan, true);
     }
+}
+
+std::vector<StreamPlan> MediaNegotiation::plan(const resip::SdpContents& local,
+                                               const resip::SdpContents* remote) const {
+    auto plans = planStreams(local, remote, terms(), *mLeg.manager().userAgent().getCodecFactory());
+    for (StreamPlan& plan : plans) {
+        const bool isVideo = plan.type == MediaType::Video;
+        plan.contribution =
+            isVideo ? mSettings.videoMixContribution : mSettings.audioMixContribution;
+        if (isVideo) applyVideoSettings(plan.sendOptions);
+    }
+    return plans;
 }
 
 void MediaNegotiation::applyVideoSettings(RtpSendOptions& options) const {
@@ -476,8 +487,7 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     mIsSilent = mLeg.isHeld();
     std::vector<StreamPlan> plans;
     try {
-        plans = planStreams(*mLocal, mRemote.get(), terms(),
-                            *mLeg.manager().userAgent().getCodecFactory());
+        plans = plan(*mLocal, mRemote.get());
     } catch (const resip::BaseException& e) {
         LOG_AT(Warning, kUserAgentLog,
                "RemoteParticipant::adjustRTPStreams(): handle="
@@ -495,8 +505,7 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     }
     const auto session = mLeg.inviteSession();
     const bool othersMayWant = session.isValid() && session->isEarly();
-    for (StreamPlan& plan : plans) {
-        if (plan.type == MediaType::Video) applyVideoSettings(plan.sendOptions);
+    for (const StreamPlan& plan : plans) {
         logPlan(plan);
         if (plan.secureMode == SecureMediaMode::Dtls) mIsDtlsServer = !plan.isDtlsClient;
         const bool isRefused = plan.direction == MediaDirection::None;

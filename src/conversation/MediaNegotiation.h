@@ -120,6 +120,9 @@ private:
     /// may.
     void forgetRefusedPictures();
     void logPlan(const StreamPlan& plan) const;
+    /// What follows for each stream from these descriptions, and from the settings.
+    std::vector<StreamPlan> plan(const resip::SdpContents& local,
+                                 const resip::SdpContents* remote) const;
     void applyVideoSettings(RtpSendOptions& options) const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.
     bool follow(const resip::SipMessage* message);

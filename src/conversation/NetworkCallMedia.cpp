@@ -69,7 +69,6 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
         .serverPassword = profile.natTraversalServerPassword,
         .useRelay = profile.natTraversalServerAllowsTurn,
         .mixId = isAudio ? settings.audioMixId : settings.videoMixId,
-        .contribution = isAudio ? settings.audioMixContribution : settings.videoMixContribution,
         .cname = mCname};
     flowmanager::MediaStreamHandler& news = *this;
     auto streams = std::make_unique<MediumStreams>(type, options, stack, mFactory.flows(),

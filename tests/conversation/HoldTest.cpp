@@ -115,6 +115,24 @@ TEST(PeerTest, HoldsUsAndWeHoldIt) {
     EXPECT_TRUE(wait(MediaDirection::Inactive));
 }
 
+TEST(PeerTest, LeavesTheConferenceAndJoinsItInTheCall) {
+    CallingPhone alice, bob;
+    bob.manager->on["incoming"] = bob.manager->on["offer"] = [&] { bob.answer(); };
+    bob.wanted.audioMixContribution = 0;
+    const auto call = alice.call(bob.port());
+    const auto wait = [&](int atAlice, int atBob) {
+        return resip::drive({&alice.sip, &bob.sip}, [&] {
+            return alice.network.contribution == atAlice && bob.network.contribution == atBob;
+        });
+    };
+    ASSERT_TRUE(wait(100, 0)) << alice.network.contribution << ' ' << bob.network.contribution;
+    bob.wanted.audioMixContribution = 50;
+    alice.wanted.audioMixContribution = 0;
+    alice.wanted.audioDirection = MediaDirection::SendOnly;  // else nobody is asked
+    alice.manager->updateMedia(call, alice.wanted, true);
+    EXPECT_TRUE(wait(0, 50)) << alice.network.contribution << ' ' << bob.network.contribution;
+}
+
 /// Who had no wish to be seen when the call began is not asked again by each hold.
 TEST(HoldOfTwoPhones, OffersNoPicturesThatThePeerDidNotWant) {
     for (const bool callerWantsThem : {false, true}) {

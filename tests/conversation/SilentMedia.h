@@ -115,7 +115,8 @@ public:
     Outcome outcome = Outcome::Ready;
     int delayMs = 0;
     int openPorts = 0;
-    std::string plan;  ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
+    std::string plan;       ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
+    int contribution = -1;  ///< of the same
 
     ~SilentNetwork() {
         {
@@ -230,6 +231,7 @@ public:
         std::ostringstream text;
         text << plan;
         mNetwork.plan = text.str();
+        mNetwork.contribution = plan.contribution;
         if (const auto medium = mOpen.find(plan.type); medium != mOpen.end() && plan.rtpPort) {
             medium->second.stream->paused = plan.send != StreamPlan::Way::Running;
         }

@@ -203,7 +203,6 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
             .serverPassword = mSettings.natTraversalServerPassword,
             .useRelay = mSettings.useTurnServer,
             .mixId = mSettings.mixId,
-            .contribution = mSettings.mixContribution,
             .cname = mCname};
         flowmanager::MediaStreamHandler& news = *this;
         if (stack) {
@@ -478,6 +477,7 @@ int AVOfferAnswerSession::refuseMalformed(const resip::ParseException& e) {
 
 void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
     const bool isVideo = plan.type == MediaType::Video;
+    plan.contribution = mSettings.mixContribution;
     plan.sendOptions = {
         .keepAliveEnabled = mSettings.sendEnabledFlag > 0,
         .rtcpEnabled = mSettings.rtcpEnabled,

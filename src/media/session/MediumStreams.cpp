@@ -185,7 +185,7 @@ void MediumStreams::findPath(const StreamPlan& plan, bool controlling) {
 void MediumStreams::drive(const StreamPlan& plan) {
     using Way = StreamPlan::Way;
     if (const auto stack = mStack.lock()) {
-        stack->getMixer()->addRtpStream(mEngine, mOptions.contribution);
+        stack->getMixer()->addRtpStream(mEngine, plan.contribution);
     }
     if (plan.receive != Way::Stopped) mEngine->startRtpReceive(plan.receiveLocal, plan.negotiated);
     if (plan.rtpPort == 0) return;

@@ -36,9 +36,8 @@ public:
         resip::Data serverUser, serverPassword;
         bool useRelay = true;
 
-        int mixId = 0;         ///< streams with the same hear each other
-        int contribution = 0;  ///< to the phone's conference; 0: none
-        resip::Data cname;     ///< one for all media of a session
+        int mixId = 0;      ///< streams with the same hear each other
+        resip::Data cname;  ///< one for all media of a session
     };
 
     /// The handler hears of the stream on the network until this object ends.

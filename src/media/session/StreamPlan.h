@@ -30,6 +30,8 @@ struct StreamPlan {
     Way send = Way::Stopped;
     Way receive = Way::Stopped;
 
+    int contribution = 0;  ///< to the phone's conference; 0: none
+
     // ---- Where to
 
     enum class Route {
