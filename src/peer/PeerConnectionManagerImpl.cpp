@@ -4,6 +4,7 @@
 
 #include "MediaInfoJson.h"
 #include "SessionTerms.h"
+#include "media/engine/video/ViECodec.h"
 #include "media/engine/video/ViERTP_RTCP.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
@@ -300,11 +301,13 @@ void PeerConnectionManagerImpl::onMediaStreamUsable(const resip::Data& name) {
     if (medium == mMedia.end()) return;
     medium->second.isUsable = true;
     const auto stream = medium->second.stream.lock();
-    if (stream && stream->mediaType() == 1 && stream->isReceiving() && mStack->engine()) {
+    if (stream && stream->mediaType() == 1 && mStack->engine()) {
         LOG_AT(Info, LogSubsystem::PEERCONNECTION,
                "onMediaStreamUsable - requesting key frame for channel " << stream->channel());
-        // Pictures that came earlier could not be read.
-        mStack->engine()->video().rtpRtcp->RequestKeyFrame(stream->channel());
+        // Earlier pictures could not be read here, and did not reach the peer.
+        const auto& video = mStack->engine()->video();
+        if (stream->isReceiving()) video.rtpRtcp->RequestKeyFrame(stream->channel());
+        video.codec->SendKeyFrame(stream->channel());
     }
     mAudio.onStreams();
     mSounds->onUsable(medium->first);
