@@ -80,7 +80,7 @@ MediaTerms MediaNegotiation::terms() const {
                    mSettings.secureVideoRequired,
                    set.keys(MediaType::Video, mSettings.secureVideoDefaultCryptoSuites)};
     const bool byRelay = goesByRelay(*set.profile());
-    bool needsDtls = mPeerOffer && hasFingerprint(*mPeerOffer);
+    bool needsDtls = false;
     for (const MediaType type : kMediaTypes) {
         if (terms[type].secureMode != SecureMediaMode::Dtls) continue;
         if (byRelay) terms[type].secureMode = SecureMediaMode::None;
@@ -251,6 +251,10 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     MediaTerms possible = terms();
     mProposed.settings = mSettings;
     mProposed.terms = possible;
+    // Also where we would not have asked for DTLS.
+    if (hasFingerprint(*mPeerOffer) && !goesByRelay(*set.profile())) {
+        possible.fingerprint = mLeg.manager().media().getFingerprint();
+    }
     for (;;) {
         auto answer = recon::makeAnswer(*mPeerOffer, possible, *set.profile(), codecs,
                                         mProposed.description.get());

@@ -77,6 +77,25 @@ TEST_F(SippCall, ComesInWithAndWithoutAnOffer) {
     }
 }
 
+/// Some relays offer both kinds of keys at once.
+TEST_F(SippCall, OffersNothingAfterAnAnswerWithoutDtls) {
+    phone.wanted.secureAudioMode = SecureMediaMode::Sdes;
+    phone.wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesCm128Tag80};
+    phone.manager->on["incoming"] = [&] { phone.answer(); };
+    resip::Sipp caller({"> INVITE|Content-Type: application/sdp||v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|"
+                        "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/SAVP 0|a=setup:actpass|"
+                        "a=crypto:1 AES_CM_128_HMAC_SHA1_80 "
+                        "inline:AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA|"
+                        "a=fingerprint:sha-256 12:34",
+                        "< 200", "> ACK", "< BYE", "> 200"},
+                       phone.port());
+    ASSERT_TRUE(phone.waitFor("connected")) << phone.manager->heard;
+    phone.pass(300);
+    phone.manager->destroyParticipant(phone.manager->asked);
+    EXPECT_TRUE(phone.waitFor("destroyed"));
+    EXPECT_EQ(caller.wait(), 0);
+}
+
 TEST(Call, IsHeardBeforeItIsAnswered) {
     CallingPhone alice, bob;
     bob.manager->on["incoming"] = [&] {

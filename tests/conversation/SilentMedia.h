@@ -271,7 +271,7 @@ public:
         return std::make_unique<SilentCallMedia>(mDum, mNetwork, listener);
     }
     void prepareKeys(const ConversationProfile&) override {}
-    resip::Data getFingerprint() const override { return {}; }
+    resip::Data getFingerprint() const override { return "AB:CD"; }
 
 private:
     resip::DialogUsageManager& mDum;
