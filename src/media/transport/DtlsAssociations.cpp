@@ -86,8 +86,9 @@ DtlsAssociations::Association* DtlsAssociations::client() const {
     return one == mOpen.end() ? nullptr : one->get();
 }
 
-void DtlsAssociations::createClient() {
-    if (!mEstablished && !client()) open({}, DtlsSocket::Role::Client);
+void DtlsAssociations::createClient(const std::optional<Peer>& moved) {
+    const bool isNeeded = !mEstablished || (moved && *moved != mEstablished->peer);
+    if (isNeeded && !client()) open({}, DtlsSocket::Role::Client);
 }
 
 void DtlsAssociations::setPeer(const Peer& peer) {

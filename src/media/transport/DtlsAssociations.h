@@ -47,8 +47,9 @@ public:
 
     /// What comes from another is worth nothing any more. An empty one changes nothing.
     void setRemoteFingerprint(const resip::Data& fingerprint);
-    /// Waits for `setPeer`. There is one at most.
-    void createClient();
+    /// Waits for `setPeer`. There is one at most, and none where something is established, unless
+    /// the peer has `moved` away from there: the old keys serve until he has agreed on new ones.
+    void createClient(const std::optional<Peer>& moved = {});
     /// Where the flow's path leads now: the client begins there, the established one goes along.
     void setPeer(const Peer& peer);
     /// Strangers begin nothing. One that is not the peer of `setPeer` may do so now and then.

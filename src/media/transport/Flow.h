@@ -44,8 +44,8 @@ public:
 
     /// SHA-256 in upper case, as a session description has it.
     virtual void setRemoteSDPFingerprint(const resip::Data& fingerprint) = 0;
-    /// Unless the peer is the client. The handshake begins when the path is there, or with
-    /// `startDtlsClient`.
+    /// Unless the peer is the client, with each of his descriptions. The handshake begins when the
+    /// path is there, or with `startDtlsClient`.
     virtual void createDtlsClient(const resip::Data& address, std::uint16_t port) = 0;
     virtual void startDtlsClient() = 0;
 

@@ -396,20 +396,26 @@ void FlowImpl::connectDirectly(const Destination& destination) {
     const auto numeric = resip::GenericIPAddress::parse(destination.address, destination.port);
     mLooksForPeer = !numeric;
     if (!numeric) return mSocket->connect(destination.address, destination.port);
-    const bool viaRelay = mStream->settings().mode == MediaStream::TurnAllocation;
-    const StunTuple told(StunTuple::UDP, *numeric);
-    const StunTuple peer = viaRelay ? told : reachableForm(told, getLocalTuple());
-    if (!isUsable(peer)) {
+    const auto peer = peerAt(*numeric);
+    if (!peer) {
         // What ICE has found before it failed may still do.
         if (mStream->settings().mode != MediaStream::Ice) setPath(std::nullopt);
         return;
     }
-    if (viaRelay) {
-        mSocket->doSetActiveDestination(peer);
+    if (peer->viaRelay) {
+        mSocket->doSetActiveDestination(peer->address);
     } else {
-        mSocket->setConnectedTuple(peer);
+        mSocket->setConnectedTuple(peer->address);
     }
-    setPath(DtlsAssociations::Peer{peer, viaRelay});
+    setPath(peer);
+}
+
+std::optional<DtlsAssociations::Peer> FlowImpl::peerAt(const resip::GenericIPAddress& told) const {
+    const bool viaRelay = mStream->settings().mode == MediaStream::TurnAllocation;
+    const StunTuple tuple(StunTuple::UDP, told);
+    const StunTuple peer = viaRelay ? tuple : reachableForm(tuple, getLocalTuple());
+    if (!isUsable(peer)) return std::nullopt;
+    return DtlsAssociations::Peer{peer, viaRelay};
 }
 
 void FlowImpl::usePath(const IceCandidatePair& pair) {
@@ -545,12 +551,15 @@ void FlowImpl::setRemoteSDPFingerprint(const resip::Data& fingerprint) {
     });
 }
 
-void FlowImpl::createDtlsClient(const resip::Data&, std::uint16_t) {
-    post([this] {
+void FlowImpl::createDtlsClient(const resip::Data& address, std::uint16_t port) {
+    post([=, this] {
         if (!mDtls) return;
-        mDtls->createClient();
+        // RFC 5763 6.6: without ICE, whoever names another address waits for another handshake.
+        const auto numeric = resip::GenericIPAddress::parse(address, port);
+        const auto peer = numeric && !mStream->usesIce() ? peerAt(*numeric) : std::nullopt;
+        mDtls->createClient(peer);
         mStream->onDtlsBegun();
-        beginDtls();
+        if (!peer || peer == mPath) beginDtls();  // or else the way there comes next
     });
 }
 

@@ -143,6 +143,8 @@ private:
     void connectTo(Destination destination);
     void connectByIce(const Destination& destination);
     void connectDirectly(const Destination& destination);
+    /// Nothing when no packet could get there.
+    std::optional<DtlsAssociations::Peer> peerAt(const resip::GenericIPAddress& told) const;
     void setPath(const std::optional<DtlsAssociations::Peer>& path);
     void beginDtls();
     /// Whether a packet may leave or come in without a key.

@@ -21,6 +21,17 @@ std::span<const std::uint8_t> receive(DatagramSocket& socket, std::span<std::uin
     return received;
 }
 
+/// Keys come before descriptions now and then, and what is sent between the two is lost.
+bool getsThrough(const std::string& word, TestStream& from, TestStream& to) {
+    for (int i = 0; i < 1000; ++i) {
+        from.send(word);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        const auto lines = to.log.lines();
+        if (std::find(lines.begin(), lines.end(), "rtp " + word) != lines.end()) return true;
+    }
+    return false;
+}
+
 TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     const TestReactors reactors;
     FlowManager first(*reactors.pool), second(*reactors.pool);
@@ -57,6 +68,32 @@ TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     introduce(a, b, "1");
     EXPECT_TRUE(b.log.waitFor("dtls failed 1"));
     EXPECT_FALSE(b.stream->rtpFlow()->sender()->isReadyToSend());
+}
+
+/// A server in the middle of the call puts another relay there, with the same certificate.
+TEST(Dtls, PeerThatMovesGetsAnotherHandshake) {
+    const TestReactors reactors;
+    FlowManager first(*reactors.pool), second(*reactors.pool);
+    first.initializeDtlsFactory("a@example.org", 1001, "", "");
+    second.initializeDtlsFactory("b@example.org", 1001, "", "");
+    const resip::Data ours = first.getMyCertFingerprint(), theirs = second.getMyCertFingerprint();
+    TestStream a(first), before(second), after(second);
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    for (TestStream* const peer : {&before, &after}) {
+        ASSERT_TRUE(peer->log.waitFor("ready"));
+        secure(*peer, ours, false);
+        peer->sendTo(a.rtpAddress());
+        const auto address = peer->rtpAddress();
+        const auto flow = a.stream->rtpFlow();
+        flow->setRemoteSDPFingerprint(theirs);
+        flow->createDtlsClient(address.getAddress().addressText(),
+                               static_cast<std::uint16_t>(address.getPort()));
+        a.sendTo(address);
+        ASSERT_TRUE(a.log.waitFor("dtls", peer == &before ? 1 : 2));
+        const std::string word = peer == &before ? "before" : "after";
+        EXPECT_TRUE(getsThrough(word, a, *peer));
+        EXPECT_TRUE(getsThrough(word, *peer, a));
+    }
 }
 
 TEST(Dtls, StrangersDoNotKeepThePeerAway) {
