@@ -27,6 +27,8 @@ namespace PeerConnection {
 ///   agreed with an application that has sound alone, no camera can join: `onError` says so.
 /// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first
 ///   offer, with its candidates, and offer pictures too if the application has configured any.
+/// - Conference servers bundle everything as well. With one connection for sound and another for
+///   pictures an application gets both.
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
 ///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
 ///   candidates, too.

@@ -204,7 +204,7 @@ std::optional<resip::SdpContents> makeAnswer(const resip::SdpContents& offer,
         const SdpMedium* const capability =
             type && !draft.has(*type) ? draft.capability(*type) : nullptr;
         std::optional<SdpMedium> answer;
-        if (capability && group.leavesFree(offer.session(), i)) {
+        if (capability && group.leavesFree(offer.session(), draft.session(), i)) {
             answer = answerMedium(line, offered.mediaLines[i], *capability, wanted[*type],
                                   wanted.fingerprint, codecs);
         }

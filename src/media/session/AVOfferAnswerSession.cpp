@@ -346,7 +346,7 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
     };
     const BundleGroup group(mLocal ? &*mLocal : nullptr);
     for (std::size_t i = 0; i < offer.media().size(); ++i) {
-        const bool isFree = group.leavesFree(offer, i);
+        const bool isFree = group.leavesFree(offer, session, i);
         const bool isAnswered =
             isFree && (draft.lines[i] ? answer(*draft.lines[i], i) : answerAny(i));
         if (!isAnswered) session.addMedium(refuseMedium(offer.media()[i]));
@@ -436,6 +436,10 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
                        << ", mediaType=" << toString(medium->type));
         }
         if (isRefused || !isUsable(ours.mediaLines[i])) continue;
+        if (offered && remote && BundleGroup::sharesWay(remote->session(), local.session(), i)) {
+            reportLater(*medium, StreamFailure::Bundled);
+            continue;
+        }
         MediumTerms terms;
         terms.secureRequired = medium->options.secureMediaRequired;
         plan = planStream(ours, ours.mediaLines[i], theirs, answer, terms, *mCodecs);

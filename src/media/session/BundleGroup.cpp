@@ -62,14 +62,26 @@ void BundleGroup::keep(SdpSession& offer) const {
     write(bundled(offer, mMembers), offer);
 }
 
-bool BundleGroup::leavesFree(const SdpSession& offer, std::size_t index) const {
+bool BundleGroup::sharesWay(const SdpSession& theirs, const SdpSession& accepted,
+                            std::size_t index) {
+    const auto lines = theirs.media();
+    const auto way = lines[index].getValues("candidate");
+    for (std::size_t i = 0; i < index && !way.empty(); ++i) {
+        const bool isUsed = lines[i].port != 0 && accepted.media()[i].port != 0;
+        if (isUsed && lines[i].getValues("candidate") == way) return true;
+    }
+    return false;
+}
+
+bool BundleGroup::leavesFree(const SdpSession& offer, const SdpSession& answer,
+                             std::size_t index) const {
     const SdpMedium& line = offer.media()[index];
     const Names group = groupOf(offer);
     if (!has(group, nameOf(line))) return true;
-    if (mIsDecided) {
-        const Names members = bundled(offer, mMembers);
-        return members.empty() || has(members, nameOf(line));
-    }
+    const Names members = bundled(offer, mMembers);
+    if (!members.empty()) return has(members, nameOf(line));
+    if (sharesWay(offer, answer, index)) return false;
+    if (mIsDecided) return true;
     // With "max-bundle" the first line alone has candidates, and the others may have no port.
     const auto hasWay = [](const SdpMedium& one) { return one.exists("candidate"); };
     const auto lines = offer.media();
@@ -81,7 +93,7 @@ void BundleGroup::name(const SdpSession& offer, SdpSession& answer, bool isOnly)
     if (mIsDecided) return keep(answer);
     bool isNeeded = isOnly;
     for (std::size_t i = 0; i < offer.media().size(); ++i) {
-        isNeeded = isNeeded || !leavesFree(offer, i);
+        isNeeded = isNeeded || !leavesFree(offer, answer, i);
     }
     const Names accepted = bundled(answer, groupOf(offer));
     if (isNeeded && accepted.size() == 1) write(accepted, answer);

@@ -20,12 +20,21 @@ public:
 
     // ---- For an answer
 
-    /// Whether this line of the peer's offer can have a way of its own.
-    bool leavesFree(const resip::SdpSession& offer, std::size_t line) const;
+    /// Whether this line of the peer's offer can have a way of its own. `answer`: to the lines
+    /// before it, at least.
+    bool leavesFree(const resip::SdpSession& offer, const resip::SdpSession& answer,
+                    std::size_t line) const;
     /// Names the group where there has to be one. `isOnly`: no other medium of ours will ever join.
     void name(const resip::SdpSession& offer, resip::SdpSession& answer, bool isOnly) const;
     /// Once the addresses are written. GStreamer looks for keys also in lines that are refused.
     static void repeatKeys(resip::SdpSession& answer);
+
+    // ---- For a description of the peer
+
+    /// Whether the peer has one way for this line and one before it that `accepted` does not
+    /// refuse. Conference servers do so whatever is offered.
+    static bool sharesWay(const resip::SdpSession& theirs, const resip::SdpSession& accepted,
+                          std::size_t line);
 
 private:
     using Names = std::vector<resip::Data>;

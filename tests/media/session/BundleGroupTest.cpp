@@ -10,8 +10,9 @@ namespace {
 
 using resip::SdpContents;
 
-/// "0c 1 2o 3x | 0 1 2": lines by their names, the first with a candidate, the third for a group
-/// alone, the last refused; and who is in the group.
+/// "0c 1 2o 3x 4s | 0 1 2": lines by their names, the first with a candidate, the third for a group
+/// alone, the fourth refused, the last with the candidate of all others with an "s"; and who is in
+/// the group.
 SdpContents describe(const std::string& text) {
     SdpContents description;
     const auto bar = text.find(" |");
@@ -21,7 +22,10 @@ SdpContents describe(const std::string& text) {
         resip::SdpMedium medium("audio", isOpen ? 9 : 0, "UDP/TLS/RTP/SAVPF");
         medium.addAttribute("mid", line.substr(0, 1));
         medium.addAttribute("rtcp-mux");
-        if (line.ends_with('c')) medium.addAttribute("candidate", "1 1 UDP 1 192.0.2.1 9 typ host");
+        if (line.find_first_of("cs") != line.npos) {
+            const std::string port = line.ends_with('s') ? "7" : "400" + line.substr(0, 1);
+            medium.addAttribute("candidate", "1 1 UDP 1 192.0.2.1 " + port + " typ host");
+        }
         if (line.ends_with('o')) medium.addAttribute("bundle-only");
         description.session().addMedium(std::move(medium));
     }
@@ -47,6 +51,11 @@ TEST(BundleGroup, IsNamedOnlyToThoseWhoNeedIt) {
              {nullptr, "0c 1 | 0 1", false, "0 1x | 0"},
              {nullptr, "0c 1o | 0 1", false, "0 1x | 0"},
 
+             // Conference servers
+             {nullptr, "0s 1s | 0 1", false, "0 1x | 0"},
+             {"0 |", "0s 1s | 0 1", false, "0 1x |"},
+             {"0x 1 | 1", "0s 1s | 0 1", false, "0x 1 | 1"},
+
              // A camera joins.
              {"0 |", "0c 1 | 0 1", false, "0 1 |"},
              {"0 | 0", "0c 1c | 0 1", false, "0 1x | 0"},
@@ -60,7 +69,7 @@ TEST(BundleGroup, IsNamedOnlyToThoseWhoNeedIt) {
         std::string text;
         for (std::size_t i = 0; i < offer.session().media().size(); ++i) {
             auto line = offer.session().media()[i];
-            if (!group.leavesFree(offer.session(), i)) line.port = 0;
+            if (!group.leavesFree(offer.session(), answer.session(), i)) line.port = 0;
             text += line.getFirstValue("mid").toString() + (line.port == 0 ? "x " : " ");
             answer.session().addMedium(std::move(line));
         }
