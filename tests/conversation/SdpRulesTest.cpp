@@ -139,6 +139,11 @@ TEST_F(SdpRules, AnswersWhatOthersOffer) {
              {BROWSER, Dtls, false,
               "audio 9 UDP/TLS/RTP/SAVPF 96 0 sendrecv | video 0 UDP/TLS/RTP/SAVPF 97",
               "audio sendrecv opus 0.0.0.0:9 dtls"},
+             // Its candidates come later, whatever address it names.
+             {SESSION DTLS "m=audio 9 UDP/TLS/RTP/SAVPF 0\r\na=ice-ufrag:L1JG\r\n"
+                           "a=ice-pwd:6mfi0WZ4z5vpPwHa4Ln2Zg\r\n",
+              Dtls, false, "audio 9 UDP/TLS/RTP/SAVPF 0 sendrecv",
+              "audio sendrecv PCMU 0.0.0.0:9 dtls"},
          }) {
         const SdpContents offered{resip::Data(c.offer)};
         const auto wanted = terms(c.mode, c.required);

@@ -179,8 +179,12 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
     plan.direction = agree(plan.direction, plan.remoteDirection);
 
     plan.route = routeTo(remote);
-    if (plan.route != StreamPlan::Route::Nowhere) plan.address = remote.connections[0].address;
     plan.rtpPort = remote.connections[0].port;
+    // Some peers write an address beside the port that stands for candidates to come.
+    const bool isToCome = plan.route == StreamPlan::Route::Ice && plan.rtpPort == kPortToCome;
+    if (plan.route != StreamPlan::Route::Nowhere) {
+        plan.address = isToCome ? resip::Data("0.0.0.0") : remote.connections[0].address;
+    }
     plan.rtcpPort = remote.rtcpConnections.empty() ? 0 : remote.rtcpConnections[0].port;
     planPath(remote, plan);
     planProtection(local, remote, plan);
