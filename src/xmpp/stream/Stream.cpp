@@ -705,6 +705,12 @@ private:
     void takeStanza(Element& stanza) {
         ++mHandled;
         ++mStatistics.stanzasIn;
+        // Without a sender it is from our own server. Nobody else may pass for that.
+        const std::string& from = stanza.attribute("from");
+        if (!from.empty() && !Jid(from)) {
+            LOG_AT(Warning, LogSubsystem::XMPP_STACK, "A stanza from nobody: " << from);
+            return;
+        }
         if (stanza.is("iq")) return takeIq(stanza);
         auto& takers = stanza.is("message") ? mMessageTakers : mPresenceTakers;
         for (TakerList& list : takers) {

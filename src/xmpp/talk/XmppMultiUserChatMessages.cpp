@@ -96,7 +96,7 @@ XmppMultiUserChatManagerImpl::Origin XmppMultiUserChatManagerImpl::originOf(
         if (!delay.is("delay", Xmpp::kDelay) && !delay.is("x", "jabber:x:delay")) continue;
         const auto sent = Xmpp::parseXmppDateTime(delay.attribute("stamp"));
         const Xmpp::Jid by(delay.attribute("from"));
-        if (by && by.bare() != info.room) {
+        if (!delay.attribute("from").empty() && by.bare() != info.room) {
             if (!isTrusted) continue;
             return {by.bareText(), sent};
         }

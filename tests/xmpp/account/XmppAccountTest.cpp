@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <openssl/evp.h>
 
 #include <future>
 
@@ -314,8 +315,51 @@ TEST_F(XmppAccountTest, InvisibleAndBackWithTheUsersOwnListUntouched) {
     EXPECT_EQ(withoutId(ask("get", "<list name='mine'/>")), withoutId(before));
 }
 
+/// Another server, elsewhere.test, which may write whatever it likes (XEP-0114).
+class Elsewhere {
+public:
+    explicit Elsewhere(int port) {
+        const resip::Tuple address("127.0.0.1", port);
+        ::connect(mSocket, &address.getSockaddr(), address.length());
+        write(
+            "<stream:stream xmlns='jabber:component:accept' to='elsewhere.test' "
+            "xmlns:stream='http://etherx.jabber.org/streams'>");
+        const std::string header = readUntil(">", "id='");
+        const auto id = header.find("id='") + 4;
+        const std::string proof = header.substr(id, header.find('\'', id) - id) + "secret";
+        char digest[20];
+        EVP_Q_digest(nullptr, "SHA1", nullptr, proof.data(), proof.size(),
+                     reinterpret_cast<unsigned char*>(digest), nullptr);
+        write("<handshake>" + resip::Data(digest, sizeof digest).hex().toString() + "</handshake>");
+        readUntil("<handshake/>");
+    }
+    ~Elsewhere() { ::close(mSocket); }
+
+    void write(const std::string& text) const {
+        ::send(mSocket, text.data(), text.size(), MSG_NOSIGNAL);
+    }
+    /// What comes until there is all of this in it.
+    std::string readUntil(const std::string& first, const std::string& second = "") const {
+        std::string text;
+        char more[4096];
+        while (text.find(first) == text.npos || text.find(second) == text.npos) {
+            const auto size = ::recv(mSocket, more, sizeof more, 0);
+            if (size <= 0) break;
+            text.append(more, static_cast<std::size_t>(size));
+        }
+        return text;
+    }
+
+private:
+    const int mSocket = ::socket(AF_INET, SOCK_STREAM, 0);
+};
+
 TEST_F(XmppAccountTest, StrangersAreNotBelieved) {
-    Prosody server;
+    const int port = resip::freePort();
+    Prosody::Options options;
+    options.global = "component_ports = { " + std::to_string(port) + " }";
+    options.end = "Component \"elsewhere.test\"\ncomponent_secret = \"secret\"\n";
+    Prosody server(options);
     Watching alice("alice", server.port);
     TestXmppPhone bob("bob", server.port);
     ASSERT_TRUE(alice.enable() && bob.enable());
@@ -336,6 +380,13 @@ TEST_F(XmppAccountTest, StrangersAreNotBelieved) {
                                  "subscription='both'/></query></iq><message to='" +
                                  to + "'/>"));
     EXPECT_EQ(answerer.get_future().get(), "nobody@example.test/slow");
+    const Elsewhere elsewhere(port);
+    elsewhere.write("<iq type='set' id='push' from='mallory@elsewhere.test/\U0001F600' to='" + to +
+                    "'><query xmlns='jabber:iq:roster'><item jid='evil@example.test' "
+                    "subscription='both'/></query></iq><iq type='get' id='last' "
+                    "from='elsewhere.test' to='" +
+                    to + "'><ping xmlns='urn:xmpp:ping'/></iq>");
+    elsewhere.readUntil("id='last'");
     alice.onWorker([](auto& account) { EXPECT_TRUE(account.roster().items().empty()); });
 }
 
