@@ -5,6 +5,8 @@
 #include <deque>
 #include <random>
 
+#include "media/engine/video/SizeChoice.h"
+
 namespace webrtc {
 namespace {
 
@@ -100,6 +102,29 @@ TEST(SendBudget, FitsIntoItsLine) {
         EXPECT_GE(outcome.target, c.least) << c.line;
         EXPECT_LE(outcome.target, c.most) << c.line;
         EXPECT_LT(outcome.overflowed, 0.01) << c.line;
+    }
+}
+
+TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {
+    const struct {
+        const char* when;
+        int seconds;
+        unsigned left;
+        int rate;
+        bool isHalved;
+    } steps[] = {
+        {"all leave", 10, 28, 500, false},        {"few leave", 1, 10, 500, true},
+        {"all leave again", 20, 30, 600, true},   {"the rate has grown", 1, 30, 750, false},
+        {"few leave at most", 5, 10, 2000, true}, {"all leave, for long", 20, 30, 2000, false},
+    };
+    SizeChoice choice;
+    std::int64_t nowMs = 1;
+    for (const auto& step : steps) {
+        bool isHalved = false;
+        for (int i = 0; i < step.seconds; ++i) {
+            isHalved = choice.isHalved(30, step.left, step.rate, 2000, nowMs += 1000);
+        }
+        EXPECT_EQ(isHalved, step.isHalved) << step.when;
     }
 }
 

@@ -97,6 +97,7 @@ void VideoSender::push(VideoFramePtr picture) {
         const std::lock_guard lock(mMutex);
         mPicture.swap(picture);
         mIsNew = true;
+        mCame.add(1, EngineClock::ms());
     }
     mChanged.notify_all();
 }
@@ -189,7 +190,7 @@ void VideoSender::prepare(const VideoFrame& picture) {
         limits.max = std::max(limits.max - mReserved, limits.max / 2);
         mBudget.setLimits(limits);
         mTargetRate = mBudget.target(nowMs);
-        mSize = affordable(size);
+        mSize = affordable(size, limits.max, nowMs);
         room = payloadRoom();
     }
     const int kbps = mBudget.pictureRate(nowMs) / 1000;
@@ -205,17 +206,14 @@ void VideoSender::prepare(const VideoFrame& picture) {
     if (mEncoder) mEncoder->SetRates(kbps, std::max(frames, mUsed.maxFramerate / 3));
 }
 
-/// Pictures that are too large for their rate would come seldom, and be the larger for it.
-PictureSize VideoSender::affordable(PictureSize size) {
-    constexpr double kTooLittle = 0.65, kEnough = 1;  // bit/s for a pixel
-    constexpr int kSmall = 320 * 240;
-    const int pixels = size.width * size.height;
-    const double rate = static_cast<double>(mTargetRate) / std::max(pixels, 1);
-    if (rate < kTooLittle) mIsHalved = true;
-    if (rate > kEnough) mIsHalved = false;
+/// Under the lock.
+PictureSize VideoSender::affordable(PictureSize size, int most, std::int64_t nowMs) {
+    constexpr int kSmall = 640 * 360;
     // On a screen there is text, which wants its pixels.
-    if (!mIsHalved || pixels <= kSmall || mUsed.screenSharing) return size;
-    return {size.width / 2 & ~1, size.height / 2 & ~1};
+    if (mUsed.screenSharing || size.width * size.height <= kSmall) return size;
+    const bool isHalved = mSizeChoice.isHalved(mCame.perSecond(nowMs), mLeft.perSecond(nowMs),
+                                               mTargetRate, most, nowMs);
+    return isHalved ? PictureSize{size.width / 2 & ~1, size.height / 2 & ~1} : size;
 }
 
 VideoFramePtr VideoSender::fit(const VideoFramePtr& picture) {
@@ -249,6 +247,7 @@ void VideoSender::code(const VideoFrame& picture) {
         return;
     }
     if (mImage.keyFrame) mNeedsKeyFrame = false;
+    mLeft.add(1, nowMs);
     send(mImage, mUsed.codecType, picture.timestamp, Pace::OfLine);
     // On a slow line that takes a while, and the peer asks again before it has all of it.
     if (mImage.keyFrame) mKeyFrameMs = EngineClock::ms();

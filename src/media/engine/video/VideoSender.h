@@ -13,6 +13,7 @@
 #include "PictureSize.h"
 #include "RateMeter.h"
 #include "SendBudget.h"
+#include "SizeChoice.h"
 #include "ViERTP_RTCP.h"
 #include "VideoCodec.h"
 #include "VideoFrame.h"
@@ -71,7 +72,7 @@ private:
     bool waitForPicture(VideoFramePtr& picture);
     void prepare(const VideoFrame& picture);
     void code(const VideoFrame& picture);
-    PictureSize affordable(PictureSize size);
+    PictureSize affordable(PictureSize size, int most, std::int64_t nowMs);
     VideoFramePtr fit(const VideoFramePtr& picture);
     /// What was coded elsewhere leaves as it comes: others wait behind it for theirs.
     enum class Pace { OfLine, AtOnce };
@@ -88,6 +89,7 @@ private:
     bool mIsStopping = false;
     VideoFramePtr mPicture;
     bool mIsNew = false;
+    RateMeter mCame;
     VideoCodec mCodec;  // as it was set
     bool mIsNewCodec = false;
     int mMtu = 1500;
@@ -111,10 +113,10 @@ private:
     VideoCodec mUsed;
     std::unique_ptr<VideoEncoder> mEncoder;
     EncodedImage mImage;
-    bool mIsHalved = false;
+    SizeChoice mSizeChoice;
     VideoFramePool mPool{3};
     std::int64_t mKeyFrameMs = 0;
-    RateMeter mPictures, mSentBytes, mAgainBytes;
+    RateMeter mPictures, mLeft, mSentBytes, mAgainBytes;
 };
 
 }  // namespace engine
