@@ -116,6 +116,7 @@ TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {
         {"all leave", 10, 28, 500, false},        {"few leave", 1, 10, 500, true},
         {"all leave again", 20, 30, 600, true},   {"the rate has grown", 1, 30, 750, false},
         {"few leave at most", 5, 10, 2000, true}, {"all leave, for long", 20, 30, 2000, false},
+        {"few leave once", 1, 10, 1200, true},    {"it never had more", 200, 30, 1200, false},
     };
     SizeChoice choice;
     std::int64_t nowMs = 1;

@@ -12,11 +12,13 @@ class SizeChoice {
 public:
     /// How many pictures came and left in the last second, at which rate out of `most`.
     bool isHalved(unsigned came, unsigned left, int rate, int most, std::int64_t nowMs) {
-        constexpr int kUntilSeenMs = 2000;
+        constexpr int kUntilSeenMs = 2000, kLongEnough = 8;
         if (mChangedMs == 0) mChangedMs = nowMs;
         const std::int64_t sinceMs = nowMs - mChangedMs;
         if (sinceMs < kUntilSeenMs) return mIsHalved;
-        const bool isEnough = rate >= std::min(mTooLittle * 3 / 2, most / 10 * 9);
+        // What was too little in a bad moment may do in a better one.
+        const bool isEnough = rate >= std::min(mTooLittle * 3 / 2, most / 10 * 9) ||
+                              sinceMs > kLongEnough * mPatienceMs;
         if (mIsHalved ? isEnough && sinceMs > mPatienceMs : 2 * left < came) {
             mIsHalved = !mIsHalved;
             mChangedMs = nowMs;
