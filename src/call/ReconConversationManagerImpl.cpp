@@ -408,6 +408,10 @@ void ReconConversationManagerImpl::onParticipantMediaLost(ParticipantHandle part
     if (const auto call = callOf(participant)) call->onMediaLost();
 }
 
+void ReconConversationManagerImpl::onParticipantOutOfReach(ParticipantHandle participant) {
+    if (const auto call = callOf(participant)) call->onOutOfReach();
+}
+
 bool ReconConversationManagerImpl::onLocalSdpOffer(ParticipantHandle participant,
                                                    const recon::CallMediaSettings& local) {
     const auto call = callOf(participant);

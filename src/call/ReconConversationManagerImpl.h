@@ -109,6 +109,7 @@ public:
                                    const recon::NegotiatedMedium& video,
                                    const SipMessage* message) override;
     void onParticipantMediaLost(recon::ParticipantHandle) override;
+    void onParticipantOutOfReach(recon::ParticipantHandle) override;
     bool onLocalSdpOffer(recon::ParticipantHandle, const recon::CallMediaSettings& local) override;
     bool onLocalSdpAnswer(recon::ParticipantHandle, const resip::SdpContents& offer,
                           const recon::CallMediaSettings& local) override;

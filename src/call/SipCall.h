@@ -110,6 +110,7 @@ public:
     void onMediaChanged(const recon::NegotiatedMedium& audio, const recon::NegotiatedMedium& video,
                         const SipMessage* message);
     void onMediaLost();
+    void onOutOfReach();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
     /// The phone is in another network now, or its server knows it under another address.
     void move();

@@ -220,6 +220,10 @@ void SipCall::onMediaLost() {
     fireError("the call cannot go on in this network: its peer refuses the new address");
 }
 
+void SipCall::onOutOfReach() {
+    fireError("nobody is heard in this call: its peer has another IP version than this phone");
+}
+
 std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {
     std::optional<resip::SdpContents> sdp(resip::Data(description.sdpString.view()));
     try {

@@ -119,6 +119,8 @@ public:
     /// The phone's address is another one, and the peer refuses to send its media there: neither
     /// side hears the other.
     virtual void onParticipantMediaLost(ParticipantHandle) {}
+    /// The peer's media have addresses of an IP version that this phone does not have.
+    virtual void onParticipantOutOfReach(ParticipantHandle) {}
 
     /// True: the application writes the description itself, and hands it in later by
     /// `provideAppSpecifiedOffer` or `provideAppSpecifiedAnswer`.

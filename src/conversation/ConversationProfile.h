@@ -36,6 +36,14 @@ public:
     /// What descriptions name in its place, as long as nothing outside has told another address.
     /// Empty: the address itself.
     resip::Data sessionAddress;
+    /// In place of both, for a peer that has no address of that IP version. Empty: not needed.
+    resip::Data otherVersionAddress;
+    const resip::Data& mediaAddress() const {
+        return otherVersionAddress.empty() ? localInterfaceOverride : otherVersionAddress;
+    }
+    const resip::Data& shownAddress() const {
+        return otherVersionAddress.empty() ? sessionAddress : otherVersionAddress;
+    }
 
     enum NatTraversal {
         NatTraversalNone,

@@ -247,6 +247,7 @@ bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
 
 std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     RemoteParticipantDialogSet& set = mLeg.set();
+    if (!set.reach(*mPeerOffer)) mLeg.manager().onParticipantOutOfReach(mLeg.handle());
     CodecFactory& codecs = *mLeg.manager().userAgent().getCodecFactory();
     MediaTerms possible = terms();
     mProposed.settings = mSettings;

@@ -59,7 +59,7 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
     const bool isAudio = type == MediaType::Audio;
     const Traversal traversal = traversalOf(profile.natTraversalMode, mPeerKnowsIce);
     const MediumStreams::Options options{
-        .localAddress = profile.localInterfaceOverride,
+        .localAddress = profile.mediaAddress(),
         .ports = mUserAgent.getPortRange(type),
         .natTraversal = traversal.mode,
         .toServer = traversal.transport,
@@ -191,7 +191,7 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
         const bool isVideo = resip::equalsNoCase(line.name, "video");
         const auto& medium = of(isVideo ? MediaType::Video : MediaType::Audio);
         if (line.port == 0 || !medium) continue;
-        const auto connection = medium->writeAddresses(line, profile.sessionAddress);
+        const auto connection = medium->writeAddresses(line, profile.shownAddress());
         if (!hasConnection) session.setConnection(connection);
         if (!isHeldByAddress && session.connection().address != connection.address) {
             line.setConnection(connection);

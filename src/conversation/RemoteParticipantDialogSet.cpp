@@ -1,6 +1,7 @@
 #include "RemoteParticipantDialogSet.h"
 
 #include <algorithm>
+#include <sstream>
 #include <tuple>
 
 #include "CallMediaFactory.h"
@@ -9,7 +10,9 @@
 #include "RemoteParticipant.h"
 #include "UserAgentLog.h"
 #include "base/Random.h"
+#include "base/WinCompat.h"
 #include "media/transport/MediaStream.h"
+#include "media/transport/StunTuple.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/dialog/Subscription.h"
 #include "sip/message/Responses.h"
@@ -17,6 +20,42 @@
 #include "sip/message/SipFragContents.h"
 
 namespace recon {
+
+namespace {
+
+std::vector<resip::Data> addressesOf(const resip::SdpMedium& line) {
+    std::vector<resip::Data> addresses;
+    if (!line.connections().empty()) addresses.push_back(line.connections()[0].address);
+    for (const resip::Data& candidate : line.getValues("candidate")) {
+        std::istringstream words(candidate.toString());
+        std::string word;
+        for (int i = 0; i < 5; ++i) words >> word;  // RFC 8839 5.1: the fifth
+        addresses.emplace_back(word);
+    }
+    return addresses;
+}
+
+/// An address at which the peer waits for media, when none of them can be reached from ours.
+std::optional<resip::GenericIPAddress> findUnreachable(const resip::SdpContents& offer,
+                                                       const resip::Data& own) {
+    using reTurn::StunTuple;
+    const auto ours = resip::GenericIPAddress::parse(own);
+    std::optional<resip::GenericIPAddress> found;
+    for (const resip::SdpMedium& line : offer.session().media()) {
+        if (line.port == 0 || !ours) continue;
+        for (const resip::Data& text : addressesOf(line)) {
+            const auto address = resip::GenericIPAddress::parse(text);
+            if (!address || address->isAnyAddress()) continue;
+            const auto peer = reTurn::reachableForm(StunTuple(StunTuple::UDP, *address),
+                                                    StunTuple(StunTuple::UDP, *ours));
+            if (peer.getAddress().isV4() == ours->isV4()) return std::nullopt;
+            if (!found) found = address;
+        }
+    }
+    return found;
+}
+
+}  // namespace
 
 RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& manager)
     : AppDialogSet(manager.dum()),
@@ -93,6 +132,22 @@ void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& addre
                << address << " in profile: " << mProfile.get());
     mProfile = std::make_shared<ConversationProfile>(*mProfile);
     mProfile->localInterfaceOverride = address;
+    mProfile->otherVersionAddress.clear();
+}
+
+bool RemoteParticipantDialogSet::reach(const resip::SdpContents& offer) {
+    if (mMedia->isOpen(MediaType::Audio) || mMedia->isOpen(MediaType::Video)) return true;
+    const auto peer = findUnreachable(offer, mProfile->mediaAddress());
+    if (!peer) return true;
+    try {
+        const auto own = resip::WinCompat::determineSourceInterface(*peer);
+        mProfile = std::make_shared<ConversationProfile>(*mProfile);
+        mProfile->otherVersionAddress = own.addressText();
+        return true;
+    } catch (const resip::WinCompat::Exception& e) {
+        LOG_AT(Warning, kUserAgentLog, "the peer's media are out of reach: " << e);
+        return false;
+    }
 }
 
 void RemoteParticipantDialogSet::onReady() {

@@ -55,6 +55,9 @@ public:
     /// Gives everything back once all legs have ended. A peer that has gone may keep the rest.
     void closeMedia();
     void overrideLocalInterface(const resip::Data& address);
+    /// Before the media are opened: chooses an own address of the IP version that the offer names.
+    /// False when there is none.
+    bool reach(const resip::SdpContents& offer);
     void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
 
     /// Makes the offer and the INVITE, which goes out when the media know their addresses. When the

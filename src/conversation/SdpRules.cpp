@@ -113,8 +113,8 @@ void logRefusal(const SdpMediaLine& offered, const MediumTerms* wanted) {
 // ---- The rules
 
 resip::SdpContents makeCapabilities(const ConversationProfile& profile, CodecFactory& factory) {
-    const Data& own = profile.localInterfaceOverride;
-    const Data& named = profile.sessionAddress.empty() ? own : profile.sessionAddress;
+    const Data& shown = profile.shownAddress();
+    const Data& named = shown.empty() ? profile.mediaAddress() : shown;
     const Data address = named.empty() ? Data("127.0.0.1") : named;
 
     resip::SdpContents description;

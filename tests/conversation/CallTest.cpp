@@ -1,4 +1,5 @@
 #include "CallingPhone.h"
+#include "OwnNetwork.h"
 #include "sip/Sipp.h"
 
 namespace recon {
@@ -131,6 +132,37 @@ TEST(Call, IsDescribedByTheApplications) {
     EXPECT_EQ(alice.network.plan, "audio sendrecv PCMU 127.0.0.1:6000");
     EXPECT_EQ(bob.network.plan, "audio sendrecv PCMU 127.0.0.1:7000");
     EXPECT_EQ(alice.network.openPorts + bob.network.openPorts, 0);  // the media are theirs, too
+}
+
+/// The account has IPv4.
+TEST(Call, AnswersFromAnAddressOfTheCallersIpVersion) {
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
+    struct Case {
+        const char* offered;
+        const char* own;
+        const char* heard;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {"4 127.0.0.1", "127.0.0.1", "incoming connected"},
+             {"6 ::1", "::1", "incoming connected"},
+             {"6 2001:db8::1", "127.0.0.1", "incoming unreachable connected"},
+         }) {
+        CallingPhone alice, bob;
+        alice.manager->writesOffers = true;
+        bob.manager->on["incoming"] = [&] { bob.answer(); };
+        const auto call = alice.call(bob.port());
+        resip::drive(
+            {&alice.sip, &bob.sip}, [] { return false; }, 50);
+        const resip::Data offer = std::string(
+                                      "v=0\r\no=- 7 1 IN IP4 127.0.0.1\r\ns=-\r\nt=0 0\r\n"
+                                      "m=audio 7000 RTP/AVP 0\r\nc=IN IP") +
+                                  c.offered + "\r\n";
+        alice.manager->provideAppSpecifiedOffer(call, resip::SdpContents(offer));
+        EXPECT_TRUE(
+            resip::drive({&alice.sip, &bob.sip}, [&] { return bob.manager->has("connected"); }));
+        EXPECT_EQ(bob.manager->heard, c.heard);
+        EXPECT_EQ(bob.network.address, c.own);
+    }
 }
 
 /// Until the media know their addresses nobody hears of the call.

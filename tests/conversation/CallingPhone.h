@@ -124,6 +124,9 @@ public:
     void onParticipantMediaLost(ParticipantHandle participant) override {
         note("lost", participant);
     }
+    void onParticipantOutOfReach(ParticipantHandle participant) override {
+        note("unreachable", participant);
+    }
     void onParticipantMediaChanged(ParticipantHandle, const NegotiatedMedium& medium,
                                    const NegotiatedMedium&, const SipMessage*) override {
         audio = medium;

@@ -116,6 +116,7 @@ public:
     int delayMs = 0;
     int openPorts = 0;
     std::string plan;       ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
+    resip::Data address;    ///< from which media go out
     int contribution = -1;  ///< of the same
 
     ~SilentNetwork() {
@@ -171,7 +172,9 @@ public:
         for (const MediaType type : kMediaTypes) close(type);
     }
 
-    bool open(MediaType type, const CallMediaSettings&, const ConversationProfile&) override {
+    bool open(MediaType type, const CallMediaSettings&,
+              const ConversationProfile& profile) override {
+        mNetwork.address = profile.mediaAddress();
         if (mOpen.contains(type)) return true;
         Medium& medium = mOpen[type];
         medium.socket = ::socket(AF_INET, SOCK_DGRAM, 0);
