@@ -29,8 +29,9 @@ public:
         u_strFromUTF8(wide, kLongestPart, &length, text.data(), static_cast<int32_t>(text.size()),
                       &error);
         UChar prepared[2 * kLongestPart];
+        // Names of today have characters that are younger than the profiles, as "😀".
         length = usprep_prepare(mProfile.get(), wide, length, prepared, 2 * kLongestPart,
-                                USPREP_DEFAULT, nullptr, &error);
+                                USPREP_ALLOW_UNASSIGNED, nullptr, &error);
         char out[3 * kLongestPart];
         u_strToUTF8(out, sizeof out, &length, prepared, length, &error);
         if (U_FAILURE(error)) return std::nullopt;

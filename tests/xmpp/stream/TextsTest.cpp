@@ -19,6 +19,7 @@ TEST(Jid, PreparedOrNone) {
              {"ÜNAL@straße.example/ﬁ", "ünal@strasse.example/fi"},
              {"a@b/c@d/e", "a@b/c@d/e"},
              {"room@rooms.example.org/Old man", "room@rooms.example.org/Old man"},
+             {"room@rooms.example.org/Jörg 😀", "room@rooms.example.org/Jörg 😀"},
              {"@example.org", ""},
              {"example.org/", ""},
              {"a b@example.org", ""},
