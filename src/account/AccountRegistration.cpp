@@ -58,6 +58,15 @@ bool hasOptionTag(const SipMessage& response, std::string_view tag) {
     return false;
 }
 
+/// Some registrars do not repeat it.
+resip::Uri withTransport(resip::Uri uri, resip::TransportType transport) {
+    uri.removeParam("transport");
+    if (transport != resip::TransportType::UDP) {
+        uri.setParam("transport", resip::transportParameter(transport));
+    }
+    return uri;
+}
+
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, AccountRegState state) {
@@ -497,7 +506,8 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
     if (!contact.uri().empty()) {
         LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
                "Matching contact binding found: " << contact.uri());
-        mStack.profile()->setOverrideHostAndPort(contact.uri());
+        mStack.profile()->setOverrideHostAndPort(
+            withTransport(contact.uri(), response.getSource().getType()));
     } else {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT,
                "SipAccountImpl::onSuccess(): account: "
