@@ -49,6 +49,22 @@ TEST_P(Browsers, BringTheirCameraLater) {
     }
 }
 
+TEST_P(Browsers, MoveToAnotherNetwork) {
+    Call call(*page);
+    call.ask("open(), whistle(), show()");
+    call.configure(kOn, kOn);
+    EXPECT_EQ(call.phoneOffers(), "");
+    EXPECT_EQ(call.waitFor("sound both, pictures both"), "sound both, pictures both");
+    for (const bool later : {false, true}) {
+        SCOPED_TRACE(later ? "its candidates come later" : "with its candidates");
+        page->move();
+        call.ask("pc.restartIce()");
+        EXPECT_EQ(call.pageOffers(later), "");
+        call.ask("sleep(7)");  // so long a path lasts that nobody agrees to any more
+        EXPECT_EQ(call.waitFor("sound both, pictures both"), "sound both, pictures both");
+    }
+}
+
 TEST_P(Browsers, LeaveOnce) {
     Call call(*page);
     call.ask("open(), whistle(), show()");
