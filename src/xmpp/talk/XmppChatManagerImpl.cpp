@@ -298,6 +298,8 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
         if (!found || chat->thread == message.child("thread").text()) found = chat;
     }
     if (found || message.attribute("type") == "error") return found;
+    // Servers keep the goodbyes to somebody who is away until he comes.
+    if (message.child("gone", kChatStates) && !message.child("body")) return nullptr;
 
     const XmppChatHandle handle = mModule.newChatHandle();
     createChat(handle);
@@ -398,6 +400,8 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
     // Some only tell when they type.
     if (isPlain || hasState) chat.peerKnowsStates = hasState;
     if (!chat.peerKnowsStates || !message.defaultChild("body").text().empty()) return;
+    // What he did while we were away is over, and we may well answer him.
+    if (message.child("delay", Xmpp::kDelay)) return;
     if (message.child("composing", kChatStates)) {
         processIsComposingDocument(
             &chat, {IsComposing::IsComposingState_Active, {}, 120, CPM::CpmHelper::getLocalTime()});

@@ -152,6 +152,24 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
     }
 }
 
+/// The server keeps both the message and the goodbye behind it.
+TEST_F(XmppChatTest, WhoWroteAndLeftBeforeWeCameCanBeAnswered) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, false), bob("bob", server.port, false);
+    ASSERT_TRUE(alice.enable());
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, bob.address);
+    alice.chats->start(chat);
+    alice.chats->sendMessage(chat, "Call me", "", "");
+    ASSERT_TRUE(alice.until([&] { return !alice.sent.empty(); }));
+    alice.chats->end(chat);
+    ASSERT_TRUE(bob.enable());
+    ASSERT_TRUE(bob.until([&] { return !bob.messages.empty(); }));
+    bob.chats->sendMessage(bob.chat, "I do", "", "");
+    EXPECT_TRUE(alice.until([&] { return !alice.messages.empty(); }));
+    EXPECT_TRUE(bob.ended.empty());
+}
+
 TEST_F(XmppChatTest, WhatGoesNowhereIsNotToldAsSent) {
     // Connects, and hears nothing more.
     const resip::Tuple address("127.0.0.1", resip::freePort());
