@@ -16,9 +16,11 @@
 namespace Orvane::Msrp {
 namespace {
 
-constexpr int kUnsentInKernel = 128 * 1024;    ///< a cancel and an answer are soon on their way
-constexpr int kChunksInARow = 16;              ///< then others on the thread have a turn
-constexpr std::size_t kWorthACall = 8 * 1024;  ///< of the system
+constexpr int kUnsentInKernel = 128 * 1024;  ///< a cancel and an answer are soon on their way
+constexpr int kChunksInARow = 16;            ///< then others on the thread have a turn
+/// A relay drops peers for whom it would have to keep much more; first it has to connect to them.
+constexpr std::uint64_t kMostRelayed = 64 * 1024, kFirstRelayed = 16 * 1024;
+constexpr std::size_t kWorthACall = 8 * 1024;         ///< of the system
 constexpr std::size_t kMostUnread = 4 * 1024 * 1024;  ///< answers to a peer who reads none
 constexpr std::size_t kFirstWords = 2 * 1024;         ///< of somebody who has named no session yet
 constexpr int kNoSuchSession = 481, kUnknownMethod = 501, kOtherConnection = 506;
@@ -140,9 +142,15 @@ bool Connection::fill() {
 /// The next one of the session whose turn it is.
 bool Connection::takeChunk() {
     if (isClosed() || mUnanswered >= mStack.mLimits.mostUnanswered) return false;
+    std::uint64_t relayed = 0;
+    for (const SessionImpl* const session : mSessions) relayed += session->heldByRelay();
+    if (!mIsReported && relayed >= kFirstRelayed) return false;
+    const bool isFull = relayed >= kMostRelayed;
     for (std::size_t i = 0; i < mSessions.size(); ++i) {
         SessionImpl* const session = mSessions.front();
         std::rotate(mSessions.begin(), mSessions.begin() + 1, mSessions.end());
+        // One chunk each, however slow the peers of others are.
+        if (isFull && session->heldByRelay() > 0) continue;
         SessionImpl::Chunk chunk;
         if (!session->nextChunk(chunk)) continue;
         if (isClosed()) return false;
@@ -203,6 +211,7 @@ int Connection::accept(const Frame& request) {
     if (!mTarget) return kNoSuchSession;
     wantToWrite();
     if (request.kind == Frame::Kind::Report) {
+        mIsReported = true;
         session->onReport(request);
     } else if (request.kind == Frame::Kind::Send) {
         return session->beginChunk(request);

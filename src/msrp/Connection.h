@@ -67,6 +67,7 @@ private:
     std::string mUrgent;                   ///< answers and reports
     std::map<std::string, Request> mOpen;  ///< requests without answer, by transaction
     std::uint64_t mUnanswered = 0;         ///< bytes in them
+    bool mIsReported = false;              ///< the relay has a way to a peer
     std::uint64_t mWaitingSinceMs;         ///< for the next answer, or for the first request
 
     Frame mFrame;                    ///< that is arriving

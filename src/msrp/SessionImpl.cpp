@@ -11,11 +11,11 @@ namespace Orvane::Msrp {
 namespace {
 
 constexpr std::size_t kChunk = 32 * 1024;
-constexpr std::size_t kRelayedChunk = 8 * 1024;  ///< relays refuse larger frames
-constexpr std::size_t kLongestNamedEnd = 2048;   ///< RFC 4975 7.1.1: longer ones can be interrupted
+constexpr std::size_t kLongestNamedEnd = 2048;  ///< RFC 4975 7.1.1: longer ones can be interrupted
 
 constexpr std::size_t kMostIncoming = 1000;
 constexpr std::size_t kMostPieces = 1000;
+constexpr std::uint64_t kFirstReportMs = 3000;  ///< later, a peer reports whole messages alone
 
 constexpr int kOk = 200, kTooLarge = 413, kBadRequest = 400;
 
@@ -95,7 +95,7 @@ bool SessionImpl::nextChunk(Chunk& chunk) {
     Frame frame = request();
     frame.messageId = message->id;
     frame.successReport = isRelayed();
-    const std::size_t longest = isRelayed() ? kRelayedChunk : kChunk;
+    const std::size_t longest = isRelayed() ? kLongestNamedEnd : kChunk;
     std::string body(
         message->isOver ? 0 : std::min<std::uint64_t>(longest, message->size - message->sent),
         '\0');
@@ -107,6 +107,7 @@ bool SessionImpl::nextChunk(Chunk& chunk) {
     frame.byteRange = range;
     if (!body.empty()) frame.contentType = message->contentType;
 
+    if (message->sent == 0) message->sinceMs = resip::Clock::monoMs();
     message->sent += body.size();
     const bool isAborted = message->isOver || !isWhole;
     message->isAllSent = isAborted || message->sent == message->size;
@@ -121,9 +122,21 @@ bool SessionImpl::nextChunk(Chunk& chunk) {
     return true;
 }
 
+std::uint64_t SessionImpl::heldByRelay() const {
+    if (!isRelayed()) return 0;
+    const std::uint64_t now = resip::Clock::monoMs();
+    std::uint64_t bytes = 0;
+    for (const Outgoing& one : mOutgoing) {
+        const bool isReported = one.reported.count() > 0 || now < one.sinceMs + kFirstReportMs;
+        if (isReported && !one.isOver) bytes += one.sent - one.reported.count();
+    }
+    return bytes;
+}
+
 /// Tells the outcome. The record stays for as long as the peer must still hear of the end.
 void SessionImpl::finish(std::list<Outgoing>::iterator message, Outcome outcome) {
     const std::string id = message->id;
+    if (mIsReady) mWaitsSinceMs = kNotWaiting;
     if (message->isAllSent) {
         mOutgoing.erase(message);
     } else {
@@ -159,11 +172,10 @@ void SessionImpl::onReport(const Frame& report) {
     if (message == mOutgoing.end()) return;
     if (report.status >= 300) return finish(message, Outcome::Refused);
     if (!isRelayed() || !report.byteRange) return;
-    // Some peers report each chunk by the range in its head, which leaves the end open.
-    const std::uint64_t start = report.byteRange->start - 1;
-    const std::uint64_t end = report.byteRange->end.value_or(start + kRelayedChunk);
-    message->reported.add(start, std::min(end, message->size));
+    const std::uint64_t end = report.byteRange->end.value_or(0);
+    message->reported.add(report.byteRange->start - 1, std::min(end, message->sent));
     if (message->reported.pieces() > kMostPieces) return finish(message, Outcome::Refused);
+    mWaitsSinceMs = resip::Clock::monoMs();
     arrive(message, message->reported.count());
 }
 

@@ -35,7 +35,8 @@ public:
     void becomeReady();
     /// Everything that is open ends. The session may be deleted by then.
     void lose();
-    /// Since when it has been started without being ready; far in the future when it does not wait.
+    /// Since when it waits for the peer, to be ready or to report the rest of a message; far in the
+    /// future when it does not.
     std::uint64_t waitsSince() const { return mWaitsSinceMs; }
 
     /// A request to the peer without a message, which makes the session known to him.
@@ -46,6 +47,8 @@ public:
         std::uint64_t bytes = 0;
     };
     bool nextChunk(Chunk& chunk);
+    /// Bytes that a relay may still hold for the peer.
+    std::uint64_t heldByRelay() const;
     /// The peer has answered that chunk.
     void onAnswer(const std::string& messageId, std::uint64_t bytes, int status);
     void onReport(const Frame& report);
@@ -60,7 +63,8 @@ private:
         std::string id, contentType;
         std::unique_ptr<Source> source;
         std::uint64_t size = 0, sent = 0, answered = 0;
-        RangeSet reported;  ///< by a peer behind a relay
+        std::uint64_t sinceMs = 0;  ///< its first chunk went
+        RangeSet reported;          ///< by a peer behind a relay
         bool isAllSent = false;
         bool isOver = false;  ///< its outcome is told: a last chunk tells the peer
     };

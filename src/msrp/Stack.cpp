@@ -134,6 +134,7 @@ void Stack::onTimer(unsigned short, void*) {
     const std::uint64_t now = resip::Clock::monoMs();
     for (std::size_t i = 0; i < mConnections.size(); ++i) {
         if (mConnections[i]->isOverdue(now)) mConnections[i]->fail();
+        mConnections[i]->wantToWrite();  // what a missing report has held up
     }
     std::erase_if(mConnections, [](const auto& connection) { return connection->isClosed(); });
     std::vector<std::string> late;

@@ -317,6 +317,7 @@ event_route[msrp:frame-in] {
     if ($msrp(msgid) == "refused") { msrp_reply("403", "No"); exit; }
     if ($msrp(method) != "REPORT") msrp_reply("200", "OK");
     if ($msrp(msgid) == "dropped") exit;
+    if ($msrp(msgid) == "torn" && !($msrp(buf) =~ "Byte-Range: 1-")) exit;
     $var(from) = $(msrp(buf){s.substr,0,400}{line.sw,From-Path}{s.select,-1,/});
     $var(to) = $(msrp(buf){s.substr,0,400}{line.sw,To-Path}{s.select,-1,/});
     $sht(at=>$var(from)) = $msrp(srcaddr);
@@ -350,6 +351,8 @@ TEST_F(MsrpSessionTest, BehindARelayThePeerAloneTellsWhatHeHas) {
     });
     send(bob, "back", "x");
     EXPECT_TRUE(until(bob, "sent back:0"));
+    send(alice, "torn", large);
+    EXPECT_TRUE(until(alice, "sent torn:3"));
 }
 
 }  // namespace
