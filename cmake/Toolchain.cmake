@@ -34,7 +34,9 @@ elseif(ORVANE_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread $<$<CXX_COMPILER_ID:GNU>:-Wno-tsan>)
     add_link_options(-fsanitize=thread)
 elseif(ORVANE_SANITIZE STREQUAL "fuzzer")
-    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -O1 -fno-omit-frame-pointer)
+    # `vptr` asks for type information that some packages keep to themselves.
+    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize=vptr
+                        -O1 -fno-omit-frame-pointer)
     add_link_options(-fsanitize=address,undefined)
 elseif(ORVANE_SANITIZE)
     message(FATAL_ERROR "ORVANE_SANITIZE is \"${ORVANE_SANITIZE}\"; use address, thread or fuzzer")
