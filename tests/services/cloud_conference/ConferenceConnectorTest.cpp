@@ -390,6 +390,7 @@ TEST_F(ConferenceConnector, TellsWhyNobodyIsLoggedIn) {
     cloud.bridge.refuse(503);
     cloud.bridge.cut();
     cloud.bridge.await("refused");
+    cloud.bridge.forget();  // it was open before
     cloud.bridge.refuse(0);
     cloud.bridge.await("open");  // the next one comes after ten seconds at most
     EXPECT_TRUE(app.hears("status4 |"));
