@@ -36,6 +36,19 @@ inline void makeFileFor(mode_t mode, const std::filesystem::path& path) {
     if (fd >= 0) ::close(fd);
 }
 
+/// Names can be longer on other systems: 100 Chinese letters are 300 bytes. The ending stays, and
+/// there is room for a number.
+inline std::string shortFileName(std::string_view name) {
+    constexpr std::size_t kLongest = 255, kShort = 240, kLongestEnding = 20;
+    if (name.size() <= kLongest) return std::string(name);
+    const std::size_t dot = std::min(name.rfind('.'), name.size());
+    const std::string_view ending =
+        name.size() - dot <= kLongestEnding ? name.substr(dot) : std::string_view();
+    std::size_t end = kShort - ending.size();
+    for (int i = 0; i < 3 && (name[end] & 0xC0) == 0x80; ++i) --end;  // between letters of UTF-8
+    return std::string(name.substr(0, end)) + std::string(ending);
+}
+
 /// The name under which a file that somebody else has named can be stored: the last part, so that
 /// it stays in its folder. What is left of it may be the name of a file that is there already.
 inline std::string safeFileName(std::string_view name) {
@@ -43,7 +56,7 @@ inline std::string safeFileName(std::string_view name) {
     const auto isControl = [](char c) { return static_cast<unsigned char>(c) < 32 || c == 127; };
     const bool isBad = name.empty() || name == "." || name == ".." ||
                        std::find_if(name.begin(), name.end(), isControl) != name.end();
-    return std::string(isBad ? "unknown.bin" : name);
+    return isBad ? "unknown.bin" : shortFileName(name);
 }
 
 }  // namespace Orvane

@@ -122,6 +122,11 @@ struct SipFileTransferTest : OnNetwork {
 TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
     Using<Person> alice("alice"), bob("bob");
     const std::string large = resip::Random::getCryptoRandom(20'000'000).toString();
+    const auto letters = [](int count) {
+        std::string text;
+        while (count-- > 0) text += "\u6f22";
+        return text;
+    };
     for (const char* name : {"large", "stopped", "no", "nowhere", "hostile"})
         alice->write(name, large);
     alice->write("empty", "");
@@ -135,11 +140,11 @@ TEST_F(SipFileTransferTest, EachFileOfATransferHasItsOwnEnd) {
                        {"missing", ""},
                        {"empty", ""},
                        {"small", ""},
-                       {"hostile", "../a\" size:1\r\nm=..\\evil %41.txt"}});
+                       {"hostile", "../a\" size:1\r\nm=..\\%41" + letters(100) + ".txt"}});
     ASSERT_TRUE(alice->until("ended1110", *bob)) << alice->log << "\n" << bob->log;
     ASSERT_TRUE(bob->until("ended1120", *alice)) << bob->log;
 
-    const std::string got = "evil %41.txt";
+    const std::string got = "%41" + letters(77) + ".txt";  // as long as names can be here
     for (const char* name : {"large", "empty", "small"}) {
         EXPECT_EQ(count(alice->log, std::string(name) + ":1300"), 1) << name << alice->log;
         EXPECT_EQ(count(bob->log, std::string(name) + ":1300"), 1) << name << bob->log;
