@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/LocalFile.h"
 #include "base/LogSubsystem.h"
 #include "base/PartFile.h"
 #include "base/SourceFile.h"
@@ -69,8 +70,12 @@ public:
 
     template <typename... Args>
     void tell(void (Handler::*what)(FileId, Args...), FileId file, Args... args) {
+        tell([=](Handler& handler) { (handler.*what)(file, args...); });
+    }
+    /// Nothing happens when the handler has gone.
+    void tell(std::function<void(Handler&)> what) {
         mOwner.post(resip::makeStaticReadCallback([=, handler = mHandler] {
-            if (const auto alive = handler.lock()) ((*alive)->*what)(file, args...);
+            if (const auto alive = handler.lock()) what(**alive);
         }));
     }
 
@@ -185,6 +190,15 @@ void FileMover::post(FileId file, Work work) {
     mReactor->post(resip::makeStaticReadCallback([=, thread = mThread.get()] {
         const auto transfer = thread->transfers.find(file);
         if (transfer != thread->transfers.end()) work(*transfer->second);
+    }));
+}
+
+void FileMover::look(const std::filesystem::path& path,
+                     std::function<void(std::optional<std::uint64_t> size)> found) {
+    mReactor->post(resip::makeStaticReadCallback([=, thread = mThread.get()] {
+        std::optional<std::uint64_t> size;
+        if (isRegularFile(path)) size = fileSize(path);
+        thread->tell([=](Handler&) { found(size); });
     }));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -35,6 +36,11 @@ public:
 
     FileMover(resip::Reactor& owner, Handler& handler);
     ~FileMover();
+
+    /// Tells how large a file is; nothing for what is none. A drive that hangs holds up files
+    /// alone.
+    void look(const std::filesystem::path& path,
+              std::function<void(std::optional<std::uint64_t> size)> found);
 
     /// Begins the session of a file. Gives our own path, for the session description.
     Uri open(FileId file, const std::string& host);

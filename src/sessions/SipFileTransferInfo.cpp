@@ -149,10 +149,6 @@ void SipFileTransferInfo::readAnswer(const resip::SdpContents& answer) {
         const auto medium =
             file.line < media.size() ? MsrpMedium::read(media[file.line]) : std::nullopt;
         if (!medium) continue;
-        if (!isRegularFile(pathOf(file))) {
-            mEngine.fireError(*this, "Cannot read " + pathOf(file).string() + ": It is gone");
-            continue;
-        }
         file.state = FileState::Open;
         file.remotePath = medium->path;
         file.neighbour = Sessions::neighbourOf(medium->path, media[file.line]);

@@ -56,6 +56,8 @@ public:
     void endItem(SipFileTransferItemHandle item, const Msrp::FileMover::End& end);
 
     std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> files;
+    int sought = 0;  ///< files that somebody looks at, to add them
+    bool startsWhenFound = false;
 
 private:
     // ---- Invitation

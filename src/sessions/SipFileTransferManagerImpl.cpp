@@ -32,8 +32,7 @@ void SipFileTransferManagerImpl::fireError(const SipFileTransferInfo& transfer,
 
 void SipFileTransferManagerImpl::configure(SipFileTransferInfo& transfer,
                                            const SipFileTransferItemDetail& item) {
-    // What has been offered or answered stays as it is.
-    if (transfer.state() != State::Created && transfer.state() != State::Offered) return;
+    if (!canChange(transfer)) return;
     auto& mine = transfer.files;
     const bool isNew = !mine.contains(item.handle);
     auto& all = isNew ? mItems : mine;
@@ -46,24 +45,35 @@ void SipFileTransferManagerImpl::configure(SipFileTransferInfo& transfer,
         detail.acceptedState = item.acceptedState;
         return;
     }
-    const auto path = localPath(detail.localFilePath.view(), detail.localFileName.view());
-    const bool isFile = isRegularFile(path);
-    LOG_AT(Debug, LogSubsystem::SIP_FILETRANSFER,
-           "IsRegularFile: fileName=" << detail.localFileName << " filePath="
-                                      << detail.localFilePath << " result=" << isFile);
-    if (!isFile) return;
-    if (detail.remoteFileName.empty()) {
-        detail.remoteFileName =
-            item.remoteFileName.empty() ? detail.localFileName : item.remoteFileName;
+    if (detail.remoteFileName.empty()) detail.remoteFileName = item.remoteFileName;
+    ++transfer.sought;
+    mModule->seek(transfer.handle, item.handle,
+                  localPath(detail.localFilePath.view(), detail.localFileName.view()));
+}
+
+void SipFileTransferManagerImpl::addFile(SipFileTransferInfo& transfer,
+                                         SipFileTransferItemHandle item,
+                                         std::optional<std::uint64_t> size) {
+    if (!canChange(transfer)) return;
+    if (auto file = mItems.extract(item); !file.empty()) transfer.files.insert(std::move(file));
+    if (const auto file = transfer.files.find(item); file != transfer.files.end()) {
+        SipFileTransferItemDetail& detail = file->second.detail;
+        LOG_AT(Debug, LogSubsystem::SIP_FILETRANSFER,
+               "IsRegularFile: fileName=" << detail.localFileName << " filePath="
+                                          << detail.localFilePath << " result=" << !!size);
+        if (detail.remoteFileName.empty()) detail.remoteFileName = detail.localFileName;
+        detail.fileSizeBytes = size.value_or(0);
+        if (!size) mItems.insert(transfer.files.extract(file));
     }
-    detail.fileSizeBytes = fileSize(path);
-    if (isNew) mine.insert(mItems.extract(entry));
+    if (--transfer.sought == 0 && transfer.startsWhenFound) start(transfer);
 }
 
 void SipFileTransferManagerImpl::start(SipFileTransferInfo& transfer) {
     if (transfer.state() != State::Created) {
         return fireError(transfer, "The file transfer has been started already");
     }
+    transfer.startsWhenFound = transfer.sought > 0;
+    if (transfer.startsWhenFound) return;
     if (transfer.peer.uri().host().empty()) {
         return fireError(transfer, "Cannot start file transfer. No participants have been added");
     }

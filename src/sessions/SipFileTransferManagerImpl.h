@@ -19,6 +19,10 @@ public:
     /// False while the account is disabled.
     bool createItem(SipFileTransferItemHandle item);
     void configure(SipFileTransferInfo& transfer, const SipFileTransferItemDetail& item);
+    /// One of our files is there and goes with the transfer, unless it has no size.
+    void addFile(SipFileTransferInfo& transfer, SipFileTransferItemHandle item,
+                 std::optional<std::uint64_t> size);
+    /// Once it is known which files there are.
     void start(SipFileTransferInfo& transfer);
 
     /// The transfer that has the file; null when it has ended.
@@ -36,6 +40,10 @@ public:
 private:
     ~SipFileTransferManagerImpl() override = default;
     void onDumBeingDestroyed() override;
+    /// What has been offered or answered stays as it is.
+    static bool canChange(const SipFileTransferInfo& transfer) {
+        return transfer.state() == State::Created || transfer.state() == State::Offered;
+    }
 
     std::map<SipFileTransferItemHandle, SipFileTransferItemInfo> mItems;  ///< of no transfer yet
 };

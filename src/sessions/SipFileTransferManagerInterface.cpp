@@ -22,13 +22,24 @@ Msrp::FileMover& SipFileTransferManagerInterface::mover() {
 }
 
 template <typename Work>
+void SipFileTransferManagerInterface::with(SipFileTransferHandle transfer, Work work) {
+    for (const auto& [account, engine] : engines()) {
+        if (SipFileTransferInfo* const info = engine->find(transfer)) return work(*engine, *info);
+    }
+}
+
+template <typename Work>
 int SipFileTransferManagerInterface::postTo(SipFileTransferHandle transfer, Work work) {
-    return post([=, this] {
-        for (const auto& [account, engine] : engines()) {
-            if (SipFileTransferInfo* const info = engine->find(transfer)) {
-                return work(*engine, *info);
-            }
-        }
+    return post([=, this] { with(transfer, work); });
+}
+
+void SipFileTransferManagerInterface::seek(SipFileTransferHandle transfer,
+                                           SipFileTransferItemHandle item,
+                                           const std::filesystem::path& path) {
+    mover().look(path, [=, this](std::optional<std::uint64_t> size) {
+        with(transfer, [=](SipFileTransferManagerImpl& engine, SipFileTransferInfo& info) {
+            engine.addFile(info, item, size);
+        });
     });
 }
 

@@ -39,6 +39,9 @@ public:
 
     /// Its thread begins with the first transfer.
     Msrp::FileMover& mover();
+    /// Looks at a file that is to go with a transfer: SipFileTransferManagerImpl::addFile.
+    void seek(SipFileTransferHandle transfer, SipFileTransferItemHandle item,
+              const std::filesystem::path& path);
     /// Whether the transfer may use its files now. If not, the user is asked, and it goes on by
     /// itself when he agrees.
     bool mayUse(const SipFileTransferInfo& transfer, Permission permission);
@@ -68,6 +71,8 @@ private:
     void onFileEnded(SipFileTransferItemHandle item, Msrp::FileMover::End end) override;
 
     /// Does `work` with the transfer and its engine; nothing when there is none.
+    template <typename Work>
+    void with(SipFileTransferHandle transfer, Work work);
     template <typename Work>
     int postTo(SipFileTransferHandle transfer, Work work);
     /// Makes something with the engine of an account that is enabled.
