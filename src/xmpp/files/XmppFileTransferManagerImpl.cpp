@@ -112,6 +112,11 @@ void XmppFileTransferManagerImpl::cleanUp() {
     while (!mSenders.empty()) {
         std::shared_ptr(mSenders.begin()->second)->end(FileTransferItemEndReason_Cancelled);
     }
+    for (const auto& [handle, transfer] : std::map(mTransfers)) {
+        if (!transfer.isStarting) continue;
+        for (const auto item : transfer.items) cancelItem(transfer, item);
+        if (FileTransfer* const stopped = find(handle)) stopped->isStarting = false;
+    }
     mUploads.cancelAll();
     mSubscriptions.clear();
     mListening.reset();
@@ -246,8 +251,7 @@ void XmppFileTransferManagerImpl::configure(FileTransfer& transfer,
         item.detail.remotefileName =
             detail.remotefileName.empty() ? detail.localfileName : detail.remotefileName;
     }
-    item.detail.fileSizeBytes =
-        isRegularFile(item.localPath) ? fileSize(item.localPath) : detail.fileSizeBytes;
+    item.detail.fileSizeBytes = detail.fileSizeBytes;
     if (!isListed) transfer.items.push_back(detail.handle);
 }
 
@@ -255,13 +259,36 @@ void XmppFileTransferManagerImpl::start(FileTransfer& transfer) {
     if (!mAccount.isConnected()) {
         return fireError(transfer.handle, "XmppFileTransferManager is invalid for start()");
     }
+    if (std::exchange(transfer.isStarting, true)) return;
+    std::map<XmppFileTransferItemHandle, std::filesystem::path> paths;
+    for (const auto handle : transfer.items) {
+        if (const FileItem* const item = findItem(handle)) paths[handle] = item->localPath;
+    }
+    // A drive that hangs must not hold up the worker.
+    filesThread().reactor().post(resip::makeStaticReadCallback(
+        [=, this, life = std::weak_ptr(mLife), worker = &worker(), handle = transfer.handle] {
+            Sizes sizes;
+            for (const auto& [item, path] : paths) {
+                if (isRegularFile(path)) sizes[item] = fileSize(path);
+            }
+            worker->post(resip::makeStaticReadCallback([=, this] {
+                FileTransfer* const started = life.expired() ? nullptr : find(handle);
+                if (started) goOn(*started, sizes);
+            }));
+        }));
+}
+
+void XmppFileTransferManagerImpl::goOn(FileTransfer& transfer, const Sizes& sizes) {
+    transfer.isStarting = false;
+    const auto isThere = [this](const auto item) { return findItem(item) != nullptr; };
+    if (std::none_of(transfer.items.begin(), transfer.items.end(), isThere)) return;  // cancelled
     const bool isUpload = mUploadService && transfer.remote == mUploadService;
     LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,
            "use XEP-0363 for file transfer: " << transfer.handle << " " << isUpload);
     std::vector<XmppFileTransferItemHandle> offered;
     for (const auto handle : std::vector(transfer.items)) {
         const auto item = mItems.find(handle);
-        if (item == mItems.end() || !prepare(transfer, item->second)) continue;
+        if (item == mItems.end() || !prepare(transfer, item->second, sizes)) continue;
         if (isUpload) {
             upload(transfer, item->second);
             offered.push_back(handle);
@@ -272,21 +299,23 @@ void XmppFileTransferManagerImpl::start(FileTransfer& transfer) {
     announce(transfer, FileTransferState_LocalOriginated, FileTransferType_Outgoing, offered);
 }
 
-bool XmppFileTransferManagerImpl::prepare(const FileTransfer& transfer, FileItem& item) {
+bool XmppFileTransferManagerImpl::prepare(const FileTransfer& transfer, FileItem& item,
+                                          const Sizes& sizes) {
     item.isDone = false;
     const Place place{transfer.handle, item.detail.handle};
     const std::string path = item.localPath.string();
-    if (!isRegularFile(item.localPath)) {
+    const auto found = sizes.find(item.detail.handle);
+    if (found == sizes.end()) {
         refuse(place, FileTransferItemEndReason_BadFile, "Cannot open file " + path + " to send");
         return false;
     }
-    const std::uint64_t size = fileSize(item.localPath);
+    const std::uint64_t size = found->second;
     if (size == 0) {
         refuse(place, FileTransferItemEndReason_BadFile,
                "Sending file " + path + " with invalid size 0");
         return false;
     }
-    if (size != item.detail.fileSizeBytes) {
+    if (item.detail.fileSizeBytes && size != item.detail.fileSizeBytes) {
         LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
                "mismatched file size provided in XmppFileTransferItemDetail: transfer="
                    << transfer.handle << " item=" << item.detail.handle
@@ -505,6 +534,10 @@ void XmppFileTransferManagerImpl::cancelItem(const FileTransfer& transfer,
     endThose(mReceivers);
     endThose(mSenders);
     mUploads.cancel(item);
+    if (transfer.isStarting) {
+        endItem({transfer.handle, item}, FileTransferItemEndReason_Cancelled,
+                FileTransferStreamType_None);
+    }
     mItems.erase(item);
 }
 

@@ -20,6 +20,7 @@ struct FileTransfer {
     XmppFileTransferHandle handle = 0;
     Xmpp::Jid remote;
     std::vector<XmppFileTransferItemHandle> items;
+    bool isStarting = false;  ///< somebody looks at its files
 };
 
 struct FileItem {
@@ -95,7 +96,10 @@ private:
     void takePresence(const Xmpp::Element& presence);
     std::vector<Xmpp::Jid> resourcesOf(const Xmpp::Jid& remote) const;
 
-    bool prepare(const FileTransfer& transfer, FileItem& item);
+    /// How large the files are that are there.
+    using Sizes = std::map<XmppFileTransferItemHandle, std::uint64_t>;
+    void goOn(FileTransfer& transfer, const Sizes& sizes);
+    bool prepare(const FileTransfer& transfer, FileItem& item, const Sizes& sizes);
     void upload(const FileTransfer& transfer, const FileItem& item);
     bool offer(const FileTransfer& transfer, const FileItem& item);
     void refuse(const Place& place, FileTransferItemEndReason reason, const std::string& text);
