@@ -50,6 +50,7 @@ public:
     /// What `process` returns once the phone ends.
     static constexpr int kPhoneDisabled = -1;
 
+    /// Throws a std::exception when the system gives no more threads or descriptors.
     static Phone* create();
     /// Ends the phone with all its managers, and returns when their threads have ended too. Modules
     /// get up to 6.5 seconds to say goodbye to their servers. Not from a handler that is called on

@@ -1,5 +1,6 @@
 #include "StreamTransport.h"
 
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int kTlsPort = 5061;
 constexpr std::size_t kMostConnections = 1000;
+constexpr std::size_t kShareOfDescriptors = 16;  // calls, files and other accounts need some, too
 constexpr std::size_t kMostUnfinishedBytes = 32 * 1024 * 1024;
 constexpr std::size_t kMostProvenNames = 1000;
 constexpr int kWaitingConnections = 128;
@@ -24,6 +26,13 @@ constexpr std::uint64_t kNoDescriptorsMs = 1000;
 TransportFailure reasonOf(int error) {
     const bool noRoute = error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
     return noRoute ? TransportFailure::NoRoute : TransportFailure::BadConnect;
+}
+
+/// How many strangers may be connected.
+std::size_t mostAccepted() {
+    rlimit descriptors{};
+    ::getrlimit(RLIMIT_NOFILE, &descriptors);
+    return std::min<std::size_t>(kMostConnections, descriptors.rlim_cur / kShareOfDescriptors);
 }
 
 /// A server that names itself by its address in Contact or Record-Route has proven, on the way to
@@ -95,7 +104,7 @@ void StreamTransport::makeRoom() {
         return connection->side() == Connection::Side::Server && !connection->isEnded();
     };
     const auto count = std::count_if(mConnections.begin(), mConnections.end(), isAccepted);
-    if (static_cast<std::size_t>(count) < kMostConnections) return;
+    if (count == 0 || static_cast<std::size_t>(count) < mostAccepted()) return;
     const auto idlest = std::min_element(
         mConnections.begin(), mConnections.end(), [&](const auto& a, const auto& b) {
             return isAccepted(a) && (!isAccepted(b) || a->lastReadMs() < b->lastReadMs());

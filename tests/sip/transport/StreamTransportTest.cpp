@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <set>
 
@@ -214,6 +215,29 @@ TEST(TcpTransport, EndsMessagesThatNeverEnd) {
     await(server, server, 50);
     EXPECT_EQ(server.terminations, kSenders) << "each takes too long";
     for (const int sender : senders) closeSocket(sender);
+}
+
+TEST(TcpTransport, LeavesDescriptorsToOthers) {
+    Peer server({}, TransportType::TCP);
+    const Tuple& address = server.transport->tuple();
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few{160, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    std::vector<int> strangers;
+    for (int i = 0; i < 30; ++i) {
+        strangers.push_back(createSocketFor(address));
+        ::connect(strangers.back(), &address.getSockaddr(), address.length());
+    }
+    await(server, server, 50);
+    int ended = 0;
+    for (const int stranger : strangers) {
+        char byte;
+        ended += ::recv(stranger, &byte, 1, 0) == 0;
+        closeSocket(stranger);
+    }
+    EXPECT_EQ(ended, 20);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
