@@ -118,7 +118,7 @@ std::vector<Device> Capture::devices(std::string& problem) {
     return devices;
 }
 
-std::string Capture::open(const Device& device, const orv::string& fileName) {
+std::string Capture::open(const Device& device) {
     const Library& pcap = library();
     char error[PCAP_ERRBUF_SIZE] = "";
     mHandle = pcap.create(device.description.name.c_str(), error);
@@ -143,18 +143,29 @@ std::string Capture::open(const Device& device, const orv::string& fileName) {
         pcap.freecode(&program);
         if (!isSet) return "Error setting the filter.";
     }
+    return {};
+}
 
-    makeFileFor(0600, fileName.c_str());
-    std::FILE* const file = std::fopen(fileName.c_str(), "wbe");
+std::string Capture::openFile() {
+    makeFileFor(0600, mFileName.c_str());
+    std::FILE* const file = std::fopen(mFileName.c_str(), "wbe");
     if (!file) return "Error opening output file.";
     std::setvbuf(file, nullptr, _IOFBF, kFileBufferBytes);
-    mFile = pcap.dump_fopen(mHandle, file);
+    mFile = library().dump_fopen(mHandle, file);
     if (mFile) return {};
     std::fclose(file);
     return "Error opening output file.";
 }
 
-void Capture::start(std::function<void()> onEnd) {
+void Capture::closeFile() {
+    if (mProblem.empty()) mProblem = writeProblem();
+    library().dump_close(std::exchange(mFile, nullptr));
+}
+
+void Capture::start(const orv::string& fileName, std::function<void(const std::string&)> onFile,
+                    std::function<void()> onEnd) {
+    mFileName = fileName;
+    mOnFile = std::move(onFile);
     mOnEnd = std::move(onEnd);
     mLogOwner = LogOwner::current();
     mStoppedAt = kNever;
@@ -171,20 +182,19 @@ void Capture::stop() {
 
 std::string Capture::close() {
     join();
-    const Library& pcap = library();
-    if (mFile) {
-        if (mProblem.empty()) mProblem = writeProblem();
-        pcap.dump_close(std::exchange(mFile, nullptr));
-    }
-    if (mHandle) pcap.close(std::exchange(mHandle, nullptr));
+    if (mHandle) library().close(std::exchange(mHandle, nullptr));
     return mProblem;
 }
 
 void Capture::thread() {
     resip::nameThisThread("Orvane_Capture");
     const LogOwner owner(mLogOwner);
+    const std::string problem = openFile();
+    mOnFile(problem);
+    if (!problem.empty()) return;
     while (mProblem.empty() && mStoppedAt == kNever) read();
     drain();
+    closeFile();
     mOnEnd();
 }
 

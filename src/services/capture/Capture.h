@@ -23,8 +23,9 @@ struct Device {
     bool hasBroadcast = false;
 };
 
-/// One capture into one file, on a thread of its own. The owner opens it, starts it and, once it
-/// has ended, closes it; libpcap's handles are never closed while the thread may use them.
+/// One capture into one file, on a thread of its own, which alone waits for the disk. The owner
+/// opens it, starts it and, once it has ended, closes it; libpcap's handles are never closed while
+/// the thread may use them.
 class Capture final : private resip::ThreadIf {
 public:
     /// Whether the system has libpcap. It is loaded now: linked, it would bring seven more
@@ -36,19 +37,22 @@ public:
     ~Capture() override { close(); }
 
     /// What the problem is, or "".
-    std::string open(const Device& device, const orv::string& fileName);
-    /// `onEnd` is called on the capture's thread, once: after `stop`, or when it cannot go on.
-    void start(std::function<void()> onEnd);
+    std::string open(const Device& device);
+    /// Both are called on the capture's thread, once. `onFile` hears what the problem is with the
+    /// file, or "". `onEnd` comes if there is none: after `stop`, or when it cannot go on.
+    void start(const orv::string& fileName, std::function<void(const std::string&)> onFile,
+               std::function<void()> onEnd);
     /// Does not wait. What was on the way by now still comes into the file.
     void stop();
-    /// After its end, or `stop`: waits for the end and closes the file. Why the capture is not
-    /// whole, or "".
+    /// After its end, or `stop`: waits for the end. Why the capture is not whole, or "".
     std::string close();
 
     std::uint64_t bytes() const { return mBytes; }
 
 private:
     void thread() override;
+    std::string openFile();
+    void closeFile();
     int read();
     void take(const pcap_pkthdr& header, const unsigned char* packet);
     void drain();
@@ -57,6 +61,8 @@ private:
     pcap* mHandle = nullptr;
     pcap_dumper* mFile = nullptr;
     const void* mLogOwner = nullptr;
+    orv::string mFileName;
+    std::function<void(const std::string&)> mOnFile;
     std::function<void()> mOnEnd;
     std::atomic<std::uint64_t> mBytes{0};
     std::atomic<std::int64_t> mStoppedAt;  ///< microseconds, as packets count them

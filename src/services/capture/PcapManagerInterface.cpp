@@ -94,17 +94,34 @@ private:
         const Device* const device = choose(devices);
         if (!device) return fail("Could not select capture device.");
         auto capture = std::make_unique<Capture>();
-        problem = capture->open(*device, fileName);
+        problem = capture->open(*device);
         if (!problem.empty()) return fail(problem);
 
-        mFileName = fileName;
-        fire(&PcapHandler::onCaptureStarted,
-             CaptureStartedEvent{
-                 {device->description.name, device->description.description, {}, false}});
-        LOG_AT(Info, LogSubsystem::EXTERNAL, "Starting PCAP capture");
         mCapture = std::move(capture);
-        mCapture->start([this] { post([this] { onCaptureEnd(); }); });
-        awaitProgress();
+        const CaptureStartedEvent event{
+            {device->description.name, device->description.description, {}, false}};
+        mCapture->start(
+            fileName,
+            [=, this](const std::string& fileProblem) {
+                post([=, this] { onFile(fileName, fileProblem, event); });
+            },
+            [this] { post([this] { onCaptureEnd(); }); });
+    }
+
+    /// The file is open, or cannot be.
+    void onFile(const orv::string& fileName, const std::string& problem,
+                const CaptureStartedEvent& event) {
+        if (!mCapture) return;
+        if (problem.empty()) {
+            mFileName = fileName;
+            fire(&PcapHandler::onCaptureStarted, event);
+            LOG_AT(Info, LogSubsystem::EXTERNAL, "Starting PCAP capture");
+            return awaitProgress();
+        }
+        mCapture.reset();
+        fail(problem);
+        if (std::exchange(mIsStopping, false)) stopCaptureImpl();
+        for (const auto& work : std::exchange(mLater, {})) work();
     }
 
     void stopCaptureImpl() {

@@ -1,6 +1,8 @@
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <orvane/PcapManager.h>
 #include <orvane/Phone.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -133,6 +135,20 @@ TEST_F(Capturing, TakesTheWayToTheInternetUntilThatIsGone) {
     capture->setCaptureInterface("cable");
     capture->startCapture(file);
     EXPECT_THAT(until("error"), ElementsAre("error Could not select capture device."));
+}
+
+TEST_F(Capturing, HoldsUpNobodyWhileTheDiskHangs) {
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);  // opens only when somebody reads it
+    capture->setCaptureInterface("lo");
+    capture->startCapture(file);
+    capture->queryInterfaces();
+    EXPECT_THAT(until("interfaces"), ElementsAre("interfaces lo 127.0.0.1"));
+    const int reader = ::open(file.c_str(), O_RDONLY | O_NONBLOCK);
+    EXPECT_THAT(until("started"), ElementsAre("started lo"));
+    capture->stopCapture();
+    EXPECT_THAT(until("completed"), ElementsAre("completed " + file));
+    ::close(reader);
+    std::filesystem::remove(file);
 }
 
 TEST_F(Capturing, TellsOfAFullDisk) {
