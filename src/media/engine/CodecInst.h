@@ -20,6 +20,8 @@ struct CodecInst {
     std::optional<int> maxPlaybackRate;  ///< Opus, Hz
     bool annexB = false;                 ///< G.729: silence is not sent
     bool rfc7261 = false;                ///< G.729
+
+    bool operator==(const CodecInst&) const = default;
 };
 
 }  // namespace engine

@@ -24,12 +24,13 @@ public:
     // The owner's thread.
 
     /// Applies `change` to the settings. While blocks come, the new encoder begins with the next
-    /// packet. False when no encoder is like that; the old one stays.
+    /// packet. False when no encoder is like that; the old one stays. So it does when nothing
+    /// changes: to the peer's decoder, which goes on, another one's beginning can be a bang.
     template <class Change>
     bool configure(Change change) {
         EncoderSettings settings = mSettings;
         change(settings);
-        return use(settings);
+        return settings == mSettings || use(settings);
     }
     const EncoderSettings& settings() const { return mSettings; }
 

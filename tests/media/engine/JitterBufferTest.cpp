@@ -30,11 +30,14 @@ protected:
             codec.pacsize = codec.plfreq / 1000 * ms;
             packetMs = ms;
             mType = static_cast<std::uint8_t>(codec.pltype);
-            mEncoder = CodecTable::createEncoder({codec});
+            mCodec = codec;
+            renewEncoder();
             buffer.bind(mType, CreateAudioDecoder(CodecTable::decoderIdentifier(codec)));
             return;
         }
     }
+
+    void renewEncoder() { mEncoder = CodecTable::createEncoder({mCodec}); }
 
     /// A packet of a whistle.
     std::vector<std::uint8_t> whistle(double hertz = 1000) {
@@ -89,6 +92,7 @@ protected:
     std::map<int, int> reports, packets;
 
 private:
+    CodecInst mCodec;
     std::unique_ptr<AudioEncoder> mEncoder;
     std::uint8_t mType = 0;
     double mAngle = 0;
@@ -180,6 +184,24 @@ TEST_F(JitterBufferTest, GoesOnWhenTheSenderChangesItsCodec) {
         const auto end = heard.begin() + static_cast<std::ptrdiff_t>(at + 480);
         EXPECT_GT(*std::max_element(end - 480, end), 6000) << "a hole at " << at / 48 << " ms";
     }
+}
+
+TEST_F(JitterBufferTest, ASenderThatBeginsAnewIsNoBang) {
+    const auto loudest = [&](int packets) {
+        const Sound sound = talk(packets);
+        return *std::max_element(sound.begin(), sound.end());
+    };
+    for (const char* name : {"opus", "G722"}) {
+        use(name);
+        talk(25);
+        renewEncoder();
+        ++ssrc;
+        EXPECT_LT(loudest(25), 9000) << name;
+    }
+    play(2000);
+    renewEncoder();
+    timestamp += 2 * 8000;
+    EXPECT_LT(loudest(25), 9000) << "after a hold";
 }
 
 TEST_F(JitterBufferTest, HearsASenderWhoseClockStoodStill) {

@@ -91,7 +91,22 @@ int AudioDecoderG722::decode(std::span<const std::uint8_t> payload, std::span<st
         }
     }
     speech = true;
+    mMissing = 0;
     return static_cast<int>(2 * octets);
+}
+
+/// After a hold many encoders begin anew. What such a one says is a bang to a decoder that is still
+/// used to a loud voice.
+int AudioDecoderG722::conceal(std::span<std::int16_t> out) {
+    constexpr std::size_t kSecond = 16000;
+    mMissing += out.size() / mStates.size();
+    if (mMissing >= kSecond) beginAnew();
+    return 0;
+}
+
+void AudioDecoderG722::beginAnew() {
+    for (const auto& state : mStates) g722_decode_init(state.get(), kRate, 0);
+    mMissing = 0;
 }
 
 }  // namespace engine

@@ -48,12 +48,15 @@ public:
     std::size_t bytesOf10Ms() const override { return 80 * mStates.size(); }
     int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                bool& speech) override;
+    void beginAnew() override;
+    int conceal(std::span<std::int16_t> out) override;
 
 private:
     struct Destroy {
         void operator()(g722_decode_state_s* state) const;
     };
     std::vector<std::unique_ptr<g722_decode_state_s, Destroy>> mStates;
+    std::size_t mMissing = 0;  // samples in a row
 };
 
 }  // namespace engine

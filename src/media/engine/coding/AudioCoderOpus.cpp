@@ -114,5 +114,9 @@ int AudioDecoderOpus::conceal(std::span<std::int16_t> out) {
         0, opus_decode(mState.get(), nullptr, 0, out.data(), static_cast<int>(out.size()), 0));
 }
 
+void AudioDecoderOpus::beginAnew() {
+    opus_decoder_ctl(mState.get(), OPUS_RESET_STATE);
+}
+
 }  // namespace engine
 }  // namespace webrtc

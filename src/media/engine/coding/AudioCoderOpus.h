@@ -47,6 +47,7 @@ public:
     bool hasRedundancy() const override { return true; }
     int decodeLost(std::span<const std::uint8_t> next, std::span<std::int16_t> out) override;
     int conceal(std::span<std::int16_t> out) override;
+    void beginAnew() override;
 
 private:
     struct Destroy {

@@ -34,6 +34,9 @@ public:
     virtual int decode(std::span<const std::uint8_t> payload, std::span<std::int16_t> out,
                        bool& speech) = 0;
 
+    /// Forgets what it has heard: the sender may have begun anew, too. Allocates nothing.
+    virtual void beginAnew() {}
+
     /// Whether packets may repeat those before them, so that it pays to wait for the next.
     virtual bool hasRedundancy() const { return false; }
 

@@ -17,6 +17,8 @@ struct EncoderSettings {
     bool comfortNoise = true;
     bool fec = false;
     double projectedLoss = 0;
+
+    bool operator==(const EncoderSettings&) const = default;
 };
 
 /// The codecs that this engine has. Any thread.

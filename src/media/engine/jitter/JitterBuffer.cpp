@@ -92,6 +92,7 @@ struct JitterBuffer::Impl {
     PacketBuffer::Packet packet;    // the next one; its payload becomes shorter as it is decoded
     int missing = 0;                // before it
     SoundDecoder* voice = nullptr;  // what was heard last
+    std::uint32_t speaker = 0;      // its SSRC
     SoundDecoder* noise = nullptr;  // while silence is described
 
     enum class State { Pause, Voice };
@@ -354,6 +355,8 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
     }
     decodedUntil = packet.position;
     const std::int64_t begin = packet.position;
+    const bool isSameVoice = voice == &codec && speaker == packet.header.ssrc;
+    if (!isSameVoice) codec.decoder->beginAnew();
     const auto sound = codec.decode(packet.header.payload);
     packet.position += static_cast<std::int64_t>(sound.size());
     if (packet.header.payload.empty()) next = Outlook::Packet::Unknown;
@@ -382,6 +385,7 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
     state = State::Voice;
     concealed = 0;
     voice = &codec;
+    speaker = packet.header.ssrc;
     noise = nullptr;
 }
 
