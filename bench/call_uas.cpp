@@ -86,7 +86,7 @@ public:
     PortRange getPortRange(MediaType) const override { return {}; }
     std::shared_ptr<MediaStack> getMediaStack() override { return media; }
     std::shared_ptr<CodecFactory> getCodecFactory() override { return media->getCodecFactory(); }
-    bool isFromServer(const resip::SipMessage&) const override { return false; }
+    bool isServersOwn(const resip::SipMessage&) const override { return false; }
 
     SilentNetwork network;
     const std::shared_ptr<SilentStack> media = std::make_shared<SilentStack>();

@@ -201,7 +201,7 @@ public:
     virtual int onIncomingTargetChangeRequest(SipConversationHandle call,
                                               const TargetChangeRequestEvent&) = 0;
     virtual int onIncomingHangupRequest(SipConversationHandle call, const HangupRequestEvent&) = 0;
-    // A button of the user's other device: take the call, hold it.
+    // A button of the user's other device, by way of the account's server: take the call, hold it.
     virtual int onIncomingBroadsoftTalkRequest(SipConversationHandle call,
                                                const BroadsoftTalkEvent&) = 0;
     virtual int onIncomingBroadsoftHoldRequest(SipConversationHandle call,

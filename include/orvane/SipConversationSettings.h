@@ -145,7 +145,7 @@ struct AnswerModeSettings {
     bool required = false;  ///< rather no call than another answer
 
     // What callers may ask of us
-    bool challenge = true;  ///< only if the account's own server vouches for them
+    bool challenge = true;  ///< only the account's own server may; a proxy speaks for callers
     bool allowManual = true;
     bool allowAuto = true;
     bool allowPrivileged = true;

@@ -6,6 +6,7 @@
 #include "conversation/UserAgent.h"
 #include "media/stack/MediaStack.h"
 #include "sip/dialog/DialogUsageManager.h"
+#include "sip/message/SipMessage.h"
 
 namespace Orvane {
 namespace SipConversation {
@@ -36,8 +37,10 @@ public:
         return mMedia->getCodecFactory();
     }
     /// Registrations are the account's business.
-    bool isFromServer(const resip::SipMessage& message) const override {
-        return mAccount.isFromServer(message);
+    bool isServersOwn(const resip::SipMessage& message) const override {
+        // RFC 3261 16.6: whoever hands a request on leaves the Via of its sender in it.
+        return mAccount.isFromServer(message) && message.isWellFormed(resip::h_Vias) &&
+               message.header(resip::h_Vias).size() == 1;
     }
 
 private:

@@ -336,6 +336,8 @@ void SipCall::onInfo(const SipMessage& info) {
         const auto& event = info.header(resip::h_Event);
         LOG_AT(Info, LogSubsystem::SIP_CALL,
                "Received INFO message with Event header (event: " << event << ")");
+        // Else callers could answer for us, and listen.
+        if (!mBridge.userAgent().isServersOwn(info)) return session->rejectNIT(403);
         session->acceptNIT(200);
         if (event == "talk") {
             LOG_AT(Info, LogSubsystem::SIP_CALL,

@@ -283,7 +283,7 @@ void ConversationManager::onReferral(RemoteParticipant& leg,
                                      resip::ServerSubscriptionHandle progress,
                                      const SipMessage& refer) {
     // The account's server moves calls in this way. Anybody else could make the phone dial.
-    if (!progress.isValid() && mUserAgent.isFromServer(refer)) return followReferral(leg, refer);
+    if (!progress.isValid() && mUserAgent.isServersOwn(refer)) return followReferral(leg, refer);
     const ParticipantHandle asking = leg.handle();
     onRequestOutgoingParticipant(takeReferral(refer, progress).handle(), asking, refer);
 }

@@ -301,7 +301,7 @@ bool RemoteParticipant::refuseAnswerMode(const SipMessage& invite, bool& autoAns
     const ConversationProfile& profile = *mSet.profile();
     const auto automatic = profile.allowsAutomaticAnswer(invite);
     const bool isTrusted =
-        !profile.answerModeChallenge || mManager.userAgent().isFromServer(invite);
+        !profile.answerModeChallenge || mManager.userAgent().isServersOwn(invite);
     autoAnswer = automatic.allowed && isTrusted;
     const char* forbidden = nullptr;
     if (!autoAnswer) {

@@ -23,8 +23,9 @@ public:
     virtual PortRange getPortRange(MediaType type) const = 0;
     virtual std::shared_ptr<MediaStack> getMediaStack() = 0;  ///< null once it has gone
     virtual std::shared_ptr<CodecFactory> getCodecFactory() = 0;
-    /// Whether the account's own server sent this message, and no stranger.
-    virtual bool isFromServer(const resip::SipMessage& message) const = 0;
+    /// Whether the account's own server asks for this itself. What a proxy hands on is the wish of
+    /// whoever sent it.
+    virtual bool isServersOwn(const resip::SipMessage& message) const = 0;
 };
 
 }  // namespace recon

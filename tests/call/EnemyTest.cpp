@@ -113,5 +113,31 @@ TEST_F(CallEnemies, RefersFromStrangers) {
     EXPECT_EQ(alice->count("refer"), 1u) << alice->heard;
 }
 
+/// The server moves a call, or takes it, by itself. Whoever is called through it may not.
+TEST_F(CallEnemies, WhoSpeaksThroughOurServer) {
+    if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    const std::string via = "|Via: SIP/2.0/UDP 10.0.0.9;branch=z9hG4bKx";
+    resip::Sipp server({"< INVITE", "> 200 sdp", "< ACK", "> INFO|Event: talk", "< 200",
+                        "> INFO|Event: talk" + via, "< 403",
+                        "> REFER|Refer-Sub: false|Refer-To: <sip:0900@example.org>" + via, "< 202",
+                        "> BYE", "< 200"});
+    Using<CallingPerson> alice("alice");
+    SipAccount::SipAccountSettings settings;
+    settings.username = "alice";
+    settings.domain = "example.com";
+    settings.useRegistrar = false;
+    settings.outboundProxy = "127.0.0.1:" + std::to_string(server.port);
+    settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+    settings.sourceAddress = "127.0.0.1";
+    alice->accounts->configureDefaultAccountSettings(alice->account, settings);
+    alice->accounts->applySettings(alice->account);
+    alice->enable();
+    alice->call("mallory");
+    EXPECT_TRUE(alice->until([&] { return !server.isRunning(); }, 10'000)) << alice->heard;
+    EXPECT_EQ(server.wait(), 0);
+    EXPECT_EQ(alice->count("talk"), 1u) << alice->heard;
+    EXPECT_EQ(alice->count("refer"), 1u) << "nobody is called without being asked";
+}
+
 }  // namespace
 }  // namespace Orvane::SipConversation

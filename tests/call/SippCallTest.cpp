@@ -91,9 +91,9 @@ TEST_F(SippCall, WeAreCalled) {
         {{"> INVITE sdp|Reason: ;;;|History-Info: <sip:x@y?Reason=%01>;index=;;|Refer-To: "
           "\"|Alert-Info: "
           "<|Diversion: <sip:|Session-ID: |Answer-Mode: ;=",
-          "<? 100", "< 200", "> ACK", "> INFO|Event: talk", "< 200", "> BYE", "< 200"},
+          "<? 100", "< 200", "> ACK", "> INFO|Event: talk", "< 403", "> BYE", "< 200"},
          accept,
-         "called media connected talk ended",
+         "called media connected ended",
          ConversationEndReason_UserTerminatedRemotely},
     };
     for (const auto& test : cases) {

@@ -217,7 +217,7 @@ public:
     PortRange getPortRange(MediaType) const override { return {}; }
     std::shared_ptr<MediaStack> getMediaStack() override { return stack; }
     std::shared_ptr<CodecFactory> getCodecFactory() override { return stack->getCodecFactory(); }
-    bool isFromServer(const resip::SipMessage&) const override { return manager->isFriendly; }
+    bool isServersOwn(const resip::SipMessage&) const override { return manager->isFriendly; }
 
     CallMediaSettings wanted;  ///< of the calls that are made or taken
     resip::UserAgent sip;
