@@ -27,6 +27,11 @@ xmlNode* firstElement(xmlNode* node, std::string_view name) {
     return node;
 }
 
+/// libxml2 also reads "<" where it is written in more bytes than it needs; others end the stream.
+bool isShortest(int character, int length) {
+    return length == (character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4);
+}
+
 /// The text in characters that XML can carry.
 std::string carriable(std::string_view text) {
     std::string result;
@@ -35,7 +40,8 @@ std::string carriable(std::string_view text) {
         int length = static_cast<int>(std::min<std::size_t>(text.size(), 4));
         const int character =
             xmlGetUTF8Char(reinterpret_cast<const unsigned char*>(text.data()), &length);
-        if (character > 0 && IS_CHAR(static_cast<unsigned>(character))) {
+        if (character > 0 && isShortest(character, length) &&
+            IS_CHAR(static_cast<unsigned>(character))) {
             result.append(text.substr(0, static_cast<std::size_t>(length)));
             text.remove_prefix(static_cast<std::size_t>(length));
         } else {

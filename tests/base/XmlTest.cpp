@@ -13,6 +13,7 @@ TEST(Xml, WhatItWritesCanBeRead) {
         {"line\r\nnext\t\u00fc\U0001F600", "line\r\nnext\t\u00fc\U0001F600"},
         {"sip:\x01@host", "sip:\uFFFD@host"},
         {"cut \xC3", "cut \uFFFD"},
+        {"a \xC0\xBC in two bytes", "a \uFFFD in two bytes"},
         {"\xFF\uFFFEx", "\uFFFD\uFFFDx"},
         {std::string("a\0b", 3), "a\uFFFDb"},
     };
