@@ -10,7 +10,7 @@ namespace flowmanager {
 using reTurn::StunTuple;
 
 void MediaReceiver::setPeer(const std::optional<StunTuple>& peer) {
-    if (mPeer != peer) mPeerHeardMs = {};
+    if (mPeer != peer) mSpeakers = {};
     mPeer = peer;
 }
 
@@ -45,17 +45,19 @@ void MediaReceiver::refuseForSecurity() {
                << " discarding incoming SRTP since we don't have an inbound SRTP session yet");
 }
 
-/// Without keys anybody could speak for the peer. Many send from elsewhere than they say; but as
-/// long as somebody does speak from there, nobody else is heard.
+/// Without keys anybody could speak for the peer. Many send from elsewhere than they say: whoever
+/// speaks first is heard, and as long as he goes on, nobody else but who speaks from there.
 bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
-    std::uint64_t& heardMs = mPeerHeardMs[isRtcp];
+    std::optional<Speaker>& speaker = mSpeakers[isRtcp];
     const std::uint64_t now = resip::Clock::monoMs();
-    if (source == mPeer) {
-        heardMs = now;
-        return false;
+    if (!speaker || speaker->source != source) {
+        const bool isSilent = !speaker || now > speaker->heardMs + kSilenceMs[isRtcp];
+        if (!isSilent && source != mPeer) return true;
+        speaker.emplace(Speaker{source, now});
     }
-    return heardMs != 0 && now <= heardMs + kSilenceMs[isRtcp];
+    speaker->heardMs = now;
+    return false;
 }
 
 /// Anybody can send anything, and as much of it as he likes.

@@ -41,6 +41,11 @@ public:
     void refuseForSecurity();
 
 private:
+    struct Speaker {
+        reTurn::StunTuple source;
+        std::uint64_t heardMs;
+    };
+
     bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
     bool isWorthALine();
     void deliver(const Packet& packet);
@@ -50,8 +55,8 @@ private:
     std::shared_ptr<FlowHandler> mHandler;
     bool mIsReceiving = false;
     std::optional<reTurn::StunTuple> mPeer;
-    std::array<std::uint64_t, 2> mPeerHeardMs{};  ///< RTP, RTCP; 0: never
-    unsigned mRefused = 0;                        ///< packets
+    std::array<std::optional<Speaker>, 2> mSpeakers;  ///< of RTP, and of RTCP
+    unsigned mRefused = 0;                            ///< packets
 };
 
 }  // namespace flowmanager

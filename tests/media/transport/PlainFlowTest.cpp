@@ -68,15 +68,20 @@ TEST(PlainFlow, CarriesMediaUntilItsEnd) {
 TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
-    TestStream a(manager), peer(manager), stranger(manager);
+    TestStream a(manager), peer(manager), first(manager), stranger(manager);
     a.sendTo(peer.rtpAddress());
     peer.sendTo(a.rtpAddress());
+    first.sendTo(a.rtpAddress());
     stranger.sendTo(a.rtpAddress());
     waitUntilReady(a.stream->rtpFlow()->sender());
     waitUntilReady(peer.stream->rtpFlow()->sender());
+    waitUntilReady(first.stream->rtpFlow()->sender());
     waitUntilReady(stranger.stream->rtpFlow()->sender());
-    stranger.send("from elsewhere");  // the peer itself may do that
-    EXPECT_TRUE(a.log.waitFor("rtp from elsewhere"));
+    for (const char* const text : {"from", "elsewhere"}) {  // the peer itself may do that
+        first.send(text);
+        EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
+        stranger.send("false");
+    }
     for (const char* const text : {"one", "two"}) {
         peer.send(text);
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
