@@ -135,7 +135,10 @@ void ReconConversationManagerImpl::onRegistered(
            "ReconConversationManagerImpl::hasLocalBindingUpdated(): new-binding: "
                << event.localContact.uri().getAOR(true) << " has-updated: " << hasMoved);
     LOG_AT(Info, LogSubsystem::SIP_CALL, "updateLocalContact: " << event.localContact);
-    if (!hasMoved && !mOwner.ignoresBinding()) return;
+    if (!hasMoved && !mOwner.ignoresBinding()) {
+        for (const CallPtr& call : calls()) call->findMedia();
+        return;
+    }
     if (mOwner.handsOverByCode()) {
         const CallPtr kept = mOwner.keepOneCall();
         if (kept && &kept->bridge() == this) {

@@ -114,6 +114,8 @@ public:
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
     /// The phone is in another network now, or its server knows it under another address.
     void move();
+    /// The network has changed, but not the phone's address: the peer may be in reach again.
+    void findMedia();
 
     void onTransferProgress(const TransferProgressEvent& progress);
     /// `answeredInvite`: the caller was sent to somebody else before anybody answered.
@@ -172,6 +174,7 @@ private:
     resip::Data mCallId;
     bool mIsOnHold = false;
     bool mMovesWhenConnected = false;
+    bool mHasLostMedia = false;
     bool mEndsOnTransferSuccess = true;
 
     std::optional<ConversationStateChangedEvent> mLastRinging;

@@ -201,6 +201,7 @@ void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
 }
 
 void SipCall::move() {
+    mHasLostMedia = false;
     if (mState == State::Connected) {
         if (mBridge.hasOtherIpVersion(mCurrent.participant)) {
             fireError(
@@ -216,7 +217,12 @@ void SipCall::move() {
     end();
 }
 
+void SipCall::findMedia() {
+    if (mHasLostMedia) move();
+}
+
 void SipCall::onMediaLost() {
+    mHasLostMedia = true;
     fireError("the call cannot go on in this network: its peer refuses the new address");
 }
 
