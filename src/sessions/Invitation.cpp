@@ -2,11 +2,26 @@
 
 #include <orvane/IpHelpers.h>
 
+#include "MsrpMedium.h"
+#include "base/DnsUtil.h"
+#include "base/GenericIPAddress.h"
 #include "phone/PhoneInterface.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SipMessage.h"
 
 namespace Orvane::Sessions {
+namespace {
+
+/// Where the peer waits for connections, if he says so in numbers.
+std::optional<resip::GenericIPAddress> addressIn(const resip::SdpContents& offer) {
+    for (const resip::SdpMedium& line : offer.session().media()) {
+        const auto medium = MsrpMedium::read(line);
+        if (medium) return resip::GenericIPAddress::parse(neighbourOf(medium->path, line).host);
+    }
+    return std::nullopt;
+}
+
+}  // namespace
 
 /// Hears of the dialogs of all invitations: it has nothing of its own.
 class Invitation::Dialogs final : public resip::InviteSessionHandler {
@@ -40,11 +55,11 @@ private:
                  const resip::SdpContents& offer) override {
         Invitation& self = of(session);
         if (self.mState == State::Ended || !self.follow(offer)) return session->reject(488);
+        self.mOffer = offer;
         if (self.isUnderway()) {
             session->provideAnswer(self.answerTo(offer));  // nothing that the user has to decide
         } else {
             self.mState = State::Offered;
-            self.mOffer = offer;
         }
         self.onOffered();
     }
@@ -94,9 +109,14 @@ Invitation::Invitation(SipAccount::Account& account, resip::DialogUsageManager& 
 
 std::string Invitation::localAddress() {
     const resip::Tuple& server = mAccount.server();
-    const orv::string address =
-        server.isAnyAddress() ? IpHelpers::getPreferredLocalIpAddress()
+    orv::string address = server.isAnyAddress()
+                              ? IpHelpers::getPreferredLocalIpAddress()
                               : IpHelpers::getPreferredLocalIpAddress(server.addressText().c_str());
+    const auto peer = addressIn(mOffer);
+    if (peer && peer->isV4() != resip::DnsUtil::isIpv4Text(address.view())) {
+        const auto other = IpHelpers::getPreferredLocalIpAddress(peer->addressText().c_str());
+        if (!other.empty()) address = other;
+    }
     return mLocalAddress = std::string(address);
 }
 

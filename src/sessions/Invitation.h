@@ -68,7 +68,8 @@ protected:
     /// `isLost`: because the connection broke.
     virtual void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) = 0;
 
-    /// Our address on the way to the account's server, for the connections to come.
+    /// Our address for the connections to come: that on the way to the account's server, or one of
+    /// the IP version that the peer's offer names.
     std::string localAddress();
     SipAccount::Account& account() const { return mAccount; }
 
@@ -79,7 +80,7 @@ private:
     State mState = State::Created;
     resip::InviteSessionHandle mSession;         ///< with the place that answered first
     resip::ServerInviteSessionHandle mToAnswer;  ///< the peer's invitation
-    resip::SdpContents mOffer;                   ///< in it
+    resip::SdpContents mOffer;                   ///< the peer's latest
     std::string mLocalAddress;                   ///< "": there are no connections
     bool mIsReached = false;
     bool mIsBroken = false;

@@ -1,5 +1,6 @@
 // Peers that are no phone of ours: what they offer, and where they answer.
 
+#include <orvane/IpHelpers.h>
 #include <orvane/SipChatManager.h>
 #include <orvane/SipFileTransferManager.h>
 
@@ -230,6 +231,24 @@ TEST_F(StrangerTest, AChatFollowsAPeerWhoMoves) {
     send(*alice, *answer, resip::BYE, 3);
     EXPECT_EQ(resip::status(next(*alice)), 200);
     for (const int fd : {home.fd, away.fd, connections.back()}) ::close(fd);
+}
+
+TEST_F(StrangerTest, AChatIsAnsweredFromAnAddressOfTheIpVersionOffered) {
+    if (IpHelpers::getPreferredLocalIpAddress("::1").empty()) GTEST_SKIP() << "needs IPv6";
+    Using<Person> alice;  // with an account that has IPv4
+    const Msrp::Listener home = Msrp::Listener::open();
+    const std::string port = std::to_string(home.port);
+    const auto answer = offerTo(
+        *alice, "v=0\r\no=- 1 1 IN IP6 ::1\r\ns=-\r\nc=IN IP6 ::1\r\nt=0 0\r\nm=message " + port +
+                    " TCP/MSRP *\r\na=accept-types:message/cpim\r\na=path:msrp://[::1]:" + port +
+                    "/c;tcp\r\n");
+    ASSERT_EQ(resip::status(answer), 200);
+    const auto* const sdp = resip::SdpContents::find(answer->getContents());
+    EXPECT_EQ(sdp->session().media()[0].connections()[0].address, "::1");
+    send(*alice, *answer, resip::ACK, 1);
+    send(*alice, *answer, resip::BYE, 2);
+    EXPECT_EQ(resip::status(next(*alice)), 200);
+    ::close(home.fd);
 }
 
 TEST_F(StrangerTest, AMessageThatCannotBeShownIsRefused) {
