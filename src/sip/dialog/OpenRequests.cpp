@@ -78,7 +78,8 @@ Usage* OpenRequests::whoAnswers(const Data& transactionId) const {
 
 void OpenRequests::begin(const SipMessage& request, Usage& owner) {
     owner.mKeys.begun = mergeKey(request);
-    mBegun[owner.mKeys.begun] = &owner;
+    mBegun[owner.mKeys.begun] = {&owner};
+    mBegunIn[request.getTransactionId()] = owner.mKeys.begun;
 }
 
 bool OpenRequests::isMerged(const SipMessage& request) const {
@@ -95,6 +96,13 @@ void OpenRequests::onClientTerminated(const Data& transactionId) {
 Usage* OpenRequests::onServerTerminated(const Data& transactionId) {
     Usage* const owner = whoAnswers(transactionId);
     mReceived.erase(transactionId);
+    if (const auto key = mBegunIn.extract(transactionId); !key.empty()) {
+        const auto begun = mBegun.find(key.mapped());
+        if (begun != mBegun.end()) {
+            begun->second.isOpen = false;
+            if (!begun->second.owner) mBegun.erase(begun);
+        }
+    }
     return owner;
 }
 
@@ -108,7 +116,9 @@ void OpenRequests::forget(const Usage& usage) {
     }
     for (const Data& key : usage.mKeys.unanswered) mReceived.erase(key);
     const auto begun = mBegun.find(usage.mKeys.begun);
-    if (begun != mBegun.end() && begun->second == &usage) mBegun.erase(begun);
+    if (begun == mBegun.end() || begun->second.owner != &usage) return;
+    begun->second.owner = nullptr;
+    if (!begun->second.isOpen) mBegun.erase(begun);
 }
 
 }  // namespace resip

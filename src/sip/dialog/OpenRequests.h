@@ -53,7 +53,15 @@ private:
     /// Profiles of calls that are over, as long as somebody may still answer them.
     std::map<Data, std::shared_ptr<UserProfile>> mPastCalls;
     std::map<Data, Usage*> mReceived;
-    std::map<Data, Usage*> mBegun;  ///< by what copies have in common
+
+    /// Known until its usage and its transaction are over: a message is answered long before its
+    /// copy has come over a slower road.
+    struct Begun {
+        Usage* owner;
+        bool isOpen = true;
+    };
+    std::map<Data, Begun> mBegun;   ///< by what copies have in common
+    std::map<Data, Data> mBegunIn;  ///< the same keys, by transaction
 };
 
 }  // namespace resip

@@ -74,8 +74,8 @@ TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
     EXPECT_TRUE(ofFriend.isValid() && !ofFriend->isTerminated()) << "and so does a friend's";
 }
 
-/// RFC 3261 9.2: it ends an INVITE and nothing else.
-TEST(OutOfDialog, ACancelOfAMessageChangesNothing) {
+/// RFC 3261 9.2: a CANCEL ends an INVITE and nothing else.
+TEST(OutOfDialog, AMessageArrivesOnceWhateverFollowsIt) {
     struct Inbox : ServerPagerMessageHandler {
         void onMessageArrived(ServerPagerMessageHandle handle, const SipMessage& m) override {
             message = handle;
@@ -97,6 +97,8 @@ TEST(OutOfDialog, ACancelOfAMessageChangesNothing) {
     auto message = bob.request(MESSAGE, alice.transport->tuple());
     auto cancel = bob.request(CANCEL, alice.transport->tuple());
     cancel->header(h_Vias).front().setBranch(message->getTransactionId());
+    auto copy = std::make_unique<SipMessage>(*message);
+    copy->header(h_Vias).front().setBranch("z9hG4bK-another-way");
     bob.stack.send(std::move(message), &bob);
     ASSERT_TRUE(drive({&alice}, [&] { return inbox.message.isValid(); }));
     bob.stack.send(std::move(cancel), &bob);
@@ -104,6 +106,10 @@ TEST(OutOfDialog, ACancelOfAMessageChangesNothing) {
     EXPECT_EQ(inbox.methods, std::vector{MESSAGE});
     inbox.message->send(inbox.message->accept());
     EXPECT_EQ(next(), std::pair(MESSAGE, 200));
+    // RFC 3261 8.2.2.2: a proxy that knows two ways to the phone takes both.
+    bob.stack.send(std::move(copy), &bob);
+    EXPECT_EQ(next(), std::pair(MESSAGE, 482));
+    EXPECT_EQ(inbox.methods, std::vector{MESSAGE});
 }
 
 /// RFC 5626: an account registers over another connection when the one before is gone.
