@@ -109,9 +109,11 @@ DtlsAssociations::Association* DtlsAssociations::find(const Peer& source, bool i
     // A path may move, and a NAT may choose another port for the answer. Until there are keys,
     // anybody could end the handshake.
     if (mEstablished) return mEstablished.get();
+    if (whose == Whose::Stranger) return nullptr;
     Association* const ours = client();
-    if (ours && areSameHost(ours->peer, source)) return ours;
-    if (whose != Whose::Peers) return nullptr;
+    if (whose == Whose::Unknown) {
+        return ours && areSameHost(ours->peer, source) ? ours : nullptr;
+    }
     return ours || mOpen.empty() ? ours : mOpen.back().get();
 }
 

@@ -117,25 +117,37 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     // RFC 6347 4.1: "handshake failure", before there are keys.
     const std::vector<std::uint8_t> alert{21, 0xfe, 0xfd, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2, 2, 40};
     TestStream a(manager), b(manager), plain(manager), friendly(manager);
+    // By ICE we know the peer's ports, too: its neighbours behind a NAT are strangers.
+    TestStream c(manager, {.mode = MediaStream::Ice}), d(manager, {.mode = MediaStream::Ice});
+    ASSERT_TRUE(c.log.waitFor("ready") && d.log.waitFor("ready"));
     ASSERT_TRUE(a.log.waitFor("ready"));
     introduce(plain, friendly, "1");
     std::atomic<bool> ends{false};
     std::thread strangers([&] {
         std::vector<std::shared_ptr<DatagramSocket>> sockets(50);
         for (auto& socket : sockets) socket = bind("127.0.0.2");
+        const auto neighbour = bind("127.0.0.1");
         while (!ends) {
             for (const auto& socket : sockets) {
                 socket->send(hello, a.rtpAddress().getAddress());
                 socket->send(hello, plain.rtpAddress().getAddress());
                 socket->send(alert, b.rtpAddress().getAddress());
             }
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            for (int i = 0; i < 100; ++i) {
+                neighbour->send(alert, d.rtpAddress().getAddress());
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+            }
         }
     });
     secure(a, fingerprint, false);
     secure(b, fingerprint, true);
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     introduce(a, b, "1");
+    secure(c, fingerprint, false);
+    secure(d, fingerprint, true);
+    introduce(c, d, "1");
+    EXPECT_TRUE(c.log.waitFor("dtls"));
+    EXPECT_TRUE(d.log.waitFor("dtls"));
     EXPECT_TRUE(a.log.waitFor("dtls"));
     EXPECT_TRUE(b.log.waitFor("dtls"));
     plain.send("there");
