@@ -88,7 +88,7 @@ void SessionMedium::follow(const StreamPlan& plan, bool controlling, bool mayRec
     mReceives = plan.receive == StreamPlan::Way::Running;
     mHasPeer = !plan.address.empty();
     mNeedsKeys = plan.secureMode == SecureMediaMode::Dtls;
-    mIsDtlsServer = !plan.isDtlsClient;
+    if (mNeedsKeys) mIsDtlsServer = !plan.isDtlsClient;
     StreamPlan allowed = plan;
     if (mReceives && !mayReceive) allowed.receive = StreamPlan::Way::Paused;
     streams->follow(allowed, controlling);

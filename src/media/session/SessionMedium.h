@@ -41,8 +41,8 @@ public:
     void onKeys() { mHasKeys = true; }
     void onKeysGone() { mHasKeys = false; }
     bool hasKeys() const { return mHasKeys; }  ///< of DTLS
-    /// The peer has begun the handshake.
-    bool isDtlsServer() const { return mHasKeys && mIsDtlsServer; }
+    /// The peer begins the handshake, or has agreed to.
+    bool isDtlsServer() const { return mIsDtlsServer; }
     /// Tells once that what is sent reaches the peer.
     bool becomesUsable();
 

@@ -175,6 +175,26 @@ TEST(AVOfferAnswerSession, TalksWithABrowserInEveryTurn) {
     }
 }
 
+TEST(AVOfferAnswerSession, LeavesTheHandshakeToAPeerThatMovesBeforeIt) {
+    Side we("127.0.0.1"), peer("127.0.0.1"), movedPeer("127.0.0.1");
+    for (Side* side : {&we, &peer, &movedPeer}) {
+        side->run([&] {
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+    }
+    const std::string offer = we.create(SdpType::Offer);
+    ASSERT_EQ(we.set(SdpType::Offer, offer, true), 0);
+    ASSERT_EQ(peer.set(SdpType::Offer, offer, false), 0);
+    const std::string answer = peer.create(SdpType::Answer);
+    ASSERT_NE(answer.find("setup:active"), answer.npos) << answer;
+    ASSERT_EQ(we.set(SdpType::Answer, answer, false), 0);
+    ASSERT_EQ(we.set(SdpType::Offer, movedPeer.create(SdpType::Offer), false), 0);
+    const std::string ours = we.create(SdpType::Answer);
+    EXPECT_NE(ours.find("setup:passive"), ours.npos) << ours;
+}
+
 TEST(AVOfferAnswerSession, ShowsAndSeesABrowser) {
     if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
     for (const char* codec : {"VP8", "H264"}) {
