@@ -28,7 +28,7 @@ void MediaReceiver::takeProtected(const Packet& packet, SrtpSession& srtp) {
 
 void MediaReceiver::takeClear(const Packet& packet, const FurtherReceivers& others) {
     if (!mHandler || !mIsReceiving) return;
-    if (!isStranger(packet.source, packet.isRtcp) || others.has(packet.source)) {
+    if (others.has(packet.source) || !isStranger(packet.source, packet.isRtcp)) {
         return deliver(packet);
     }
     if (!isWorthALine()) return;
