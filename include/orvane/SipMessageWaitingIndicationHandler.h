@@ -56,7 +56,8 @@ public:
     virtual int onNewSubscription(SipEventSubscriptionHandle, const NewMWISubscriptionEvent&) {
         return 0;
     }
-    /// Also when the account is disabled: begin again once it is registered.
+    /// Also when the account is disabled or has lost its network: begin again once it is
+    /// registered.
     virtual int onSubscriptionEnded(SipEventSubscriptionHandle, const MWISubscriptionEndedEvent&) {
         return 0;
     }

@@ -53,7 +53,7 @@ public:
         return 0;
     }
     /// Subscriptions with settings begin again by themselves when the network ended them. Those of
-    /// an account that was disabled do not: begin them again once it is registered.
+    /// an account that you have disabled do not: begin them again once it is registered.
     virtual int onSubscriptionEnded(SipEventSubscriptionHandle,
                                     const PresenceSubscriptionEndedEvent&) {
         return 0;

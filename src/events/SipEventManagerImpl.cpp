@@ -164,6 +164,9 @@ void SipEventManagerImpl::onDumBeingDestroyed() {
         event.endReason = SipSubscriptionEndReason_Unknown;
         event.subscriptionType = own ? SipSubscriptionType_Outgoing : SipSubscriptionType_Incoming;
         event.endedBeforeActive = subscription.told != SipSubscriptionState_Active;
+        if (own && !own->participants.empty()) {
+            event.remoteAddress = own->participants.front().uri().text();
+        }
         // One that is ending already may finish that.
         if (own && own->client.isValid() && !isEnding(*own)) own->client->end(true);
         tellOf(subscription, "SipEventSubscriptionHandler::onSubscriptionEnded",

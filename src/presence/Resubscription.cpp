@@ -1,6 +1,7 @@
 #include "Resubscription.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/Random.h"
 
@@ -61,6 +62,21 @@ void Resubscription::onEnded(SipAccountHandle account, SipEventSubscriptionHandl
     waiting.timer->async_wait(this, 0, &waiting);
 }
 
+void Resubscription::onCutOff(SipAccountHandle account, SipEventSubscriptionHandle subscription,
+                              const orv::string& remoteAddress) {
+    if (mWatched.contains(subscription)) {
+        mWaiting[subscription] = {subscription, account, remoteAddress, nullptr};
+    }
+}
+
+void Resubscription::onAccountBack(SipAccountHandle account) {
+    std::vector<SipEventSubscriptionHandle> due;
+    for (const auto& [subscription, waiting] : mWaiting) {
+        if (waiting.account == account && !waiting.timer) due.push_back(subscription);
+    }
+    for (const auto subscription : due) resubscribe(subscription);
+}
+
 void Resubscription::onWatcher(SipAccountHandle account, const orv::string& address) {
     const auto waiting = std::find_if(mWaiting.begin(), mWaiting.end(), [&](const auto& entry) {
         return entry.second.account == account && entry.second.remoteAddress == address;
@@ -70,8 +86,9 @@ void Resubscription::onWatcher(SipAccountHandle account, const orv::string& addr
 
 void Resubscription::resubscribe(SipEventSubscriptionHandle subscription) {
     const auto waiting = mWaiting.find(subscription);
-    if (waiting == mWaiting.end() ||
-        !mEvents.recreateSubscription(waiting->second.account, subscription)) {
+    if (waiting == mWaiting.end()) return;
+    if (!mEvents.recreateSubscription(waiting->second.account, subscription)) {
+        waiting->second.timer.reset();
         return;
     }
     const Watched watched = mWatched[subscription];

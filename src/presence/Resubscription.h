@@ -26,6 +26,10 @@ public:
 
     void onEnded(SipAccountHandle account, SipEventSubscriptionHandle subscription,
                  const SipEvent::SubscriptionEndedEvent& event);
+    /// The account has lost its network, and this one with it.
+    void onCutOff(SipAccountHandle account, SipEventSubscriptionHandle subscription,
+                  const orv::string& remoteAddress);
+    void onAccountBack(SipAccountHandle account);
     /// Somebody has subscribed to us: he can be reached again.
     void onWatcher(SipAccountHandle account, const orv::string& address);
     /// Ends the wait of this one, if it waits.
@@ -43,7 +47,7 @@ private:
         SipEventSubscriptionHandle subscription;
         SipAccountHandle account;
         orv::string remoteAddress;
-        std::unique_ptr<resip::DeadlineTimer> timer;
+        std::unique_ptr<resip::DeadlineTimer> timer;  ///< null: until the account is back
     };
 
     void onTimer(unsigned short, void* waiting) override {

@@ -54,6 +54,17 @@ void SipPresenceInternalEventHandler::preparePresence(SipEventSubscriptionHandle
 
 // ---- Subscriptions
 
+void SipPresenceInternalEventHandler::onAccountNetworkChangeInitiated(
+    const SipAccount::SipNetworkChangeInitiatedEvent& event) {
+    mIsCutOff = event.disableTriggered;
+}
+
+void SipPresenceInternalEventHandler::onRegistrationSuccess(
+    const SipAccount::SipRegistrationSuccessEvent&) {
+    mIsCutOff = false;
+    if (mModule) mModule->resubscription().onAccountBack(mAccount.handle());
+}
+
 int SipPresenceInternalEventHandler::onNewSubscription(
     SipEventSubscriptionHandle subscription, const SipEvent::NewSubscriptionEvent& event) {
     fireAbout(subscription, "SipPresenceSubscriptionHandler::onNewSubscription",
@@ -68,7 +79,12 @@ int SipPresenceInternalEventHandler::onNewSubscription(
 
 int SipPresenceInternalEventHandler::onSubscriptionEnded(
     SipEventSubscriptionHandle subscription, const SipEvent::SubscriptionEndedEvent& event) {
-    mModule->resubscription().onEnded(mAccount.handle(), subscription, event);
+    Resubscription& resubscription = mModule->resubscription();
+    if (!mIsCutOff) {
+        resubscription.onEnded(mAccount.handle(), subscription, event);
+    } else if (event.subscriptionType == SipEvent::SipSubscriptionType_Outgoing) {
+        resubscription.onCutOff(mAccount.handle(), subscription, event.remoteAddress);
+    }
     fireAbout(subscription, "SipPresenceSubscriptionHandler::onSubscriptionEnded",
               &SipPresenceSubscriptionHandler::onSubscriptionEnded,
               PresenceSubscriptionEndedEvent{0, event.endReason, event.statusCode});

@@ -26,6 +26,9 @@ public:
 
 private:
     void adornMasterProfile(resip::MasterProfile&) override {}
+    void onAccountNetworkChangeInitiated(
+        const SipAccount::SipNetworkChangeInitiatedEvent& event) override;
+    void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent&) override;
 
     int onNewSubscription(SipEventSubscriptionHandle subscription,
                           const SipEvent::NewSubscriptionEvent& event) override;
@@ -53,6 +56,7 @@ private:
 
     // Peers know our way of being reached and ourselves by these.
     const orv::string mTupleId, mPersonId;
+    bool mIsCutOff = false;  ///< the account is disabled until there is a network again
 };
 
 }  // namespace SipPresence

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <orvane/SipPresenceEventManager.h>
 
+#include "OwnNetwork.h"
 #include "TestPhone.h"
 #include "sip/Kamailio.h"
 
@@ -29,7 +30,7 @@ public:
     }
     /// Waits for these words, while `other` gets on with his work, and forgets what he heard.
     ::testing::AssertionResult hears(const std::string& words, Friend& other) {
-        const bool all = until([&] { return heard.find(words) != heard.npos; }, 10'000,
+        const bool all = until([&] { return heard.find(words) != heard.npos; }, 20'000,
                                [&] { other.phone->process(1); });
         const std::string was = std::exchange(heard, "");
         return all ? ::testing::AssertionSuccess() : ::testing::AssertionFailure() << was;
@@ -117,6 +118,23 @@ TEST_F(SipPresenceManagerTest, ContactsSeeEachOtherWithoutAServer) {
     EXPECT_TRUE(alice->hears("asked ", *bob));
     EXPECT_TRUE(bob->hears("asked ", *alice));
     alice->presence->end(contact);
+}
+
+TEST_F(SipPresenceManagerTest, ContactsAreSeenAgainOnceThereIsANetwork) {
+    const auto run = [](const char* command) { return std::system(command) == 0; };
+    const char* const plugIn =
+        "ip link add cable type veth peer name socket && ip link set socket up &&"
+        "ip address add 192.0.2.10/24 dev cable && ip link set cable up";
+    if (!resip::enterEmptyNetwork() || !run(plugIn)) GTEST_SKIP() << "needs a network of its own";
+    Using<Friend> bob("bob");
+    TestPhone::watchesNetwork = true;
+    Using<Friend> alice("alice");
+    alice->watch(bob->uri);
+    ASSERT_TRUE(bob->hears("asked ", *alice));
+    ASSERT_TRUE(run("ip link delete cable"));
+    ASSERT_TRUE(alice->hears("ended:0 ", *bob));
+    ASSERT_TRUE(run(plugIn));
+    EXPECT_TRUE(bob->hears("asked ", *alice));
 }
 
 TEST_F(SipPresenceManagerTest, AServerTellsOfContacts) {
