@@ -23,8 +23,9 @@ namespace PeerConnection {
 /// What people trip over:
 /// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers.
 /// - Who may want pictures later configures them from the start, inactive if need be. Once a page
-/// has
-///   agreed with an application that has sound alone, no camera can join: `onError` says so.
+///   has agreed with an application that has sound alone, no camera can join: `onError` says so.
+/// - A page that is still "failed" after `restartIce()` offers from a new `RTCPeerConnection`; the
+///   connection here stays the same. Firefox needs it if its address changes at the very start.
 /// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first
 ///   offer, with its candidates, and offer pictures too if the application has configured any.
 /// - Conference servers bundle everything as well. With one connection for sound and another for
