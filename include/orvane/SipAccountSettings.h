@@ -201,6 +201,8 @@ struct SipAccountSettings {
     orv::vector<SipParameterType> capabilities;
     orv::vector<SipParameterType> additionalFromParameters;
     orv::string sourceAddress;  ///< the local one to send from
+    /// Callers are who the server says they are (RFC 3325), and not who they say. Not for a server
+    /// that hands on what callers write there themselves.
     bool preferPAssertedIdentity = true;
 
     // When connections break
