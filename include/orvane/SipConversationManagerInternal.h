@@ -19,8 +19,8 @@ protected:
     virtual ~SipConversationManagerExt() = default;
 };
 
-/// What programs that know more of the library can do, for example write the session descriptions
-/// themselves. Every SipConversationManager is one of these as well.
+/// What programs that know more of the library can do. Every SipConversationManager is one of these
+/// as well.
 class ORVANE_API SipConversationManagerInternal {
 public:
     /// SipConversationManager::createConversation for a handle that the caller chose, and that it

@@ -321,8 +321,9 @@ std::span<const std::int16_t> JitterBuffer::Impl::guess(std::span<std::int16_t> 
             : std::min(1 - (static_cast<float>(concealed) - kBelieved) / kFading, 1.f);
     if (gain <= 0) return {};
     const auto sound = voice->conceal(room.size() / kFrame * kFrame);
-    std::transform(sound.begin(), sound.end(), room.begin(),
-                   [&](std::int16_t sample) { return toSample(gain * sample); });
+    std::transform(sound.begin(), sound.end(), room.begin(), [&](std::int16_t sample) {
+        return toSample(gain * static_cast<float>(sample));
+    });
     return room.first(sound.size());
 }
 
