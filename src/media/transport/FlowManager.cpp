@@ -25,19 +25,19 @@ StunTuple rtcpTuple(bool rtcp, const StunTuple& rtp) {
 
 class FlowManager::Impl {
 public:
-    explicit Impl(resip::ReactorFactory& reactors) : reactors(reactors) { reactors.addRef(); }
-    ~Impl() {
-        resolvers.clear();
-        reactors.release();
-    }
+    explicit Impl(resip::ReactorFactory& factory) : reactors(&factory) { factory.addRef(); }
 
-    resip::ReactorFactory& reactors;
+    struct Release {
+        void operator()(resip::ReactorFactory* factory) const { factory->release(); }
+    };
+    /// Goes last: whoever waits for the DTLS key waits on one of its reactors.
+    const std::unique_ptr<resip::ReactorFactory, Release> reactors;
     std::shared_ptr<TurnSocketFactory> sockets = std::make_shared<TurnSocketFactory>();
     DtlsFactoryMaker dtls;
 
     /// The reactor's, or one that asks where the phone asks.
     std::shared_ptr<resip::Resolver> resolver(resip::Reactor& reactor) {
-        auto found = dnsStub ? resolvers[&reactor] : reactors.getResolver(&reactor);
+        auto found = dnsStub ? resolvers[&reactor] : reactors->getResolver(&reactor);
         if (!found) {
             found = std::make_shared<resip::Resolver>(reactor, dnsStub);
             resolvers[&reactor] = found;
@@ -63,7 +63,7 @@ MediaStreamPtr FlowManager::createMediaStream(
     MediaStreamHandler& handler, const StunTuple& localRtp, bool rtcp,
     MediaStream::NatTraversalMode mode, const resip::Data& serverHost, std::uint16_t serverPort,
     const resip::Data& user, const resip::Data& password, bool turnInIce, unsigned mediaKind) {
-    resip::Reactor* const reactor = mImpl->reactors.getReactor();
+    resip::Reactor* const reactor = mImpl->reactors->getReactor();
     reactor->addRef();
     auto stream = MediaStreamImpl::create(
         std::shared_ptr<resip::Reactor>(reactor, [](resip::Reactor* used) { used->release(); }),
