@@ -37,8 +37,10 @@ bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
     using enum Mark;
     judgeHome(server, response, circumstances.isFirstAnswer);
     const std::uint64_t greyMs = std::max<std::uint64_t>(1, circumstances.alternatives) * kGreyMs;
-    const std::uint64_t retryMs = retryAfterMs(response);
     const bool isRegister = response.method() == REGISTER;
+    // Other answers may come from whoever was called: he must not take our only server away.
+    const bool maySpare = isRegister || circumstances.alternatives > 0;
+    const std::uint64_t retryMs = maySpare ? retryAfterMs(response) : 0;
     int code = response.header(h_StatusLine).statusCode();
     if (code == 407 && !response.exists(h_ProxyAuthenticates)) code = 503;
     switch (code) {

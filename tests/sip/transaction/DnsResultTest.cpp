@@ -178,13 +178,25 @@ TEST_F(DnsResultTest, RemembersWhichServersWork) {
     stub->clearCache();
     EXPECT_EQ(all("sip:192.0.2.1"), "UDP 192.0.2.1:5060 Finished");
 
+    const auto answer = [](const std::string& status, const std::string& method) {
+        return SipMessage::fromWire("SIP/2.0 " + status +
+                                    "\r\nVia: SIP/2.0/TCP a;branch=z9hG4bK1\r\n"
+                                    "From: <sip:a@b>;tag=1\r\nTo: <sip:a@b>;tag=2\r\nCall-ID: 1\r\n"
+                                    "CSeq: 1 " +
+                                    method + "\r\nContent-Length: 0\r\n\r\n");
+    };
+    // Who is called can say that he is overloaded, and only the registrar that it is.
+    for (const std::string status : {"500 Glare\r\nRetry-After: 9", "503 Full\r\nRetry-After: 9"}) {
+        marks.judge(Tuple("192.0.2.1", 5060, UDP), *answer(status, "INVITE"), {true, 0});
+        EXPECT_EQ(all("sip:192.0.2.1"), "UDP 192.0.2.1:5060 Finished") << status;
+        marks.judge(Tuple("192.0.2.5", 5060, UDP), *answer(status, "REGISTER"), {true, 0});
+        EXPECT_EQ(all("sip:192.0.2.5"), "Finished") << status;
+    }
+
     // Where UDP is dropped: the registration has found the way.
     Tuple home("192.0.2.2", 5063, TCP);
     home.setTargetDomain("srv.test");
-    const auto accepted = SipMessage::fromWire(
-        "SIP/2.0 200 OK\r\nVia: SIP/2.0/TCP a;branch=z9hG4bK1\r\nFrom: <sip:a@b>;tag=1\r\n"
-        "To: <sip:a@b>;tag=2\r\nCall-ID: 1\r\nCSeq: 1 REGISTER\r\nContent-Length: 0\r\n\r\n");
-    marks.judge(home, *accepted, {true, 1});
+    marks.judge(home, *answer("200 OK", "REGISTER"), {true, 1});
     EXPECT_EQ(all("sip:srv.test"), "TCP 192.0.2.2:5063 UDP 192.0.2.1:5062 Finished");
 }
 
