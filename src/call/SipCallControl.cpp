@@ -64,6 +64,7 @@ void SipCall::hold(bool on) {
     const auto self = shared_from_this();
     mIsOnHold = on;
     mBridge.setOnHold(mCurrent.conversation, on);
+    mBridge.askAgain(mCurrent.participant);
 }
 
 void SipCall::sendMediaChangeRequest() {

@@ -417,6 +417,10 @@ void ConversationManager::updateMedia(ParticipantHandle participant,
            [&](auto& leg) { leg.updateMedia(settings, sendOffer); });
 }
 
+void ConversationManager::askAgain(ParticipantHandle participant) {
+    forLeg(getRemoteParticipant(participant), "askAgain", [](auto& leg) { leg.askAgain(); });
+}
+
 void ConversationManager::updateMediaConnection(ParticipantHandle participant) {
     forLeg(getRemoteParticipant(participant), "updateMediaConnection",
            [&](auto& leg) { leg.updateMediaConnection(); });

@@ -142,6 +142,9 @@ public:
     /// that something else causes.
     virtual void updateMedia(ParticipantHandle participant, const CallMediaSettings& settings,
                              bool sendOffer);
+    /// Offers once more what the peer has refused, if it is still wanted. Each change of a hold
+    /// does the same.
+    void askAgain(ParticipantHandle participant);
     /// The network has changed: new ports, and a new offer with them.
     virtual void updateMediaConnection(ParticipantHandle participant);
     /// The address that the call's media use from the next `updateMediaConnection` on.

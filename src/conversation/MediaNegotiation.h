@@ -57,6 +57,8 @@ public:
     void renew();
     /// The network has changed: our addresses are others, and so are the streams.
     void renewMedia();
+    /// What the peer has refused is worth another offer.
+    void forgetRefusal() { mKeptBack.reset(); }
     /// The terms of this moment are not worth an offer of their own.
     void keepBack();
     /// The peer wants an offer.

@@ -374,6 +374,11 @@ void RemoteParticipant::onHoldChanged() {
     LOG_AT(Info, kUserAgentLog,
            "RemoteParticipant::" << (held ? "hold" : "unhold") << " request: handle=" << handle());
     if (held && mLife == Life::Connected) mMedia.silence();
+    askAgain();
+}
+
+void RemoteParticipant::askAgain() {
+    mMedia.forgetRefusal();
     settleSoon();
 }
 

@@ -49,6 +49,7 @@ public:
     void accept(const CallMediaSettings& settings);
     void reject(unsigned code);
     void updateMedia(const CallMediaSettings& settings, bool sendOffer);
+    void askAgain();
     void updateMediaConnection();
     void destroy(const resip::Data& reason) override;
 

@@ -61,6 +61,26 @@ TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// A server that had a bad moment must not keep the call silent for good.
+TEST_F(HoldTest, ComesBackAfterARefusal) {
+    const std::vector<std::string> refused{"< INVITE", "> 500", "< ACK"};
+    std::vector<std::string> steps{"< INVITE", "> 200 sdp", "< ACK"};
+    for (int i = 0; i < 2; ++i) steps.insert(steps.end(), refused.begin(), refused.end());
+    steps.insert(steps.end(), {"< INVITE", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    connect(steps);
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    resume();
+    goOn(200);
+    hold();
+    resume();
+    goOn(200);
+    phone.manager->askAgain(call);
+    const auto talks = [&] { return phone.manager->audio.local == MediaDirection::SendReceive; };
+    EXPECT_TRUE(phone.wait(talks));
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// Both want something at once, twice. The peer hears of the hold with the next offer.
 TEST_F(HoldTest, IsSilentWhileOffersCollide) {
     connect({"< INVITE", "> 491", "< ACK", "< INVITE", "> 491", "< ACK", "< INVITE", "> 200 sdp",
