@@ -75,6 +75,13 @@ SipCall::Leg* SipCall::findLeg(recon::ParticipantHandle participant) {
     return leg == mLegs.end() ? nullptr : &*leg;
 }
 
+recon::ParticipantHandle SipCall::findAsking() const {
+    const auto leg = std::find_if(mLegs.begin(), mLegs.end(), [&](const Leg& entry) {
+        return mBridge.isMediaChangeRequested(entry.participant);
+    });
+    return leg == mLegs.end() ? 0 : leg->participant;
+}
+
 void SipCall::addLeg(const Leg& leg) {
     mLegs.push_back(leg);
     mBridge.file(leg.participant, this);
@@ -404,10 +411,10 @@ void SipCall::ring() {
 
 void SipCall::accept() {
     const auto self = shared_from_this();
-    if (mBridge.isMediaChangeRequested(mCurrent.participant)) {
+    if (const auto asking = findAsking()) {
         mNewRemote = std::exchange(mOfferedRemote, std::nullopt);
         takeProtection();
-        return mBridge.answerParticipant(mCurrent.participant, mediaSettings());
+        return mBridge.answerParticipant(asking, mediaSettings());
     }
     if (!isUnanswered()) {
         return fireError("Accept() called without a pending invite or re-invite");
@@ -425,19 +432,19 @@ void SipCall::accept() {
 void SipCall::reject(unsigned statusCode) {
     LOG_AT(Info, LogSubsystem::SIP_CALL, "SipConversationManager::reject(" << mHandle << ")");
     constexpr unsigned kBusy = 486;
-    const bool isOffer = mBridge.isMediaChangeRequested(mCurrent.participant);
-    if (statusCode == 0) statusCode = isOffer ? kNotAcceptable : kBusy;
+    const auto asking = findAsking();
+    if (statusCode == 0) statusCode = asking ? kNotAcceptable : kBusy;
     if (statusCode < 300 || statusCode > 699) {
         return fireError("reject() takes a status from 300 to 699, and not " +
                          std::to_string(statusCode));
     }
-    if (!isOffer && !isUnanswered()) {
+    if (!asking && !isUnanswered()) {
         return fireError(
             "Tried to reject conversation, but no remote participant is available to reject " +
             std::to_string(mHandle));
     }
     const auto self = shared_from_this();
-    mBridge.rejectParticipant(mCurrent.participant, statusCode);
+    mBridge.rejectParticipant(asking ? asking : mCurrent.participant, statusCode);
 }
 
 void SipCall::redirect(const orv::string& target, const orv::string& reason) {

@@ -138,6 +138,9 @@ private:
     std::optional<resip::SdpContents> readSdp(const SessionDescription& description);
     void addLeg(const Leg& leg);
     Leg* findLeg(recon::ParticipantHandle participant);
+    /// Who waits for an answer to the media that he offers; 0: nobody. Of several places that ring
+    /// it can be any.
+    recon::ParticipantHandle findAsking() const;
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
     void call(LegPurpose purpose);

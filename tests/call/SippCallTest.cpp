@@ -127,6 +127,23 @@ TEST_F(SippCall, GoesOnWhenThePeerTakesItsOfferBack) {
     EXPECT_TRUE(hears("ended")) << alice->heard;
 }
 
+TEST_F(SippCall, TheSecondPlaceThatRingsMovesItsMedia) {
+    Using<CallingPerson> alice("alice");
+    SipConversationSettings settings;
+    settings.prackMode = PrackMode_Supported;
+    alice->calls->setDefaultSettings(alice->account, settings);
+    alice->enable();
+    alice->on["offer"] = [&](auto call) { alice->calls->accept(call); };
+    const std::string moved =
+        "v=0|o=- 1 2 IN IP4 127.0.0.1|s=-|c=IN IP4 127.0.0.1|t=0 0|m=audio 5002 RTP/AVP 0";
+    Sipp bob({"< INVITE", "> 183 sdp elsewhere", "> 183 sdp|Require: 100rel|RSeq: 1", "< PRACK",
+              "> 200", "> UPDATE|Content-Type: application/sdp||" + moved, "< 200", "> 200 INVITE",
+              "< ACK", "> BYE", "< 200"});
+    alice->call("sip:bob@127.0.0.1:" + std::to_string(bob.port));
+    // The third "early" tells that the offer names him by another address.
+    EXPECT_EQ(play(*alice, bob), "calls media early media early offer media early connected ended");
+}
+
 TEST_F(SippCall, NobodyRingsWhomNobodyCouldAnswer) {
     Using<CallingPerson> alice("alice");
     alice->enable();

@@ -17,6 +17,7 @@ namespace resip {
 ///     "<? 100"                takes a response if it comes
 ///     "> 183 sdp|RSeq: 5"     answers, with a session description and more headers
 ///     "> 200 INVITE"          answers the INVITE, though other requests came after it
+///     "> 180 elsewhere"       another place that the call has reached
 ///     "> BYE"                 sends a request
 ///     "> INFO|Content-Type: text/plain||line|line"       with a body
 ///     "< 180|RSeq"            keeps a number from that header for "[$kept]" in later steps
@@ -64,6 +65,7 @@ private:
         std::string name;  ///< a method or a status code
         bool answersInvite;
         bool hasSdp;
+        bool isElsewhere;
         std::string headers;
         std::string body;
         bool isResponse() const { return std::isdigit(name[0]); }
@@ -77,7 +79,9 @@ private:
         step.sends = direction == ">";
         step.optional = direction == "<?";
         while (words >> word) {
-            (word == "sdp" ? step.hasSdp : step.answersInvite) = true;
+            (word == "sdp"         ? step.hasSdp
+             : word == "elsewhere" ? step.isElsewhere
+                                   : step.answersInvite) = true;
         }
         std::string rest = text.find('|') == text.npos ? "" : text.substr(text.find('|') + 1);
         for (char& c : rest) c = c == '|' ? '\n' : c;
@@ -193,10 +197,10 @@ private:
                     request(step, "[next_url]", "<sip:bob@[local_ip]>;tag=s", "[$from]", number),
                     step, !repeats);
             } else if (answersInvite || step.answersInvite) {
-                out += send("SIP/2.0 " + step.name +
-                                " x\nVia:[$via]\nFrom:[$from]\nTo:[$to];tag=s\n[last_Call-ID:]\n"
-                                "CSeq:[$cseq]\n",
-                            step, step.name == "200");
+                out +=
+                    send("SIP/2.0 " + step.name + " x\nVia:[$via]\nFrom:[$from]\nTo:[$to];tag=" +
+                             (step.isElsewhere ? "e" : "s") + "\n[last_Call-ID:]\nCSeq:[$cseq]\n",
+                         step, step.name == "200");
             } else {
                 out += send("SIP/2.0 " + step.name +
                                 " x\n[last_Via:]\n[last_From:]\n[last_To:]\n[last_Call-ID:]\n"
