@@ -16,7 +16,7 @@ namespace XmppVCard {
 ///     cards->fetchVCard(card, "bob@example.org");
 ///
 /// Any thread may call. Calls return at once and are carried out in their order on the phone's own
-/// thread; one with a handle that does not exist is reported to the phone's error handler.
+/// thread; one with a handle that does not exist does nothing.
 class ORVANE_API XmppVCardManager {
 public:
     /// Null for a null phone and for one that ends.
