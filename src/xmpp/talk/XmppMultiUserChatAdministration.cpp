@@ -19,6 +19,7 @@ constexpr const char* kOwner = "http://jabber.org/protocol/muc#owner";
 
 /// Strangers may invite as often as they like; so many are kept.
 constexpr std::ptrdiff_t kMaxInvitations = 1000;
+constexpr const char* kDirectInvitation = "jabber:x:conference";
 
 constexpr int kLogged = 0x4;  ///< told to who enters, and not with the others
 constexpr std::pair<const char*, int> kFeatures[] = {
@@ -355,14 +356,22 @@ void XmppMultiUserChatManagerImpl::sendInvitation(const Xmpp::Jid& room, const c
     mAccount.stream()->send(std::move(message));
 }
 
-void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
-    const Xmpp::Jid room = Xmpp::Jid(message.attribute("from"));
+bool XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
+    const std::string& type = message.attribute("type");
+    if (type == "error" || type == "groupchat") return false;
+    const Xmpp::Jid sender(message.attribute("from"));
     const Element& x = message.child("x", kMucUser);
     const Element& invite = x.child("invite");
-    const Xmpp::Jid from(invite.attribute("from"));
-    const std::string& password = x.child("password").text();
+    // Rooms hand invitations on, and some people send them past the room (XEP-0249).
+    const bool isFromRoom = invite && sender.resource().empty();
+    const Element& direct = message.child("x", kDirectInvitation);
+    const Xmpp::Jid room = isFromRoom ? sender : Xmpp::Jid(direct.attribute("jid")).bare();
+    if (room.local().empty()) return false;
+    const Xmpp::Jid from = isFromRoom ? Xmpp::Jid(invite.attribute("from")) : sender;
+    const std::string& password =
+        isFromRoom ? x.child("password").text() : direct.attribute("password");
 
-    const Info* info = find(room);
+    Info* info = find(room);
     if (!info) {
         const auto isPending = [](const auto& entry) {
             return entry.second->invitation.has_value();
@@ -370,13 +379,15 @@ void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
         if (std::count_if(mRooms.begin(), mRooms.end(), isPending) >= kMaxInvitations) {
             LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
                    "Too many invitations wait for an answer: dropped that to " << room);
-            return;
+            return true;
         }
         Info& invited = add(mModule.newRoomHandle());
         invited.room = room;
         invited.invitation = {from, password};
         tellCreated(invited, room.text());
         info = &invited;
+    } else if (isFromRoom && info->invitation) {
+        info->invitation = {from, password};  // the room knows its password best
     } else {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
                "the current user is already in room: " << room);
@@ -385,12 +396,13 @@ void XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
     event.room = room.local();
     event.roomjid = room.text();
     event.jid = from.text();
-    event.reason = invite.defaultChild("reason").text();
+    event.reason = isFromRoom ? invite.defaultChild("reason").text() : direct.attribute("reason");
     event.password = password;
     Xmpp::stampEvent(
         event, Xmpp::parseXmppDateTime(message.child("delay", Xmpp::kDelay).attribute("stamp")));
     fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationReceived",
          &XmppMultiUserChatHandler::onMultiUserChatInvitationReceived, event);
+    return true;
 }
 
 void XmppMultiUserChatManagerImpl::accept(Info& info, Entry entry) {

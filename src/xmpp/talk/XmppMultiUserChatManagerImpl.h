@@ -168,7 +168,8 @@ private:
     // Invitations
     void sendInvitation(const Xmpp::Jid& room, const char* name, const Xmpp::Jid& to,
                         const std::string& reason);
-    void takeInvitation(const Xmpp::Element& message);
+    /// False when the message is none.
+    bool takeInvitation(const Xmpp::Element& message);
 
     // Requests
     using OnAnswer =

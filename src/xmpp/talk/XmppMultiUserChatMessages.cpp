@@ -31,17 +31,14 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
     const Xmpp::Jid from(message.attribute("from"));
     const bool isError = message.attribute("type") == "error";
     const bool isFromRoom = from.resource().empty();
-    const Element& user = message.child("x", kMucUser);
-    if (isFromRoom && !from.local().empty() && !isError && user.child("invite")) {
-        takeInvitation(message);
-        return true;
-    }
+    if (takeInvitation(message)) return true;
     Info* const info = find(from.bare());
     if (!info || info->stage == Info::Stage::Outside) return false;
     if (isError) {
         // Others in the room can send errors, too. Those are not about us.
         if (isFromRoom || from == info->self()) takeMessageError(*info, message);
-    } else if (const Element& decline = user.child("decline"); isFromRoom && decline) {
+    } else if (const Element& decline = message.child("x", kMucUser).child("decline");
+               isFromRoom && decline) {
         fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined",
              &XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined,
              MultiUserChatInvitationDeclinedEvent{decline.attribute("from"),

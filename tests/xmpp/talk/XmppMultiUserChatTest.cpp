@@ -189,7 +189,12 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
         EXPECT_TRUE(alice.hears("Alice says " + std::string(text)));
     }
 
-    // A guest who first takes somebody else's name.
+    // A guest, invited past the room as well, who first takes somebody else's name.
+    alice.accounts->send(alice.account,
+                         "<message to='" + bob.address +
+                             "'><x xmlns='jabber:x:conference' jid='kitchen@rooms.example.test' "
+                             "reason='hurry'/></message>");
+    EXPECT_TRUE(bob.hears("invited to kitchen: hurry"));
     alice.rooms->invite(alice.room, bob.address, "tea");
     ASSERT_TRUE(bob.hears("invited to kitchen: tea"));
     bob.rooms->accept(bob.room, "Alice", "", {});
