@@ -376,10 +376,10 @@ bool XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
         const auto isPending = [](const auto& entry) {
             return entry.second->invitation.has_value();
         };
+        // The oldest gives way, or strangers could keep friends from inviting.
         if (std::count_if(mRooms.begin(), mRooms.end(), isPending) >= kMaxInvitations) {
-            LOG_AT(Warning, LogSubsystem::XMPP_GROUPCHAT,
-                   "Too many invitations wait for an answer: dropped that to " << room);
-            return true;
+            const auto oldest = std::find_if(mRooms.begin(), mRooms.end(), isPending);
+            leave(oldest->first, "too many invitations wait for an answer");
         }
         Info& invited = add(mModule.newRoomHandle());
         invited.room = room;

@@ -305,6 +305,22 @@ TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
     EXPECT_TRUE(alice.hears("error 10: no answer from room: bob@example.test"));
 }
 
+TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    std::string invitations;
+    for (int i = 0; i <= 1000; ++i) {
+        invitations += "<message to='" + bob.address +
+                       "'><x xmlns='jabber:x:conference' jid='room" + std::to_string(i) +
+                       "@rooms.example.test'/></message>";
+    }
+    alice.accounts->send(alice.account, invitations);
+    EXPECT_TRUE(bob.hears("invited to room1000: "));
+}
+
 TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
