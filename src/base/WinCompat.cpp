@@ -1,5 +1,6 @@
 #include "WinCompat.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -34,6 +35,13 @@ public:
         getsockname(mFd, reinterpret_cast<sockaddr*>(&local), &length);
         return reinterpret_cast<const sockaddr&>(local);
     }
+    std::size_t pathMtu(IpVersion version) const {
+        int mtu = 0;
+        socklen_t length = sizeof mtu;
+        const bool isV4 = version == IpVersion::V4;
+        getsockopt(mFd, isV4 ? IPPROTO_IP : IPPROTO_IPV6, isV4 ? IP_MTU : IPV6_MTU, &mtu, &length);
+        return static_cast<std::size_t>(mtu);
+    }
 
 private:
     const int mFd;
@@ -52,6 +60,11 @@ GenericIPAddress WinCompat::determineSourceInterface(const GenericIPAddress& des
     GenericIPAddress source = socket.localAddress();
     source.setPort(0);
     return source;
+}
+
+std::size_t WinCompat::pathMtu(const GenericIPAddress& destination) {
+    const ProbeSocket socket(destination);
+    return socket.connect(destination) ? socket.pathMtu(destination.ipVersion()) : 0;
 }
 
 }  // namespace resip

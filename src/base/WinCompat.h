@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 #include "BaseException.h"
 #include "GenericIPAddress.h"
 
@@ -18,6 +20,10 @@ public:
     /// any-address that is the address of the default route. Sends nothing, but takes five system
     /// calls: keep the answer where many messages go one way.
     static GenericIPAddress determineSourceInterface(const GenericIPAddress& destination);
+
+    /// How long a packet to `destination` can be, its headers included, as far as the system knows.
+    /// 0: there is no way.
+    static std::size_t pathMtu(const GenericIPAddress& destination);
 };
 
 }  // namespace resip

@@ -8,15 +8,22 @@
 #include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Timer.h"
+#include "base/WinCompat.h"
 
 namespace resip {
 namespace {
 
-/// What is larger might not fit into one packet.
+/// RFC 3261 18.1.1: what is larger might not fit into one packet.
 constexpr std::size_t kLargestUdpRequest = 1300;
+constexpr std::size_t kSpareInPacket = 200;
 
 /// A server that lets TCP connections wait without an answer is asked by UDP alone for so long.
 constexpr std::uint64_t kWithoutStreamMs = 300'000;
+
+/// Lines through a VPN take less than others, and many a firewall drops the pieces of a packet.
+bool isTooLongForUdp(std::size_t size, const Tuple& destination) {
+    return size > kLargestUdpRequest || size + kSpareInPacket > WinCompat::pathMtu(destination);
+}
 
 }  // namespace
 
@@ -89,7 +96,7 @@ bool ClientTransaction::isForTcp() const {
     const bool isLarge = mTarget.getType() == TransportType::UDP && mTargets &&
                          mController.selector().has(TransportType::TCP, mTarget.ipVersion()) &&
                          !nextHop(*mRequest).hasParam("transport") &&
-                         mRequest->toWire().size() > kLargestUdpRequest;
+                         isTooLongForUdp(mRequest->toWire().size(), mTarget);
     if (!isLarge) return false;
     Tuple stream = mTarget;
     stream.setType(TransportType::TCP);

@@ -1,5 +1,7 @@
 #include "Transport.h"
 
+#include <netinet/in.h>
+
 #include <atomic>
 #include <cerrno>
 #include <system_error>
@@ -50,6 +52,11 @@ int Transport::openSocket(const Tuple& address) const {
         // A stream's port stays blocked for minutes after its last connection otherwise.
         const int on = 1;
         ::setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    } else if (address.isV4()) {
+        // Routers may cut what is too long for their line: where their complaints about it are
+        // dropped on the way here, an answer would never get through.
+        const int discovery = IP_PMTUDISC_DONT;
+        ::setsockopt(fd, IPPROTO_IP, IP_MTU_DISCOVER, &discovery, sizeof discovery);
     }
     if (::bind(fd, &address.getSockaddr(), address.length()) != 0) fail("cannot bind", fd);
     return fd;

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "OwnNetwork.h"
 #include "sip/Peer.h"
 #include "sip/RawServer.h"
 #include "sip/message/PlainContents.h"
@@ -241,11 +242,12 @@ TEST(TcpTransport, LeavesDescriptorsToOthers) {
 }
 
 TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
+    if (!enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
     Peer client, server;
     client.stack.addTransport(TransportType::TCP, 0, IpVersion::V4, Peer::local());
-    const auto carrierOfLargeRequest = [&](MethodTypes method) {
+    const auto carrierOfLargeRequest = [&](MethodTypes method, std::size_t size = 1300) {
         auto request = client.request(method, server);
-        request->setContents(std::make_unique<PlainContents>(std::string(1300, 'x')));
+        request->setContents(std::make_unique<PlainContents>(std::string(size, 'x')));
         client.stack.send(std::move(request), &client);
         const auto received = await(server, client);
         return received ? received->getReceivedType() : TransportType::UNKNOWN;
@@ -258,6 +260,9 @@ TEST(TcpTransport, TakesLargeRequestsWhereTheServerTakesThem) {
     for (const auto method : {MESSAGE, ACK}) {
         EXPECT_EQ(carrierOfLargeRequest(method), TransportType::TCP);
     }
+    EXPECT_EQ(carrierOfLargeRequest(MESSAGE, 900), TransportType::UDP);
+    ASSERT_EQ(std::system("ip link set lo mtu 1280"), 0);
+    EXPECT_EQ(carrierOfLargeRequest(MESSAGE, 900), TransportType::TCP) << "as through a VPN";
 }
 
 TEST(TcpTransport, AnAnswerFollowsItsRequestToAnotherConnection) {
