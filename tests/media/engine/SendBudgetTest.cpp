@@ -10,13 +10,14 @@
 namespace webrtc {
 namespace {
 
-constexpr int kWayMs = 10, kQueueMs = 200, kPacket = 1000;
+constexpr int kWayMs = 10, kPacket = 1000;
 
-/// A line with a queue of 200 ms, a peer that reports and asks for what is missing, and pictures
-/// that take what they may. Its time is not ours.
+/// A line with a queue, a peer that reports and asks for what is missing, and pictures that take
+/// what they may. Its time is not ours.
 class NarrowLine {
 public:
-    explicit NarrowLine(double loss) : mLoss(loss) {
+    NarrowLine(double loss, int queueMs, int reportMs)
+        : mLoss(loss), mQueueMs(queueMs), mReportMs(reportMs) {
         mBudget.setLimits(SendRate::usual(1280, 720));
     }
 
@@ -35,17 +36,19 @@ public:
             }
             for (; mPictures >= 1 && mBudget.pictureWaitMs(mNowMs) == 0; --mPictures) {
                 mBudget.sentPicture(kPacket, mNowMs);
-                ++mHighest;
-                if (pass(kbps)) continue;
-                mMissing.push_back(mNowMs + 2 * kWayMs + kQueueMs);
-                ++mLost;
+                ++mSentLast;
+                if (pass(kbps)) {
+                    mComing.push_back({mNowMs + waitMs(kbps), mSentLast});
+                } else {
+                    mMissing.push_back(mNowMs + 2 * kWayMs + mQueueMs);
+                }
             }
             while (!mMissing.empty() && mMissing.front() <= mNowMs && mBudget.mayRepeat(mNowMs)) {
                 mMissing.pop_front();
                 mBudget.repeated(kPacket, mNowMs);
-                if (!pass(kbps)) mMissing.push_back(mNowMs + 2 * kWayMs + kQueueMs);
+                if (!pass(kbps)) mMissing.push_back(mNowMs + 2 * kWayMs + mQueueMs);
             }
-            if (mNowMs % 500 == 0) report(kbps);
+            if (mNowMs % mReportMs == 0) report(kbps);
         }
         return {mBudget.target(mNowMs) / 1000, double(mOverflowed) / std::max(mSent, 1)};
     }
@@ -53,31 +56,44 @@ public:
 private:
     bool pass(int kbps) {
         ++mSent;
-        const bool isFull = mQueued > kbps / 8.0 * kQueueMs;
+        const bool isFull = mQueued > kbps / 8.0 * mQueueMs;
         mOverflowed += isFull;
         const bool isLost = isFull || std::uniform_real_distribution<>()(mRandom) < mLoss;
         if (!isFull) mQueued += kPacket + 60;
         return !isLost;
     }
+    std::int64_t waitMs(int kbps) const {
+        return 2 * kWayMs + static_cast<std::int64_t>(mQueued / (kbps / 8.0));
+    }
     void report(int kbps) {
-        const int sent = static_cast<int>(mHighest - std::exchange(mReported, mHighest));
+        const std::uint32_t before = mHighest;
+        int came = 0;
+        for (; !mComing.empty() && mComing.front().atMs <= mNowMs; mComing.pop_front(), ++came) {
+            mHighest = mComing.front().number;
+        }
+        const int sent = static_cast<int>(mHighest - before);
         ReportBlock block;
         block.extendedMax = mHighest;
-        block.fractionLost =
-            static_cast<std::uint16_t>(256 * std::min(mLost, sent) / std::max(sent, 1));
-        block.rttMs = 2 * kWayMs + static_cast<std::int64_t>(mQueued / (kbps / 8.0));
-        mLost = 0;
+        block.fractionLost = static_cast<std::uint16_t>(256 * (sent - came) / std::max(sent, 1));
+        block.rttMs = waitMs(kbps);
         mBudget.reported(block, mNowMs);
     }
 
+    struct Coming {
+        std::int64_t atMs;
+        std::uint32_t number;
+    };
+
     const double mLoss;
+    const int mQueueMs, mReportMs;
     SendBudget mBudget;
     std::mt19937 mRandom{1};
     std::int64_t mNowMs = 1;
     double mQueued = 0, mPictures = 0;
     std::deque<std::int64_t> mMissing;
-    std::uint32_t mHighest = 0, mReported = 0;
-    int mLost = 0, mSent = 0, mOverflowed = 0;
+    std::deque<Coming> mComing;
+    std::uint32_t mSentLast = 0, mHighest = 0;
+    int mSent = 0, mOverflowed = 0;
 };
 
 TEST(SendBudget, FitsIntoItsLine) {
@@ -86,6 +102,7 @@ TEST(SendBudget, FitsIntoItsLine) {
         double loss;
         std::vector<int> kbps;
         int least, most;
+        int queueMs = 200, reportMs = 500;
     } cases[] = {
         {"wide", 0, {10'000}, 1900, 2048},
         {"narrow", 0, {1500}, 900, 1550},
@@ -94,9 +111,12 @@ TEST(SendBudget, FitsIntoItsLine) {
         {"it becomes wide again", 0, {700, 3000}, 1500, 2048},
         {"it loses packets, but not for want of room", 0.2, {10'000}, 1500, 2048},
         {"both", 0.05, {1000}, 500, 1050},
+        {"full from the start, and told of late", 0, {200, 200}, 50, 205, 1000, 5000},
+        {"a long queue", 0, {200}, 50, 205, 1000, 1000},
+        {"it loses packets, and tells of it late", 0.2, {10'000, 10'000}, 1500, 2048, 200, 5000},
     };
     for (const auto& c : cases) {
-        NarrowLine line(c.loss);
+        NarrowLine line(c.loss, c.queueMs, c.reportMs);
         NarrowLine::Outcome outcome;
         for (const int kbps : c.kbps) outcome = line.run(kbps, 30);
         EXPECT_GE(outcome.target, c.least) << c.line;

@@ -31,8 +31,11 @@ void SendBudget::reported(const ReportBlock& block, std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
     if (!mInterval) mInterval = {.beginMs = nowMs, .highest = block.extendedMax};
     Interval& interval = *mInterval;
+    // The first report tells of all that has left: some peers take ten seconds for the second.
     const double came =
-        std::max(static_cast<std::int32_t>(block.extendedMax - interval.highest), 0);
+        interval.highest
+            ? std::max(static_cast<std::int32_t>(block.extendedMax - *interval.highest), 0)
+            : interval.sent.pictures / mPacketSize;
     interval.highest = block.extendedMax;
     interval.expected += came;
     interval.lost += came * block.fractionLost / 256;
@@ -82,7 +85,8 @@ void SendBudget::sentPicture(std::size_t payload, std::int64_t nowMs) {
     const double bytes = static_cast<double>(payload) + kUnderPayload;
     book(bytes, nowMs);
     mPacketSize += (bytes - mPacketSize) / (mPacketSize == 0 ? 1 : 32);
-    if (mInterval) mInterval->sent.pictures += bytes;
+    if (!mInterval) mInterval = {.beginMs = nowMs};
+    mInterval->sent.pictures += bytes;
 }
 
 void SendBudget::repeated(std::size_t packet, std::int64_t nowMs) {

@@ -35,7 +35,7 @@ private:
     };
     struct Interval {  // between two reports that are far enough from each other to say something
         std::int64_t beginMs = 0;
-        std::uint32_t highest = 0;  // the number of the last packet that came
+        std::optional<std::uint32_t> highest;  // the last packet that came; none: no report yet
         double expected = 0, lost = 0;
         Sent sent;
     };

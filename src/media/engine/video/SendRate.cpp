@@ -10,6 +10,8 @@ namespace {
 constexpr double kLastingLoss = 0.04, kSuddenLoss = 0.35;    // beyond the line's
 constexpr double kGrowth = 1.08, kGrowthNearFailure = 1.02;  // in a second
 constexpr double kNear = 0.85, kBeyond = 1.15;               // of the rate that failed
+constexpr double kRemembered = 0.55;                         // of a loss, after a second
+constexpr double kSame = 0.75;                               // of a loss, where it has stayed
 constexpr double kMostUnused = 0.6;
 constexpr double kDraining = 0.7;  // of it, after a queue has overflowed
 constexpr double kLeastLeft = 0.6;
@@ -55,9 +57,10 @@ void SendRate::report(const Report& report, std::int64_t nowMs) {
     const double seconds =
         mReportMs == 0 ? 1
                        : std::min(static_cast<double>(nowMs - mReportMs) / 1000, kLongestInterval);
-    mReportMs = nowMs;
+    const std::int64_t sinceMs = std::exchange(mReportMs, nowMs);
     const bool isQueue = isQueueing(report.roundTripMs, nowMs);
-    judgeLoss(report, isQueue, nowMs);
+    mLoss += (report.loss - mLoss) * (1 - std::pow(kRemembered, seconds));
+    judgeLoss(report, sinceMs, isQueue, nowMs);
     const double bearable = 1.5 * mOwnLoss + kLastingLoss;
     const bool isLossy =
         std::min(mLoss, report.loss) > bearable || report.loss > bearable + kSuddenLoss;
@@ -83,17 +86,17 @@ bool SendRate::isQueueing(std::int64_t roundTripMs, std::int64_t nowMs) {
     return roundTripMs > shortest + kQueueMs;
 }
 
-/// A loss that stays is the line's own, and what was given up for it comes back.
-void SendRate::judgeLoss(const Report& report, bool isQueue, std::int64_t nowMs) {
-    mLoss += (report.loss - mLoss) / 4;
+/// A loss that stays is the line's own, and what was given up for it comes back. `sinceMs` is when
+/// the time that is reported began.
+void SendRate::judgeLoss(const Report& report, std::int64_t sinceMs, bool isQueue,
+                         std::int64_t nowMs) {
     if (mLoss < mOwnLoss) mOwnLoss += (mLoss - mOwnLoss) / 8;
-    const std::int64_t sinceMs = nowMs - mGaveWayMs;
-    if (!mSuspect || sinceMs < kUntilJudgedMs / 2) return;
+    if (!mSuspect || sinceMs < mSuspect->tellingMs) return;
     mSuspect->lossSince += report.loss;
     ++mSuspect->reports;
-    if (sinceMs < kUntilJudgedMs) return;
+    if (nowMs - mGaveWayMs < kUntilJudgedMs) return;
     const double loss = mSuspect->lossSince / mSuspect->reports;
-    if (!isQueue && loss > mSuspect->loss / 2) {
+    if (!isQueue && loss > kSame * mSuspect->loss) {
         mLoss = mOwnLoss = loss;
         mRate = std::max(mRate, mSuspect->rate);
         mFailed = 0;
@@ -102,7 +105,10 @@ void SendRate::judgeLoss(const Report& report, bool isQueue, std::int64_t nowMs)
 }
 
 void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
-    mSuspect = {.loss = report.loss, .rate = isQueue ? 0 : mRate};
+    // What waits in a full queue comes a round trip later.
+    mSuspect = {.loss = report.loss,
+                .rate = isQueue ? 0 : mRate,
+                .tellingMs = nowMs + std::max<std::int64_t>(report.roundTripMs, kUntilDrainedMs)};
     const bool cameLess = report.received < 0.9 * report.sent;
     const double came = cameLess ? report.received : mRate;
     // Soon after a failure it is that one's losses which are still reported.

@@ -51,7 +51,7 @@ private:
     int lid() const;
     double within(double rate) const;
     bool isQueueing(std::int64_t roundTripMs, std::int64_t nowMs);
-    void judgeLoss(const Report& report, bool isQueueing, std::int64_t nowMs);
+    void judgeLoss(const Report& report, std::int64_t sinceMs, bool isQueueing, std::int64_t nowMs);
     void giveWay(const Report& report, bool isQueue, std::int64_t nowMs);
     void grow(const Report& report, double seconds);
 
@@ -65,11 +65,12 @@ private:
     std::int64_t mTripsMs = 0;
     std::optional<std::int64_t> mShortestTripMs, mShortestBeforeMs;
 
-    double mLoss = 0;               ///< of late
-    double mOwnLoss = 0;            ///< the line's, whatever is sent
-    struct Suspect {                ///< a loss for which less is being sent
-        double loss = 0, rate = 0;  ///< as they were
-        double lossSince = 0;       ///< the sum of what was reported since
+    double mLoss = 0;                ///< of late
+    double mOwnLoss = 0;             ///< the line's, whatever is sent
+    struct Suspect {                 ///< a loss for which less is being sent
+        double loss = 0, rate = 0;   ///< as they were
+        std::int64_t tellingMs = 0;  ///< from when on reports tell of the lower rate alone
+        double lossSince = 0;        ///< the sum of what was reported since
         int reports = 0;
     };
     std::optional<Suspect> mSuspect;
