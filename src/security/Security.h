@@ -17,6 +17,7 @@ public:
 
 protected:
     void loadFolder(const std::string& folder, bool withRoots);
+    const std::string& folder() const noexcept { return mFolder; }
 
 private:
     std::string fileOf(const Data& name) const;

@@ -29,6 +29,12 @@ bool hasHashes(const char* folder) {
     });
 }
 
+/// Where a context keeps whom it belongs to. Its place for "app data" is Boost.Asio's.
+int ownerIndex() {
+    static const int index = SSL_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
+    return index;
+}
+
 /// Where distributions keep all of them together.
 constexpr const char* kRootsFiles[] = {"/etc/ssl/certs/ca-certificates.crt",
                                        "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/cert.pem"};
@@ -64,7 +70,45 @@ void XWinSecurity::lendRoots(SSL_CTX* context, const Data& folder, bool folderOn
     SSL_CTX_set_cert_store(context, roots);
 }
 
+XWinSecurity::Times XWinSecurity::rootTimes() const {
+    Times times;
+    std::error_code ignored;
+    const auto add = [&](const std::filesystem::path& path) {
+        times.push_back(std::filesystem::last_write_time(path, ignored));
+    };
+    if (mSources & FromFolder) {
+        add(folder());
+        for (const auto& file : std::filesystem::directory_iterator(folder(), ignored)) add(file);
+    }
+    if (mSources & FromSystem) {
+        add(systemRoots());
+        add(systemRootsFile());
+    }
+    return times;
+}
+
+/// A phone runs for months, and authorities change their keys. OpenSSL never looks again for a name
+/// that it has found once.
+void XWinSecurity::renewRoots(SSL* session) const {
+    const std::lock_guard lock(mMutex);
+    if (auto times = rootTimes(); times != mRootTimes) {
+        mRootTimes = std::move(times);
+        mRenewed = std::make_unique<XWinSecurity>(folder(), mSources, "DEFAULT",
+                                                  SecurityTypes::TLS_HIGHEST);
+        mRenewed->preload();
+    }
+    if (!mRenewed) return;
+    SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(mRenewed->getContext()));
+}
+
 void XWinSecurity::preload() {
+    mRootTimes = rootTimes();
+    SSL_CTX_set_ex_data(getContext(), ownerIndex(), this);
+    SSL_CTX_set_info_callback(getContext(), [](const SSL* session, int event, int) {
+        if (!(event & SSL_CB_HANDSHAKE_START)) return;
+        const void* const owner = SSL_CTX_get_ex_data(SSL_get_SSL_CTX(session), ownerIndex());
+        static_cast<const XWinSecurity*>(owner)->renewRoots(const_cast<SSL*>(session));
+    });
     if (mSources & FromFolder) {
         LOG_AT(Info, Subsystem::RESIP, "Load certificates from folder");
         Security::preload();

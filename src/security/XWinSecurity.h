@@ -1,5 +1,8 @@
 #pragma once
 
+#include <filesystem>
+#include <mutex>
+
 #include "Security.h"
 
 namespace resip {
@@ -34,11 +37,20 @@ public:
     void removePem(const Data& name, PemKind kind) const override;
 
 private:
+    using Times = std::vector<std::filesystem::file_time_type>;
+
+    /// When what holds the roots was last changed.
+    Times rootTimes() const;
+    /// Has a session that begins trust those that the sources hold by now.
+    void renewRoots(SSL* session) const;
     bool isInFolder(PemKind kind) const noexcept {
         return (mSources & FromFolder) && kind == PemKind::TrustedRoot;
     }
 
     const std::uint16_t mSources;
+    mutable std::mutex mMutex;  ///< for those below: sessions begin on several threads
+    mutable Times mRootTimes;
+    mutable std::unique_ptr<XWinSecurity> mRenewed;  ///< null: our roots are as they were
 };
 
 }  // namespace resip

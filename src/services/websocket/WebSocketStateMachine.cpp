@@ -2,7 +2,6 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <tuple>
@@ -25,8 +24,7 @@ constexpr std::size_t kMostComplaints = 10;
 constexpr std::uint16_t kMessageTooBig = 1009;
 
 /// Lines with the same settings share one TLS context, which is large; they only read it, on
-/// whatever thread. A folder that has changed since is read anew. The public keys do not count:
-/// each line judges its server by its own.
+/// whatever thread. The public keys do not count: each line judges its server by its own.
 std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& settings) {
     using resip::XWinSecurity;
     const resip::Data folder(settings.certStorageFileSystemPath.view());
@@ -37,10 +35,8 @@ std::shared_ptr<resip::BaseSecurity> findSecurity(const WebSocketSettings& setti
         sources = XWinSecurity::FromFolder | XWinSecurity::FromSystem;
     }
     const bool needsRoots = settings.certMode != CertMode_None;
-    std::error_code ignored;
     const resip::Data ciphers(settings.cipherSuite.view());
-    const std::tuple key(settings.tlsVersion, ciphers, needsRoots, sources, folder,
-                         std::filesystem::last_write_time(folder.toString(), ignored));
+    const std::tuple key(settings.tlsVersion, ciphers, needsRoots, sources, folder);
 
     static std::mutex mutex;  // lines live on several threads
     static std::map<std::remove_const_t<decltype(key)>, std::weak_ptr<resip::BaseSecurity>> known;
