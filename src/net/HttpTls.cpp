@@ -31,13 +31,16 @@ bool useClientCertificate(SSL_CTX* context, const std::string& file, const std::
         in ? d2i_PKCS12_bio(in.get(), nullptr) : nullptr, PKCS12_free);
     EVP_PKEY* key = nullptr;
     X509* certificate = nullptr;
-    if (!pair || !PKCS12_parse(pair.get(), password.c_str(), &key, &certificate, nullptr)) {
+    STACK_OF(X509)* between = nullptr;
+    if (!pair || !PKCS12_parse(pair.get(), password.c_str(), &key, &certificate, &between)) {
         return false;
     }
     const resip::OpenSslPtr<EVP_PKEY> ownedKey(key);
     const resip::OpenSslPtr<X509> ownedCertificate(certificate);
+    const auto freeAll = [](STACK_OF(X509) * all) { sk_X509_pop_free(all, X509_free); };
+    const std::unique_ptr<STACK_OF(X509), decltype(freeAll)> ownedBetween(between, freeAll);
     return key && certificate && SSL_CTX_use_certificate(context, certificate) == 1 &&
-           SSL_CTX_use_PrivateKey(context, key) == 1;
+           SSL_CTX_use_PrivateKey(context, key) == 1 && SSL_CTX_set1_chain(context, between) == 1;
 }
 
 }  // namespace
