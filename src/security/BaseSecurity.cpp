@@ -161,12 +161,12 @@ int BaseSecurity::verify(X509_STORE_CTX* chain, void* self) {
         chain, *static_cast<Peer*>(SSL_get_ex_data(session, peerIndex())));
 }
 
-/// RFC 5922 7.2: names are compared whole, and there are no wildcards.
+/// RFC 5922 knows no wildcards, but hosted services have certificates with them.
 bool BaseSecurity::hasName(const Peer& peer) const {
     if (peer.name.empty()) return true;
     return std::any_of(
         peer.info.peerNames.begin(), peer.info.peerNames.end(), [&](const Data& name) {
-            return name.equalsNoCase(peer.name) ||
+            return ChainCheck::namesHost(name, peer.name) ||
                    std::any_of(mPeerNames.begin(), mPeerNames.end(),
                                [&](const Data& other) { return name.equalsNoCase(other); });
         });
@@ -178,9 +178,15 @@ bool BaseSecurity::accepts(X509_STORE_CTX* chain, Peer& peer) const {
     info.issuer = Certificate::issuer(certificate);
     info.server = Certificate::subject(certificate);
     info.publicKey = Certificate::publicKey(certificate);
+    // For valid chains alone: others may be made to take long.
+    const auto dropForeignNames = [&] {
+        std::erase_if(info.peerNames,
+                      [&](const Data& name) { return !ChainCheck::allowsHost(chain, name); });
+    };
     if (peer.decide) {
         info.peerNames = Certificate::serviceNames(certificate);
         info.failures = ChainCheck::failures(chain);
+        if (!info.failures) dropForeignNames();
         if (peer.isWebHost && !isForHost(certificate, peer.name)) {
             info.failures |= ChainCheck::OtherHost;
         }
@@ -191,8 +197,9 @@ bool BaseSecurity::accepts(X509_STORE_CTX* chain, Peer& peer) const {
     info.peerNames = Certificate::hostNames(certificate);
     if (!ChainCheck::accepts(chain)) {
         info.certificateStatus = X509_STORE_CTX_get_error(chain);
-    } else if (!hasName(peer)) {
-        info.certificateStatus = X509_V_ERR_HOSTNAME_MISMATCH;
+    } else {
+        dropForeignNames();
+        if (!hasName(peer)) info.certificateStatus = X509_V_ERR_HOSTNAME_MISMATCH;
     }
     bool accepted = !info.certificateStatus || mBypass || contains(mAcceptedKeys, info.publicKey);
     if (!mRequiredKeys.empty() && !contains(mRequiredKeys, info.publicKey)) {

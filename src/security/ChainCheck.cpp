@@ -2,6 +2,11 @@
 
 #include <openssl/err.h>
 #include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+
+#include <string>
+
+#include "base/GenericIPAddress.h"
 
 namespace resip::ChainCheck {
 namespace {
@@ -67,6 +72,34 @@ unsigned failures(X509_STORE_CTX* chain) {
     X509_STORE_CTX_set_verify_cb(chain, &note);
     if (X509_verify_cert(chain) != 1 && !found) found = Other;
     return found;
+}
+
+bool namesHost(std::string_view name, std::string_view host) {
+    if (name.starts_with("*.") && name.size() > 2) {
+        const auto point = host.find('.');
+        return point != std::string_view::npos && point > 0 &&
+               equalsNoCase(name.substr(1), host.substr(point));
+    }
+    return equalsNoCase(name, host);
+}
+
+bool allowsHost(X509_STORE_CTX* chain, std::string_view host) {
+    if (GenericIPAddress::parse(Data(host))) return true;
+    std::string name(host);
+    if (name.starts_with('*')) name[0] = 'x';  // or OpenSSL sees no host in it
+    const OpenSslPtr<X509> probe(X509_new());
+    X509_NAME_add_entry_by_NID(
+        X509_get_subject_name(probe.get()), NID_commonName, V_ASN1_UTF8STRING,
+        reinterpret_cast<const unsigned char*>(name.data()), static_cast<int>(name.size()), -1, 0);
+    const auto* const authorities = X509_STORE_CTX_get0_chain(chain);
+    for (int i = 1; i < sk_X509_num(authorities); ++i) {
+        auto* const limits = static_cast<NAME_CONSTRAINTS*>(X509_get_ext_d2i(
+            sk_X509_value(authorities, i), NID_name_constraints, nullptr, nullptr));
+        const bool allows = !limits || NAME_CONSTRAINTS_check_CN(probe.get(), limits) == X509_V_OK;
+        NAME_CONSTRAINTS_free(limits);
+        if (!allows) return false;
+    }
+    return true;
 }
 
 void install(SSL_CTX* context, unsigned acceptedFailures) {

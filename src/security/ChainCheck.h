@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "OpenSsl.h"
 
 namespace resip {
@@ -23,6 +25,13 @@ bool accepts(X509_STORE_CTX* chain, unsigned acceptedFailures = 0);
 
 /// Checks the chain and tells all that is wrong with it, as a set.
 unsigned failures(X509_STORE_CTX* chain);
+
+/// Whether a name in a certificate is that of the host. "*." stands for one label.
+bool namesHost(std::string_view name, std::string_view host);
+
+/// False when an authority in the checked chain may not vouch for that host. OpenSSL itself asks
+/// this only of DNS names and addresses, while hosts are named in URIs and other names as well.
+bool allowsHost(X509_STORE_CTX* chain, std::string_view host);
 
 /// Has every connection of `context` checked so.
 void install(SSL_CTX* context, unsigned acceptedFailures);

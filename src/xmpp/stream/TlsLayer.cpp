@@ -38,15 +38,6 @@ void logChain(unsigned failures) {
 
 }  // namespace
 
-bool isCertificateNameFor(std::string_view name, std::string_view host) {
-    if (name.starts_with("*.") && name.size() > 2) {
-        const auto point = host.find('.');
-        return point != std::string_view::npos && point > 0 &&
-               resip::equalsNoCase(name.substr(1), host.substr(point));
-    }
-    return resip::equalsNoCase(name, host);
-}
-
 TlsLayer::TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::string& host,
                    std::function<bool(resip::TlsConnectionInfo&)> decide)
     : mSecurity(std::move(security)) {
@@ -54,7 +45,7 @@ TlsLayer::TlsLayer(std::shared_ptr<resip::BaseSecurity> security, const std::str
     mPeer.decide = [this, host, decide = std::move(decide)](resip::TlsConnectionInfo& info) {
         logChain(info.failures);
         const auto isOurs = [&](const resip::Data& name) {
-            const bool result = isCertificateNameFor(name, host);
+            const bool result = resip::ChainCheck::namesHost(name, host);
             LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
                    "matchCertificateName: name=" << name << ", server=" << host
                                                  << ", result=" << result);

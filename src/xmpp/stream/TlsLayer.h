@@ -46,7 +46,4 @@ private:
     bool mIsSecure = false;
 };
 
-/// Whether a name in a certificate stands for `host`: "*.example.org" for one label more.
-bool isCertificateNameFor(std::string_view name, std::string_view host);
-
 }  // namespace Orvane::Xmpp

@@ -82,8 +82,8 @@ TEST_F(TlsTransportTest, WhoIsAccepted) {
         {{name, -1}, requireKey, invalid, X509_V_ERR_CERT_HAS_EXPIRED},
         {{"DNS:other.org"}, none, "Certificate name mismatch", X509_V_ERR_HOSTNAME_MISMATCH},
         {{"DNS:other.org"}, acceptName, "", 0},
-        // RFC 5922: no wildcards, no users, and DNS names only without a URI.
-        {{"DNS:*.org"}, none, "Certificate name mismatch", X509_V_ERR_HOSTNAME_MISMATCH},
+        {{"DNS:*.org"}, none, "", 0},
+        // RFC 5922: no users, and DNS names only without a URI.
         {{"URI:sip:bob@example.org"},
          none,
          "Certificate name mismatch",

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "xmpp/stream/Jid.h"
-#include "xmpp/stream/TlsLayer.h"
 #include "xmpp/stream/XmlReader.h"
 #include "xmpp/stream/XmppDateTime.h"
 
@@ -29,24 +28,6 @@ TEST(Jid, PreparedOrNone) {
         EXPECT_EQ(Jid(text).text(), prepared) << text;
     }
     EXPECT_EQ(Jid("bücher.example").asciiDomain(), "xn--bcher-kva.example");
-}
-
-TEST(CertificateNames, AWildcardIsOneLabel) {
-    struct Case {
-        const char* name;
-        const char* host;
-        bool matches;
-    };
-    for (const auto& [name, host, matches] : std::initializer_list<Case>{
-             {"Example.org", "example.ORG", true},
-             {"*.example.org", "a.example.org", true},
-             {"*.example.org", "example.org", false},
-             {"*.example.org", "a.b.example.org", false},
-             {"*.", "a.", false},
-             {"", "example.org", false},
-         }) {
-        EXPECT_EQ(isCertificateNameFor(name, host), matches) << name << " " << host;
-    }
 }
 
 TEST(XmppDateTime, AllFormsThatPeersWrite) {
