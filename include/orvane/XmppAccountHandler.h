@@ -54,7 +54,7 @@ struct XmppTLSConnectionInfo {
 struct XmppAccountStatusChangedEvent {
     enum Status : int {
         Status_Connected = 1,
-        Status_Failure = 2,  ///< `errorCode` says why; the account may try again by itself
+        Status_Failure = 2,  ///< `errorCode` says why; it may try again, but not after 13 to 16
         Status_Disconnected = 3,
         Status_Connecting = 4,
         Status_Disconnecting = 5,
