@@ -33,6 +33,17 @@ async def serve(connection):
     tell(event="closed", code=connection.close_code, reason=connection.close_reason)
 
 
+async def dribble(connection, message):
+    """For seven seconds this message is on its way, and nothing else: no pong, too."""
+    text = json.dumps(message).encode()
+    connection.transport.pause_reading()
+    connection.transport.write(bytes([0x81, len(text)]))
+    for byte in text:
+        await asyncio.sleep(7 / len(text))
+        connection.transport.write(bytes([byte]))
+    connection.transport.resume_reading()
+
+
 async def obey(order):
     global refused
     refused = order.get("refuse", refused)
@@ -41,6 +52,8 @@ async def obey(order):
     for connection in list(connections):
         if "send" in order:
             await connection.send(json.dumps(order["send"]))
+        if "dribble" in order:
+            asyncio.create_task(dribble(connection, order["dribble"]))
         if "close" in order:
             asyncio.create_task(connection.close(order["close"], order.get("reason", "")))
         if "cut" in order:

@@ -17,7 +17,8 @@ constexpr const char* kWhere = "CloudServerConnection::AuthRequestor::postAuthRe
 Result read(const CloudRequests::Answer& answer) {
     if (answer.status != 200) {
         LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "failure response: " << answer.status);
-        return {Result::Refused, "",
+        // Whoever cannot answer now has refused nobody.
+        return {answer.status >= 500 ? Result::Unreachable : Result::Refused, "",
                 "response: " + std::to_string(answer.status) + ": " + answer.body};
     }
     rapidjson::Document document;

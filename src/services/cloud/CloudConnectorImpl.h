@@ -37,6 +37,7 @@ private:
     void onSilence(const std::string& error) override;
     void handleCloudServerConnectionStatusChanged(CloudServerConnection& connection,
                                                   Status status) override;
+    void onTokenExpired() override { mLogin.renew(); }
 
     void onServers(const OrchestrationRequest::Result& result, const orv::string& token);
     void assign(const ServiceDesc& service, const orv::string& uri);

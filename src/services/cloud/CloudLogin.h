@@ -44,6 +44,10 @@ public:
 
     void start();
     void stop();
+    /// A server does not take the token any more: the way begins anew.
+    void renew() {
+        if (mState != State::Off) start();
+    }
     void onNetworkChange(NetworkTransport transport);
     bool isOff() const { return mState == State::Off; }
     bool isWaiting() const { return mState == State::Waiting; }

@@ -122,6 +122,7 @@ void CloudServerConnection::dropIncomingJsonMessages(bool drop) {
 }
 
 void CloudServerConnection::logIn() {
+    mSentToken = mAuthToken;
     mClient->login(mAuthToken, mRealm);
     setStatus(Status::Authenticating);
 }
@@ -152,7 +153,18 @@ void CloudServerConnection::onLine(JsonApi::JsonApiClientWebSocket::State state,
 
 void CloudServerConnection::onLogin(bool isAccepted) {
     if (mStatus != Status::Authenticating) return;
-    setStatus(isAccepted ? Status::Connected : Status::AuthFailure);
+    if (isAccepted) {
+        mValidToken = mSentToken;
+        setStatus(Status::Connected);
+    } else if (mSentToken != mAuthToken) {
+        logIn();  // a newer one has come meanwhile
+    } else if (mSentToken == mValidToken) {
+        mValidToken = {};
+        mStatus = Status::AuthFailure;
+        mObserver.onTokenExpired();
+    } else {
+        setStatus(Status::AuthFailure);
+    }
 }
 
 void CloudServerConnection::onLoginSilence() {

@@ -34,6 +34,8 @@ public:
     /// Every change, and also what is asked for again. The connection may be dropped in here.
     virtual void handleCloudServerConnectionStatusChanged(CloudServerConnection& connection,
                                                           CloudServerConnectionStatus status) = 0;
+    /// The server takes a token no more that it has taken before. Call `connect` with a new one.
+    virtual void onTokenExpired() = 0;
 
 protected:
     ~CloudServerConnectionObserver() = default;
@@ -49,7 +51,8 @@ protected:
 /// | Authenticating, Connected | keeps it for the next log-in, and tells the status again |
 /// | AuthFailure, LoggedOut, LogoutFailure | logs in on the line that stands |
 ///
-/// A line that is lost is dialled again, and then logged in, until `disconnect`.
+/// A line that is lost is dialled again, and then logged in, until `disconnect`. With a token that
+/// has expired meanwhile the status is AuthFailure, which the observer hears as `onTokenExpired`.
 class CloudServerConnection final : public std::enable_shared_from_this<CloudServerConnection>,
                                     JsonApi::JsonApiClientObserver {
 public:
@@ -99,6 +102,8 @@ private:
     orv::string mServerUrl;
     bool mIgnoresCertificate = false;
     orv::string mAuthToken;
+    orv::string mSentToken;   ///< with the latest log-in
+    orv::string mValidToken;  ///< the last one that the server has taken
     orv::string mRealm;
     unsigned mDial = 0;  ///< the client's number for the line that is wanted
 };

@@ -36,6 +36,7 @@ private:
     void onSilence(const std::string& error) override;
     void handleCloudServerConnectionStatusChanged(CloudConnector::CloudServerConnection& connection,
                                                   Status status) override;
+    void onTokenExpired() override { mLogin.renew(); }
 
     void onJoinAnswer(const JoinRequest::Result& result, const std::string& token);
     void askOrchestration(const std::string& token);

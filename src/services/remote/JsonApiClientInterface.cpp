@@ -234,6 +234,7 @@ void JsonApiClientInterface::askLogin(const orv::string& authToken, const orv::s
 }
 
 void JsonApiClientInterface::onTimer(unsigned short, void*) {
+    mLogin = Login::None;  // he may ask again
     if (std::exchange(mSilentServer, mSettings.serverUri) != mSettings.serverUri) {
         onLineError(std::string(mSettings.serverUri) + " does not answer the log-in");
     }

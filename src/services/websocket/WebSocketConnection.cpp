@@ -92,8 +92,7 @@ public:
             self->mIsPinging = false;  // the reader notices a broken line
         });
         // The first missing pong counts: another ping does not begin the wait anew.
-        if (std::exchange(mAwaitsPong, true)) return;
-        mPongLimit.start(kPatience, [this] { finish(0, "Pong timeout"); });
+        if (!std::exchange(mAwaitsPong, true)) limitPong();
     }
 
     void close(std::uint16_t code, const std::string& reason) override {
@@ -126,7 +125,7 @@ protected:
     void makeStream(Args&&... args) {
         mStream = &mStreams.emplace_back(std::forward<Args>(args)...);
         mStream->auto_fragment(false);
-        mStream->read_message_max(kMaxMessage);
+        mStream->read_message_max(0);  // with TLS its own limit ends in any error: see onRead
         mStream->control_callback([this](websocket::frame_type type, beast::string_view) {
             if (type == websocket::frame_type::pong) {
                 mAwaitsPong = false;
@@ -202,6 +201,9 @@ private:
         return isWaiting;
     }
     void giveUp() override { finish(1006, "too much waits for the other end"); }
+    void limitPong() {
+        mPongLimit.start(kPatience, [this] { finish(0, "Pong timeout"); });
+    }
 
     void read() {
         mStream->async_read_some(
@@ -213,8 +215,9 @@ private:
     void onRead(const Error& error, std::size_t size) {
         if (mState == State::Closed) return;
         if (error == websocket::error::closed) return finishAsTold();
-        if (error == websocket::error::message_too_big) return finish(1009, error.message());
         if (error) return finish(1006, error.message());
+        if (mIn.size() > kMaxMessage) return finish(1009, "a message is above the limit");
+        if (mAwaitsPong) limitPong();  // it can only come behind a long message
         if (!mStream->is_message_done()) {
             mParts.push_back(wait(size));
             return read();

@@ -74,7 +74,7 @@ public:
     /// In order. When 128 MB wait on all lines of a backlog, the one that has waited longest is
     /// closed. False when the connection is closing already.
     virtual bool send(std::string payload, bool isBinary) = 0;
-    /// No pong within five seconds ends the connection.
+    /// Five seconds without a pong, or a part of a message, end the connection.
     virtual void ping() = 0;
     /// After what waits to be sent. No message comes from now on, and five seconds later the socket
     /// is closed in any case.

@@ -403,6 +403,9 @@ void WebSocketStateMachine::onPayload(const WebSocketConnection& connection,
                    << (isJson ? maskedForLog(*document)
                               : "(" + std::to_string(payload.size()) + " bytes, no JSON)"));
     }
+    if (!isJson) {  // it may be what somebody waits for
+        complain("no JSON, or too much of it, in " + std::to_string(payload.size()) + " bytes");
+    }
     const WebSocketMessage message = document;
     if (getCurrentStateId() == State::Connected) {
         tell([&](WebSocketStateMachineListener& listener) { listener.onMessage(message); });

@@ -278,6 +278,25 @@ TEST_F(CloudConnectorTest, FollowsTheNetworkUntilTheLogout) {
     EXPECT_TRUE(alice.hears("no logout "));
 }
 
+TEST_F(CloudConnectorTest, ComesBackWhenItsTokenHasExpired) {
+    Cloud cloud;
+    CloudApp app;
+    User alice(app, cloud, "alice", {kBridge});
+    app.clouds->connectToServices(alice.connector);
+    EXPECT_TRUE(alice.hears("connected:bridge "));
+    cloud.eu.forget();
+
+    cloud.web.answer("/login", R"({"after":1,"json":{"token":"new"}})");
+    cloud.eu.answer("login", {answerOf("onLoginResult", false)});
+    cloud.eu.cut();
+    EXPECT_EQ(cloud.eu.next("login")["functionObject"]["authToken"], "T");
+    cloud.eu.answer("login", {answerOf("onLoginResult", true)});
+    EXPECT_TRUE(
+        alice.hears("connfailure:bridge authenticating:bridge authenticating:bridge "
+                    "connected:bridge "));
+    EXPECT_EQ(cloud.eu.next("login")["functionObject"]["authToken"], "new");
+}
+
 TEST_F(CloudConnectorTest, SilentServersAreReported) {
     Cloud cloud;
     CloudApp app;

@@ -175,6 +175,9 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     Service service(settings);
     service.go(WebSocketStateId::Connecting);
     EXPECT_TRUE(service.hears("Connecting Connected ping ping"));
+    // Pongs wait behind a message that takes its time.
+    server.order({{"dribble", {{"cmd", "LONG"}}}});
+    EXPECT_TRUE(service.hears("LONG"));
     server.mute();
     // Five seconds from the first ping without an answer, though more pings follow.
     EXPECT_TRUE(service.hears("ping ping ping Failed"));
