@@ -83,7 +83,7 @@ void AsioModule::setCallbackHook(void (*function)(void*), void* context) {
 }
 
 void AsioModule::postToProcessThread(void (*function)(void*), void* context) {
-    runInProcess([=] { function(context); });
+    if (function) runInProcess([=] { function(context); });
 }
 
 void AsioModule::runInProcess(std::function<void()> work) {
