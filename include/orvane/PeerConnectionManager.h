@@ -28,6 +28,9 @@ namespace PeerConnection {
 ///   connection here stays the same. Firefox needs it if its address changes at the very start.
 /// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first
 ///   offer, with its candidates, and offer pictures too if the application has configured any.
+/// - Firefox bundles a second picture that it adds later: there the page needs "max-compat".
+/// - To show our screen, set `videoCaptureDeviceId` and `isScreenshare`, then make an offer.
+///   `VideoExt::startScreenshare` shares it.
 /// - Conference servers bundle everything as well. With one connection for sound and another for
 ///   pictures an application gets both.
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it

@@ -16,7 +16,7 @@ using PlaySoundHandle = unsigned int;
 
 enum NatTraversalMode : int {
     NatTraversalMode_None = 0,
-    NatTraversalMode_Auto = 1,  ///< ICE
+    NatTraversalMode_Auto = 1,  ///< ICE, with a relay if there is one; a browser needs it
     NatTraversalMode_STUN = 2,
     NatTraversalMode_TURN = 3,
     NatTraversalMode_ICE = 4,
@@ -60,9 +60,9 @@ struct PeerConnectionSettings {
 
     // For video
     bool startPaused = false;
-    int videoCaptureDeviceId = -1;
+    int videoCaptureDeviceId = -1;  ///< Media::Video::kScreenShareDevice: the shared screen
     bool adaptVideoCodecOnRemotePacketLoss = false;
-    bool isScreenshare = false;
+    bool isScreenshare = false;  ///< sends it in full size, so that it can be read
     int videoStreamOption = 0;
     int videoMaxBitrateKbps = 2000;
     int videoTargetBitrateKbps = 2000;

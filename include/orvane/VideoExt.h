@@ -16,7 +16,8 @@ public:
     /// Whether the camera may give pictures larger than 1280 x 720.
     virtual int set1080pEnabled(bool enabled) = 0;
 
-    /// Sends the chosen screen or window. The handler hears when that fails.
+    /// Sends the chosen screen or window, in those calls and peer connections alone whose
+    /// `videoCaptureDeviceId` is `Video::kScreenShareDevice`. The handler hears when that fails.
     virtual int startScreenshare(ScreenShareHandler* handler) = 0;
     virtual int stopScreenshare() = 0;
 

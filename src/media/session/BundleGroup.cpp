@@ -81,7 +81,7 @@ bool BundleGroup::leavesFree(const SdpSession& offer, const SdpSession& answer,
     const Names members = bundled(offer, mMembers);
     if (!members.empty()) return has(members, nameOf(line));
     if (sharesWay(offer, answer, index)) return false;
-    if (mIsDecided) return true;
+    if (mIsDecided) return line.port != 0 || !line.exists("bundle-only");
     // With "max-bundle" the first line alone has candidates, and the others may have no port.
     const auto hasWay = [](const SdpMedium& one) { return one.exists("candidate"); };
     const auto lines = offer.media();
