@@ -67,7 +67,7 @@ public:
     virtual int setRtcpXrStatisticsSummaryEnabled(bool enabled) = 0;
     /// Whether the quality of calls is measured and reported.
     virtual int setVQmonEnabled(bool enabled) = 0;
-    /// Whether who is on hold hears what is played to him, or nothing.
+    /// Whether who is on hold hears what is played to him. At first he hears nothing.
     virtual int setMoHEnabled(bool enabled) = 0;
     virtual int setDevicePerformanceProfile(DevicePerformanceProfile profile) = 0;
 

@@ -157,7 +157,7 @@ public:
                                 bool repeat) = 0;
     /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or a sequence of tones
     /// (Hz, a second frequency or 0, ms) and silences: "seq:tone=440,0,300;silence=200". `onError`
-    /// tells of what cannot be played.
+    /// tells of what cannot be played. For music on hold see MediaManager::setMoHEnabled.
     virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
                           bool repeat) = 0;
     virtual int stopPlaySound(SipConversationHandle call) = 0;

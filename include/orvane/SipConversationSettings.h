@@ -96,7 +96,7 @@ struct MediaInfo {
     /// 0 keeps the call out of the phone's conference.
     unsigned int conferenceMixContribution = 100;
     bool isLocallyDisabled = false;
-    /// Calls with different ones do not hear each other.
+    /// Calls with different ones do not hear each other. Counts in a new call alone.
     int conferenceMixId = -1;
     int mediaStreamId = -1;  ///< of the phone's media, while there is a stream
     unsigned int videoCaptureDeviceId = 0xFFFFFFFF;

@@ -24,8 +24,9 @@ std::optional<orv::string> transformed(AddressTransformer* transformer, const or
 /// A name with its URI.
 bool parseNamed(const orv::string& text, resip::NameAddr& address) {
     try {
-        const resip::NameAddr read(text.view());
+        resip::NameAddr read(text.view());
         if (read.isAllContacts() || read.uri().host().empty()) return false;
+        read.setDisplayName(read.displayName());  // in quotes: people type umlauts without them
         address = read;
         return true;
     } catch (const resip::ParseException&) {

@@ -1,6 +1,8 @@
 #include <orvane/DefaultAddressTransformer.h>
 #include <orvane/Result.h>
 
+#include <algorithm>
+
 #include "sip/message/Uri.h"
 
 namespace Orvane {
@@ -17,13 +19,40 @@ resip::Uri parseDomain(std::string_view text) {
     return domain;
 }
 
+std::string_view trimmed(std::string_view text) {
+    constexpr const char* kBlanks = " \t\r\n";
+    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+    return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
+/// "+491701234567" for "+49 (0)170 / 123-45 67". Names stay as they are, and so does what is too
+/// short for a telephone number: "100-1" may be one.
+resip::Data withoutGaps(const resip::Data& typed) {
+    constexpr std::string_view kDialled = "+0123456789*#";
+    constexpr int kShortest = 7;
+    resip::Data number = typed;
+    if (typed.find("+") != typed.npos) number.replace("(0)", "");  // to be dialled at home alone
+    // The last ones come along when a number is copied: blanks and hyphens that do not break, a
+    // dash, and marks of the direction of writing.
+    for (const char* gap : {" ", "-", ".", "/", "(", ")", "\u00a0", "\u202f", "\u2011", "\u2013",
+                            "\u202a", "\u202c", "\u200e"}) {
+        number.replace(gap, "");
+    }
+    const bool isNumber = number.size() >= kShortest &&
+                          std::string_view(number).find_first_not_of(kDialled) == number.npos;
+    return isNumber ? number : typed;
+}
+
 /// Completes what was typed: `bob` and `sip:bob` get the domain, `bob@host:5070` its scheme.
 resip::Uri parseTarget(std::string_view typed, const resip::Uri& domain) {
     const bool hasHost = typed.find('@') != typed.npos;
     const bool hasScheme = typed.find(':') < typed.find('@');
     resip::Data text = typed;
-    if (!hasScheme) text = resip::Data(hasHost ? "sip" : domain.scheme()) + ":" + text;
-    if (!hasHost && text.find("tel:") == text.npos) {
+    if (!hasScheme) {
+        text = resip::Data(hasHost ? "sip" : domain.scheme()) + ":" +
+               (hasHost ? text : withoutGaps(text));
+    }
+    if (!hasHost && text.toLower().find("tel:") == text.npos) {
         const resip::Data place = domain.getAOR(true);
         text = text + "@" + place.substr(place.find(":") + 1);
     }
@@ -51,9 +80,10 @@ int DefaultAddressTransformer::transform(const orv::string& address,
     if (context.domain.empty()) return kFailed;
 
     const resip::Uri domain = parseDomain(context.domain.view());
-    const resip::Uri target = parseTarget(address.view(), domain);
+    const resip::Uri target = parseTarget(trimmed(address.view()), domain);
     const bool isNumber = target.scheme() == "tel";
-    resip::Uri uri = reduced(target.user(), isNumber ? domain : target);
+    resip::Uri uri =
+        isNumber ? reduced(withoutGaps(target.user()), domain) : reduced(target.user(), target);
     if (isNumber) uri.setParam("user", "phone");
     result = uri.text();
     return 0;

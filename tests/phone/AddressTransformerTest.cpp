@@ -29,6 +29,13 @@ TEST(DefaultAddressTransformer, CompletesAndReducesAddresses) {
              // What a keypad and a keyboard can produce goes out as a legal URI.
              {"*72#", "example.org", "sip:*72%23@example.org"},
              {"a%40b", "example.org", "sip:a%40b@example.org"},
+             // Numbers as people write them, and as they are copied from elsewhere.
+             {" bob\n", "example.org", "sip:bob@example.org"},
+             {"+49 (0)170 / 123-45 67", "example.org", "sip:+491701234567@example.org"},
+             {"\u202a+49\u00a0(0)170\u20111234567\u202c", "example.org",
+              "sip:+491701234567@example.org"},
+             {"TEL:+1-202-555-0100", "example.org", "sip:+12025550100@example.org;user=phone"},
+             {"100-1", "example.org", "sip:100-1@example.org"},
              {"100", "", nullptr},
              {"", "example.org", nullptr},
              {"@host.net", "example.org", nullptr},
