@@ -30,10 +30,13 @@ private:
     static constexpr int kNone = -1;  ///< it could not be made
     static constexpr int kClosed = -2;
 
+    bool takeName();
+
     const std::filesystem::path mPath, mPart;
     const std::optional<std::uint64_t> mSize;
     std::uint64_t mEnd = 0;
     int mFd;
+    bool mHasName;  ///< `mPart`
     bool mIsStored = false;
 };
 
