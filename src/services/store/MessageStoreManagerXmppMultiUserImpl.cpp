@@ -184,13 +184,12 @@ void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatNewMessage(
     message.stanzaID = event.stanzaId;
     if (store.storeMessage(message, std::string(event.replaces))) ++room->stored;
 
-    // When a room has told all that it can, what is older here is gone there, too.
-    if (room->expected <= 0) return;
-    if (room->stored == 1) {
-        room->beginMillis = message.timestampMillis;
-    } else if (room->stored == room->expected) {
+    // When a room has told all that it can, what is older here is gone there, too. The first
+    // message is not always the oldest: its clock may have been set back since.
+    room->beginMillis = room->stored <= 1 ? message.timestampMillis
+                                          : std::min(room->beginMillis, message.timestampMillis);
+    if (room->stored > 1 && room->stored == room->expected) {
         store.deleteMessagesBefore(room->beginMillis);
-        room->beginMillis = message.timestampMillis;
     }
 }
 

@@ -5,7 +5,7 @@
 #include <csignal>
 
 #include "base/LocalFile.h"
-#include "services/store/MessageStoreImpl.h"
+#include "services/store/MessageStoreManagerXmppMultiUserImpl.h"
 #include "xmpp/Prosody.h"
 
 namespace Orvane::MessageStore {
@@ -186,6 +186,36 @@ TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
         << "SELECT count(*) FROM sqlite_master",
         soci::into(tables);
     EXPECT_EQ(tables, 1);
+}
+
+TEST_F(MessageStoreTest, KeepsWhatARoomToldThoughItsClockWasSetBack) {
+    using namespace XmppMultiUserChat;
+    constexpr int kTold = 3;
+    constexpr unsigned kVisit = 1;
+    const auto old = open();
+    old->storeMessage(message("0", "", "Bob", "gone", 1'000), "");
+    old->storeMessage(message("1", "", "Bob", "told", 10'000), "");
+    old->close();
+
+    Settings settings;
+    settings.cacheDir = folder.path();
+    MessageStoreManagerXmppMultiUserImpl rooms(
+        &reactor, settings, [](const auto&) {}, isEnding);
+    rooms.start();
+    NewRoomEvent visit;
+    visit.roomjid = kRoom;
+    rooms.onNewRoomHandle(kVisit, visit);
+    MultiUserChatRoomStateChangedEvent state;
+    state.state.maxHistoryFetch = kTold;
+    rooms.onMultiUserChatRoomStateChanged(kVisit, state);
+    for (const int second : {20, 10, 11}) {
+        MultiUserChatNewMessageEvent event;
+        event.messageId = event.plain = std::to_string(second);
+        event.timestamp = static_cast<std::uint64_t>(second);
+        rooms.onMultiUserChatNewMessage(kVisit, event);
+    }
+    rooms.onMultiUserChatSubjectChanged(kVisit, {});  // the end of what it tells: all is committed
+    EXPECT_EQ(texts(*old), "told 10 11 20 ");
 }
 
 TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
