@@ -38,10 +38,16 @@ void CpmHelper::clearTime(std::tm* time) {
 }
 
 orv::string CpmHelper::formatDateTime(const std::tm& localTime) {
-    std::tm time = localTime;
-    time.tm_isdst = -1;
     const std::tm shown = localTime;
+    std::tm time = localTime;
     std::mktime(&time);  // finds the offset
+    // When summer ends an hour comes twice, and only `tm_isdst` tells which. Who fills in the time
+    // by hand leaves it alone, and is not to get another hour.
+    if (time.tm_hour != shown.tm_hour || time.tm_min != shown.tm_min) {
+        time = localTime;
+        time.tm_isdst = -1;
+        std::mktime(&time);
+    }
     const long minutes = time.tm_gmtoff / 60;
     char zone[16] = "Z";
     if (minutes) {

@@ -31,6 +31,8 @@ TEST_F(IsComposingDocumentTest, TimesAreRightInSummerToo) {
         {"2026-01-01T10:00:00Z", "2026-01-01T11:00:00+01:00"},
         {"2026-07-01T10:00:00.25-05:30", "2026-07-01T17:30:00+02:00"},
         {"2026-07-01T10:00:00", "2026-07-01T10:00:00+02:00"},
+        {"2026-10-25T00:30:00Z", "2026-10-25T02:30:00+02:00"},
+        {"2026-10-25T01:30:00Z", "2026-10-25T02:30:00+01:00"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(CpmHelper::formatDateTime(CpmHelper::parseDateTime(c.read)), c.written) << c.read;
