@@ -249,6 +249,10 @@ TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
     EXPECT_GT(buffer.statistics().currentBufferSizeMs, 250);
     talk(1000);
     EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a pause of the network";
+    play(2000);
+    for (int i = 0; i < 200; ++i) sendOne();
+    talk(1300, 150);
+    EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a long one, with a low voice";
 
     for (int i = 0; i < 50; ++i) {
         const std::uint32_t late = timestamp;

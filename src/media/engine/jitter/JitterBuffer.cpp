@@ -392,13 +392,15 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
 
 /// Makes the sound longer or shorter, so that it is as far behind as packets need.
 void JitterBuffer::Impl::stretch(const Step& step) {
-    constexpr int kRest = 5;
+    constexpr int kRest = 5, kShortRest = 2;
+    constexpr std::int64_t kLate = 4800;  // worse than a voice that hurries for a moment
     const bool isLonger = step.kind == Step::Lengthen;
     const std::size_t changed =
         isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples));
     auto& counted = isLonger ? figures.now().added : figures.now().removed;
     counted += static_cast<unsigned>(changed);
-    untilStretch = changed != 0 ? kRest : 1;
+    const bool isLate = !isLonger && step.samples > kLate;
+    untilStretch = changed == 0 ? 1 : isLate ? kShortRest : kRest;
 }
 
 /// RFC 4733 2.3: a digit, how loud it is, and how long it has lasted.

@@ -52,9 +52,9 @@ SoundLine::Period SoundLine::findPeriod(std::size_t at, bool later, std::size_t 
     return best;
 }
 
-bool SoundLine::isQuiet(std::size_t at) const {
+bool SoundLine::isQuiet(std::size_t at, std::size_t length) const {
     constexpr int kHeard = 100;
-    return std::all_of(&mSound[at], &mSound[at] + kWindow,
+    return std::all_of(&mSound[at], &mSound[at] + length,
                        [](std::int16_t sample) { return std::abs(sample) < kHeard; });
 }
 
@@ -138,7 +138,9 @@ std::size_t SoundLine::shorten(std::size_t most) {
     if (size() < kWindow + kShortestPeriod) return 0;
     most = std::min({most, kLongestPeriod, size() - kWindow, size() / 2});
     if (most < kShortestPeriod) return 0;
-    const Period period = findPeriod(mNext, true, most);
+    // Of silence nobody misses anything.
+    const Period period =
+        isQuiet(mNext, 2 * most) ? Period{most, 1} : findPeriod(mNext, true, most);
     if (period.likeness < kAlike && !isQuiet(mNext)) return 0;
     // The first period fades into the second, which then is gone.
     for (std::size_t i = 0; i < period.length; ++i) {

@@ -61,7 +61,7 @@ private:
     };
     /// Compares the window at `at` with those up to `longest` later or earlier.
     Period findPeriod(std::size_t at, bool later, std::size_t longest = kLongestPeriod) const;
-    bool isQuiet(std::size_t at) const;
+    bool isQuiet(std::size_t at, std::size_t length = kWindow) const;
     void makeRoom(std::size_t samples);
     void goOn(std::span<std::int16_t> out);
 
