@@ -45,7 +45,7 @@ public:
 
     void expect(const std::string& destination) {
         mDestination = destination;
-        mThread.expect(destination, [weak = weak_from_this()](auto stream) {
+        mThread.expect(destination, [weak = weak_from_this()](auto& stream) {
             const auto self = weak.lock();
             if (self && self->mGuests.size() < kMostGuests)
                 self->mGuests.push_back(std::move(stream));

@@ -76,9 +76,9 @@ bool FilesThread::admit(const SOCKS5Bytestream& guest, const std::string& destin
     const auto place = std::find_if(mGuests.begin(), mGuests.end(),
                                     [&](const auto& one) { return one.get() == &guest; });
     if (expected == mExpected.end() || place == mGuests.end()) return false;
-    auto stream = std::move(*place);
+    expected->second(*place);
+    if (*place) return false;  // and still here, since this is one of its own calls
     mGuests.erase(place);
-    expected->second(std::move(stream));
     return true;
 }
 

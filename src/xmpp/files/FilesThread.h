@@ -31,9 +31,9 @@ public:
 
     // ---- On the thread itself
 
-    /// Hears of whoever connects to us for this destination; a peer may try several of our
-    /// addresses.
-    using Guest = std::function<void(std::unique_ptr<SOCKS5Bytestream>)>;
+    /// Hears of whoever connects to us for this destination, and takes the stream, or leaves it: it
+    /// is refused then. A peer may try several of our addresses.
+    using Guest = std::function<void(std::unique_ptr<SOCKS5Bytestream>&)>;
     void expect(const std::string& destination, Guest guest);
     void forget(const std::string& destination) { mExpected.erase(destination); }
 

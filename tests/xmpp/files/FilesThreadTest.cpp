@@ -57,7 +57,7 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
     const std::string offered(40, 'a');
     std::unique_ptr<SOCKS5Bytestream> stream;
     thread.reactor().execute(resip::makeStaticReadCallback(
-        [&] { thread.expect(offered, [&](auto guest) { stream = std::move(guest); }); }));
+        [&] { thread.expect(offered, [&](auto& guest) { stream = std::move(guest); }); }));
 
     const std::string noLogin = "\x05\0"s, refused = "\x05\x02"s;
     const struct {
@@ -128,6 +128,14 @@ TEST(FilesThread, AFileIsThereWhenThePeerHasAllOfIt) {
         Guest peer(thread.port());
         peer.say("\x05\x01\0"s + request(wanted));
         EXPECT_EQ(peer.hear(49).size(), 49u);
+        // One line would do.
+        std::list<Guest> again;
+        std::string answer;
+        for (int i = 0; i < 20; ++i) {
+            again.emplace_back(thread.port()).say("\x05\x01\0"s + request(wanted));
+            answer = again.back().hear(49);
+        }
+        EXPECT_EQ(answer, "\x05\0\x05\x02\0\x03\0\0\0"s);
         stream.start();
         const std::size_t read = isReading ? kSize : 0;  // and he does not close
         EXPECT_EQ(peer.hear(read).size(), read);
