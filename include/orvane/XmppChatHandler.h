@@ -61,7 +61,7 @@ struct NewMessageEvent {
     unsigned short millisecond = 0;
     bool isDelayedDelivery = false;
     bool isOutbound = false;
-    orv::string replaces;  ///< the id of the message that this one corrects
+    orv::string replaces;  ///< corrects the message of this id, if it has the same `from`
 };
 
 struct NewReactionEvent {
@@ -84,7 +84,7 @@ struct NewMessageRetractionEvent {
     orv::string messageId;
     orv::string threadId;
     orv::string from;
-    orv::string target;  ///< the id of the message that is withdrawn
+    orv::string target;  ///< withdraws the message of this id, if it has the same `from`
     std::uint64_t timestamp = 0;
     unsigned short millisecond = 0;
     bool isDelayedDelivery = false;

@@ -192,7 +192,7 @@ struct MultiUserChatNewMessageEvent {
     unsigned short millisecond = 0;
     bool isPrivate = false;
     bool isDelayedDelivery = false;
-    orv::string replaces;
+    orv::string replaces;  ///< corrects the message of this id, if it is the same person's
 };
 
 struct MultiUserChatNewReactionEvent {
@@ -213,7 +213,7 @@ struct MultiUserChatNewMessageRetractionEvent {
     orv::string messageId;
     orv::string nickname;
     orv::string jid;
-    orv::string target;
+    orv::string target;  ///< withdraws the message of this id, if it is the same person's
     std::uint64_t timestamp = 0;
     unsigned short millisecond = 0;
     bool isPrivate = false;

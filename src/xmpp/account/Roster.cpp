@@ -9,6 +9,11 @@ namespace {
 
 constexpr const char* kRoster = "jabber:iq:roster";
 
+// Each change of a contact tells of all his devices anew. One with thousands, which a server of his
+// own can make up, would keep the worker from everything else.
+constexpr std::size_t kMostDevices = 50;
+constexpr std::size_t kLargestPresence = 8 << 10;
+
 Roster::Item read(const Xmpp::Element& element) {
     Roster::Item item;
     item.name = element.attribute("name");
@@ -20,14 +25,19 @@ Roster::Item read(const Xmpp::Element& element) {
     return item;
 }
 
-void note(Roster::Item& item, const Xmpp::Element& presence, const std::string& resource) {
+/// False for one device too many: nothing has changed.
+bool note(Roster::Item& item, const Xmpp::Element& presence, const std::string& resource) {
     if (presence.attribute("type") != "unavailable") {
-        item.online.insert_or_assign(resource, presence);
+        if (item.online.size() >= kMostDevices && !item.online.contains(resource)) return false;
+        const bool isLarge = presence.size() > kLargestPresence;
+        item.online.insert_or_assign(resource,
+                                     isLarge ? presenceOf(presenceTypeOf(presence), "") : presence);
     } else if (resource.empty()) {
         item.online.clear();
     } else {
         item.online.erase(resource);
     }
+    return true;
 }
 
 }  // namespace
@@ -136,11 +146,13 @@ bool Roster::takePresence(const Xmpp::Element& presence) {
         tell(&RosterObserver::onUnsubscriptionRequest, from.bare(), text);
     } else if (type.empty() || type == "unavailable") {
         if (!from || from.bare() == mStream->address().bare()) {
-            note(mSelf, presence, from.resource());
-            tell(&RosterObserver::onSelfPresence, from);
+            if (note(mSelf, presence, from.resource())) {
+                tell(&RosterObserver::onSelfPresence, from);
+            }
         } else if (const auto entry = mItems.find(from.bare()); entry != mItems.end()) {
-            note(entry->second, presence, from.resource());
-            tell(&RosterObserver::onPresence, from);
+            if (note(entry->second, presence, from.resource())) {
+                tell(&RosterObserver::onPresence, from);
+            }
         }
     }
     return false;  // others want to look, too

@@ -228,6 +228,7 @@ void XmppAccountImpl::applySettings() {
         mRetries = 0;
         mBoundResource.clear();
         mSeeOtherHost.clear();
+        mRedirects = 0;
         if (isEnabled()) disconnect(true);
     }
     mModule.accountConfigured(*this);
@@ -313,6 +314,7 @@ std::uint64_t XmppAccountImpl::randomDelay() const {
 void XmppAccountImpl::onTimer(unsigned short id, void*) {
     switch (id) {
         case KeepAlive:
+            mRedirects = 0;  // a session that lasts
             return keepAlive();
         case Reconnect:
             return connect();
@@ -472,7 +474,6 @@ void XmppAccountImpl::onStreamReady(bool isResumed) {
 void XmppAccountImpl::connected(Status::Status status) {
     mState = State::Connected;
     mRetries = 0;
-    mRedirects = 0;
     mWindowTimer.cancel();
     mConnectTimer.cancel();
     mResumeUntil = 0;

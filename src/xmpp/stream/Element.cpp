@@ -50,6 +50,14 @@ const Element& Element::defaultChild(std::string_view name, std::string_view ns)
     return entry == mChildren.end() ? child(name, ns) : *entry;
 }
 
+std::size_t Element::size() const {
+    std::size_t size =
+        sizeof *this + mName.size() + mNamespace.size() + mText.size() + mTail.size();
+    for (const auto& [name, value] : mAttributes) size += name.size() + value.size();
+    for (const Element& child : mChildren) size += child.size();
+    return size;
+}
+
 Element& Element::set(std::string_view name, std::string value) {
     std::erase_if(mAttributes, [&](const auto& one) { return one.first == name; });
     constexpr std::size_t kUsual = 4;

@@ -40,6 +40,9 @@ public:
     /// The text behind this element, up to the next one beside it.
     const std::string& tail() const { return mTail; }
 
+    /// Bytes in memory, about, with all that is in it.
+    std::size_t size() const;
+
     /// Replaces the attribute. An empty value is not written.
     Element& set(std::string_view name, std::string value);
     Element& setText(std::string text);

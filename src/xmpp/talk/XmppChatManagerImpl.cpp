@@ -31,18 +31,9 @@ std::string keptId(const std::string& id) {
     return id.size() <= kLongestId ? id : "";
 }
 
-/// In memory, about.
-std::size_t sizeOf(const Element& element) {
-    std::size_t size = sizeof element + element.name().size() + element.ns().size() +
-                       element.text().size() + element.tail().size();
-    for (const auto& [name, value] : element.attributes()) size += name.size() + value.size();
-    for (const Element& child : element.children()) size += sizeOf(child);
-    return size;
-}
-
 /// A message as an error will name it. It need not repeat a large one.
 Element forRefusal(Element message) {
-    if (sizeOf(message) <= kLargestMessage) return message;
+    if (message.size() <= kLargestMessage) return message;
     Element brief("message");
     return brief.set("from", message.attribute("from")).set("id", keptId(message.attribute("id")));
 }

@@ -1,4 +1,7 @@
 #include <orvane/XmppRosterManager.h>
+#include <sys/socket.h>
+
+#include <thread>
 
 #include "xmpp/TestXmppPhone.h"
 
@@ -10,7 +13,9 @@ using XmppRosterTest = WithProsody;
 
 class RosterPhone : public TestXmppPhone, public XmppRosterHandler {
 public:
-    RosterPhone(const char* user, int port) : TestXmppPhone(user, port) {
+    RosterPhone(const char* user, int port, SipAccount::SSLVersion tls = SipAccount::TLS_DEFAULT)
+        : TestXmppPhone(user, port) {
+        settings.sslVersion = tls;
         settings.publishInitialPresenceAsAvailable = true;
         create();
         contacts->setHandler(account, this);
@@ -105,6 +110,78 @@ TEST_F(XmppRosterTest, TwoPeopleSeeEachOther) {
     ASSERT_TRUE(alice.until([&] { return alice.isIn(TestXmppPhone::Status::Status_Destroyed); }));
     orv::vector<RosterItem> items;
     EXPECT_NE(alice.contacts->getRosterState(alice.roster, items), 0);
+}
+
+/// Lets one user in, and tells of a contact with many devices.
+class CrowdedServer {
+public:
+    CrowdedServer() {
+        const resip::Tuple own("127.0.0.1", port, resip::TransportType::TCP);
+        mListener = ::socket(AF_INET, SOCK_STREAM, 0);
+        constexpr timeval kPatience{30, 0};
+        ::setsockopt(mListener, SOL_SOCKET, SO_RCVTIMEO, &kPatience, sizeof kPatience);
+        ::bind(mListener, &own.getSockaddr(), own.length());
+        ::listen(mListener, 1);
+        mThread = std::thread([this] { serve(); });
+    }
+    ~CrowdedServer() {
+        mThread.join();
+        ::close(mListener);
+    }
+
+    const int port = resip::freePort();
+
+private:
+    void serve() {
+        mClient = ::accept(mListener, nullptr, nullptr);
+        say("<stream:stream xmlns='jabber:client' version='1.0' id='s' "
+            "xmlns:stream='http://etherx.jabber.org/streams'><stream:features>"
+            "<auth xmlns='http://jabber.org/features/iq-auth'/></stream:features>");
+        std::string heard;
+        char buffer[4096];
+        for (ssize_t size; (size = ::recv(mClient, buffer, sizeof buffer, 0)) > 0;) {
+            heard.append(buffer, static_cast<std::size_t>(size));
+            for (auto end = heard.find('>'); end != heard.npos; end = heard.find('>')) {
+                answer(heard.substr(0, end));
+                heard.erase(0, end + 1);
+            }
+        }
+        ::close(mClient);
+    }
+    void answer(const std::string& tag) {
+        if (tag.starts_with("<presence")) return tellOfDevices();
+        const auto id = tag.find(" id='");
+        if (!tag.starts_with("<iq") || id == tag.npos) return;
+        say("<iq type='result'" + tag.substr(id, tag.find('\'', id + 5) + 1 - id) +
+            "><query xmlns='jabber:iq:roster'><item jid='bob@example.test'/></query></iq>");
+    }
+    void tellOfDevices() {
+        const auto tell = [this](int device, const std::string& what) {
+            say("<presence from='bob@example.test/" + std::to_string(device) + "'>" + what +
+                "</presence>");
+        };
+        tell(0, "<show>dnd</show><status>" + std::string(100'000, 'x') + "</status>");
+        for (int device = 1; device < 1000; ++device) tell(device, "");
+        tell(1, "<priority>7</priority>");
+    }
+    void say(const std::string& text) { ::send(mClient, text.data(), text.size(), MSG_NOSIGNAL); }
+
+    int mListener = -1, mClient = -1;
+    std::thread mThread;
+};
+
+TEST_F(XmppRosterTest, NoContactHasMoreDevicesThanCanBeTold) {
+    CrowdedServer server;
+    RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
+    ASSERT_TRUE(alice.enable());
+    RosterItem bob;
+    EXPECT_TRUE(alice.until([&] {
+        bob = alice.item("bob@example.test");
+        return bob.resources.size() > 1 && bob.resources[1].priority == 7;
+    }));
+    EXPECT_EQ(bob.resources.size(), 50u);
+    EXPECT_EQ(bob.resources[0].presenceType, PresenceType_DoNotDisturb);
+    EXPECT_EQ(bob.resources[0].presenceStatusText.view(), "");
 }
 
 }  // namespace
