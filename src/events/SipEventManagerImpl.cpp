@@ -15,6 +15,8 @@ namespace {
 constexpr int kMostRetrySeconds = 1800;
 constexpr int kFirstPauseSeconds = 5;
 constexpr std::uint64_t kHastyMs = 10'000;
+/// Of one watcher and package. Each lasts for as long as he likes, and takes memory.
+constexpr std::size_t kMostOfAWatcher = 50;
 
 class SubscriptionDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -59,6 +61,12 @@ SubscriptionEndedEvent endOf(const resip::SipMessage& message, bool wasActive) {
             static_cast<unsigned int>(message.header(resip::h_StatusLine).statusCode());
     }
     return event;
+}
+
+std::string watcherOf(const resip::SipMessage& subscribe) {
+    return subscribe.header(resip::h_From).uri().getAorLower().toString() + " " +
+           subscribe.getSource().addressText().toString() + " " +
+           std::string(subscribe.header(resip::h_Event).value());
 }
 
 bool isEnding(const OwnSubscription& own) {
@@ -157,6 +165,7 @@ void SipEventManagerImpl::onDumBeingDestroyed() {
     FeatureEngine::onDumBeingDestroyed();
     mOurs.clear();
     mTheirs.clear();
+    mWatchers.clear();
     auto records = std::exchange(mRecords, {});
     for (auto& [handle, subscription] : records) {
         const OwnSubscription* const own = subscription.own();
@@ -437,7 +446,10 @@ void SipEventManagerImpl::tellNewContact(PeerSubscription& peer) {
 
 void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle server,
                                             const resip::SipMessage& subscribe) {
-    if (!mModule) return server->send(server->reject(480));
+    std::string watcher = watcherOf(subscribe);
+    if (!mModule || mWatchers.count(watcher) >= kMostOfAWatcher) {
+        return server->send(server->reject(480));
+    }
     const resip::TokenValue& package = subscribe.header(resip::h_Event);
     const resip::NameAddr& from = subscribe.header(resip::h_From);
     NewSubscriptionEvent event;
@@ -460,7 +472,8 @@ void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle serv
     subscription.handle = handle;
     subscription.package = server->eventType().toString();
     subscription.settings.expiresSeconds = subscribe.header(resip::h_Expires).number();
-    subscription.side = PeerSubscription{server};
+    mWatchers.insert(watcher);
+    subscription.side = PeerSubscription{server, std::move(watcher)};
     mTheirs[server] = handle;
     tellOf(subscription, "SipEventSubscriptionHandler::onNewSubscription",
            &SipEventSubscriptionHandler::onNewSubscription, event);
@@ -532,8 +545,9 @@ void SipEventManagerImpl::onNotifyRejected(resip::ServerSubscriptionHandle serve
 }
 
 void SipEventManagerImpl::onTerminated(resip::ServerSubscriptionHandle server) {
-    const Subscription* const subscription = of(server);
+    Subscription* const subscription = of(server);
     if (!subscription) return;
+    mWatchers.erase(mWatchers.find(subscription->peers()->watcher));
     const auto handle = subscription->handle;
     SubscriptionEndedEvent event;
     event.endReason = SipSubscriptionEndReason_ServerEnded;

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -29,6 +30,7 @@ struct OwnSubscription {
 /// What a peer has asked us for.
 struct PeerSubscription {
     resip::ServerSubscriptionHandle server;
+    std::string watcher;  ///< see `mWatchers`
     bool isAnswered = false;
 };
 
@@ -129,7 +131,8 @@ private:
 
     std::map<resip::AppDialogSetHandle, SipEventSubscriptionHandle> mOurs;
     std::map<resip::ServerSubscriptionHandle, SipEventSubscriptionHandle> mTheirs;
-    int mRetryInterval = 0;  ///< seconds; of all our subscriptions
+    std::multiset<std::string> mWatchers;  ///< who asks for what, and through which host
+    int mRetryInterval = 0;                ///< seconds; of all our subscriptions
 };
 
 }  // namespace SipEvent

@@ -99,6 +99,23 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     EXPECT_TRUE(alice->hears("answered pending ended1220 ", *bob));
 }
 
+TEST_F(SipEventManagerTest, NobodyWatchesWithoutEnd) {
+    Using<Watcher> alice("alice"), bob("bob");
+    std::string all;
+    for (int i = 0; i < 50; ++i) {
+        all += kAsked;
+        alice->watch(bob->uri);
+    }
+    EXPECT_TRUE(bob->hears(all, *alice, 20'000));
+    alice->watch(bob->uri);
+    EXPECT_TRUE(alice->hears("ended1220:480 ", *bob));
+    bob->events->reject(bob->incoming, 403);
+    EXPECT_TRUE(alice->hears("ended1220:403 ", *bob));
+    EXPECT_TRUE(bob->hears("terminated ended1220 ", *alice));
+    alice->watch(bob->uri);
+    EXPECT_TRUE(bob->hears(kAsked, *alice)) << "there is room again";
+}
+
 TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
     struct : PhoneErrorHandler {
         int onError(const orv::string&, const PhoneErrorEvent& event) override {

@@ -272,7 +272,10 @@ bool DumCore::followRedirection(const OpenRequests::Sent& outstanding, const Sip
     }
     while (const auto target = redirection.next()) {
         auto request = std::make_shared<SipMessage>(*outstanding.request);
-        request->header(h_RequestLine).setUri(target->uri());
+        Uri uri = target->uri();
+        uri.clearEmbeddedHeaders();  // RFC 3261 19.1.1: neither may stand in a request line
+        uri.removeParam("method");
+        request->header(h_RequestLine).setUri(uri);
         chooseFirstHop(*request, *set.profile());
         if (!handlers.redirections->onTryingNextTarget(set.app().getHandle(), *request, *target)) {
             continue;
