@@ -208,6 +208,7 @@ bool MessageStoreImpl::attempt(const char* what, Work work) {
     } catch (const soci::soci_error& error) {
         const auto* const own = dynamic_cast<const soci::sqlite3_soci_error*>(&error);
         mIsDamaged = own && (own->result() == SQLITE_CORRUPT || own->result() == SQLITE_NOTADB);
+        mIsShort = own && (own->result() & 0xff) == SQLITE_IOERR;
         // Other rooms wait on this thread, too.
         if (own && own->result() == SQLITE_BUSY) mPatienceMs = kCommitMs;
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
@@ -337,14 +338,24 @@ bool MessageStoreImpl::begin() {
 
 template <typename Work>
 bool MessageStoreImpl::connectTo(const std::filesystem::path& path, Work work) {
-    mSession = std::make_unique<soci::session>();
-    const bool isOpen = attempt("opening", [&](soci::session& session) {
-        session.open(soci::sqlite3, path.string());
-        sqlite_api::sqlite3_busy_handler(connectionOf(session), awaitTurn, &mPatienceMs);
-        return work(session);
-    });
-    if (!isOpen) close();
-    return isOpen;
+    const std::string before = mProblem;
+    const auto connect = [&](bool isAlone) {
+        mSession = std::make_unique<soci::session>();
+        const bool isOpen = attempt("opening", [&](soci::session& session) {
+            session.open(soci::sqlite3, path.string());
+            sqlite_api::sqlite3_busy_handler(connectionOf(session), awaitTurn, &mPatienceMs);
+            if (isAlone) session << "PRAGMA locking_mode = EXCLUSIVE";
+            return work(session);
+        });
+        if (!isOpen) close();
+        return isOpen;
+    };
+    mIsShort = false;
+    if (connect(false)) return true;
+    // Sharing takes another file, for which a full disk has no room. Reading alone does not.
+    if (!mIsShort || !connect(true)) return false;
+    mProblem = before;
+    return true;
 }
 
 void MessageStoreImpl::close() {
@@ -512,7 +523,7 @@ template <typename Value>
 bool MessageStoreImpl::query(const std::string& condition, const Value& value, int limit,
                              std::vector<MessageInfo>& found) {
     commitPending();
-    return attempt("reading messages", [&](soci::session& session) {
+    const bool isDone = attempt("reading messages", [&](soci::session& session) {
         const Interruptible interruptible(session, mIsEnding);
         const std::string end = limit > 0 ? " LIMIT " + std::to_string(limit) + ";" : ";";
         const soci::rowset<soci::row> rows =
@@ -520,6 +531,8 @@ bool MessageStoreImpl::query(const std::string& condition, const Value& value, i
         for (const soci::row& row : rows) found.push_back(read(row));
         return true;
     });
+    if (mIsShort) close();  // others may share it again as soon as there is room
+    return isDone;
 }
 
 bool MessageStoreImpl::queryForward(std::uint64_t sinceMillis, orv::vector<MessageInfo>& messages,

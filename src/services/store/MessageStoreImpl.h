@@ -110,6 +110,7 @@ private:
     std::unique_ptr<Insertion> mInsertion;  ///< prepared: it runs most of all
     bool mIsInTransaction = false;
     bool mIsDamaged = false;
+    bool mIsShort = false;  ///< of room on the disk, as it seems
     std::string mProblem;
     int mPatienceMs;  ///< with others who use the file: little, once somebody has kept it for long
     resip::DeadlineTimer mCommitTimer;

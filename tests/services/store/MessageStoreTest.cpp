@@ -243,6 +243,12 @@ TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
     EXPECT_EQ(messages.size(), 1u);
     EXPECT_THAT(store->takeProblem(), testing::HasSubstr("disk"));
     EXPECT_EQ(store->takeProblem(), "");
+    store->close();
+    const rlimit nothing{0, none.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &nothing);
+    EXPECT_EQ(texts(*store), "kept ");
+    EXPECT_EQ(store->takeProblem(), "");
+    store->close();
     ::setrlimit(RLIMIT_FSIZE, &none);
     EXPECT_TRUE(store->storeMessage(message("2", "", "Bob", "again", 2), ""));
     EXPECT_EQ(texts(*store), "kept again ");
