@@ -39,8 +39,9 @@ public:
     /// Null removes the handler, which is out of use when this returns.
     virtual int setHandler(LdapClientHandle client, LdapHandler* handler) = 0;
 
-    /// A client that is connected begins anew. Once connected, it logs in again by itself for a
-    /// search, when the server has ended the connection meanwhile.
+    /// A client that is connected begins anew. Until `disconnect` it logs in again by itself for a
+    /// search, when the connection has ended or never came about: not once its login was refused,
+    /// nor within five seconds after the server could not be reached.
     ///
     /// Both wait for searches that were asked for before. Each has the `timeout` of one request
     /// left for all that it still does, or 30 seconds, and ends with an error then.

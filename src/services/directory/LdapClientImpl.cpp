@@ -2,12 +2,15 @@
 
 #include "DirectoryCall.h"
 #include "LdapManagerInterface.h"
+#include "base/Clock.h"
 #include "phone/PhoneInterface.h"
 
 namespace Orvane::OpenLdap {
 namespace {
 
 constexpr int kDefaultTimeout = 30;
+/// Who types a name searches at each letter, and must not wait for a dead server each time.
+constexpr std::uint64_t kPauseMs = 5000;
 constexpr int kDefaultPageSize = 500;
 constexpr std::size_t kMostReferrals = 20;
 constexpr int kMostEmptyPages = 100;  // in a row
@@ -50,6 +53,7 @@ void LdapClientImpl::setDataMap(const LdapDataMap& attributes) {
 
 void LdapClientImpl::connect() {
     disconnect();
+    mNextLoginMs = 0;
     logIn();
 }
 
@@ -63,11 +67,14 @@ bool LdapClientImpl::logIn() {
         mConnection = std::make_unique<LdapConnection>(*mModule.phone()->asioHolder(), mCall);
         problem = reach(*mConnection, *server, connectionTimeout(), [this] {
             enter(LdapState_Connecting);
-            return mConnection->logIn(mSettings.userName, mSettings.password);
+            std::string refusal = mConnection->logIn(mSettings.userName, mSettings.password);
+            if (!refusal.empty()) mNextLoginMs.reset();
+            return refusal;
         });
     }
     if (!problem.empty()) {
         mConnection.reset();
+        if (mNextLoginMs) mNextLoginMs = resip::Clock::monoMs() + kPauseMs;
         fail(LdapError_Connection, problem);
         enter(LdapState_Disconnected);
         return false;
@@ -95,6 +102,7 @@ int LdapClientImpl::connectionTimeout() const {
 
 void LdapClientImpl::disconnect() {
     LOG_AT(Info, LogSubsystem::LDAP, "Disconnect ");
+    mNextLoginMs.reset();
     mConnection.reset();
     enter(LdapState_Disconnected);
 }
@@ -139,6 +147,7 @@ void LdapClientImpl::searchPaged(const LdapSearch& wish, int pageSize) {
 
 bool LdapClientImpl::mayBegin() {
     if (mConnection) return true;
+    if (mNextLoginMs && resip::Clock::monoMs() >= *mNextLoginMs && logIn()) return true;
     LOG_AT(Info, LogSubsystem::LDAP, "Error: Not Connected");
     fail(LdapError_Search, "Not Connected");
     return false;

@@ -48,6 +48,9 @@ private:
     LdapDataMap mDataMap;
     std::unique_ptr<LdapConnection> mConnection;
     LdapState mState = LdapState_Disconnected;
+    /// From then on a search may log in. Never before `connect`, after `disconnect`, and once the
+    /// server has refused the password: each attempt would bring the account closer to its lock.
+    std::optional<std::uint64_t> mNextLoginMs;
     bool mHasPaging = false;
     bool mChasesReferrals = false;
 };

@@ -1,6 +1,8 @@
 #include "ServerSocket.h"
 
 #include <fcntl.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -14,6 +16,22 @@ namespace {
 
 using boost::asio::ip::tcp;
 using boost::system::error_code;
+
+/// Behind a network that has changed, or a router that has forgotten the connection, nobody answers
+/// and nobody closes it. Whoever searches notices it so soon that there is time to log in again.
+void noticeDeadLines(int socket) {
+    const struct {
+        int level, name, value;
+    } options[] = {
+        {SOL_SOCKET, SO_KEEPALIVE, 1},
+        {IPPROTO_TCP, TCP_KEEPIDLE, 30},
+        {IPPROTO_TCP, TCP_KEEPINTVL, 4},
+        {IPPROTO_TCP, TCP_USER_TIMEOUT, 4'000},
+    };
+    for (const auto& option : options) {
+        ::setsockopt(socket, option.level, option.name, &option.value, sizeof option.value);
+    }
+}
 
 /// One attempt to get through. It may outlive whoever waits for it.
 class Attempt : public std::enable_shared_from_this<Attempt> {
@@ -53,8 +71,8 @@ public:
     int release() {
         error_code ignored;
         mSocket.set_option(tcp::no_delay(true), ignored);
-        mSocket.set_option(boost::asio::socket_base::keep_alive(true), ignored);
         const int socket = mSocket.release(ignored);
+        noticeDeadLines(socket);
         ::fcntl(socket, F_SETFD, FD_CLOEXEC);
         ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) & ~O_NONBLOCK);
         return socket;

@@ -1,6 +1,7 @@
 #include <orvane/LdapManager.h>
 #include <orvane/Phone.h>
 
+#include "OwnNetwork.h"
 #include "Slapd.h"
 #include "base/Clock.h"
 #include "services/directory/LdapManagerInterface.h"
@@ -315,6 +316,30 @@ TEST_F(Directory, OutlivesItsServer) {
     app.search("(uid=1)");
     app.expect({HasSubstr("error 1 Can't contact"), "state 0", HasSubstr("error 2"),
                 "error 3 No Results"});
+    server.start();
+    app.search("(uid=1)");
+    app.expect({"error 2 Not Connected"});
+    resip::Clock::skip(5000);
+    app.search("(uid=1)");
+    app.expect({"state 1", "state 2", "found 1", "error 0 Success"});
+}
+
+/// As with a laptop that wakes up in another network.
+TEST_F(Directory, IsFoundAgainBehindARouterThatHasForgottenUs) {
+    if (!resip::Program::isInstalled("nft")) GTEST_SKIP() << "needs nftables";
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
+    const Slapd server({});
+    Application app(server.port);
+    app.connectWell();
+    const std::string port = std::to_string(server.port);
+    const std::string letNewOnesIn =
+        "nft 'table ip router { set known { type inet_service; flags dynamic; }; chain in { "
+        "type filter hook input priority 0; tcp dport " +
+        port + " tcp flags syn add @known { tcp sport }; tcp dport " + port +
+        " tcp sport != @known drop; }; }'";
+    ASSERT_EQ(std::system(letNewOnesIn.c_str()), 0);
+    app.search("(uid=1)");
+    app.expect({"state 1", "state 2", "found 1", "error 0 Success"});
 }
 
 /// A server that answers each request with the next of these, and then with what `more` makes of
