@@ -40,6 +40,11 @@ public:
         std::lock_guard lock(mMutex);
         return mSleptMs;
     }
+    /// A "w": the system has turned to another way out.
+    resip::Data wayOut() {
+        std::lock_guard lock(mMutex);
+        return std::to_string(mWay);
+    }
     LocalAddresses read() {
         std::lock_guard lock(mMutex);
         if (mScript.size() > 1) {
@@ -53,6 +58,8 @@ public:
         for (char c : mScript.front()) {
             if (c == 'z') {
                 mSleptMs += 60'000;
+            } else if (c == 'w') {
+                ++mWay;
             } else if (c != '-') {
                 addresses.insert(resip::Data(c));
             }
@@ -66,7 +73,8 @@ public:
         mCondition.wait(lock, [&] { return mScript.size() == 1 && mExtra >= enough; });
     }
     NetworkChangeManagerImpl::Source source() {
-        return {[this] { return read(); }, 1, [this] { return slept(); }};
+        return {[this] { return read(); }, 1, [this] { return slept(); },
+                [this] { return wayOut(); }};
     }
 
 private:
@@ -75,6 +83,7 @@ private:
     std::deque<std::string> mScript{"-"};
     int mExtra = 0;
     std::uint64_t mSleptMs = 0;
+    int mWay = 0;
 };
 
 std::string describe(const NetworkChangeEvent& event) {
@@ -98,6 +107,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A*3 !*20 AB*3 !*2 AB", {"WiFi +B"}},
              {"A B A*6 B*2 A*6", {"WiFi"}},  // back where it began: news once
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
+             {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
          }) {
         Readings script;
         std::vector<std::string> heard;

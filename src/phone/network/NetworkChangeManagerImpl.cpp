@@ -5,6 +5,7 @@
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
+#include "base/WinCompat.h"
 #include "phone/logs/ProcessLog.h"
 
 namespace Orvane {
@@ -54,6 +55,13 @@ int NetworkChangeManagerImpl::wifiFrequencyToChannel(int frequency) {
     return -1;
 }
 
+resip::Data NetworkChangeManagerImpl::systemWayOut() try {
+    const auto anywhere = resip::GenericIPAddress::parse("0.0.0.0");
+    return resip::WinCompat::determineSourceInterface(*anywhere).addressText();
+} catch (const resip::WinCompat::Exception&) {
+    return {};
+}
+
 NetworkChangeManagerImpl::Source NetworkChangeManagerImpl::systemSource() {
     return {.read = [] { return getLocalIPs(); }, .periodMs = kPeriodMs};
 }
@@ -90,11 +98,12 @@ void NetworkChangeManagerImpl::thread() {
     LocalAddresses current = mKnown;
     int unchanged = kSettledReadings;
     mSleptMs = mSource.sleptMs();
+    mWayOut = mSource.wayOut();
     while (!waitForShutdown(mSource.periodMs)) {
         LocalAddresses latest = readOr(current);
-        const bool hasSlept = hasSleptLong();
-        mIsNews |= hasSlept;
-        if (latest != current || hasSlept) {
+        const bool hasSlept = hasSleptLong(), hasTurned = hasOtherWayOut();
+        mIsNews |= hasSlept || hasTurned;
+        if (latest != current || hasSlept || hasTurned) {
             current = std::move(latest);
             unchanged = 0;
         } else if (unchanged < kSettledReadings && ++unchanged == kSettledReadings) {
@@ -116,6 +125,12 @@ LocalAddresses NetworkChangeManagerImpl::readOr(const LocalAddresses& last) cons
 bool NetworkChangeManagerImpl::hasSleptLong() {
     const std::uint64_t slept = mSource.sleptMs();
     return slept >= std::exchange(mSleptMs, slept) + kLongSleepMs;
+}
+
+bool NetworkChangeManagerImpl::hasOtherWayOut() {
+    resip::Data way = mSource.wayOut();
+    if (way.empty() || way == mWayOut) return false;
+    return !std::exchange(mWayOut, std::move(way)).empty();
 }
 
 void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {

@@ -17,8 +17,9 @@ using LocalAddresses = std::set<resip::Data>;
 /// Watches the machine's addresses from a thread of its own. Its owner calls it on one thread.
 ///
 /// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
-/// once five readings in a row have found it unchanged. So is a long sleep, whatever it has
-/// changed: nobody out there has heard of the machine meanwhile.
+/// once five readings in a row have found it unchanged. So are two things that may leave them as
+/// they are: a long sleep, since nobody out there has heard of the machine meanwhile, and another
+/// way out of the machine, as when the cable's network has died and the system turns to the WiFi.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
 public:
     /// Throws when the system cannot tell.
@@ -30,7 +31,10 @@ public:
         std::function<LocalAddresses()> read;
         int periodMs;
         std::function<std::uint64_t()> sleptMs = resip::Clock::sleptMs;
+        /// The address from which the system sends to the internet; "" when no way leads there.
+        std::function<resip::Data()> wayOut = systemWayOut;
     };
+    static resip::Data systemWayOut();
     static Source systemSource();
 
     /// `onChange` is called on the watching thread.
@@ -52,6 +56,7 @@ private:
     void thread() override;
     LocalAddresses readOr(const LocalAddresses& last) const;
     bool hasSleptLong();
+    bool hasOtherWayOut();
     void report(const LocalAddresses& latest);
 
     const Source mSource;
@@ -64,6 +69,7 @@ private:
     LocalAddresses mKnown;  ///< the listener's last state
     bool mIsNews = true;    ///< even if nothing has changed in the end
     std::uint64_t mSleptMs = 0;
+    resip::Data mWayOut;  ///< the last one that there was
 };
 
 }  // namespace Orvane
