@@ -31,7 +31,8 @@ public:
     virtual ~NetworkChangeHandler() = default;
 };
 
-/// Tells when the machine's own addresses have changed and stayed as they are for six seconds.
+/// Tells when the machine's own addresses have changed and stayed as they are for six seconds. Also
+/// after a long sleep, and when the system sends from another of them: nothing is up or down then.
 class ORVANE_API NetworkChangeManager {
 public:
     static constexpr int kBlockingModeInfinite = 0;
