@@ -73,7 +73,8 @@ public:
 };
 
 /// Reports how the phone is used: its accounts, messages, calls and failed registrations, from the
-/// first `getInterface` on, in XML.
+/// first `getInterface` on, in XML. Texts of messages and passwords are never among that; the
+/// addresses of the accounts and of those who talked with them are.
 ///
 /// A report covers the time since the last one that its server has taken. All calls return at once;
 /// one with a handle that is not open does nothing.

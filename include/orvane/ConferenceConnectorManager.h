@@ -56,6 +56,7 @@ public:
     virtual int setConnectionSettings(ConferenceConnectorHandle connector,
                                       const ConferenceConnectorSettings& settings) = 0;
     virtual int connectToConferenceService(ConferenceConnectorHandle connector) = 0;
+    /// Sessions go on, and begin anew with the next connection: end them first.
     virtual int disconnectFromConferenceService(ConferenceConnectorHandle connector) = 0;
 
     // ---- Conferences

@@ -58,7 +58,8 @@ struct ParticipantListChange {
     ChangeType changeType = ChangeType_Added;
     ParticipantStatus participant;
 };
-/// Who has left stays among the participants, with a `callStatus` of Ended or Kicked.
+/// Who has left stays among the participants, with a `callStatus` of Ended or Kicked. The first
+/// news of somebody is ChangeType_Added, though ConferenceDetails may have named him before.
 struct ParticipantListUpdatedEvent {
     orv::vector<ParticipantListChange> participants;
 };
@@ -227,6 +228,8 @@ public:
                                              const ConferenceFailureEvent&) {
         return 0;
     }
+    /// Many times a second in a large conference. `process` returns when no event waits any more:
+    /// do not hold it up here.
     virtual int onVoiceActivity(ConferenceHandle /*conference*/, const VoiceActivityEvent&) {
         return 0;
     }

@@ -75,7 +75,8 @@ public:
 /// | JsonApiClient, and every other proxy | its own |
 ///
 /// Any thread may call. What a proxy sends goes out in the order of the calls, and is lost without
-/// a connection: the call then returns kFailed. After each new connection log in again.
+/// a connection: the call then returns kFailed. After each new connection log in again, set the
+/// handlers again, and ask for the states: what has happened meanwhile is not told any more.
 class ORVANE_API JsonApiClient {
 public:
     static constexpr int kBlockingModeInfinite = 0;

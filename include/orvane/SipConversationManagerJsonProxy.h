@@ -38,11 +38,14 @@ public:
     /// Replaces the handler, which is out of use when this returns. Null removes it.
     virtual int setStateHandler(SipConversationJsonProxyStateHandler* handler) = 0;
     /// Brings the sound and pictures of a call to this phone, which then exchanges them with the
-    /// peer itself.
+    /// peer itself, until the call ends or `end` is called, also without a connection. Calls that
+    /// have ended while there was none are over with the answer to `requestStateAllConversations`.
     virtual int joinRemoteConversation(SipConversationHandle conversation,
                                        RemoteMediaMode remoteMediaMode) = 0;
     /// Not offered: -1.
     virtual int createMediaBridge() = 0;
+    /// Events of a call that began before this phone has set its handlers reach them after the
+    /// answer.
     virtual int requestStateAllConversations() = 0;
     virtual int setVideoNackSettings(SipConversationHandle conversation,
                                      const NackSettings& nackSettings) = 0;

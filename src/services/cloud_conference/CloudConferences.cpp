@@ -393,8 +393,8 @@ void CloudConferences::join(ConferenceState& conference,
 }
 
 void CloudConferences::leave(ConferenceState& conference) {
+    if (!mBridge || conference.webParticipant == kNone) return;
     const unsigned int participant = std::exchange(conference.webParticipant, kNone);
-    if (participant == kNone || !mBridge) return;
     LOG_AT(Debug, LogSubsystem::CONF_CONNECTOR,
            "calling destroyWebParticipant(" << participant << ")");
     mBridge->destroyWebParticipant(participant);

@@ -93,7 +93,7 @@ private:
     void updateInfo(ConferenceState& conference, const ConferenceBridge::ConferenceInfo& info);
     void askForList();
     void reportNoService();
-    /// Behind his last session.
+    /// Behind his last session. Without the service, he is one of the participants until `connect`.
     void leave(ConferenceState& conference);
 
     // From the bridge

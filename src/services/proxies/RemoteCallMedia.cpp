@@ -75,6 +75,22 @@ void RemoteCallMedia::close(SipConversationHandle conversation) {
     entry->second = {};
 }
 
+void RemoteCallMedia::leave(SipConversationHandle conversation) {
+    close(conversation);
+    mCalls.erase(conversation);
+}
+
+void RemoteCallMedia::onLineLost() {
+    for (auto& [conversation, call] : mCalls) call.isOfFormerLine = true;
+}
+
+void RemoteCallMedia::keepOnly(const std::set<SipConversationHandle>& conversations) {
+    for (auto& [conversation, call] : mCalls) {
+        const bool isNew = !std::exchange(call.isOfFormerLine, false);
+        if (!isNew && !conversations.contains(conversation)) close(conversation);
+    }
+}
+
 void RemoteCallMedia::connect(Entry& entry, const orv::string& remoteOffer) {
     auto& [conversation, call] = entry;
     if (call.connection) return;

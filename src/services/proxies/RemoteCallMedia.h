@@ -6,6 +6,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <set>
 
 #include "peer/PeerEvents.h"
 
@@ -41,6 +42,12 @@ public:
 
     void join(SipConversationHandle conversation) { mCalls[conversation]; }
     void close(SipConversationHandle conversation);
+    /// The user has hung up. The server may be unable to hear or to answer that.
+    void leave(SipConversationHandle conversation);
+    /// With the line to the server: it may not tell of the ends of these calls any more.
+    void onLineLost();
+    /// `conversations` are all that the server has.
+    void keepOnly(const std::set<SipConversationHandle>& conversations);
 
     // What the server says. Nothing happens for a call that has not been joined.
 
@@ -61,6 +68,7 @@ private:
 
         Connection connection = 0;  ///< 0: none
         State state = State::Joined;
+        bool isOfFormerLine = false;
         std::deque<Offer> offers;  ///< that wait for their answer; the first is being answered
     };
     using Entry = std::map<SipConversationHandle, Call>::value_type;

@@ -127,7 +127,10 @@ public:
     int sendMediaChangeRequest(SipConversationHandle conversation) override {
         return REQUEST(conversation);
     }
-    int end(SipConversationHandle conversation) override { return REQUEST(conversation); }
+    int end(SipConversationHandle conversation) override {
+        post([=, this] { mMedia.leave(conversation); });
+        return REQUEST(conversation);
+    }
     int redirect(SipConversationHandle conversation, const orv::string& targetAddress,
                  const orv::string& reason) override {
         return REQUEST(conversation, targetAddress, reason);
@@ -237,6 +240,10 @@ public:
 private:
     const LogSubsystem& logSubsystem() const override { return LogSubsystem::SIP_CALL; }
 
+    void onSession(Session session) override {
+        JsonProxy::onSession(session);
+        if (session == Session::Ended) mMedia.onLineLost();
+    }
     /// Handlers belong to accounts. A call that nobody has announced counts as one of account 0.
     std::optional<unsigned> keyOf(SipConversationHandle conversation) override {
         const auto account = mAccounts.find(conversation);
@@ -244,9 +251,14 @@ private:
     }
     void onState(const rapidjson::Value& function) {
         const auto event = recordOf<JsonProxyConversationStateEvent>(function, "");
+        std::set<SipConversationHandle> active;
         for (const SipConversationState& state : event.conversationStateArray) {
             mAccounts[state.conversation] = state.account;
+            if (state.conversationState != ConversationState_Ended) {
+                active.insert(state.conversation);
+            }
         }
+        mMedia.keepOnly(active);
         deliver(mStateHandler, &SipConversationJsonProxyStateHandler::onConversationState, 0,
                 event);
     }

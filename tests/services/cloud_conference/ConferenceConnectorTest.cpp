@@ -289,6 +289,15 @@ TEST_F(ConferenceConnector, TalksAndComesBack) {
     app.conferences.endSession(session);
     EXPECT_TRUE(app.hears(name + " ended |"));
     app.asked("destroyWebParticipant");
+
+    // The others do not see him for ever when he leaves without a line.
+    cloud.bridge.forget();
+    const auto last = app.conferences.createConferenceSession(app.conference);
+    joined = app.asked("createWebParticipant");
+    cloud.bridge.cut();
+    EXPECT_TRUE(app.hears("status5 |"));
+    app.conferences.endSession(last);
+    EXPECT_EQ(app.asked("destroyWebParticipant")["webParticipant"], joined["participant"]);
 }
 
 TEST_F(ConferenceConnector, PresentersShareTheirScreenAndViewersSeeIt) {

@@ -29,6 +29,8 @@ protected:
         media->initializeMediaStack(stack);
         remote->connect(*server);
         calls = SipConversationManagerJsonProxy::getInterface(remote->phone);
+        peers = dynamic_cast<PeerConnection::PeerConnectionManagerInterface*>(
+            PeerConnection::PeerConnectionManager::getInterface(remote->phone));
         SipConversationSettings settings;
         settings.natTraversalMode = NatTraversalMode_ICE;
         calls->setDefaultSettings(7, settings);
@@ -45,10 +47,25 @@ protected:
         return server->next(name)["functionObject"][key];
     }
 
+    std::vector<PeerConnection::PeerConnectionHandle> connections() {
+        std::vector<PeerConnection::PeerConnectionHandle> all;
+        peers->sdkReactor()->execute(
+            resip::makeStaticReadCallback([&] { all = peers->connections(); }));
+        return all;
+    }
+    template <typename Condition>
+    static bool eventually(Condition isSo) {
+        for (int i = 0; i < 500 && !isSo(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return isSo();
+    }
+
     const webrtc::TestFolder folder;
     std::optional<MockService> server;
     std::optional<JsonApi::RemotePhone> remote;
     SipConversationManagerJsonProxy* calls = nullptr;
+    PeerConnection::PeerConnectionManagerInterface* peers = nullptr;
     const MockService::Json media = MockService::Json::array(
         {{{"mediaType", MediaType_Audio},
           {"mediaEncryptionOptions",
@@ -79,20 +96,6 @@ TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
          {{"sdp", {{"sdpString", browser.read()}, {"sdpType", SessionDescriptionType_Answer}}}});
     EXPECT_TRUE(browser.says("hears 1000 Hz"));
 
-    auto* const peers = dynamic_cast<PeerConnection::PeerConnectionManagerInterface*>(
-        PeerConnection::PeerConnectionManager::getInterface(remote->phone));
-    const auto connections = [&] {
-        std::vector<PeerConnection::PeerConnectionHandle> all;
-        peers->sdkReactor()->execute(
-            resip::makeStaticReadCallback([&] { all = peers->connections(); }));
-        return all;
-    };
-    const auto eventually = [](const auto& isSo) {
-        for (int i = 0; i < 500 && !isSo(); ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return isSo();
-    };
     ASSERT_EQ(connections().size(), 1u);
     PeerConnection::Listener listener;
     peers->addAudioCallback(connections().front(), listener.config);
@@ -105,6 +108,25 @@ TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
         const std::lock_guard lock(listener.mutex);
         return listener.finals == 1;
     }));
+}
+
+/// A server that was away knows nothing of the call any more, and never says that it has ended.
+TEST_F(RemoteCall, NobodyListensAfterAnEndThatTheServerDoesNotTell) {
+    const auto talks = [&] {
+        says("onLocalSdpOffer", {{"localMediaInfo", media}});
+        return eventually([&] { return connections().size() == 1; });
+    };
+    const auto isSilent = [&] { return connections().empty(); };
+    EXPECT_TRUE(talks());
+    server->cut();
+    EXPECT_TRUE(remote->hears("connecting connected "));
+    EXPECT_FALSE(isSilent());
+    says("onConversationState", {});
+    EXPECT_TRUE(eventually(isSilent));
+
+    EXPECT_TRUE(talks());
+    calls->end(kCall);
+    EXPECT_TRUE(eventually(isSilent));
 }
 
 }  // namespace
