@@ -2,7 +2,7 @@
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
-set(exports ${CMAKE_SOURCE_DIR}/packaging/exports.map)
+set(exports ${PROJECT_SOURCE_DIR}/packaging/exports.map)
 add_library(orvane SHARED ${exports} packaging/at_exit.cpp)
 set_target_properties(orvane PROPERTIES
     LINKER_LANGUAGE CXX
@@ -20,7 +20,7 @@ target_link_options(orvane PRIVATE -Wl,-z,nodelete)
 if(NOT ORVANE_SANITIZE)  # a sanitizer's own functions come with the program
     target_link_options(orvane PRIVATE -Wl,--no-undefined)
 endif()
-target_include_directories(orvane PUBLIC $<BUILD_INTERFACE:${CMAKE_SOURCE_DIR}/include>
+target_include_directories(orvane PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>
                                          $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
 target_compile_features(orvane PUBLIC cxx_std_17)
 
@@ -30,8 +30,8 @@ install(DIRECTORY include/orvane DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(TARGETS orvane EXPORT orvane)
 install(EXPORT orvane FILE orvane-config.cmake DESTINATION ${package})
 write_basic_package_version_file(orvane-config-version.cmake COMPATIBILITY SameMajorVersion)
-install(FILES ${CMAKE_BINARY_DIR}/orvane-config-version.cmake DESTINATION ${package})
+install(FILES ${PROJECT_BINARY_DIR}/orvane-config-version.cmake DESTINATION ${package})
 
 string(REGEX REPLACE "[^/]+" ".." PREFIX_FROM_PC ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 configure_file(packaging/orvane.pc.in orvane.pc @ONLY)
-install(FILES ${CMAKE_BINARY_DIR}/orvane.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+install(FILES ${PROJECT_BINARY_DIR}/orvane.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -1,8 +1,8 @@
 # What single sources of the voice engine need.
 
 # The only one that includes the audio processing library, which has classes named like ours.
-set(coding ${CMAKE_SOURCE_DIR}/src/media/engine/coding)
-set_source_files_properties(${CMAKE_SOURCE_DIR}/src/media/engine/processing/AudioProcessor.cpp
+set(coding ${PROJECT_SOURCE_DIR}/src/media/engine/coding)
+set_source_files_properties(${PROJECT_SOURCE_DIR}/src/media/engine/processing/AudioProcessor.cpp
     PROPERTIES SKIP_PRECOMPILE_HEADERS ON
                COMPILE_OPTIONS "-isystem;/usr/include/webrtc_audio_processing"
                COMPILE_DEFINITIONS "WEBRTC_POSIX;WEBRTC_AUDIO_PROCESSING_ONLY_BUILD")
