@@ -7,6 +7,8 @@ find_package(Boost 1.74 REQUIRED)
 find_package(ICU REQUIRED COMPONENTS uc)
 find_package(ZLIB REQUIRED)
 find_package(nlohmann_json REQUIRED)
+# Used by its headers alone. Many programs have another version of their own, and the dynamic linker
+# would mix its functions with those of a shared one.
 find_package(spdlog REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
