@@ -151,13 +151,13 @@ public:
 
     // ---- Sounds for the peer, and how loud it is
 
-    /// The stream stays yours. It is out of use when `stopPlaySound` has returned, and when the
-    /// call's end is reported. `repeat` does nothing.
+    /// Stays yours, and in use until `stopPlaySound` returns or the call's end is reported. Its
+    /// `read` knows when the sound is over: no event tells, here or below. `repeat` does nothing.
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
-    /// "tone:" for a whistle of 1000 Hz, "silence:", "file:/tmp/hello.wav", or a sequence of tones
-    /// (Hz, a second frequency or 0, ms) and silences: "seq:tone=440,0,300;silence=200". `onError`
-    /// tells of what cannot be played. For music on hold see MediaManager::setMoHEnabled.
+    /// "tone:" is a whistle of 1000 Hz; "silence:"; "file:/tmp/hello.wav", with 8 or 16 bits; tones
+    /// (Hz, a second one or 0, ms) and silences: "seq:tone=440,0,300;silence=200". Ends the one
+    /// before. `onError` tells what cannot be played. Music on hold: MediaManager::setMoHEnabled.
     virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
                           bool repeat) = 0;
     virtual int stopPlaySound(SipConversationHandle call) = 0;
