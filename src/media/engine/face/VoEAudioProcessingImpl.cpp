@@ -16,12 +16,12 @@ int VoEAudioProcessingImpl::SetEcStatus(bool on, int mode) {
         return fail("SetEcStatus() invalid mode");
     }
     if (!on && mode != mEchoMode) return 0;
-    if (!mCore.processor.setEcho(on ? kModes[mode] : Echo::Off)) {
-        return fail("SetEcStatus() failed to set the echo mode");
-    }
-    mEchoMode = on ? mode : 0;
+    mCore.isMicrophoneProcessed = false;
+    const bool isSet = !mCore.devices.device()->hasMicrophone() ||
+                       mCore.processor.setEcho(on ? kModes[mode] : Echo::Off);
+    if (isSet) mEchoMode = on ? mode : 0;
     updateUse();
-    return 0;
+    return isSet ? 0 : fail("SetEcStatus() failed to set the echo mode");
 }
 
 int VoEAudioProcessingImpl::SetAECMMode(int routing, bool comfortNoise) {

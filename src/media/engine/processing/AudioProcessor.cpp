@@ -60,7 +60,21 @@ bool AudioProcessor::setEcho(Echo mode) {
     if (mobile.Enable(false) != 0) return false;
     canceller.set_suppression_level(mode == Echo::High ? EchoCancellation::kHighSuppression
                                                        : EchoCancellation::kModerateSuppression);
-    return canceller.Enable(mode != Echo::Off) == 0;
+    const bool wasOn = canceller.is_enabled();
+    if (canceller.Enable(mode != Echo::Off) != 0) return false;
+    if (mode != Echo::Off && !wasOn) warmUp();
+    return true;
+}
+
+/// The canceller adapts to delays above a tenth of a second only after its first 15 s of sound.
+/// Without these peers would hear themselves for as long.
+void AudioProcessor::warmUp() {
+    constexpr int kBlocks = 1500, kDelayMs = 40;
+    for (int i = 0; i < kBlocks; ++i) {
+        std::array<std::int16_t, kLongestBlock> silence{};
+        hearSpeaker(silence);
+        process(silence, kDelayMs);
+    }
 }
 
 bool AudioProcessor::setRouting(int routing, bool comfortNoise) {

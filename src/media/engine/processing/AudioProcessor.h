@@ -24,6 +24,8 @@ public:
     ~AudioProcessor();
 
     // The owner's thread; false when the library refuses.
+
+    /// To switch it on takes 0.1 s. Nobody should process meanwhile.
     bool setEcho(Echo mode);
     /// 0 (earpiece of a headset) to 4 (loud speakerphone), for `Echo::Mobile`.
     bool setRouting(int routing, bool comfortNoise);
@@ -39,6 +41,8 @@ public:
     void process(std::span<std::int16_t> block, int delayMs);
 
 private:
+    void warmUp();
+
     struct Impl;
     std::unique_ptr<Impl> mImpl;
 };
