@@ -26,8 +26,11 @@ VideoSender::VideoSender(ModuleRtpRtcpImpl& rtp, Composition compose)
 
 void VideoSender::start() {
     if (mThread.joinable()) return;
-    mIsStopping = false;
-    mIsNew = mPicture != nullptr;
+    {
+        const std::lock_guard lock(mMutex);
+        mIsStopping = false;
+        mIsNew = mPicture != nullptr;
+    }
     mNeedsKeyFrame = true;
     mThread = std::thread([this] { run(); });
 }
