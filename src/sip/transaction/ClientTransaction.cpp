@@ -16,12 +16,14 @@ namespace {
 /// RFC 3261 18.1.1: what is larger might not fit into one packet.
 constexpr std::size_t kLargestUdpRequest = 1300;
 constexpr std::size_t kSpareInPacket = 200;
+constexpr std::size_t kLeastMtu = 1280;  // of lines that carry IPv6
 
 /// A server that lets TCP connections wait without an answer is asked by UDP alone for so long.
 constexpr std::uint64_t kWithoutStreamMs = 300'000;
 
 /// Lines through a VPN take less than others, and many a firewall drops the pieces of a packet.
 bool isTooLongForUdp(std::size_t size, const Tuple& destination) {
+    if (size + kSpareInPacket <= kLeastMtu) return false;  // the system need not be asked
     return size > kLargestUdpRequest || size + kSpareInPacket > WinCompat::pathMtu(destination);
 }
 
