@@ -333,7 +333,7 @@ void DumCore::onRequestInDialog(const SipMessage& request) {
     respond(request, request.method() == OPTIONS ? 200 : knownMethod ? 481 : 405);
 }
 
-int DumCore::objection(const SipMessage& request) const {
+int DumCore::objection(const SipMessage& request) {
     if (!masterProfile->isMethodSupported(request.method())) return 405;
     const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
     if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;

@@ -104,7 +104,7 @@ private:
     void onCancel(const SipMessage& request);
     void onFirstRequest(const SipMessage& request);
     /// What is wrong with a request that begins something; 0: nothing.
-    int objection(const SipMessage& request) const;
+    int objection(const SipMessage& request);
     std::unique_ptr<AppDialogSet> appFor(const SipMessage& request);
     void beginUsage(DialogSet& set, const SipMessage& request);
     void respond(const SipMessage& request, int statusCode);

@@ -1,6 +1,8 @@
 #include "OpenRequests.h"
 
 #include "DialogSet.h"
+#include "base/Clock.h"
+#include "base/Timer.h"
 
 namespace resip {
 namespace {
@@ -78,11 +80,15 @@ Usage* OpenRequests::whoAnswers(const Data& transactionId) const {
 
 void OpenRequests::begin(const SipMessage& request, Usage& owner) {
     owner.mKeys.begun = mergeKey(request);
-    mBegun[owner.mKeys.begun] = {&owner};
-    mBegunIn[request.getTransactionId()] = owner.mKeys.begun;
+    mBegun[owner.mKeys.begun] = &owner;
 }
 
-bool OpenRequests::isMerged(const SipMessage& request) const {
+bool OpenRequests::isMerged(const SipMessage& request) {
+    const std::uint64_t now = Clock::monoMs();
+    for (; !mPast.empty() && mPast.front().untilMs <= now; mPast.pop_front()) {
+        const auto begun = mBegun.find(mPast.front().key);
+        if (begun != mBegun.end() && !begun->second) mBegun.erase(begun);
+    }
     return mBegun.contains(mergeKey(request));
 }
 
@@ -96,13 +102,6 @@ void OpenRequests::onClientTerminated(const Data& transactionId) {
 Usage* OpenRequests::onServerTerminated(const Data& transactionId) {
     Usage* const owner = whoAnswers(transactionId);
     mReceived.erase(transactionId);
-    if (const auto key = mBegunIn.extract(transactionId); !key.empty()) {
-        const auto begun = mBegun.find(key.mapped());
-        if (begun != mBegun.end()) {
-            begun->second.isOpen = false;
-            if (!begun->second.owner) mBegun.erase(begun);
-        }
-    }
     return owner;
 }
 
@@ -116,9 +115,9 @@ void OpenRequests::forget(const Usage& usage) {
     }
     for (const Data& key : usage.mKeys.unanswered) mReceived.erase(key);
     const auto begun = mBegun.find(usage.mKeys.begun);
-    if (begun == mBegun.end() || begun->second.owner != &usage) return;
-    begun->second.owner = nullptr;
-    if (!begun->second.isOpen) mBegun.erase(begun);
+    if (begun == mBegun.end() || begun->second != &usage) return;
+    begun->second = nullptr;
+    mPast.push_back({Clock::monoMs() + 64 * Timer::T1, begun->first});
 }
 
 }  // namespace resip

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 
@@ -37,7 +39,7 @@ public:
     void onAnswered(const Data& transactionId) { mReceived.erase(transactionId); }
     /// The first request of a usage, and whether another one is its copy over another road.
     void begin(const SipMessage& request, Usage& owner);
-    bool isMerged(const SipMessage& request) const;  ///< RFC 3261 8.2.2.2
+    bool isMerged(const SipMessage& request);  ///< RFC 3261 8.2.2.2
 
     // ---- The end
 
@@ -54,14 +56,14 @@ private:
     std::map<Data, std::shared_ptr<UserProfile>> mPastCalls;
     std::map<Data, Usage*> mReceived;
 
-    /// Known until its usage and its transaction are over: a message is answered long before its
-    /// copy has come over a slower road.
-    struct Begun {
-        Usage* owner;
-        bool isOpen = true;
+    /// By what copies have in common. Null once the usage is over: a message is answered long
+    /// before its copy has come over a slower road.
+    std::map<Data, Usage*> mBegun;
+    struct Past {
+        std::uint64_t untilMs;  ///< nobody sends copies any more
+        Data key;
     };
-    std::map<Data, Begun> mBegun;   ///< by what copies have in common
-    std::map<Data, Data> mBegunIn;  ///< the same keys, by transaction
+    std::deque<Past> mPast;  ///< those without usage, the oldest first
 };
 
 }  // namespace resip

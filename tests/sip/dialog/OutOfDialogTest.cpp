@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/Clock.h"
 #include "sip/CallLog.h"
 #include "sip/Peer.h"
 #include "sip/UserAgent.h"
@@ -99,6 +100,8 @@ TEST(OutOfDialog, AMessageArrivesOnceWhateverFollowsIt) {
     cancel->header(h_Vias).front().setBranch(message->getTransactionId());
     auto copy = std::make_unique<SipMessage>(*message);
     copy->header(h_Vias).front().setBranch("z9hG4bK-another-way");
+    auto late = std::make_unique<SipMessage>(*message);
+    late->header(h_Vias).front().setBranch("z9hG4bK-much-later");
     bob.stack.send(std::move(message), &bob);
     ASSERT_TRUE(drive({&alice}, [&] { return inbox.message.isValid(); }));
     bob.stack.send(std::move(cancel), &bob);
@@ -110,6 +113,9 @@ TEST(OutOfDialog, AMessageArrivesOnceWhateverFollowsIt) {
     bob.stack.send(std::move(copy), &bob);
     EXPECT_EQ(next(), std::pair(MESSAGE, 482));
     EXPECT_EQ(inbox.methods, std::vector{MESSAGE});
+    Clock::skip(33'000);  // or a phone that runs for weeks would know all that it ever got
+    bob.stack.send(std::move(late), &bob);
+    EXPECT_TRUE(drive({&alice}, [&] { return inbox.methods.size() == 2; }));
 }
 
 /// RFC 5626: an account registers over another connection when the one before is gone.
