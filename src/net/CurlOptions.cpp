@@ -11,6 +11,8 @@ void setCommonOptions(CURL* handle, const std::string& url) {
     curl_easy_setopt(handle, CURLOPT_FOLLOWLOCATION, 1L);
     curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 3L);
     curl_easy_setopt(handle, CURLOPT_UNRESTRICTED_AUTH, 0L);
+    // Offices have proxies that take no Basic login.
+    curl_easy_setopt(handle, CURLOPT_PROXYAUTH, static_cast<long>(CURLAUTH_ANY));
     curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "");  // all that it knows
     curl_easy_setopt(handle, CURLOPT_CAPATH, nullptr);
     curl_easy_setopt(handle, CURLOPT_CAINFO, nullptr);
