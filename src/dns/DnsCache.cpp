@@ -7,6 +7,8 @@ namespace {
 
 constexpr std::uint32_t kShortestSeconds = 1;
 constexpr std::uint32_t kLongestSeconds = 24 * 60 * 60;
+/// Zones set days for that, and a name can be missing by mistake.
+constexpr std::uint32_t kLongestAbsenceSeconds = 5 * 60;
 constexpr std::size_t kMostEntries = 10'000;
 
 }  // namespace
@@ -21,7 +23,8 @@ std::shared_ptr<const DnsReply> DnsCache::find(const DnsQuestion& question) cons
 }
 
 void DnsCache::add(const DnsQuestion& question, std::shared_ptr<const DnsReply> reply) {
-    const auto seconds = std::clamp(reply->ttl, kShortestSeconds, kLongestSeconds);
+    const auto longest = reply->isEmpty() ? kLongestAbsenceSeconds : kLongestSeconds;
+    const auto seconds = std::clamp(reply->ttl, kShortestSeconds, longest);
     if (mEntries.size() >= kMostEntries) makeRoom();
     mEntries[question] = {std::move(reply), Clock::monoMs() + seconds * std::uint64_t{1000}};
 }

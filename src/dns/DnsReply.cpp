@@ -142,7 +142,7 @@ public:
         const int authorities = in.read16();
         in.skip(2);
         while (questions-- > 0) {
-            in.readName();
+            mName = in.readName();  // a short one was completed
             in.skip(4);
         }
         mAnswers = readRecords(in, answers);

@@ -28,6 +28,11 @@ struct DnsQuestion {
 };
 std::ostream& operator<<(std::ostream& out, const DnsQuestion& question);
 
+/// Of either kind.
+inline bool isForAddresses(const DnsQuestion& question) {
+    return question.type == kDnsType<DnsHostRecord> || question.type == kDnsType<DnsAAAARecord>;
+}
+
 /// What a name server said to one question.
 struct DnsReply {
     using Records = std::variant<std::vector<DnsHostRecord>, std::vector<DnsAAAARecord>,

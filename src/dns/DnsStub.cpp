@@ -16,6 +16,13 @@ constexpr int kDnsPort = 53;
 /// More than that at once comes from a fault or an attack.
 constexpr std::size_t kMostLookups = 10'000;
 
+// Some home routers drop every question of a kind that they do not know, such as for IPv6
+// addresses or services. Once the servers have answered others, these get that much longer,
+constexpr std::uint64_t kAddressPatienceMs = 1000;
+constexpr std::uint64_t kServicePatienceMs = 2500;
+// and whoever asks for the same again waits this long.
+constexpr std::uint64_t kRepeatedPatienceMs = 300;
+
 std::mutex sDefaultsMutex;
 std::vector<GenericIPAddress>& defaults() {
     static std::vector<GenericIPAddress> servers;
@@ -39,6 +46,12 @@ std::vector<GenericIPAddress> serversOf(const DnsStub::DnsSettings& settings) {
 Data normalized(const Data& name) {
     const Data lower = name.toLower();
     return lower.endsWith(".") ? lower.substr(0, lower.size() - 1) : lower;
+}
+
+/// For the addresses of the other kind.
+DnsQuestion counterpart(const DnsQuestion& question) {
+    const bool isV4 = question.type == kDnsType<DnsHostRecord>;
+    return {isV4 ? kDnsType<DnsAAAARecord> : kDnsType<DnsHostRecord>, question.name};
 }
 
 // ---- The order in which to try
@@ -101,6 +114,7 @@ public:
     };
 
     void add(DnsQuestion question, Lookup lookup);
+    void prepare(DnsQuestion question);
     void cancel(const DnsResultSink* sink);
     void abandon();
     void stop();
@@ -121,6 +135,10 @@ private:
         Lookup lookup;
         Reply reply;
     };
+    struct Silence {
+        std::uint64_t sinceMs;
+        std::uint64_t hopeUntilMs = 0;  ///< 0: nothing says yet that it will last
+    };
     struct Call {
         const DnsResultSink* sink;
         std::thread::id thread;
@@ -128,7 +146,10 @@ private:
 
     void askNew();
     void takeResults();
+    void noteAnswer(const DnsQuestion& question, DnsStatus status);
     void answer(const DnsQuestion& question, const Reply& reply);
+    bool isDispensable(const DnsQuestion& question, std::uint64_t sinceMs) const;
+    void shortenWaits();
     void giveUp(DnsStatus status, std::uint64_t untilMs);
     void deliver();
     void call(std::unique_lock<std::mutex>& lock, const Due& due);
@@ -147,6 +168,8 @@ private:
 
     std::unique_ptr<NameServerList> mServers;
     DnsCache mCache;
+    std::map<DnsQuestion, Silence> mUnanswered;
+    std::uint64_t mLastAnswerMs = 0;  ///< to any question
 };
 
 // ---- From any thread
@@ -163,6 +186,13 @@ void DnsStub::Impl::add(DnsQuestion question, Lookup lookup) {
         mDue.push_back({lookup, std::make_shared<DnsReply>(question.type, kDnsServerFailed)});
     }
     if (mWakeUp) mWakeUp->notify();  // under the lock: after `stop` it may be gone
+}
+
+void DnsStub::Impl::prepare(DnsQuestion question) {
+    const std::lock_guard lock(mMutex);
+    if (mIsStopped) return;
+    mNew.push_back(std::move(question));
+    if (mWakeUp) mWakeUp->notify();
 }
 
 void DnsStub::Impl::cancel(const DnsResultSink* sink) {
@@ -182,6 +212,7 @@ void DnsStub::Impl::process(FdSet& fds) {
     mServers->process(fds);
     askNew();
     takeResults();
+    shortenWaits();
     giveUp(kDnsNoResponse, Clock::monoMs());
     deliver();
 }
@@ -196,6 +227,8 @@ void DnsStub::Impl::askNew() {
         if (const auto known = mCache.find(question)) {
             answer(question, known);
         } else {
+            if (mUnanswered.size() >= kMostLookups) mUnanswered.clear();
+            mUnanswered.try_emplace(question, Silence{Clock::monoMs()});
             mServers->ask(question);
         }
     }
@@ -206,6 +239,7 @@ void DnsStub::Impl::takeResults() {
         LOG_AT(Debug, Subsystem::RESIP,
                "DNS: " << result.question << ": " << result.reply.status
                        << (result.reply.isEmpty() ? ", no records" : ""));
+        noteAnswer(result.question, result.reply.status);
         const auto reply = std::make_shared<const DnsReply>(std::move(result.reply));
         if (reply->status == kDnsOk || reply->status == kDnsNoSuchName) {
             mCache.add(result.question, reply);
@@ -214,11 +248,44 @@ void DnsStub::Impl::takeResults() {
     }
 }
 
+void DnsStub::Impl::noteAnswer(const DnsQuestion& question, DnsStatus status) {
+    if (status != kDnsNoResponse) mLastAnswerMs = Clock::monoMs();
+    const auto asked = mUnanswered.find(question);
+    if (asked == mUnanswered.end()) return;
+    // Servers that are silent to everything tell nothing about this question.
+    if (status != kDnsNoResponse || mLastAnswerMs < asked->second.sinceMs) mUnanswered.erase(asked);
+}
+
 void DnsStub::Impl::answer(const DnsQuestion& question, const Reply& reply) {
     const std::lock_guard lock(mMutex);
     const auto [first, last] = mWaiting.equal_range(question);
     for (auto at = first; at != last; ++at) mDue.push_back({std::move(at->second), reply});
     mWaiting.erase(first, last);
+}
+
+/// Whether those who ask can go on without the answer, and it is late.
+bool DnsStub::Impl::isDispensable(const DnsQuestion& question, std::uint64_t sinceMs) const {
+    if (!isForAddresses(question)) return mLastAnswerMs >= sinceMs;
+    // RFC 8305 3: who has addresses of one kind does not wait long for the other.
+    const auto others = mCache.find(counterpart(question));
+    return others && !others->isEmpty();
+}
+
+void DnsStub::Impl::shortenWaits() {
+    const std::uint64_t now = Clock::monoMs();
+    const std::lock_guard lock(mMutex);
+    for (auto& [question, silence] : mUnanswered) {
+        if (!isDispensable(question, silence.sinceMs)) continue;
+        if (silence.hopeUntilMs == 0) {
+            silence.hopeUntilMs =
+                now + (isForAddresses(question) ? kAddressPatienceMs : kServicePatienceMs);
+        }
+        const auto until = std::max(silence.hopeUntilMs, now + kRepeatedPatienceMs);
+        const auto [first, last] = mWaiting.equal_range(question);
+        for (auto at = first; at != last; ++at) {
+            at->second.untilMs = std::min(at->second.untilMs, until);
+        }
+    }
 }
 
 /// Answers with a failure whoever did not want to wait longer than this.
@@ -279,7 +346,11 @@ std::uint32_t DnsStub::Impl::getTimeTillNextProcessMS() const {
 
 void DnsStub::Impl::reInit(const DnsSettings& settings, bool dropCache) {
     auto servers = std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated);
-    for (const auto& question : mServers->openQuestions()) servers->ask(question);
+    mUnanswered.clear();
+    for (const auto& question : mServers->openQuestions()) {
+        mUnanswered[question] = {Clock::monoMs()};
+        servers->ask(question);
+    }
     mServers = std::move(servers);
     if (dropCache) mCache.clear();
     const std::lock_guard lock(mMutex);
@@ -336,6 +407,13 @@ void DnsStub::lookup(const Data& name, int protocol, DnsResultSink* sink, std::u
     mImpl->add({kDnsType<Record>, normalized(name)}, {name, protocol, sink, tag, until});
 }
 
+template <typename Record>
+void DnsStub::prepare(const Data& name) {
+    mImpl->prepare({kDnsType<Record>, normalized(name)});
+}
+
+template void DnsStub::prepare<DnsHostRecord>(const Data&);
+template void DnsStub::prepare<DnsSrvRecord>(const Data&);
 template void DnsStub::lookup<DnsHostRecord>(const Data&, int, DnsResultSink*, std::uint64_t,
                                              std::uint32_t);
 template void DnsStub::lookup<DnsAAAARecord>(const Data&, int, DnsResultSink*, std::uint64_t,

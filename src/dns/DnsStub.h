@@ -49,10 +49,15 @@ public:
     void stop();
 
     /// `Record` is one of those in DnsRecords.h. An answer comes in any case; silent servers get
-    /// five seconds each, and the first of them five more. `waitMs` ends that earlier.
+    /// five seconds each, and the first of them five more. `waitMs` ends that earlier, and so does
+    /// a server that answers other questions but not this one.
     template <typename Record>
     void lookup(const Data& name, int protocol, DnsResultSink* sink, std::uint64_t tag = 0,
                 std::uint32_t waitMs = 0);
+    /// Asks ahead of a `lookup` that may follow. Addresses (DnsHostRecord) and services
+    /// (DnsSrvRecord).
+    template <typename Record>
+    void prepare(const Data& name);
     /// When this returns no call to `sink` runs on another thread, and none will come.
     void cancel(const DnsResultSink* sink);
 

@@ -4,11 +4,15 @@
 #include <netdb.h>
 
 #include "base/BaseException.h"
+#include "base/Clock.h"
+#include "base/Random.h"
 
 namespace resip {
 namespace {
 
 constexpr int kPatienceMs = 5000;
+constexpr int kRepeatAfterMs = 1500;
+constexpr int kInternetClass = 1;
 constexpr int kLargestDatagram = 1232;  // fits into one packet on any IPv6 path
 
 void check(int status) {
@@ -43,6 +47,21 @@ GenericIPAddress fromNode(const ares_addr_port_node& node) {
     return GenericIPAddress(address, node.udp_port);
 }
 
+/// Of a question that ended without a message to read.
+DnsStatus statusOf(int aresStatus) {
+    switch (aresStatus) {
+        case ARES_ENODATA:
+            return kDnsOk;
+        case ARES_ENOTFOUND:
+        case ARES_EBADNAME:
+            return kDnsNoSuchName;
+        case ARES_ESERVFAIL:
+            return kDnsServerFailed;
+        default:
+            return kDnsNoResponse;
+    }
+}
+
 template <typename Address, typename Record>
 void takeAddresses(const hostent& host, std::vector<Record>& records) {
     for (char** at = host.h_addr_list; *at; ++at) {
@@ -54,9 +73,16 @@ void takeAddresses(const hostent& host, std::vector<Record>& records) {
 
 }  // namespace
 
+struct NameServer::Open {
+    DnsQuestion question;
+    bool isOver = false;
+};
+
+/// One datagram of it.
 struct NameServer::Asked {
     NameServer& server;
-    DnsQuestion question;
+    std::shared_ptr<Open> open;
+    bool hasOptions;
 };
 
 NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSocketCreated)
@@ -64,8 +90,7 @@ NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSock
     prepareLibrary();
     ares_options options{};
     // Whoever holds the list of servers decides which error makes another one worth a try.
-    options.flags =
-        ARES_FLAG_NOSEARCH | ARES_FLAG_NOALIASES | ARES_FLAG_NOCHECKRESP | ARES_FLAG_EDNS;
+    options.flags = ARES_FLAG_NOALIASES | ARES_FLAG_NOCHECKRESP | ARES_FLAG_EDNS;
     options.ednspsz = kLargestDatagram;
     options.timeout = kPatienceMs;
     options.tries = 1;
@@ -121,21 +146,57 @@ DnsReply NameServer::lookUpHostsFile(const DnsQuestion& question) const {
 }
 
 void NameServer::ask(const DnsQuestion& question) {
-    ares_query(mChannel, question.name.c_str(), /*IN*/ 1, question.type, onAnswer,
-               new Asked{*this, question});
+    auto open = std::make_shared<Open>(Open{question});
+    mRepeats.emplace_back(Clock::monoMs() + kRepeatAfterMs, open);
+    send(std::move(open), mTakesOptions);
+}
+
+/// Datagrams get lost, and some home routers drop questions with options (RFC 6891).
+void NameServer::repeatQuestions() {
+    while (!mRepeats.empty() && mRepeats.front().first <= Clock::monoMs()) {
+        const auto open = std::move(mRepeats.front().second);
+        mRepeats.pop_front();
+        if (!open->isOver) send(open, false);
+    }
+}
+
+void NameServer::send(std::shared_ptr<Open> open, bool hasOptions) {
+    const DnsQuestion& question = open->question;
+    const char* const name = question.name.c_str();
+    auto* const asked = new Asked{*this, open, hasOptions};
+    // In offices the telephone system may be just "pbx": the system knows the domains to add.
+    const bool isShort = isForAddresses(question) && question.name.find(".") == Data::npos;
+    if (isShort || hasOptions) {
+        const auto query = isShort ? ares_search : ares_query;
+        return query(mChannel, name, kInternetClass, question.type, onAnswer, asked);
+    }
+    unsigned char* message = nullptr;
+    int length = 0;
+    const auto id = static_cast<std::uint16_t>(Random::getCryptoRandom());
+    const int status = ares_create_query(name, kInternetClass, question.type, id,
+                                         /*recursion*/ 1, &message, &length, /*options*/ 0);
+    if (status == ARES_SUCCESS) {
+        ares_send(mChannel, message, length, onAnswer, asked);
+    } else {
+        onAnswer(asked, status, 0, nullptr, 0);
+    }
+    ares_free_string(message);
 }
 
 void NameServer::onAnswer(void* argument, int status, int, unsigned char* bytes, int length) {
     const std::unique_ptr<Asked> asked(static_cast<Asked*>(argument));
     if (status == ARES_EDESTRUCTION) return;
-    const int type = asked->question.type;
-    DnsReply reply(type, kDnsNoResponse);
-    if (bytes && length > 0) {
-        reply = DnsReply::parse(asked->question, {bytes, static_cast<std::size_t>(length)});
-    } else if (status == ARES_EBADNAME) {
-        reply.status = kDnsNoSuchName;
+    NameServer& server = asked->server;
+    if (std::exchange(asked->open->isOver, true)) {
+        if (status == ARES_ETIMEOUT && asked->hasOptions) server.mTakesOptions = false;
+        return;
     }
-    asked->server.mResults.push_back({std::move(asked->question), std::move(reply)});
+    const DnsQuestion& question = asked->open->question;
+    DnsReply reply(question.type, statusOf(status));
+    if (bytes && length > 0) {
+        reply = DnsReply::parse(question, {bytes, static_cast<std::size_t>(length)});
+    }
+    server.mResults.push_back({question, std::move(reply)});
 }
 
 // ---- Sockets
@@ -170,12 +231,17 @@ void NameServer::process(const FdSet& fds) {
         ares_process_fd(mChannel, canRead ? fd : ARES_SOCKET_BAD, canWrite ? fd : ARES_SOCKET_BAD);
     }
     ares_process_fd(mChannel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);  // what takes too long
+    repeatQuestions();
 }
 
 std::uint32_t NameServer::getTimeTillNextProcessMS() const {
-    timeval wait{};
-    if (!ares_timeout(mChannel, nullptr, &wait)) return 0xFFFFFFFF;
-    return static_cast<std::uint32_t>(wait.tv_sec * 1000 + (wait.tv_usec + 999) / 1000);
+    timeval timeout{};
+    if (!ares_timeout(mChannel, nullptr, &timeout)) return 0xFFFFFFFF;
+    const auto wait =
+        static_cast<std::uint64_t>(timeout.tv_sec * 1000 + (timeout.tv_usec + 999) / 1000);
+    const std::uint64_t now = Clock::monoMs();
+    const std::uint64_t repeat = mRepeats.empty() ? UINT64_MAX : mRepeats.front().first;
+    return static_cast<std::uint32_t>(std::min(wait, repeat > now ? repeat - now : 0));
 }
 
 }  // namespace resip

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -13,7 +15,7 @@ struct ares_channeldata;
 
 namespace resip {
 
-/// Asks one DNS server, once for each question, by datagram and where that is too small by stream.
+/// Asks one DNS server, by datagram and where that is too small by stream.
 /// The resolver library underneath guards against forged answers.
 class NameServer {
 public:
@@ -47,17 +49,22 @@ public:
     std::uint32_t getTimeTillNextProcessMS() const;
 
 private:
+    struct Open;
     struct Asked;
     struct Wanted {
         bool toRead;
         bool toWrite;
     };
+    void repeatQuestions();
+    void send(std::shared_ptr<Open> open, bool hasOptions);
     static void onAnswer(void* asked, int status, int timeouts, unsigned char* bytes, int length);
     static void onSocketState(void* server, int fd, int toRead, int toWrite);
     static int onSocket(int fd, int type, void* hook);
 
     const GenericIPAddress mAddress;
     ares_channeldata* mChannel = nullptr;
+    std::deque<std::pair<std::uint64_t, std::shared_ptr<Open>>> mRepeats;  ///< when, what
+    bool mTakesOptions = true;  ///< until it answers only without
     std::map<int, Wanted> mSockets;
     std::vector<Result> mResults;
 };

@@ -72,9 +72,11 @@ protected:
 };
 
 TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
+    ::setenv("LOCALDOMAIN", "arpa test", 1);  // as "search" in resolv.conf
     Dnsmasq server(kZone);
     DnsStub stub(onlyServers({server.address()}));
     Sink sink;
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one"), "one ok 192.0.2.1");
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "One.test"), "One.test ok 192.0.2.1");
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "alias.test."), "alias.test. ok 192.0.2.1");
     EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test ok 2001:db8::1");
@@ -177,6 +179,11 @@ public:
     SlowServer() : mSocket(openLocalSocket(address)) {}
     ~SlowServer() { closeSocket(mSocket); }
 
+    /// As if the next question had not arrived.
+    void drop() {
+        char byte;
+        ASSERT_GE(recv(mSocket, &byte, 1, 0), 0);
+    }
     void answer() {
         std::string message(512, '\0');
         sockaddr_storage from{};
@@ -184,6 +191,7 @@ public:
         const auto size = recvfrom(mSocket, message.data(), message.size(), 0,
                                    reinterpret_cast<sockaddr*>(&from), &length);
         ASSERT_GT(size, 0);
+        hadOptions = message[11] != 0;
         message.resize(message.find('\0', 12) + 5);  // the question alone, without options
         message[2] = '\x81';
         message[3] = '\x80';
@@ -196,6 +204,7 @@ public:
     }
 
     GenericIPAddress address;
+    bool hadOptions = false;
 
 private:
     const int mSocket;
@@ -222,6 +231,40 @@ TEST(DnsStub, LateAnswersServeThoseWhoWait) {
     EXPECT_EQ(hasty.answers.size(), 1u);
     EXPECT_TRUE(gone.answers.empty());
     EXPECT_EQ(hasty.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
+}
+
+/// As home routers do: it answers for IPv4 addresses, and drops what else it is asked.
+TEST(DnsStub, GoesOnWithoutWhatAServerIgnores) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    for (const std::uint64_t patience : {2500, 300}) {
+        Sink sink;
+        const auto start = Clock::monoMs();
+        stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &sink);
+        stub.lookup<DnsAAAARecord>("one.test", DnsStub::Sip, &sink);
+        stub.lookup<DnsSrvRecord>("_sip._udp.one.test", DnsStub::Sip, &sink);
+        drive(
+            stub, [&] { return !sink.answers.empty(); }, 50);
+        if (sink.answers.empty()) server.answer();
+        EXPECT_TRUE(drive(stub, [&] { return sink.answers.size() == 3; }));
+        EXPECT_EQ(sink.answers, (std::vector<Data>{"one.test ok 192.0.2.1", "one.test no response",
+                                                   "_sip._udp.one.test no response"}));
+        EXPECT_LT(Clock::monoMs() - start, patience + 1000);
+    }
+}
+
+TEST(DnsStub, AsksAgainWithoutOptions) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    Sink sink;
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &sink);
+    drive(
+        stub, [] { return false; }, 1700);
+    server.drop();
+    server.answer();
+    EXPECT_FALSE(server.hadOptions);
+    EXPECT_TRUE(drive(
+        stub, [&] { return !sink.answers.empty(); }, 1000));
 }
 
 TEST(DnsStub, EndsEveryQuestionWhenItStops) {

@@ -106,8 +106,12 @@ void DnsResult::lookup(const Uri& uri) {
     } else if (mPort) {
         lookupHosts({{mTarget, mTransport, mPort}});
     } else if (leavesChoice) {
+        // Few domains have NAPTR records. What comes next without them is under way by then.
+        for (const auto type : usable) mStub->prepare<DnsSrvRecord>(srvName(type, mTarget));
+        mStub->prepare<DnsHostRecord>(mTarget);
         ask<DnsNaptrRecord>(mTarget, 0, kServicePatienceMs);
     } else {
+        mStub->prepare<DnsHostRecord>(mTarget);
         lookupServices({{srvName(mTransport, mTarget), mTransport}});
     }
 }

@@ -209,6 +209,7 @@ void XmppConnectionTcpClient::connect(const Target& target) {
     if (target.port > 0) {
         lookupHost(resip::Data(target.host), port);
     } else {
+        mDns->prepare<resip::DnsHostRecord>(resip::Data(target.host));
         lookup<resip::DnsSrvRecord>("_xmpp-client._tcp." + resip::Data(target.host), port);
     }
 }
