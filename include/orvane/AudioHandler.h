@@ -53,7 +53,7 @@ struct AudioCodecListUpdatedEvent {
 };
 
 struct AudioDeviceVolumeEvent {
-    bool micMuted = false;
+    bool micMuted = false;  ///< by the application: the desktop's own switches are not told
     bool speakerMuted = false;
     unsigned int micVolumeLevel = 0;  ///< 0 to 100
     unsigned int speakerVolumeLevel = 0;

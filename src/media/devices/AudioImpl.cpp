@@ -2,6 +2,7 @@
 
 #include "MediaManagerInterface.h"
 #include "SoundResource.h"
+#include "media/engine/VoEAudioProcessing.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEVolumeControl.h"
 #include "media/stack/MediaStackImpl.h"
@@ -34,12 +35,13 @@ std::optional<int> find(const DeviceNameTable::Devices& devices, unsigned int id
     return std::nullopt;
 }
 
-/// Between the 0 to 100 of applications and the 0 to 255 of the engine.
+/// Between the 0 to 100 of applications and the 0 to 255 of the engine. Rounded, so that a level
+/// comes back as it was set.
 unsigned fromPercent(unsigned level) {
-    return static_cast<unsigned>(static_cast<float>(std::min(level, 100u)) / 100 * 255);
+    return (std::min(level, 100u) * 255 + 50) / 100;
 }
 unsigned toPercent(unsigned volume) {
-    return static_cast<unsigned>(static_cast<float>(volume) / 255 * 100);
+    return (volume * 100 + 127) / 255;
 }
 
 void logRefusal(const char* what) {
@@ -175,6 +177,7 @@ void AudioImpl::reportDevices() {
     LOG_AT(Debug, LogSubsystem::MEDIA, "device add/remove detected (via internal detection)");
     if (mMissesCaptureDevice) applyCaptureDevice();
     if (mMissesRenderDevice) applyRenderDevice();
+    if (engine()) engine()->audioProcessing->ForgetEcho();
     if (const auto devices = deviceList()) mEvents.fireAudioDeviceListUpdated(*devices);
 }
 
@@ -212,6 +215,7 @@ void AudioImpl::applyCaptureDevice() {
     const auto index = captureDeviceIndex(*mCaptureDevice);
     mMissesCaptureDevice = !index || engine()->hardware->SetRecordingDevice(*index) != 0;
     if (mMissesCaptureDevice) return logRefusal("to record");
+    engine()->audioProcessing->ForgetEcho();
     std::string name = "predefined", guid;
     if (*index >= 0) engine()->hardware->GetRecordingDeviceName(*index, name, guid);
     LOG_AT(Debug, LogSubsystem::MEDIA,
@@ -223,6 +227,7 @@ void AudioImpl::applyRenderDevice() {
     const auto index = renderDeviceIndex(*mRenderDevice);
     mMissesRenderDevice = !index || engine()->hardware->SetPlayoutDevice(*index) != 0;
     if (mMissesRenderDevice) return logRefusal("to play");
+    engine()->audioProcessing->ForgetEcho();
     std::string name = "predefined", guid;
     if (*index >= 0) engine()->hardware->GetPlayoutDeviceName(*index, name, guid);
     LOG_AT(Debug, LogSubsystem::MEDIA,

@@ -19,6 +19,9 @@ public:
     /// Echo: mode 1 or 3 moderate, 2 high, 4 for small machines. Off ends that mode alone.
     virtual int SetEcStatus(bool on, int mode) = 0;
 
+    /// After a change of the speaker or the microphone.
+    virtual void ForgetEcho() = 0;
+
     /// For echo mode 4. Routing 1 (earpiece) to 4 (loud speakerphone).
     virtual int SetAECMMode(int routing, bool comfortNoise) = 0;
 

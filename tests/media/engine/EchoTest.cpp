@@ -33,22 +33,28 @@ double energy(std::span<const std::int16_t> sound) {
     return sum;
 }
 
+/// The rest of an echo after five seconds, as a part of it.
+double hearRest(AudioProcessor& processor, std::size_t delayMs) {
+    static const std::vector<std::int16_t> played = babble(6);
+    const std::size_t delay = delayMs * kRate / 1000;
+    std::vector<std::int16_t> heard(played.size());
+    for (std::size_t i = delay; i < heard.size(); ++i) {
+        heard[i] = static_cast<std::int16_t>(played[i - delay] / 2);
+    }
+    const double echo = energy(std::span(heard).last(kRate));
+    for (std::size_t i = 0; i < heard.size(); i += kBlock) {
+        processor.hearSpeaker(std::span(played).subspan(i, kBlock));
+        processor.process(std::span(heard).subspan(i, kBlock), 40);
+    }
+    return energy(std::span(heard).last(kRate)) / echo;
+}
+
 TEST(Echo, IsGoneAfterSecondsWhateverItsDelay) {
-    constexpr std::size_t kSeconds = 6;
-    const std::vector<std::int16_t> played = babble(kSeconds);
-    for (const std::size_t delayMs : {60, 150, 300}) {
-        AudioProcessor processor;
-        EXPECT_TRUE(processor.setEcho(AudioProcessor::Echo::Moderate));
-        std::vector<std::int16_t> heard(played.size());
-        for (std::size_t i = delayMs * kRate / 1000; i < heard.size(); ++i) {
-            heard[i] = static_cast<std::int16_t>(played[i - delayMs * kRate / 1000] / 2);
-        }
-        const double echo = energy(std::span(heard).last(kRate));
-        for (std::size_t i = 0; i < heard.size(); i += kBlock) {
-            processor.hearSpeaker(std::span(played).subspan(i, kBlock));
-            processor.process(std::span(heard).subspan(i, kBlock), 40);
-        }
-        EXPECT_LT(energy(std::span(heard).last(kRate)), echo / 1000) << delayMs;
+    AudioProcessor processor;
+    EXPECT_TRUE(processor.setEcho(AudioProcessor::Echo::Moderate));
+    for (const std::size_t delayMs : {300, 60, 200}) {
+        EXPECT_LT(hearRest(processor, delayMs), .001) << delayMs;
+        processor.forgetEcho();  // another device
     }
 }
 

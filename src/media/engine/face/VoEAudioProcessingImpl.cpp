@@ -24,6 +24,12 @@ int VoEAudioProcessingImpl::SetEcStatus(bool on, int mode) {
     return isSet ? 0 : fail("SetEcStatus() failed to set the echo mode");
 }
 
+void VoEAudioProcessingImpl::ForgetEcho() {
+    if (!mCore.isMicrophoneProcessed.exchange(false)) return;
+    mCore.processor.forgetEcho();
+    updateUse();
+}
+
 int VoEAudioProcessingImpl::SetAECMMode(int routing, bool comfortNoise) {
     constexpr int kEarpiece = 1, kLoudSpeakerphone = 4;
     if (!mCore.isInitialised()) return mCore.fail(8026, "SetAECMMode");

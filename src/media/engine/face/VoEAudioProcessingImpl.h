@@ -11,6 +11,7 @@ public:
     explicit VoEAudioProcessingImpl(EngineCore& core) : mCore(core) {}
 
     int SetEcStatus(bool on, int mode) override;
+    void ForgetEcho() override;
     int SetAECMMode(int routing, bool comfortNoise) override;
     int SetNsStatus(bool on, int level) override;
     int SetAgcStatus(bool on, int mode) override;

@@ -66,6 +66,15 @@ bool AudioProcessor::setEcho(Echo mode) {
     return true;
 }
 
+void AudioProcessor::forgetEcho() {
+    constexpr int kTooFewToMatter = 100;
+    auto& canceller = *mImpl->library->echo_cancellation();
+    if (mLearned < kTooFewToMatter || !canceller.is_enabled()) return;
+    canceller.Enable(false);
+    canceller.Enable(true);
+    warmUp();
+}
+
 /// The canceller adapts to delays above a tenth of a second only after its first 15 s of sound.
 /// Without these peers would hear themselves for as long.
 void AudioProcessor::warmUp() {
@@ -75,6 +84,7 @@ void AudioProcessor::warmUp() {
         hearSpeaker(silence);
         process(silence, kDelayMs);
     }
+    mLearned = 0;
 }
 
 bool AudioProcessor::setRouting(int routing, bool comfortNoise) {
@@ -109,6 +119,7 @@ void AudioProcessor::hearSpeaker(std::span<const std::int16_t> block) {
 
 void AudioProcessor::process(std::span<std::int16_t> block, int delayMs) {
     FloatBlock sound(block);
+    ++mLearned;
     mImpl->library->set_stream_delay_ms(delayMs);
     const int error = mImpl->library->ProcessStream(sound.channels(), sound.config, sound.config,
                                                     sound.channels());

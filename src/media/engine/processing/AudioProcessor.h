@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -27,6 +28,9 @@ public:
 
     /// To switch it on takes 0.1 s. Nobody should process meanwhile.
     bool setEcho(Echo mode);
+    /// Another speaker or microphone serves, whose echo may take longer or shorter: learns that
+    /// anew. As slow as to switch it on, but for changes within a second.
+    void forgetEcho();
     /// 0 (earpiece of a headset) to 4 (loud speakerphone), for `Echo::Mobile`.
     bool setRouting(int routing, bool comfortNoise);
     /// Level 0 to 3; -1 is off.
@@ -45,6 +49,7 @@ private:
 
     struct Impl;
     std::unique_ptr<Impl> mImpl;
+    std::atomic<int> mLearned{0};  ///< blocks since the last warm-up
 };
 
 /// Tells speech from noise.
