@@ -53,10 +53,11 @@ PeerConnectionManagerInterface::PeerConnectionManagerInterface(PhoneInterface* p
       mFlows(std::make_unique<flowmanager::FlowManager>(
           mMediaManager->getMediaStack()->getMediaTransportsReactorFactory())) {
     const SslCipherOptions ciphers = phone->sslCipherOptions();
-    // The key takes a while: by the first offer it is there.
     mFlows->initializeDtlsFactory(resip::Random::cryptoHex(6) + "@local",
                                   ciphers.getTLSVersion(SslCipherUsage_SIP),
                                   ciphers.getCiphers(SslCipherUsage_SIP).view(), "");
+    mFlows->whenDtlsReady(*sdkReactor(),
+                          [] {});  // it takes a while: by the first offer it is there
 }
 
 void PeerConnectionManagerInterface::Release() {

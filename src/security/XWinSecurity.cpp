@@ -35,6 +35,31 @@ int ownerIndex() {
     return index;
 }
 
+/// Has `roots` trust the certificates of a file. They are read once for all: 140 of them take 30 ms
+/// and a megabyte, and some servers have hundreds of accounts.
+bool addFile(X509_STORE& roots, const std::string& file) {
+    static std::mutex mutex;
+    static std::string knownFile;
+    static std::filesystem::file_time_type knownTime;
+    static std::shared_ptr<X509_STORE> known;
+    const std::lock_guard lock(mutex);
+    std::error_code ignored;
+    const auto time = std::filesystem::last_write_time(file, ignored);
+    if (file != knownFile || time != knownTime) {
+        const std::shared_ptr<X509_STORE> read(X509_STORE_new(), X509_STORE_free);
+        if (!read || !X509_STORE_load_file(read.get(), file.c_str())) return false;
+        known = read;
+        knownFile = file;
+        knownTime = time;
+    }
+    const auto* const all = X509_STORE_get0_objects(known.get());
+    for (int i = 0; i < sk_X509_OBJECT_num(all); ++i) {
+        X509* const root = X509_OBJECT_get0_X509(sk_X509_OBJECT_value(all, i));
+        if (root) X509_STORE_add_cert(&roots, root);
+    }
+    return true;
+}
+
 /// Where distributions keep all of them together.
 constexpr const char* kRootsFiles[] = {"/etc/ssl/certs/ca-certificates.crt",
                                        "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/cert.pem"};
@@ -119,7 +144,7 @@ void XWinSecurity::preload() {
         X509_STORE* const roots = SSL_CTX_get_cert_store(getContext());
         X509_STORE_load_path(roots, systemRoots());
         const std::string file = systemRootsFile();
-        if (!file.empty() && !X509_STORE_load_file(roots, file.c_str())) {
+        if (!file.empty() && !addFile(*roots, file)) {
             LOG_AT(Warning, Subsystem::RESIP, "no certificates can be read from " << file);
         }
         loadFolder(personalFolder(), false);

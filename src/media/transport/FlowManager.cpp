@@ -71,11 +71,10 @@ MediaStreamPtr FlowManager::createMediaStream(
         {mode, serverHost, serverPort, user, password, turnInIce, mediaKind});
     reinitializeMediaStream(*stream, rtcp, localRtp);
     // Many streams never need the key. Before our description leaves, nobody begins DTLS.
-    mImpl->dtls.whenReady(
-        *reactor,
-        [weak = static_cast<MediaStreamImpl&>(*stream).weak_from_this()](const auto& dtls) {
-            if (const auto open = weak.lock()) open->enableDtls(dtls);
-        });
+    const auto weak = static_cast<MediaStreamImpl&>(*stream).weak_from_this();
+    mImpl->dtls.ifMade(*reactor, weak, [weak](const auto& dtls) {
+        if (const auto open = weak.lock()) open->enableDtls(dtls);
+    });
     return stream;
 }
 
@@ -87,7 +86,7 @@ void FlowManager::reinitializeMediaStream(MediaStream& stream, bool rtcp,
 void FlowManager::initializeDtlsFactory(const resip::Data& aor, int tlsVersion,
                                         const resip::Data& ciphers,
                                         const resip::Data& dhParameters) {
-    if (mImpl->dtls.start(aor, tlsVersion, ciphers, dhParameters)) return;
+    if (mImpl->dtls.prepare(aor, tlsVersion, ciphers, dhParameters)) return;
     LOG_AT(Debug, FLOWMANAGER,
            "initializeDtlsFactory called when DtlsFactory is already initialized.");
 }

@@ -47,16 +47,16 @@ public:
 
     // ---- DTLS
 
-    /// Makes key and certificate, on a thread of its own. A second call changes nothing, unless the
-    /// first has failed. `tlsVersion` is a SecurityTypes::SSLType.
+    /// How to make key and certificate, which happens when one of the others is first called. A
+    /// second call changes nothing, unless that has failed. `tlsVersion` is a
+    /// SecurityTypes::SSLType.
     void initializeDtlsFactory(const resip::Data& aor, int tlsVersion, const resip::Data& ciphers,
                                const resip::Data& dhParameters);
-    /// Waits for a key that is being made. Null: no DTLS.
+    /// Waits for the key. Null: no DTLS.
     dtls::DtlsFactory* getDtlsFactory() const;
     /// The fingerprint for our descriptions, as `getDtlsFactory` has it; "" without DTLS.
     resip::Data getMyCertFingerprint() const;
-    /// Calls `ready` on `worker` once the key is there or cannot be made; at the next turn when
-    /// nobody has asked for one.
+    /// Calls `ready` on `worker` once the key is there or cannot be made.
     void whenDtlsReady(resip::Reactor& worker, std::function<void()> ready);
 
     // ---- Names of servers
