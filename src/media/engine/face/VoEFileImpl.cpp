@@ -117,8 +117,8 @@ int VoEFileImpl::CreateFileRecorder(int id, const std::string& file,
                                     VoEFileRecorderObserver& observer, bool separate) {
     if (!mCore.isInitialised()) return mCore.fail(8026, "CreateFileRecorder");
     if (mCore.recorders.find(id)) return mCore.fail(8005, "CreateFileRecorder() id is in use");
-    auto recorder =
-        std::make_unique<FileRecorder>(id, file, separate, observer, mCore.files, mCore.modules);
+    auto recorder = std::make_unique<FileRecorder>(id, file, separate, observer, mCore.recordings,
+                                                   mCore.modules);
     if (!separate && !recorder->open()) return failToWrite();
     mCore.recorders.add(id, std::move(recorder));
     const std::lock_guard lock(mNaming);

@@ -61,8 +61,9 @@ bool FileRecorder::start() {
 
 void FileRecorder::stop() {
     if (!mRunning) return;
-    mFiles.remove(mWriter);
-    write();
+    const auto end = Clock::now();
+    mFiles.remove(mWriter);  // may take a while
+    write(end);
     mRunning = false;
 }
 
@@ -105,10 +106,9 @@ void FileRecorder::endOfReceived() {
     put(mRemote, block);
 }
 
-void FileRecorder::write() {
-    const auto now = Clock::now();
-    for (; mNext <= now && !mFailed; mNext += kBlockTime) {
-        const auto stillDue = static_cast<std::size_t>((now - mNext) / kBlockTime);
+void FileRecorder::write(Clock::time_point until) {
+    for (; mNext <= until && !mFailed; mNext += kBlockTime) {
+        const auto stillDue = static_cast<std::size_t>((until - mNext) / kBlockTime);
         const Block& local = mLocal.take(stillDue);
         const Block& remote = mRemote.take(stillDue);
         if (mTracks.size() == 2) {

@@ -68,7 +68,7 @@ private:
     static constexpr std::size_t kLatest = 1000;  // 10 s, then the disk is too slow
 
     void put(DriftBuffer& side, BlockView block);
-    void write();
+    void write(Clock::time_point until);
     void write(Track& track, BlockView block);
     void tellEnd();
 
@@ -90,7 +90,7 @@ private:
 
     std::atomic<bool> mFailed{false};
     bool mHasTold = false;
-    Task mWriter{[this] { write(); }}, mTeller{[this] { tellEnd(); }};
+    Task mWriter{[this] { write(Clock::now()); }}, mTeller{[this] { tellEnd(); }};
 };
 
 }  // namespace engine
