@@ -1,5 +1,7 @@
 // Calls through the public API: between two phones of ours, and with a softphone of another make.
 
+#include <ctime>
+
 #include "Baresip.h"
 #include "CallingPerson.h"
 #include "Pitch.h"
@@ -316,6 +318,26 @@ TEST_F(Calls, SoundsForThePeerMayBeginBeforeTheCall) {
         bob->pass(2000);
         EXPECT_GT(middlePitch(bob->sound(), hertz), 0.8) << sound;
     }
+}
+
+/// A small machine is a server with many numbers. A key for each takes it most of a minute.
+TEST_F(Calls, ManyAccountsCostLittle) {
+    const std::clock_t begin = std::clock();
+    {
+        Using<CallingPerson> alice("alice");
+        SipAccount::SipAccountSettings settings;
+        settings.username = "number";
+        settings.domain = "127.0.0.1";
+        settings.useRegistrar = false;
+        for (int i = 0; i < 60; ++i) {
+            const auto account = alice->accounts->create(settings);
+            alice->calls->setHandler(account, &*alice);
+            alice->accounts->enable(account);
+        }
+        alice->enable();
+        EXPECT_TRUE(alice->isEnabled);
+    }
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
 }
 
 TEST_F(Calls, Encrypted) {
