@@ -136,6 +136,7 @@ public:
     }
     void read(std::span<std::int16_t>) override {}
     void write(std::span<const std::int16_t>) override {}
+    int delayMs() const override { return 0; }
 
 protected:
     static pa_stream* create(pa_context* context, const char* name, SoundUse use) {
@@ -243,8 +244,9 @@ public:
             mStream, [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->ranDry(); },
             this);
         const pa_buffer_attr buffer = attributes();
-        if (pa_stream_connect_playback(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY, nullptr,
-                                       nullptr) != 0) {
+        constexpr auto kFlags = static_cast<pa_stream_flags_t>(
+            PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE);
+        if (pa_stream_connect_playback(mStream, device, &buffer, kFlags, nullptr, nullptr) != 0) {
             enter(State::Gone);
         }
     }
@@ -253,11 +255,17 @@ public:
 
     void write(std::span<const std::int16_t> samples) override {
         const LoopLock lock(mServer->loop());
+        pa_usec_t delay = 0;
+        int isNegative = 0;
+        if (pa_stream_get_latency(mStream, &delay, &isNegative) == 0) {
+            mDelayMs = isNegative != 0 ? 0 : static_cast<int>(delay / PA_USEC_PER_MSEC);
+        }
         pa_stream_write(mStream, samples.data(), samples.size_bytes(), nullptr, 0,
                         PA_SEEK_RELATIVE);
         const std::lock_guard counting(mMutex);
         mRoom -= std::min(mRoom, samples.size_bytes());
     }
+    int delayMs() const override { return mDelayMs; }
 
 private:
     std::size_t ready() const override { return mRoom / sizeof(std::int16_t); }
@@ -281,6 +289,7 @@ private:
 
     int mLatencyMs;         // the connection's thread
     std::size_t mRoom = 0;  // bytes
+    int mDelayMs = 0;       // the owner's thread
 };
 
 // ---- The connection

@@ -41,6 +41,10 @@ public:
     // After a successful `wait`, the one that fits the stream's direction.
     virtual void read(std::span<std::int16_t> samples) = 0;
     virtual void write(std::span<const std::int16_t> samples) = 0;
+
+    /// How long what is written now takes until it is heard: with a wireless headset, much longer
+    /// than was asked for. 0 until the server has said so.
+    virtual int delayMs() const = 0;
 };
 
 /// The one connection to the system's sound server, which refuses a 65th client. Any thread.

@@ -37,5 +37,22 @@ TEST(SoundServer, WritesNothingIntoAMicrophoneThatCloses) {
     }
 }
 
+// Pictures wait for the sound of a speaker that is slow.
+TEST(SoundServer, SaysWhenTheSpeakerIsHeard) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer program;
+    const auto server = SoundServer::shared();
+    ASSERT_EQ(server->devices(SoundDirection::Playout).size(), 3u);
+    const auto speaker = server->open(SoundDirection::Playout, "", {});
+    ASSERT_TRUE(speaker);
+    const std::int16_t silence[480]{};
+    for (int i = 0; i < 300 && speaker->delayMs() == 0; ++i) {
+        EXPECT_TRUE(speaker->wait(480, 5s));
+        speaker->write(silence);
+    }
+    EXPECT_GT(speaker->delayMs(), 0);
+    EXPECT_LT(speaker->delayMs(), 3000);
+}
+
 }  // namespace
 }  // namespace Orvane

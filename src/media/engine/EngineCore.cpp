@@ -1,5 +1,7 @@
 #include "EngineCore.h"
 
+#include <algorithm>
+
 #include "base/trace/Trace.h"
 
 namespace webrtc {
@@ -93,7 +95,10 @@ void EngineCore::updateModules(Channel& channel) {
 
 void EngineCore::recorded(BlockView block, int delayMs) {
     Block heard = transmit.adjust(block);
-    if (isMicrophoneProcessed) processor.process(heard, delayMs + mPlayoutDelayMs);
+    // The canceller finds longer ways by itself, from where it warmed up.
+    constexpr int kMostMs = 40;
+    const int echoMs = std::min(delayMs + mPlayoutDelayMs, kMostMs);
+    if (isMicrophoneProcessed) processor.process(heard, echoMs);
     transmit.process(heard);
 }
 

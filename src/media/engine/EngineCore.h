@@ -65,6 +65,9 @@ public:
     AudioProcessor processor;
     std::atomic<bool> isMicrophoneProcessed{false};
 
+    /// Until what is mixed now is heard. Any thread.
+    int playoutDelayMs() const { return mPlayoutDelayMs; }
+
     // Those that come later use those before them, and end first.
     ModuleThread modules{"VoiceModules", std::chrono::milliseconds(20)};
     ModuleThread files{"VoiceFiles", std::chrono::milliseconds(40)};

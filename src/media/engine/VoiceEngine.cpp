@@ -1,5 +1,7 @@
 #include "VoiceEngine.h"
 
+#include <algorithm>
+
 #include "EngineCore.h"
 #include "face/VoEAudioProcessingImpl.h"
 #include "face/VoEBaseImpl.h"
@@ -24,7 +26,10 @@ struct VoiceEngineImpl final : VoiceEngine {
         const auto channel = core.findPeer(cname);
         const auto transit = channel ? channel->rtp().transit() : std::nullopt;
         if (!transit) return std::nullopt;
-        return transit->ms + channel->jitter().statistics().currentBufferSizeMs;
+        // Pictures take about that long through the peer's camera and our screen.
+        constexpr int kCameraAndScreenMs = 60;
+        const int speakerMs = std::max(core.playoutDelayMs() - kCameraAndScreenMs, 0);
+        return transit->ms + channel->jitter().statistics().currentBufferSizeMs + speakerMs;
     }
     void setLeastSoundDelay(const std::string& cname, int ms) override {
         if (const auto channel = core.findPeer(cname)) channel->jitter().setMinimumDelay(ms);

@@ -252,6 +252,24 @@ TEST(VideoEngine, ShowsWhatACameraSeesAlsoAfterItWasPulledOut) {
     }
 }
 
+TEST(VideoEngine, ShowsTheGreysOfAJpegCameraAsTheyAre) {
+    Viewer viewer;
+    const auto engine =
+        VideoEngine::Create(std::make_shared<TestCamera>(Orvane::CameraFormat::MJPEG));
+    auto* const capture = ViECapture::GetInterface(engine.get());
+    auto* const render = ViERender::GetInterface(engine.get());
+    int camera = -1;
+    ASSERT_EQ(capture->AllocateCaptureDevice("bars@test", camera), 0);
+    render->AddRenderer(camera, viewer.surface(), SurfaceType::Control, 0, 0, 0, 1, 1);
+    render->StartRender(camera);
+    ASSERT_EQ(capture->StartCapture(camera, {}), 0);
+    const auto picture = viewer.wait([](const auto&) { return true; });
+    ASSERT_EQ(picture.width, 32);
+    EXPECT_NEAR(picture.pixels[4 * 4], 42, 2);
+    EXPECT_NEAR(picture.pixels[4 * 28], 214, 2);
+    capture->ReleaseCaptureDevice(camera);
+}
+
 TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     struct Case {
         const char* name;

@@ -1,5 +1,7 @@
 #include "SoundServerDevice.h"
 
+#include <algorithm>
+
 #include "AudioThread.h"
 
 namespace webrtc {
@@ -81,7 +83,8 @@ void SoundServerDevice::run(Direction direction, Client& client) {
             if (isInTime) device.stream().read(block);
             client.recorded(block, latencyMs);
         } else {
-            client.playout(block, latencyMs);
+            const int knownMs = isInTime ? device.stream().delayMs() : 0;
+            client.playout(block, std::max(knownMs, latencyMs));
             if (isInTime) device.stream().write(block);
         }
         due = std::max(isInTime ? Clock::now() : due, Clock::now() - kMostToCatchUp) + kBlock;

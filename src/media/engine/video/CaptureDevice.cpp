@@ -20,6 +20,18 @@ constexpr int kSilenceMs = 500;
 constexpr int kReportMs = 1000;
 constexpr Orvane::CameraMode kUsual{1280, 720, 30};
 
+/// JPEG's values go from 0 to 255, those of video from 16 to 235, and to 240 for colours (BT.601).
+void fromJpegRange(VideoFrame& picture) {
+    const auto scale = [](std::span<std::uint8_t> plane, int factor, int offset) {
+        for (std::uint8_t& value : plane) {
+            value = static_cast<std::uint8_t>((value * factor + offset) >> 8);
+        }
+    };
+    scale(picture.planes[0], 220, (16 << 8) + 128);
+    scale(picture.planes[1], 225, 16 << 8);
+    scale(picture.planes[2], 225, 16 << 8);
+}
+
 }  // namespace
 
 CaptureDevice::CaptureDevice(int id, VideoRenders& renders,
@@ -141,6 +153,7 @@ VideoFramePtr CaptureDevice::convert(const Orvane::CameraPicture& picture) {
                 libyuv::MJPGToI420(in, picture.bytes.size(), out->planes[0].data(), out->strides[0],
                                    out->planes[1].data(), out->strides[1], out->planes[2].data(),
                                    out->strides[2], picture.width, picture.height, width, height);
+            if (failed == 0) fromJpegRange(*out);
             break;
     }
     return failed != 0 ? nullptr : out;
