@@ -22,6 +22,7 @@
 #include "media/engine/video/ViERTP_RTCP.h"
 #include "media/engine/video/ViERender.h"
 #include "media/engine/video/VideoEngine.h"
+#include "media/engine/video/coding/VideoEncoder.h"
 
 namespace webrtc {
 namespace {
@@ -268,6 +269,33 @@ TEST(VideoEngine, ShowsTheGreysOfAJpegCameraAsTheyAre) {
     EXPECT_NEAR(picture.pixels[4 * 4], 42, 2);
     EXPECT_NEAR(picture.pixels[4 * 28], 214, 2);
     capture->ReleaseCaptureDevice(camera);
+}
+
+// A noisy picture has room for any number of bytes, and the line would be busy with one for long.
+TEST(VideoEngine, SpendsNoSecondOnThePictureAfterAHiccupOfTheCamera) {
+    constexpr int kKbps = 300, kInterval = 3000;
+    constexpr std::size_t kUsual = kKbps * 1000 / 8 / 30;
+    VideoCodec settings;
+    settings.codecType = VideoCodecType::VP8;
+    settings.maxFramerate = 30;
+    settings.startBitrate = kKbps;
+    const auto encoder = VideoEncoder::create(settings.codecType);
+    ASSERT_EQ(encoder->InitEncode(settings, 1400), 0);
+    VideoFramePool pool(1);
+    std::mt19937 noise(1);
+    std::uint32_t timestamp = 0;
+    for (int i = 0; i < 150; ++i) {
+        const auto picture = pool.take(320, 240);
+        for (auto& value : picture->planes[0]) {
+            value = static_cast<std::uint8_t>(100 + noise() % 16);
+        }
+        for (const std::size_t plane : {1, 2}) std::ranges::fill(picture->planes[plane], 128);
+        picture->timestamp = timestamp += (i % 50 == 49 ? 4 : 1) * kInterval;
+        EncodedImage image;
+        ASSERT_EQ(encoder->Encode(*picture, i == 0, image), 0);
+        if (i <= 30) continue;  // the first picture was a large one
+        EXPECT_LT(image.bytes.size(), 4 * kUsual) << i;
+    }
 }
 
 TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {

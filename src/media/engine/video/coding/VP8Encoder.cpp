@@ -9,8 +9,7 @@ inline namespace engine {
 namespace {
 
 constexpr int kClockRate = 90000;
-constexpr int kSpeed = -6;       // negative: real time
-constexpr int kLongestStep = 3;  // pictures
+constexpr int kSpeed = -6;  // negative: real time
 
 /// A key frame may take the line for as long as this, in percent of a usual picture: the fewer
 /// pictures there are, the more each one may take already.
@@ -81,8 +80,9 @@ int VP8Encoder::Encode(const VideoFrame& picture, bool keyFrame, EncodedImage& o
     const int usual = kClockRate / mFramesPerSecond;
     const auto passed = static_cast<std::int32_t>(picture.timestamp - mTimestamp);
     mTimestamp = picture.timestamp;
-    // After a pause it would spend on one picture what the line did not take meanwhile.
-    mTime += passed > 0 ? std::min(passed, kLongestStep * usual) : usual;
+    // After a longer step it would take the pictures for rare ones, and spend a second's bytes on
+    // one of them.
+    mTime += passed > 0 ? std::min(passed, usual) : usual;
     const bool isDue =
         mSettings.keyFrameInterval > 0 && ++mSinceKeyFrame >= mSettings.keyFrameInterval;
     const vpx_enc_frame_flags_t flags = keyFrame || isDue ? VPX_EFLAG_FORCE_KF : 0;
