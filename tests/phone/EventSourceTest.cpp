@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "phone/events/AppHandlers.h"
+#include "phone/events/EventPump.h"
 
 namespace Orvane {
 namespace {
@@ -230,6 +231,25 @@ TEST_F(EventSourceTest, TheEndOfTheSourceLetsWaitingReadersGo) {
     source.reset();
     reader.join();
     EXPECT_EQ(result, -1);
+}
+
+TEST_F(EventSourceTest, WhoTellsWithoutEndKeepsNobodyFromTheOthers) {
+    const auto pump = std::make_shared<EventPump>();
+    const auto busy = std::make_shared<CallbackFifoHolder2>(&phone);
+    const auto calm = std::make_shared<CallbackFifoHolder2>(&phone);
+    pump->add(busy);
+    pump->add(calm);
+    int told = 0, toldBefore = 0;
+    const std::function<void()> tell = [&] {
+        if (++told < 10'000) busy->post(resip::makeStaticReadCallback(tell));
+    };
+    busy->post(resip::makeStaticReadCallback(tell));
+    busy->post(resip::makeStaticReadCallback(tell));
+    calm->post(resip::makeStaticReadCallback([&] { toldBefore = told; }));
+    EXPECT_EQ(EventPump::process(pump, -1), 0);
+    EXPECT_EQ(toldBefore, 2);
+    EXPECT_EQ(CallbackFifoHolder::process(busy, -1), 0);
+    EXPECT_EQ(told, 4);
 }
 
 TEST_F(EventSourceTest, OneHandlerPerHandle) {

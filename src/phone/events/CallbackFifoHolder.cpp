@@ -84,6 +84,9 @@ void CallbackFifoHolder::awaitCalls(const Matches& matches) {
 bool CallbackFifoHolder::runFrom(const std::shared_ptr<CallbackFifoHolder>& holder,
                                  std::unique_ptr<resip::ReadCallbackBase> callback) {
     const bool any = callback != nullptr;
+    // What comes meanwhile has to wait: a peer may see to it that there is always more, and other
+    // sources have their events as well.
+    std::size_t left = holder->mFifo.size();
     while (callback) {
         try {
             (*callback)();
@@ -92,7 +95,7 @@ bool CallbackFifoHolder::runFrom(const std::shared_ptr<CallbackFifoHolder>& hold
             throw;
         }
         holder->finish(std::move(callback));
-        if (holder->mShutDown) break;
+        if (holder->mShutDown || left-- == 0) break;
         callback = holder->take(-1);
     }
     return any;
