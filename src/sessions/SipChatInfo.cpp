@@ -15,6 +15,9 @@ namespace {
 constexpr std::size_t kLongestMessage = 10'000'000;
 constexpr std::size_t kMostArriving = 10 * kLongestMessage;  ///< in all messages that are not whole
 
+constexpr std::size_t kMostUntold = 10 * kLongestMessage;  ///< to an application that is busy
+constexpr std::size_t kCostOfEvent = 10'000;               ///< besides its text
+
 constexpr const char* kServiceTag = "+g.3gpp.icsi-ref";
 constexpr const char* kChatService = "urn%3Aurn-7%3A3gpp-service.ims.icsi.oma.cpm.session";
 constexpr const char* kWrappedTypes =
@@ -220,14 +223,19 @@ std::string SipChatInfo::senderOf(const std::string& from) const {
 std::unique_ptr<Msrp::Sink> SipChatInfo::onMessage(const std::string& id, const std::string&,
                                                    std::optional<std::uint64_t> total) {
     if (total && *total > kLongestMessage) return nullptr;
+    if (*mUntoldBytes > kMostUntold) return nullptr;
     return std::make_unique<TextSink>(mArriving[id], mArrivingBytes);
 }
 
 void SipChatInfo::onReceived(const std::string& id, Msrp::Outcome outcome) {
     const auto message = mArriving.extract(id);
-    if (outcome == Msrp::Outcome::Delivered && !message.empty()) {
-        mEngine.onReceived(*this, message.mapped());
-    }
+    SipChatManagerInterface* const module = mEngine.module();
+    if (outcome != Msrp::Outcome::Delivered || message.empty() || !module) return;
+    const std::size_t size = message.mapped().size() + kCostOfEvent;
+    const auto untold = mUntoldBytes;
+    *untold += size;
+    mEngine.onReceived(*this, message.mapped());
+    module->callbackFifo()->post(resip::makeStaticReadCallback([=] { *untold -= size; }));
 }
 
 void SipChatInfo::onSent(const std::string& id, Msrp::Outcome outcome) {

@@ -2,6 +2,7 @@
 
 #include <orvane/SipChatHandler.h>
 
+#include <atomic>
 #include <map>
 #include <memory>
 
@@ -69,6 +70,9 @@ private:
 
     SipChatManagerImpl& mEngine;
     std::size_t mArrivingBytes = 0;  ///< outlives the session, whose sinks count here
+    /// Bytes of messages that the application has not heard of yet.
+    const std::shared_ptr<std::atomic<std::size_t>> mUntoldBytes =
+        std::make_shared<std::atomic<std::size_t>>(0);
     std::unique_ptr<Msrp::Session> mSession;
     std::vector<Msrp::Uri> mRemotePath;
     bool mIsActive = false;                        ///< we make the connection
