@@ -23,6 +23,8 @@ namespace {
 
 constexpr int kFarewellSeconds = 1;
 constexpr std::size_t kJoinedCapacity = 1024;
+constexpr long kLargestAnswer = 200'000'000;  ///< in memory, about; libldap keeps all of it
+constexpr long kCostOfReading = 1000;         ///< of a message, whatever it says
 constexpr const char* kNoAttributes = "1.1";  // RFC 4511, 4.5.1.8; without any, all would come
 
 /// libldap prepares itself at its first calls, which must not meet.
@@ -45,6 +47,33 @@ struct FreeTexts {
 };
 struct FreeMemory {
     void operator()(void* memory) const { ldap_memfree(memory); }
+};
+
+/// Between libldap and its socket. It takes what is read from an allowance, and reads nothing more
+/// when that is used up.
+Sockbuf_IO allowanceLayer{
+    .sbi_setup =
+        [](Sockbuf_IO_Desc* layer, void* allowance) {
+            layer->sbiod_pvt = allowance;
+            return 0;
+        },
+    .sbi_remove = nullptr,
+    .sbi_ctrl = [](Sockbuf_IO_Desc* layer, int option,
+                   void* value) { return LBER_SBIOD_CTRL_NEXT(layer, option, value); },
+    .sbi_read = [](Sockbuf_IO_Desc* layer, void* room, ber_len_t size) -> ber_slen_t {
+        long& allowance = *static_cast<long*>(layer->sbiod_pvt);
+        if (allowance <= 0) {
+            errno = EMSGSIZE;
+            return -1;
+        }
+        const ber_slen_t count = LBER_SBIOD_READ_NEXT(layer, room, size);
+        if (count > 0) allowance -= count + kCostOfReading;
+        return count;
+    },
+    .sbi_write = [](Sockbuf_IO_Desc* layer, void* bytes, ber_len_t size) -> ber_slen_t {
+        return LBER_SBIOD_WRITE_NEXT(layer, bytes, size);
+    },
+    .sbi_close = nullptr,
 };
 
 /// The names of the attributes, for libldap.
@@ -179,6 +208,11 @@ std::string LdapConnection::open(const LdapServer& server) {
     // libldap would look their names up itself, and nothing could end that.
     ldap_set_option(mLdap, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
     ldap_set_option(mLdap, LDAP_OPT_CONNECT_CB, mWatch.get());
+
+    Sockbuf* buffer = nullptr;
+    ldap_get_option(mLdap, LDAP_OPT_SOCKBUF, &buffer);
+    mAllowance = kLargestAnswer;
+    ber_sockbuf_add_io(buffer, &allowanceLayer, LBER_SBIOD_LEVEL_APPLICATION, &mAllowance);
     return secure(server.encryption);
 }
 
@@ -279,6 +313,7 @@ LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
 
     mCall.begin(isLimited ? wish.timeout + 1 : 0);
     mCall.setSocket(mDuplicate);
+    mAllowance = kLargestAnswer;
     LDAPMessage* content = nullptr;
     int code =
         ldap_search_ext_s(mLdap, wish.base.c_str(), wish.scope, wish.filter.c_str(), names.data(),
@@ -286,6 +321,9 @@ LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
     if (mCall.end() != DirectoryCall::End::Itself) {
         mIsClosed = true;
         code = LDAP_TIMEOUT;
+    } else if (mAllowance <= 0) {
+        mIsClosed = true;
+        code = LDAP_RESULTS_TOO_LARGE;
     }
     LOG_AT(Info, LogSubsystem::LDAP, "search result: " << code);
     // libldap has lost count of its requests then, and with another one it would end the program.

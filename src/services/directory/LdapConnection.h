@@ -104,6 +104,7 @@ private:
     DirectoryCall& mCall;
     const std::unique_ptr<ldap_conncb> mWatch;  ///< libldap tells it when it closes its socket
     ldap* mLdap = nullptr;
+    long mAllowance = 0;     ///< how much of an answer is still read
     int mDuplicate = -1;     ///< of that socket
     bool mIsClosed = false;  ///< or of no more use
 };

@@ -438,6 +438,19 @@ TEST(Strangers, NameNoPagesForEver) {
     }
 }
 
+TEST(Strangers, FillNoMemory) {
+    const Stranger server({success(1, kBound), success(2, kDone)}, [](int number) {
+        const std::string person = message(number, ber(kEntry, ber(0x04, "") + ber(0x30, "")));
+        std::string people;
+        for (int i = 0; i < 250'000; ++i) people += person;
+        return people;
+    });
+    Application app(server.port);
+    app.connectWell();
+    app.search("(uid=1)", 0, kPeople, 60);
+    EXPECT_TRUE(app.hears("error 2 Results too large"));
+}
+
 TEST(Strangers, EndNoProgram) {
     const std::string withoutValue = ber(0xa0, ber(0x30, pages));
     const std::string broken = message(3, ber(kEntry, ber(0x04, "x") + "\x30\x60\x30\x7f\x04"));
