@@ -12,6 +12,7 @@ class SentStanzas {
 public:
     void add(const std::string& id, std::string xml) {
         ++mIds[id];
+        mBytes += xml.size();
         mWaiting.push_back({++mCount, id, std::move(xml)});
     }
 
@@ -21,12 +22,14 @@ public:
                static_cast<std::int32_t>(count - mWaiting.front().number) >= 0) {
             const auto entry = mIds.find(mWaiting.front().id);
             if (--entry->second == 0) mIds.erase(entry);
+            mBytes -= mWaiting.front().xml.size();
             mWaiting.pop_front();
         }
     }
 
     bool isWaiting(const std::string& id) const { return mIds.contains(id); }
     std::size_t size() const { return mWaiting.size(); }
+    std::size_t bytes() const { return mBytes; }
 
     /// In the order in which they were sent.
     template <typename Visit>
@@ -43,6 +46,7 @@ private:
     std::deque<Stanza> mWaiting;
     std::unordered_map<std::string, int> mIds;
     std::uint32_t mCount = 0;
+    std::size_t mBytes = 0;
 };
 
 }  // namespace Orvane::Xmpp

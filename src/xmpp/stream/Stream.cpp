@@ -39,6 +39,9 @@ bool isStanza(const Element& element) {
     return element.is("message") || element.is("presence") || element.is("iq");
 }
 
+/// Of stanzas that the server has not acknowledged. Some agree to do it and never do.
+constexpr std::size_t kMostUnacknowledged = 100'000'000;
+
 /// Without what opens a door: passwords, and the tickets for uploads.
 Element masked(Element element) {
     constexpr std::array kSecret{"auth",     "response", "challenge", "success",
@@ -172,6 +175,10 @@ public:
             LOG_AT(Info, LogSubsystem::XMPP_STACK, "Not connected: a stanza is dropped");
             return false;
         }
+        if (mIsManaged && mSent.bytes() > kMostUnacknowledged) {
+            if (mState == State::Ready) giveUpSession();
+            return false;
+        }
         std::string xml = stanza.toXml();
         if (mState == State::Ready) {
             log("OUT: ", stanza);
@@ -278,6 +285,13 @@ private:
             resip::makeStaticReadCallback(
                 [connection = std::shared_ptr<XmppConnectionTcpClient>(std::move(mConnection))] {}),
             kGoodbyeMs);
+    }
+
+    /// Soon: whoever sends is in the middle of something.
+    void giveUpSession() {
+        mSession.isResumable = false;
+        mLoginTimer.expires_from_now(0);
+        mLoginTimer.async_wait(this, 0, nullptr);
     }
 
     /// What was sent is still known, for those who want to tell what is lost.
