@@ -15,6 +15,7 @@ constexpr std::uint16_t kFirstChannel = 0x4000;
 constexpr std::uint16_t kLastChannel = 0x4FFF;
 
 constexpr unsigned kUdp = 17;
+constexpr std::size_t kMostPeers = 500;  ///< one that checks us can do so from any number of ports
 constexpr int kAllocationMismatch = 437;
 
 constexpr unsigned short kAllocationTimer = 0;
@@ -171,8 +172,9 @@ bool TurnAllocation::describe(flowmanager::SendRoute& route) const {
 }
 
 bool TurnAllocation::describe(const StunTuple& address, flowmanager::SendRoute& route) {
-    if (isActive()) fill(route, peer(address));
-    return isActive();
+    if (!isActive() || (mPeers.size() >= kMostPeers && !mPeers.contains(address))) return false;
+    fill(route, peer(address));
+    return true;
 }
 
 std::optional<StunTuple> TurnAllocation::peerOf(std::uint16_t channel) const {
