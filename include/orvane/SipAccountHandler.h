@@ -28,7 +28,9 @@ struct SipTLSConnectionInfo {
 struct SipAccountStatusChangedEvent {
     enum Status : int {
         Status_Registered = 1,
-        Status_Failure = 2,       ///< and the account will not try again by itself
+        /// And the account will not try again by itself. One that lacks its `sourceAddress` does
+        /// when the network changes.
+        Status_Failure = 2,
         Status_Unregistered = 3,  ///< also when the server refuses, as it does a wrong password
         Status_Registering = 4,
         Status_Unregistering = 5,

@@ -243,6 +243,7 @@ int SipAccountImpl::enable() {
     PhoneInterface::logBuildInfo();
     if (mOwner) mOwner->notifyAccountPreEnabled(mHandle, {});
     mState = State::Enabled;
+    mLacksTransports = false;
     mResetsDnsAfterCalls = false;
 
     fireStatus(makeStatus(Status::Status_Registering));
@@ -265,6 +266,7 @@ int SipAccountImpl::enable() {
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
         fillProfile();
     } catch (const resip::Transport::Exception& error) {
+        mLacksTransports = true;
         return failToStart("enable(): Error initializing transports: ", error,
                            Status::Status_Failure);
     } catch (const std::exception& error) {

@@ -86,6 +86,8 @@ public:
     bool isShutDown() const noexcept {
         return mState == State::Created || mState == State::Released;
     }
+    /// Whether it could not start without an address or a port, which another network may bring.
+    bool lacksTransports() const noexcept { return mLacksTransports; }
     /// 0; also when it is enabled already, or will be once it has shut down.
     int enable();
     /// Removes the binding at the registrar and ends every use of the stack, for at most 5 seconds.
@@ -252,6 +254,7 @@ private:
     resip::Data mCertificateFolder;
     bool mKeepsTransports = false;
     bool mResetsDnsAfterCalls = false;
+    bool mLacksTransports = false;
     TimedEventCounter mNetworkChanges{1200};
 };
 

@@ -410,7 +410,9 @@ void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
                                                            << " network, transport=" << network);
         account.handleNetworkChange(event);
     }
-    if (!restricted) account.removeRestriction(Restriction::NetworkRestriction, true);
+    if (restricted) return;
+    account.removeRestriction(Restriction::NetworkRestriction, true);
+    if (account.lacksTransports() && !account.isRestricted()) account.enable();
 }
 
 // ---- The timers of SIP transactions

@@ -108,17 +108,25 @@ TEST_F(SipAccountApi, CarriesAnAccountFromCreationToItsEnd) {
     EXPECT_EQ(app.accounts->create(settingsFor(registrar)), 768u);
 }
 
+/// When the application asks for it, and when the network changes: it may have brought the address.
 TEST_F(SipAccountApi, EnablesWhatCouldNotStartBefore) {
-    auto holder = std::make_unique<ScriptedRegistrar>();
-    ScriptedRegistrar registrar({200});
-    Application app;
-    SipAccountSettings settings = settingsFor(registrar);
-    settings.minSipPort = settings.maxSipPort = holder->port;
-    const SipAccountHandle account = app.createEnabled(settings);
-    ASSERT_TRUE(app.await("512 Failure"));
-    holder.reset();
-    app.accounts->enable(account);
-    EXPECT_TRUE(app.await("512 Registered"));
+    for (const bool networkChanges : {false, true}) {
+        SCOPED_TRACE(networkChanges);
+        auto holder = std::make_unique<ScriptedRegistrar>();
+        ScriptedRegistrar registrar({200});
+        Application app;
+        SipAccountSettings settings = settingsFor(registrar);
+        settings.minSipPort = settings.maxSipPort = holder->port;
+        const SipAccountHandle account = app.createEnabled(settings);
+        ASSERT_TRUE(app.await("512 Failure"));
+        holder.reset();
+        if (networkChanges) {
+            app.changeNetwork({TransportWiFi, {"192.0.2.1"}, {}});
+        } else {
+            app.accounts->enable(account);
+        }
+        EXPECT_TRUE(app.await("512 Registered"));
+    }
 }
 
 TEST_F(SipAccountApi, ReportsWhatCannotBeDone) {
