@@ -204,7 +204,9 @@ TEST(VideoEngine, ShowsEachPictureThroughEachCodec) {
         EXPECT_EQ(last.width, 640);
         EXPECT_EQ(last.height, 360);
         EXPECT_EQ(last.bars(), "red green blue");
+#ifndef __SANITIZE_THREAD__  // coding a picture takes longer than it lasts then
         EXPECT_GE(viewer.count(), 57);
+#endif
 
         // A larger one keeps its shape, an upright one turns the limits.
         film(alice, 10, 1280, 960, 100);
