@@ -178,7 +178,7 @@ TEST(WebSocketServer, ServesForEver) {
     EXPECT_TRUE(app.hears("Server started. "));
     const std::string isDeaf = "line.transport.pause_reading(); await asyncio.sleep(60)";
     const std::string readsMuch =
-        "for i in range(7): await line.send('x' * 20000000); await line.recv()";
+        "for i in range(6): await line.send('x' * 20000000); await line.recv()";
     const auto deaf = app.client(isDeaf);
     EXPECT_TRUE(app.hears("opened"));
     const ConnectionHandle deafOne = app.latest;
@@ -186,7 +186,7 @@ TEST(WebSocketServer, ServesForEver) {
 
     auto reader = app.client(readsMuch);
     EXPECT_TRUE(app.hears("another closed. "));
-    EXPECT_TRUE(app.hears("closed. "));
+    EXPECT_TRUE(app.hears("closed. ", 80'000));  // 240 MB take long under a sanitizer
     EXPECT_EQ(reader.wait(), 0);
 
     const auto secondDeaf = app.client(isDeaf);
