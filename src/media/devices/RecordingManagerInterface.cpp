@@ -117,7 +117,9 @@ int RecordingManagerInterface::destroyRecorder(RecorderHandle recorder) {
 
 void RecordingManagerInterface::close(Recorder& recorder) {
     if (recorder.id < 0) return;
-    engine()->file->DestroyFileRecorder(recorder.id);
+    if (engine()->file->DestroyFileRecorder(recorder.id) != 0) {
+        recorder.error = RecordingStreamError_Unknown;
+    }
     recorder.written = engine()->file->GetFileRecorderFileNames(recorder.id);
     recorder.id = -1;
 }

@@ -71,8 +71,6 @@ public:
     // Those that come later use those before them, and end first.
     ModuleThread modules{"VoiceModules", std::chrono::milliseconds(20)};
     ModuleThread files{"VoiceFiles", std::chrono::milliseconds(40)};
-    /// Apart: what is played does not wait for a disk that is slow to write.
-    ModuleThread recordings{"VoiceRecordings", std::chrono::milliseconds(40)};
     Recorders recorders;
     Conference conference;
     PassthroughLinks passthrough;

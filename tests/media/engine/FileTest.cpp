@@ -1,7 +1,10 @@
 // Files and streams as microphone, here, and as records of a call.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <cstring>
@@ -194,6 +197,16 @@ TEST(Recorder, EndsOnceWhenTheDiskIsFull) {
     EXPECT_EQ(files.DestroyFileRecorder(1), 0);
     EXPECT_EQ(ends.recorders, std::vector{1});
     EXPECT_GT(TestFolder::read(file).size(), 3'000u);  // what fitted still plays
+}
+
+TEST(Recorder, DoesNotWaitForADiskThatHangs) {
+    TestEngine alice(400);
+    Ends ends;
+    const std::string pipe = alice.folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(alice.face<VoEFile>().CreateFileRecorder(1, pipe, ends, false), -1);
+    EXPECT_EQ(alice.base().LastError(), 10016);
+    ::close(::open(pipe.c_str(), O_RDONLY));  // now it answers, for whoever still waits
 }
 
 }  // namespace

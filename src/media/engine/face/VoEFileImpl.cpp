@@ -117,19 +117,21 @@ int VoEFileImpl::CreateFileRecorder(int id, const std::string& file,
                                     VoEFileRecorderObserver& observer, bool separate) {
     if (!mCore.isInitialised()) return mCore.fail(8026, "CreateFileRecorder");
     if (mCore.recorders.find(id)) return mCore.fail(8005, "CreateFileRecorder() id is in use");
-    auto recorder = std::make_unique<FileRecorder>(id, file, separate, observer, mCore.recordings,
-                                                   mCore.modules);
+    const auto names = FileRecorder::fileNames(file, separate);
+    auto recorder = std::make_unique<FileRecorder>(id, names, observer, mCore.modules);
     if (!separate && !recorder->open()) return failToWrite();
     mCore.recorders.add(id, std::move(recorder));
     const std::lock_guard lock(mNaming);
-    mFileNames[id] = FileRecorder::fileNames(file, separate);
+    mFileNames[id] = names;
     return 0;
 }
 
 int VoEFileImpl::DestroyFileRecorder(int id) {
-    if (!recorder(id, "DestroyFileRecorder")) return -1;
+    FileRecorder* const recorder = this->recorder(id, "DestroyFileRecorder");
+    if (!recorder) return -1;
+    const bool isWhole = recorder->close();
     mCore.recorders.remove(id);
-    return 0;
+    return isWhole ? 0 : mCore.fail(10016, "the recorder's disk does not answer");
 }
 
 int VoEFileImpl::AddChannelToFileRecorder(int id, int channelId) {

@@ -1,13 +1,17 @@
 #include "FileRecorder.h"
 
+#include <cerrno>
+#include <future>
+
 #include "../Channel.h"
 #include "../VoEFile.h"
+#include "base/ThreadIf.h"
 
 namespace webrtc {
 inline namespace engine {
 namespace {
 
-constexpr std::chrono::milliseconds kBlockTime{10};
+constexpr std::chrono::seconds kPatience{1};
 
 std::string inserted(const std::string& file, const char* side) {
     const auto folder = file.find_last_of("/\\");
@@ -23,48 +27,52 @@ std::vector<std::string> FileRecorder::fileNames(const std::string& file, bool s
     return {inserted(file, "_local"), inserted(file, "_remote")};
 }
 
-FileRecorder::FileRecorder(int id, const std::string& file, bool separate,
-                           VoEFileRecorderObserver& observer, ModuleThread& files,
-                           ModuleThread& modules)
+FileRecorder::FileRecorder(int id, std::vector<std::string> files,
+                           VoEFileRecorderObserver& observer, ModuleThread& modules)
     : mId(id),
-      mNames(fileNames(file, separate)),
       mObserver(observer),
-      mFiles(files),
-      mModules(modules) {
-    mModules.add(mTeller);
+      mModules(modules),
+      mWriter(std::make_shared<RecordingWriter>(std::move(files))) {
+    mModules.add(*this);
 }
 
 FileRecorder::~FileRecorder() {
-    stop();
-    mModules.remove(mTeller);
+    close();
+    mModules.remove(*this);
 }
 
 bool FileRecorder::open() {
-    if (!mTracks.empty()) return true;
-    std::vector<Track> tracks(mNames.size());
-    for (std::size_t i = 0; i < mNames.size(); ++i) {
-        tracks[i].file = WavWriter::create(mNames[i], kFileRate);
-        if (!tracks[i].file) return false;
+    if (!mWriting) {
+        std::promise<int> opened;
+        auto error = opened.get_future();
+        mWriting.emplace([writer = mWriter, opened = std::move(opened)]() mutable {
+            resip::nameThisThread("VoiceRecording");
+            const int failure = writer->open();
+            opened.set_value(failure);
+            if (!failure) writer->run();
+        });
+        if (error.wait_for(kPatience) == std::future_status::ready) {
+            mOpenError = error.get();
+            if (mOpenError != 0) mWriting.reset();  // to be tried again
+        } else {
+            mOpenError = ETIMEDOUT;
+            mWriter->close();
+            mWriting->end(std::chrono::milliseconds(0));
+        }
     }
-    mTracks.swap(tracks);
-    return true;
+    errno = mOpenError;
+    return mOpenError == 0;
 }
 
 bool FileRecorder::start() {
-    if (mRunning) return true;
-    if (mFailed || !open()) return false;
-    mNext = Clock::now();
-    mRunning = true;
-    mFiles.add(mWriter);
+    if (mWriter->hasFailed() || !open()) return false;
+    mWriter->start();
     return true;
 }
 
-void FileRecorder::stop() {
-    if (!mRunning) return;
-    const auto end = Clock::now();
-    mFiles.remove(mWriter);  // may take a while
-    write(end);
-    mRunning = false;
+bool FileRecorder::close() {
+    mWriter->close();
+    return !mWriting || mWriting->end(kPatience);
 }
 
 void FileRecorder::attach(Channel& channel) {
@@ -80,15 +88,11 @@ void FileRecorder::detach(Channel& channel) {
     std::erase(mChannels, &channel);
 }
 
-void FileRecorder::put(DriftBuffer& side, BlockView block) {
-    if (mRunning && !side.put(block)) mFailed = true;
-}
-
 void FileRecorder::microphone(BlockView block) {
     const std::lock_guard lock(mSending);
     const bool isSent = std::any_of(mChannels.begin(), mChannels.end(),
                                     [](Channel* channel) { return channel->sendPath().isHeard(); });
-    put(mLocal, isSent ? block : BlockView(Block{}));
+    mWriter->said(isSent ? block : BlockView(Block{}));
 }
 
 void FileRecorder::received(const Channel& channel, BlockView block) {
@@ -103,37 +107,11 @@ void FileRecorder::endOfReceived() {
     Block block;
     mReceivedLimiter.limit(mReceived, block);
     mReceived.fill(0);
-    put(mRemote, block);
+    mWriter->heard(block);
 }
 
-void FileRecorder::write(Clock::time_point until) {
-    for (; mNext <= until && !mFailed; mNext += kBlockTime) {
-        const auto stillDue = static_cast<std::size_t>((until - mNext) / kBlockTime);
-        const Block& local = mLocal.take(stillDue);
-        const Block& remote = mRemote.take(stillDue);
-        if (mTracks.size() == 2) {
-            write(mTracks[0], local);
-            write(mTracks[1], remote);
-            continue;
-        }
-        WideBlock sum{};
-        addTo(sum, local);
-        addTo(sum, remote);
-        Block both;
-        mMixLimiter.limit(sum, both);
-        write(mTracks[0], both);
-    }
-    if (mFailed) mTracks.clear();
-}
-
-void FileRecorder::write(Track& track, BlockView block) {
-    Block sound;
-    const auto samples = track.resampler.process(block, sound);
-    if (!track.file->write({sound.data(), samples})) mFailed = true;
-}
-
-void FileRecorder::tellEnd() {
-    if (mFailed && !std::exchange(mHasTold, true)) mObserver.OnRecorderFileEnded(mId);
+void FileRecorder::process() {
+    if (mWriter->hasFailed() && !std::exchange(mHasTold, true)) mObserver.OnRecorderFileEnded(mId);
 }
 
 }  // namespace engine
