@@ -4,6 +4,7 @@
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 #include <libxml/tree.h>
+#include <unicode/utf8.h>
 
 #include <new>
 #include <utility>
@@ -27,26 +28,18 @@ xmlNode* firstElement(xmlNode* node, std::string_view name) {
     return node;
 }
 
-/// libxml2 also reads "<" where it is written in more bytes than it needs; others end the stream.
-bool isShortest(int character, int length) {
-    return length == (character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4);
-}
-
-/// The text in characters that XML can carry.
+/// The text in characters that XML can carry. A peer ends the stream for any other byte.
 std::string carriable(std::string_view text) {
     std::string result;
     result.reserve(text.size());
-    while (!text.empty()) {
-        int length = static_cast<int>(std::min<std::size_t>(text.size(), 4));
-        const int character =
-            xmlGetUTF8Char(reinterpret_cast<const unsigned char*>(text.data()), &length);
-        if (character > 0 && isShortest(character, length) &&
-            IS_CHAR(static_cast<unsigned>(character))) {
-            result.append(text.substr(0, static_cast<std::size_t>(length)));
-            text.remove_prefix(static_cast<std::size_t>(length));
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        UChar32 character = 0;
+        U8_NEXT(text, at, text.size(), character);
+        if (character > 0 && IS_CHAR(static_cast<unsigned>(character))) {
+            result.append(text, start, at - start);
         } else {
             result += "\uFFFD";
-            text.remove_prefix(character > 0 ? static_cast<std::size_t>(length) : 1);
         }
     }
     return result;

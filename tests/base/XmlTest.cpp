@@ -13,7 +13,9 @@ TEST(Xml, WhatItWritesCanBeRead) {
         {"line\r\nnext\t\u00fc\U0001F600", "line\r\nnext\t\u00fc\U0001F600"},
         {"sip:\x01@host", "sip:\uFFFD@host"},
         {"cut \xC3", "cut \uFFFD"},
-        {"a \xC0\xBC in two bytes", "a \uFFFD in two bytes"},
+        {"cut \xF0\x9F\x98", "cut \uFFFD"},
+        {"\x9F\x98\x80 was cut", "\uFFFD\uFFFD\uFFFD was cut"},
+        {"a \xC0\xBC in two bytes", "a \uFFFD\uFFFD in two bytes"},
         {"\xFF\uFFFEx", "\uFFFD\uFFFDx"},
         {std::string("a\0b", 3), "a\uFFFDb"},
     };
