@@ -195,7 +195,7 @@ void Connection::turnAway() {
 
 /// Finds the session that a request is for, and tells it.
 int Connection::accept(const Frame& request) {
-    if (request.toPath.empty() || request.fromPath.empty()) return 400;
+    if (request.isMalformed || request.toPath.empty() || request.fromPath.empty()) return 400;
     const auto entry = mStack.mSessions.find(request.toPath.front().sessionId);
     if (entry == mStack.mSessions.end()) return kNoSuchSession;
     SessionImpl* const session = entry->second;

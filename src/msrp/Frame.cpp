@@ -200,16 +200,15 @@ FrameReader::Step FrameReader::readEnd(std::string_view rest, std::size_t& done)
 }
 
 bool FrameReader::beginFrame(std::string_view head) {
-    Frame frame;
-    bool isFirst = true;
-    while (!head.empty()) {
+    const auto takeLine = [&head] {
         const auto end = head.find(kLineBreak);
         const std::string_view line = head.substr(0, end);
-        if (!(isFirst ? readFirstLine(line, frame) : readHeader(line, frame))) return false;
-        isFirst = false;
         head.remove_prefix(end + kLineBreak.size());
-    }
-    if (isFirst) return false;
+        return line;
+    };
+    Frame frame;
+    if (head.empty() || !readFirstLine(takeLine(), frame)) return false;
+    while (!head.empty()) frame.isMalformed |= !readHeader(takeLine(), frame);
     mEndLine = "-------" + frame.transactionId;
     return mSink.onFrame(frame);
 }

@@ -29,7 +29,8 @@ struct Frame {
     std::optional<ByteRange> byteRange;
     bool successReport = false;
     FailureReport failureReport = FailureReport::Yes;
-    std::string contentType;  ///< with its parameters; empty: there is no body
+    std::string contentType;   ///< with its parameters; empty: there is no body
+    bool isMalformed = false;  ///< a header makes no sense; the next frame may
 
     bool isRequest() const { return kind != Kind::Response; }
     /// Everything up to the body, or up to the end-line when there is none.

@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 struct Written final : FrameSink {
     bool onFrame(const Frame& frame) override {
         text += "[" + std::to_string(static_cast<int>(frame.kind)) + " " + frame.transactionId +
-                " " + frame.messageId + " " + frame.contentType + " ";
+                " " + frame.messageId + " " + frame.contentType + (frame.isMalformed ? " ? " : " ");
         return true;
     }
     bool onBody(std::span<const char> bytes) override {
@@ -41,10 +41,12 @@ TEST(MsrpFrame, IsTheSameHoweverTheStreamIsCut) {
         "MSRP d93kswow 200 OK\r\nTo-Path: msrp://alice.example.com:7777/iau39;tcp\r\n"
         "From-Path: msrp://bob.example.com:8888/9di4ea;tcp\r\n-------d93kswow$\r\n"
         "MSRP ab SEND\r\nto-path: msrp://[::1]:1/x;tcp\r\nFrom-Path: "
-        "msrp://a:2/y;tcp\r\n-------ab+\r\n";
+        "msrp://a:2/y;tcp\r\n-------ab+\r\n"
+        "MSRP b SEND\r\nnonsense\r\n-------b$\r\n"
+        "MSRP c SEND\r\nByte-Range: 0-5/5\r\nMessage-ID: m\r\n-------c$\r\n";
     const std::string read =
         "[0 d93kswow 12339sdqwer text/plain;charset=utf-8 Hi,\r\n-------d93\r\n! $]"
-        "[3 d93kswow    $][0 ab    +]";
+        "[3 d93kswow    $][0 ab    +][0 b   ?  $][0 c m  ?  $]";
     for (const std::size_t step : {1, 2, 3, 7, 64, 10'000}) {
         Written sink;
         FrameReader reader(sink);
@@ -54,12 +56,9 @@ TEST(MsrpFrame, IsTheSameHoweverTheStreamIsCut) {
         }
         EXPECT_EQ(sink.text, read) << step;
     }
-    for (const std::string& broken :
-         {std::string("GET / HTTP/1.1\r\n\r\n"),
-          std::string("MSRP a SEND\r\nnonsense\r\n-------a$\r\n"),
-          std::string("MSRP a SEND\r\nByte-Range: 0-5/5\r\n-------a$\r\n"),
-          std::string("MSRP a SEND\r\nX: y\r\n-------a?\r\n"),
-          "MSRP a SEND\r\nX: " + std::string(20'000, 'x')}) {
+    for (const std::string& broken : {std::string("GET / HTTP/1.1\r\n\r\n"),
+                                      std::string("MSRP a SEND\r\nX: y\r\n-------a?\r\n"),
+                                      "MSRP a SEND\r\nX: " + std::string(20'000, 'x')}) {
         Written sink;
         EXPECT_FALSE(FrameReader(sink).read(broken)) << broken.substr(0, 40);
     }
