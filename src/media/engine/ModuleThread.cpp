@@ -53,7 +53,9 @@ void ModuleThread::run() {
             mCalled = nullptr;
             mChanged.notify_all();
         }
-        next = std::max(next + mPeriod, std::chrono::steady_clock::now());
+        // A round for a new module alone does not put off the next one.
+        const auto now = std::chrono::steady_clock::now();
+        next = std::clamp(next + mPeriod, now, now + mPeriod);
         mChanged.wait_until(lock, next, [this] { return mModules.empty() || mHasNewModule; });
     }
 }
