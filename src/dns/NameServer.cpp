@@ -2,6 +2,7 @@
 
 #include <ares.h>
 #include <netdb.h>
+#include <resolv.h>
 
 #include "base/BaseException.h"
 #include "base/Clock.h"
@@ -40,11 +41,11 @@ ares_addr_port_node toNode(const GenericIPAddress& address) {
     return node;
 }
 
-GenericIPAddress fromNode(const ares_addr_port_node& node) {
-    if (node.family == AF_INET) return GenericIPAddress(node.addr.addr4, node.udp_port);
-    in6_addr address;
-    std::memcpy(&address, &node.addr.addr6, sizeof address);
-    return GenericIPAddress(address, node.udp_port);
+/// Of a link-local address: the index of its interface; 0 for others.
+int scopeOf(const GenericIPAddress& address) {
+    if (address.isV4()) return 0;
+    return static_cast<int>(
+        reinterpret_cast<const sockaddr_in6&>(address.getSockaddr()).sin6_scope_id);
 }
 
 /// Of a question that ended without a message to read.
@@ -86,7 +87,7 @@ struct NameServer::Asked {
 };
 
 NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSocketCreated)
-    : mAddress(address) {
+    : mAddress(address), mOnSocketCreated(onSocketCreated) {
     prepareLibrary();
     ares_options options{};
     // Whoever holds the list of servers decides which error makes another one worth a try.
@@ -104,10 +105,7 @@ NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSock
         ares_destroy(mChannel);
         check(status);
     }
-    if (onSocketCreated) {
-        ares_set_socket_configure_callback(mChannel, onSocket,
-                                           const_cast<SocketHook*>(&onSocketCreated));
-    }
+    ares_set_socket_configure_callback(mChannel, onSocket, this);
 }
 
 NameServer::~NameServer() {
@@ -115,16 +113,20 @@ NameServer::~NameServer() {
 }
 
 std::vector<GenericIPAddress> NameServer::systemServers() {
-    prepareLibrary();
-    ares_channel channel = nullptr;
-    check(ares_init(&channel));
-    ares_addr_port_node* nodes = nullptr;
-    const int status = ares_get_servers_ports(channel, &nodes);
+    // The C library knows the interface of link-local servers, which the other one drops.
+    struct __res_state state {};
+    if (res_ninit(&state) != 0) throw BaseException("the system's name servers are unknown");
     std::vector<GenericIPAddress> servers;
-    for (const auto* node = nodes; node; node = node->next) servers.push_back(fromNode(*node));
-    ares_free_data(nodes);
-    ares_destroy(channel);
-    check(status);
+    for (int i = 0; i < state.nscount; ++i) {
+        const sockaddr_in& v4 = state.nsaddr_list[i];
+        const sockaddr_in6* const v6 = state._u._ext.nsaddrs[i];
+        if (v4.sin_family == AF_INET) {
+            servers.emplace_back(reinterpret_cast<const sockaddr&>(v4));
+        } else if (v6) {
+            servers.emplace_back(reinterpret_cast<const sockaddr&>(*v6));
+        }
+    }
+    res_nclose(&state);
     return servers;
 }
 
@@ -201,8 +203,15 @@ void NameServer::onAnswer(void* argument, int status, int, unsigned char* bytes,
 
 // ---- Sockets
 
-int NameServer::onSocket(int fd, int, void* hook) {
-    (*static_cast<const SocketHook*>(hook))(fd);
+int NameServer::onSocket(int fd, int, void* self) {
+    const auto& server = *static_cast<const NameServer*>(self);
+    // Without its interface no link-local server can be reached, and the library connects without.
+    const int interface = scopeOf(server.mAddress);
+    if (interface &&
+        setsockopt(fd, SOL_SOCKET, SO_BINDTOIFINDEX, &interface, sizeof interface) != 0) {
+        return -1;
+    }
+    if (server.mOnSocketCreated) server.mOnSocketCreated(fd);
     return 0;
 }
 

@@ -59,9 +59,10 @@ private:
     void send(std::shared_ptr<Open> open, bool hasOptions);
     static void onAnswer(void* asked, int status, int timeouts, unsigned char* bytes, int length);
     static void onSocketState(void* server, int fd, int toRead, int toWrite);
-    static int onSocket(int fd, int type, void* hook);
+    static int onSocket(int fd, int type, void* self);
 
     const GenericIPAddress mAddress;
+    const SocketHook& mOnSocketCreated;
     ares_channeldata* mChannel = nullptr;
     std::deque<std::pair<std::uint64_t, std::shared_ptr<Open>>> mRepeats;  ///< when, what
     bool mTakesOptions = true;  ///< until it answers only without

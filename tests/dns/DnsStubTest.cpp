@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "OwnNetwork.h"
 #include "base/Clock.h"
 #include "base/DataStream.h"
 #include "dns/DnsReply.h"
@@ -91,6 +92,26 @@ TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "a..b"), "a..b no such name");
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "localhost"), "localhost ok 127.0.0.1");
     EXPECT_TRUE(stub.hasEntryOfType(28));
+}
+
+/// As many home routers announce themselves.
+TEST_F(DnsStubTest, AsksTheSystemsServerAtALinkLocalAddress) {
+    const std::string file = testing::TempDir() + "resolv.conf-" + std::to_string(::getpid());
+    std::ofstream(file) << "nameserver fe80::1%lo\n";
+    if (!enterEmptyNetwork() || !leave(CLONE_NEWNS) ||
+        std::system(("ip address add fe80::1/64 dev lo nodad && mount --make-rprivate / && "
+                     "mount --bind " +
+                     file + " /etc/resolv.conf")
+                        .c_str()) != 0) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    std::vector<std::string> zone = kZone;
+    zone.push_back("--listen-address=fe80::1");
+    const Dnsmasq server(zone, 53);
+    DnsStub stub({});
+    Sink sink;
+    EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test ok 2001:db8::1");
+    ::unlink(file.c_str());
 }
 
 TEST_F(DnsStubTest, TakesAnswersThatNoDatagramHolds) {

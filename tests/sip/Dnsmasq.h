@@ -30,7 +30,8 @@ class Dnsmasq {
 public:
     static bool isInstalled() { return Program::isInstalled("dnsmasq"); }
 
-    explicit Dnsmasq(std::vector<std::string> records) {
+    explicit Dnsmasq(std::vector<std::string> records, int port = freePort())
+        : mAddress(Tuple("127.0.0.1", port, TransportType::UDP).getSockaddr()) {
         std::vector<std::string> options{"dnsmasq",
                                          "--keep-in-foreground",
                                          "--conf-file=/dev/null",
@@ -62,8 +63,7 @@ private:
         }
     }
 
-    const GenericIPAddress mAddress{
-        Tuple("127.0.0.1", freePort(), TransportType::UDP).getSockaddr()};
+    const GenericIPAddress mAddress;
     std::optional<Program> mProgram;
 };
 
