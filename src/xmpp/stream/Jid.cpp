@@ -1,49 +1,18 @@
 #include "Jid.h"
 
 #include <unicode/uidna.h>
-#include <unicode/usprep.h>
-#include <unicode/ustring.h>
 
 #include <algorithm>
 #include <memory>
 #include <optional>
 #include <ostream>
 
+#include "Preparation.h"
+
 namespace Orvane::Xmpp {
 namespace {
 
 constexpr std::size_t kLongestPart = 1023;
-
-/// One of ICU's string preparations. They are read-only once they are open.
-class Profile {
-public:
-    explicit Profile(UStringPrepProfileType type) {
-        UErrorCode error = U_ZERO_ERROR;
-        mProfile.reset(usprep_openByType(type, &error));
-    }
-
-    std::optional<std::string> prepare(std::string_view text) const {
-        UErrorCode error = U_ZERO_ERROR;
-        UChar wide[kLongestPart + 1];
-        int32_t length = 0;
-        u_strFromUTF8(wide, kLongestPart, &length, text.data(), static_cast<int32_t>(text.size()),
-                      &error);
-        UChar prepared[2 * kLongestPart];
-        // Names of today have characters that are younger than the profiles, as "😀".
-        length = usprep_prepare(mProfile.get(), wide, length, prepared, 2 * kLongestPart,
-                                USPREP_ALLOW_UNASSIGNED, nullptr, &error);
-        char out[3 * kLongestPart];
-        u_strToUTF8(out, sizeof out, &length, prepared, length, &error);
-        if (U_FAILURE(error)) return std::nullopt;
-        return std::string(out, static_cast<std::size_t>(length));
-    }
-
-private:
-    struct Close {
-        void operator()(UStringPrepProfile* profile) const { usprep_close(profile); }
-    };
-    std::unique_ptr<UStringPrepProfile, Close> mProfile;
-};
 
 bool isAscii(std::string_view text) {
     return std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c < 0x7F; });
@@ -64,29 +33,29 @@ std::optional<std::string> checked(std::optional<std::string> part, std::string_
 }
 
 /// Plain ASCII only changes its case, if that.
-std::optional<std::string> folded(std::string_view text, const Profile& profile) {
+std::optional<std::string> folded(std::string_view text, const Preparation& profile) {
     if (text.size() > kLongestPart) return std::nullopt;
-    if (!isAscii(text)) return profile.prepare(text);
+    if (!isAscii(text)) return profile(text);
     std::string result(text);
     std::transform(result.begin(), result.end(), result.begin(), lower);
     return result;
 }
 
 std::optional<std::string> preparedLocal(std::string_view text) {
-    static const Profile profile(USPREP_RFC3920_NODEPREP);
+    static const Preparation profile(USPREP_RFC3920_NODEPREP);
     return checked(folded(text, profile), " \"&'/:<>@");
 }
 
 std::optional<std::string> preparedDomain(std::string_view text) {
-    static const Profile profile(USPREP_RFC3491_NAMEPREP);
+    static const Preparation profile(USPREP_RFC3491_NAMEPREP);
     if (text.ends_with('.')) text.remove_suffix(1);
     return checked(folded(text, profile), " \"&'/<>@");
 }
 
 std::optional<std::string> preparedResource(std::string_view text) {
-    static const Profile profile(USPREP_RFC3920_RESOURCEPREP);
+    static const Preparation profile(USPREP_RFC3920_RESOURCEPREP);
     if (text.size() > kLongestPart) return std::nullopt;
-    return checked(isAscii(text) ? std::string(text) : profile.prepare(text), "");
+    return checked(isAscii(text) ? std::string(text) : profile(text), "");
 }
 
 }  // namespace

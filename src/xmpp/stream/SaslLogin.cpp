@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "Preparation.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
@@ -53,6 +54,12 @@ std::string saslName(const std::string& name) {
     result.replace("=", "=3D");
     result.replace(",", "=2C");
     return std::move(result).toString();
+}
+
+/// RFC 5802, 5.1: servers take "2º" for "2o". A password that may not be prepared stays as it is.
+std::string prepared(const std::string& password) {
+    static const Preparation preparation(USPREP_RFC4013_SASLPREP);
+    return preparation(password).value_or(password);
 }
 
 /// The value behind "r=" in "r=abc,s=def"; "" without one.
@@ -155,8 +162,9 @@ std::optional<std::string> SaslLogin::scramResponse(const std::string& challenge
 
     ScramKeys& keys = *mIdentity.keys;
     if (keys.password != mIdentity.password || keys.salt != salt || keys.rounds != rounds) {
+        const std::string password = prepared(mIdentity.password);
         std::string salted(kSha1Bytes, '\0');
-        PKCS5_PBKDF2_HMAC(mIdentity.password.data(), static_cast<int>(mIdentity.password.size()),
+        PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
                           reinterpret_cast<const unsigned char*>(salt.data()),
                           static_cast<int>(salt.size()), rounds, EVP_sha1(), kSha1Bytes,
                           reinterpret_cast<unsigned char*>(salted.data()));

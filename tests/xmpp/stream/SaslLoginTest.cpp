@@ -14,8 +14,8 @@ std::string decoded(const std::optional<Element>& element) {
     return element ? resip::Data(element->text()).fromBase64().toString() : "none";
 }
 
-SaslLogin scram(const char* user = "user") {
-    return SaslLogin({user, "example.org", "", "pencil", true, "", std::make_shared<ScramKeys>()},
+SaslLogin scram(const char* user = "user", const char* password = "pencil") {
+    return SaslLogin({user, "example.org", "", password, true, "", std::make_shared<ScramKeys>()},
                      {"SCRAM-SHA-1", "PLAIN"},
                      [] { return std::string("fyko+d2lbbFgONRv9qkxdawL"); });
 }
@@ -31,6 +31,17 @@ TEST(SaslLogin, ScramAsInItsStandard) {  // RFC 5802, 5
               "c=biws," + std::string(kNonce) + ",p=v0X8v3Bz2T0CJGbJQyF0X+HI4Ts=");
     EXPECT_TRUE(login.isProven(withBase64("success", "v=rmF9pqV8S7suAoZWja4dJRkFsKQ=")));
     EXPECT_FALSE(login.isProven(withBase64("success", "v=rmF9pqV8S7suAoZWja4dJRkFsKA=")));
+}
+
+TEST(SaslLogin, APasswordIsTheSameInOtherLetters) {
+    const auto proofOf = [](const char* password) {
+        SaslLogin login = scram("user", password);
+        login.begin();
+        const std::string challenge = std::string(kNonce) + ",s=QSXCR+Q6sek8bf92,i=1";
+        return decoded(login.respond(withBase64("challenge", challenge.c_str())));
+    };
+    EXPECT_EQ(proofOf("2º \uFF50u\u0308r"), proofOf("2o p\u00FCr"));
+    EXPECT_NE(proofOf("\u05D0a"), proofOf("\u05D0b"));  // which the preparation refuses
 }
 
 TEST(SaslLogin, NamesMayHoldWhatSeparates) {
