@@ -4,10 +4,11 @@
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 #include <libxml/tree.h>
-#include <unicode/utf8.h>
 
 #include <new>
 #include <utility>
+
+#include "Utf8.h"
 
 namespace Orvane {
 namespace {
@@ -28,21 +29,9 @@ xmlNode* firstElement(xmlNode* node, std::string_view name) {
     return node;
 }
 
-/// The text in characters that XML can carry. A peer ends the stream for any other byte.
+/// The text in characters that XML can carry.
 std::string carriable(std::string_view text) {
-    std::string result;
-    result.reserve(text.size());
-    for (std::size_t at = 0; at < text.size();) {
-        const std::size_t start = at;
-        UChar32 character = 0;
-        U8_NEXT(text, at, text.size(), character);
-        if (character > 0 && IS_CHAR(static_cast<unsigned>(character))) {
-            result.append(text, start, at - start);
-        } else {
-            result += "\uFFFD";
-        }
-    }
-    return result;
+    return inUtf8(text, [](char32_t character) { return IS_CHAR(character); });
 }
 
 constexpr std::size_t kPiece = 4 * 1024;

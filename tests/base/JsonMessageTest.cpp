@@ -157,6 +157,9 @@ TEST(JsonMessage, WritesMembers) {
     Json::WriteMember(writer, "literal", "WEB");
     Json::WriteMember(writer, "full", id);
     Json::WriteMember(writer, "text", orv::string("\"\\\n\x01\0\xC3\xA4/", 8));
+    Json::WriteMember(writer, "latin",
+                      "Gr\xFC\xDF"
+                      "e");
     Json::WriteMember(writer, "std", std::string());
     Json::WriteMember(writer, "texts", orv::vector<orv::string>{"a", ""});
     Json::WriteMember(writer, "numbers", orv::vector<std::int64_t>());
@@ -164,7 +167,8 @@ TEST(JsonMessage, WritesMembers) {
     writer.EndObject();
     EXPECT_EQ(text, R"(> {"int":-2147483648,"uint64":18446744073709551615,"double":0.1,"nan":null,)"
                     R"("bool":false,"mode":1,"literal":"WEB","full":"ABCD",)"
-                    R"("text":"\"\\\n\u0001\u0000ä/","std":"","texts":["a",""],"numbers":[],)"
+                    R"("text":"\"\\\n\u0001\u0000ä/","latin":"Gr��e",)"
+                    R"("std":"","texts":["a",""],"numbers":[],)"
                     R"("codecs":[{"name":"none","port":1}]})");
 }
 

@@ -9,11 +9,17 @@
 
 #include "CommandWriter.h"
 #include "base/Record.h"
+#include "base/Utf8.h"
 
 namespace Orvane::Json {
 
 template <class T>
 void WriteMember(CommandWriter& writer, const char* key, const T& value);
+
+inline void writeText(CommandWriter& writer, std::string_view text) {
+    const std::string written = inUtf8(text);
+    writer.String(written.data(), static_cast<rapidjson::SizeType>(written.size()));
+}
 
 template <class T>
 bool isEmpty(const T& value) {
@@ -54,9 +60,9 @@ void Write(CommandWriter& writer, const T& value) {
     } else if constexpr (std::is_floating_point_v<T>) {
         std::isfinite(value) ? writer.Double(value) : writer.Null();
     } else if constexpr (std::is_array_v<T>) {
-        writer.String(value, strnlen(value, sizeof value));
+        writeText(writer, {value, strnlen(value, sizeof value)});
     } else if constexpr (std::is_same_v<T, orv::string>) {
-        writer.String(value.c_str(), value.size());
+        writeText(writer, value.view());
     } else if constexpr (requires { value.has_value(); }) {
         value ? Write(writer, *value) : static_cast<void>(writer.Null());
     } else if constexpr (DescribedRecord<T>) {
@@ -64,8 +70,7 @@ void Write(CommandWriter& writer, const T& value) {
         WriteFields(writer, value);
         writer.EndObject();
     } else if constexpr (std::is_convertible_v<const T&, std::string_view>) {
-        const std::string_view text = value;
-        writer.String(text.empty() ? "" : text.data(), text.size());
+        writeText(writer, value);
     } else if constexpr (requires { value.begin() != value.end(); }) {
         writer.StartArray();
         for (const auto& element : value) Write(writer, element);
