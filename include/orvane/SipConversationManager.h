@@ -60,8 +60,8 @@ public:
     // ---- An outgoing call, in this order. The account is enabled.
 
     virtual SipConversationHandle createConversation(SipAccountHandle account) = 0;
-    /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>". "sips:" is for
-    /// accounts that use TLS.
+    /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>"; "sip:192.0.2.7" for
+    /// a device without a server. "sips:" is for accounts that use TLS.
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
     /// Without it: audio, both ways, and encrypted only if the peer calls so; a call stays as it
     /// is. One description for each type; in a call, for the next `sendMediaChangeRequest` or

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/DnsUtil.h"
 #include "sip/message/Uri.h"
 
 namespace Orvane {
@@ -43,21 +44,31 @@ resip::Data withoutGaps(const resip::Data& typed) {
     return isNumber ? number : typed;
 }
 
+/// "sip:192.0.2.7:5070" calls a device by its address, and nobody of that name.
+bool namesDevice(std::string_view typed) {
+    const std::string_view scheme = typed.substr(0, typed.find(':'));
+    if (!resip::equalsNoCase(scheme, "sip") && !resip::equalsNoCase(scheme, "sips")) return false;
+    const std::string_view place = typed.substr(std::min(scheme.size() + 1, typed.size()));
+    return place.starts_with('[') ||
+           resip::DnsUtil::isIpv4Text(place.substr(0, place.find_first_of(":;?")));
+}
+
 /// Completes what was typed: `bob` and `sip:bob` get the domain, `bob@host:5070` its scheme.
 resip::Uri parseTarget(std::string_view typed, const resip::Uri& domain) {
     const bool hasHost = typed.find('@') != typed.npos;
+    const bool isDevice = !hasHost && namesDevice(typed);
     const bool hasScheme = typed.find(':') < typed.find('@');
     resip::Data text = typed;
     if (!hasScheme) {
         text = resip::Data(hasHost ? "sip" : domain.scheme()) + ":" +
                (hasHost ? text : withoutGaps(text));
     }
-    if (!hasHost && text.toLower().find("tel:") == text.npos) {
+    if (!hasHost && !isDevice && text.toLower().find("tel:") == text.npos) {
         const resip::Data place = domain.getAOR(true);
         text = text + "@" + place.substr(place.find(":") + 1);
     }
     resip::Uri target(text);
-    if (target.user().empty()) throw resip::ParseException("nobody to call");
+    if (target.user().empty() && !isDevice) throw resip::ParseException("nobody to call");
     return target;
 }
 

@@ -26,6 +26,11 @@ TEST(DefaultAddressTransformer, CompletesAndReducesAddresses) {
              {"100", "sips:example.org", "sips:100@example.org"},
              {"bob@[2001:db8::1]:5070", "example.org", "sip:bob@[2001:db8::1]:5070"},
              {"bob", "[2001:db8::1]", "sip:bob@[2001:db8::1]"},
+             // Devices have an address and no name.
+             {"sip:192.0.2.7", "example.org", "sip:192.0.2.7"},
+             {"sip:192.0.2.7:5070;transport=tcp", "example.org", "sip:192.0.2.7:5070"},
+             {"sips:[2001:db8::1]", "example.org", "sips:[2001:db8::1]"},
+             {"tel:20.25.55.01", "example.org", "sip:20255501@example.org;user=phone"},
              // What a keypad and a keyboard can produce goes out as a legal URI.
              {"*72#", "example.org", "sip:*72%23@example.org"},
              {"a%40b", "example.org", "sip:a%40b@example.org"},
