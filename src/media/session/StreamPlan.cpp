@@ -162,6 +162,22 @@ void planCodecs(const SdpMediaLine& local, const SdpMediaLine& remote, CodecFact
     }
 }
 
+/// Pictures come as the peer describes them, and from some under the number of his own answer.
+void planPictures(StreamPlan& plan) {
+    const auto find = [&](unsigned payloadType) {
+        return std::find_if(plan.receiveLocal.begin(), plan.receiveLocal.end(),
+                            [&](const auto& codec) { return codec.payloadType == payloadType; });
+    };
+    for (std::size_t i = 0; i < plan.sendLocal.size(); ++i) {
+        const auto& theirs = plan.sendRemote[i];
+        if (repairedType(theirs)) continue;
+        const auto ours = find(plan.sendLocal[i].payloadType);
+        if (ours != plan.receiveLocal.end()) ours->formatParameters = theirs.formatParameters;
+        if (find(theirs.payloadType) == plan.receiveLocal.end())
+            plan.receiveLocal.push_back(theirs);
+    }
+}
+
 void planWays(bool held, StreamPlan& plan) {
     using enum MediaDirection;
     using enum StreamPlan::Way;
@@ -193,6 +209,7 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
     planCodecs(local, remote, codecs, plan);
     RtpNegotiatedOptions& negotiated = plan.negotiated;
     const bool isVideo = plan.type == MediaType::Video;
+    if (isVideo) planPictures(plan);
     negotiated.bandwidth = static_cast<int>(isVideo ? bandwidthOf(session, remote) : 64'000);
     negotiated.nackPli = hasFeedback(remote, "nack pli");
     negotiated.nack = hasFeedback(remote, "nack");

@@ -47,9 +47,9 @@ struct StreamPlan {
 
     // ---- In which form
 
-    SdpCodecs sendLocal;   ///< ours, and at the same place...
-    SdpCodecs sendRemote;  ///< ...the peer's for it
-    SdpCodecs receiveLocal;
+    SdpCodecs sendLocal;     ///< ours, and at the same place...
+    SdpCodecs sendRemote;    ///< ...the peer's for it
+    SdpCodecs receiveLocal;  ///< those of pictures have the parameters of the peer
     RtpSendOptions sendOptions;
     RtpNegotiatedOptions negotiated;
 

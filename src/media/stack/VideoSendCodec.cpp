@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "media/codecs/CodecFactoryImpl.h"
+#include "media/codecs/FormatParameters.h"
 #include "media/codecs/RtxCodecImpl.h"
 #include "media/sdp/SdpCodec.h"
 
@@ -28,6 +29,20 @@ void fitToScreen(webrtc::VideoCodec& codec, const recon::RtpSendOptions& options
 
 bool isRtx(const sdpcontainer::SdpCodec& line) {
     return resip::equalsNoCase(line.mimeSubtype, RtxCodecImpl::kName);
+}
+
+/// RFC 6184 8.1: "Z0IACpZTBYmI,aMljiA==", with start codes.
+std::vector<std::uint8_t> parameterSetsIn(std::string_view formatParameters) {
+    std::vector<std::uint8_t> stream;
+    std::string_view left = formatParameter(formatParameters, "sprop-parameter-sets").value_or("");
+    while (!left.empty()) {
+        const std::string_view written = left.substr(0, left.find(','));
+        left.remove_prefix(std::min(written.size() + 1, left.size()));
+        const resip::Data unit = resip::Data(written).fromBase64();
+        stream.insert(stream.end(), {0, 0, 0, 1});
+        stream.insert(stream.end(), unit.begin(), unit.end());
+    }
+    return stream;
 }
 
 }  // namespace
@@ -71,6 +86,7 @@ std::vector<webrtc::VideoCodec> toReceiveCodecs(const CodecFactoryImpl& codecs,
             const auto codec = codecs.getVideoCodecByName(line.mimeSubtype);
             if (!codec || codec->forms().empty()) continue;
             received = codec->forms().front().codec;
+            received.parameterSets = parameterSetsIn(line.formatParameters);
         }
         received.plType = static_cast<int>(line.payloadType);
         all.push_back(received);

@@ -4,6 +4,7 @@
 
 #include "media/TestPicture.h"
 #include "media/engine/rtp/payload/VideoPacketizer.h"
+#include "media/engine/video/coding/H264Units.h"
 #include "media/engine/video/coding/VideoEncoder.h"
 
 namespace webrtc {
@@ -22,46 +23,47 @@ struct End final : ModuleRtpRtcpImpl::Client {
     VideoReceiver* receiver = nullptr;
 };
 
-/// Small pictures in VP8, over such a wire.
+/// Small pictures, over such a wire.
 class VideoReceiverTest : public testing::Test {
 protected:
-    VideoReceiverTest() {
+    explicit VideoReceiverTest(VideoCodecType type = VideoCodecType::VP8)
+        : encoder(VideoEncoder::create(type)) {
         for (const VideoCodec& known : ViECodec::codecs()) {
-            if (known.codecType == VideoCodecType::VP8) vp8 = known;
+            if (known.codecType == type) codec = known;
         }
-        vp8.width = 320;
-        vp8.height = 180;
-        EXPECT_EQ(encoder->InitEncode(vp8, 1200), 0);
+        codec.width = 320;
+        codec.height = 180;
+        EXPECT_EQ(encoder->InitEncode(codec, 1200), 0);
         alice.rtp.setSending(true);
         bob.rtp.setReceiving(true);
     }
 
     void start(VideoReceiver& receiver) {
         alice.receiver = &receiver;
-        receiver.setCodecs(std::span(&vp8, 1));
+        receiver.setCodecs(std::span(&codec, 1));
         receiver.start();
     }
     EncodedImage encode(bool isKeyFrame) {
         EncodedImage image;
-        const auto picture = TestPicture::make(pool, vp8.width, vp8.height, 1);
+        const auto picture = TestPicture::make(pool, codec.width, codec.height, 1);
         EXPECT_EQ(encoder->Encode(*picture, isKeyFrame, image), 0);
         return image;
     }
     void send(const EncodedImage& image) {
-        const auto packetizer = VideoPacketizer::create(vp8);
+        const auto packetizer = VideoPacketizer::create(codec);
         ASSERT_TRUE(packetizer->start(image, 1200));
         std::uint8_t payload[1200];
         bool isLast = false;
         while (const auto size = packetizer->next(payload, isLast)) {
-            alice.rtp.send(static_cast<std::uint8_t>(vp8.plType), isLast, timestamp,
+            alice.rtp.send(static_cast<std::uint8_t>(codec.plType), isLast, timestamp,
                            std::span(payload, size));
         }
         timestamp += 3000;
     }
 
-    VideoCodec vp8;
+    VideoCodec codec;
     VideoFramePool pool{1};
-    const std::unique_ptr<VideoEncoder> encoder = VideoEncoder::create(VideoCodecType::VP8);
+    const std::unique_ptr<VideoEncoder> encoder;
     End alice, bob;
     std::uint32_t timestamp = 0;
 };
@@ -104,6 +106,37 @@ TEST_F(VideoReceiverTest, AsksForAKeyFrameWhenThereIsNothingToShow) {
     }
     EXPECT_GE(shown, 2);
     receiver.stop();
+}
+
+struct H264ReceiverTest : VideoReceiverTest {
+    H264ReceiverTest() : VideoReceiverTest(VideoCodecType::H264) {}
+};
+
+TEST_F(H264ReceiverTest, ShowsPicturesWhoseParametersComeApart) {
+    const EncodedImage whole = encode(true);
+    EncodedImage parameters, picture;
+    for (const auto& [offset, length] : whole.nals) {
+        const auto unit = whole.bytes.begin() + static_cast<std::ptrdiff_t>(offset);
+        const bool isSlice = typeOfH264(*unit) == H264Unit::KeySlice;
+        EncodedImage& part = isSlice ? picture : parameters;
+        part.bytes.insert(part.bytes.end(), {0, 0, 0, 1});
+        part.nals.emplace_back(part.bytes.size(), length);
+        part.bytes.insert(part.bytes.end(), unit, unit + static_cast<std::ptrdiff_t>(length));
+    }
+    for (const bool isInSdp : {true, false}) {
+        std::atomic<int> shown{0};
+        VideoReceiver receiver(bob.rtp, {.picture = [&](const auto&) { ++shown; },
+                                         .encoded = [](const auto&, auto) {},
+                                         .keyFrameWanted = [] {}});
+        if (isInSdp) codec.parameterSets = parameters.bytes;
+        start(receiver);
+        codec.parameterSets.clear();
+        if (!isInSdp) send(parameters);  // once, under a timestamp of their own
+        for (int i = 0; i < 3; ++i) send(picture);
+        for (int i = 0; i < 300 && shown < 3; ++i) std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(shown, 3) << isInSdp;
+        receiver.stop();
+    }
 }
 
 }  // namespace

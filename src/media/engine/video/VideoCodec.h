@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 namespace webrtc {
 inline namespace engine {
 
@@ -38,6 +41,8 @@ struct VideoCodec {
     int packetizationMode = 0;
     int profile = 1;  ///< 1 baseline, 2 main
     int level = 0;    ///< 31 is level 3.1
+    /// Received: those that the peer tells beside the stream, with start codes.
+    std::vector<std::uint8_t> parameterSets;
 
     int repairs = -1;  ///< RTX: the payload type that it repairs
 

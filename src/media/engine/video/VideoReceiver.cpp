@@ -43,6 +43,7 @@ void VideoReceiver::setCodecs(std::span<const VideoCodec> codecs) {
         if (codec.plType < 0 || codec.plType > 127) continue;
         Payload& payload = payloads[static_cast<std::size_t>(codec.plType)];
         payload.codec = codec;
+        payload.told.note(codec.parameterSets);
         payload.depacketizer = VideoDepacketizer::create(codec.codecType);
         if (payload.depacketizer) {
             mRtp.setReceivePayload(static_cast<std::uint8_t>(codec.plType), kTimestampRate,
@@ -102,11 +103,15 @@ bool VideoReceiver::received(std::span<const std::uint8_t> bytes) {
 
 /// Under the lock.
 bool VideoReceiver::insert(RtpPacket packet) {
-    if (std::exchange(mSsrc, packet.ssrc) != packet.ssrc) mAssembler.clear();
+    if (std::exchange(mSsrc, packet.ssrc) != packet.ssrc) {
+        mAssembler.clear();
+        mParameters = {};
+    }
     VideoPayload payload;
     VideoDepacketizer* const depacketizer = mPayloads[packet.payloadType].depacketizer.get();
     const bool isPicture = depacketizer && depacketizer->parse(packet.payload, payload);
     if (!isPicture) payload = {};
+    if (payload.parameters) mParameters.note(payload.data);
     mAssembler.insert(packet, payload, EngineClock::ms());
     if (!isPicture) return false;
     mHasNews = true;
@@ -176,9 +181,17 @@ VideoCodecType VideoReceiver::typeOf(const EncodedImage& image) const {
     return mPayloads[image.payloadType].codec.codecType;
 }
 
+void VideoReceiver::addParameters(EncodedImage& image) const {
+    const std::lock_guard lock(mMutex);
+    const Payload& payload = mPayloads[image.payloadType];
+    if (payload.codec.codecType != VideoCodecType::H264) return;
+    (mParameters.empty() ? payload.told : mParameters).complete(image.bytes);
+}
+
 /// Whoever gets pictures as they came does not wait for the turn of those before.
 bool VideoReceiver::takeFromWire(EncodedImage& image) {
     if (!mAssembler.next(image, EngineClock::ms())) return false;
+    if (image.keyFrame) addParameters(image);
     mOutput.encoded(image, typeOf(image));
     return true;
 }

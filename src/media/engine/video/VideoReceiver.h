@@ -16,6 +16,7 @@
 #include "ViECodec.h"
 #include "ViERTP_RTCP.h"
 #include "VideoFrame.h"
+#include "coding/H264Parameters.h"
 #include "coding/VideoDecoder.h"
 
 namespace webrtc {
@@ -63,11 +64,13 @@ private:
     struct Payload {
         VideoCodec codec;
         std::unique_ptr<VideoDepacketizer> depacketizer;
+        H264Parameters told;  ///< beside the stream
     };
 
     bool insert(RtpPacket packet);
     void run();
     VideoCodecType typeOf(const EncodedImage& image) const;
+    void addParameters(EncodedImage& image) const;
     bool takeFromWire(EncodedImage& image);
     bool takeNext();
     void decode();
@@ -83,7 +86,8 @@ private:
     bool mIsReceiving = false;
     bool mHasNews = false;
     std::array<Payload, 128> mPayloads;
-    std::uint32_t mSsrc = 0;  // of the packets that wait
+    std::uint32_t mSsrc = 0;     // of the packets that wait
+    H264Parameters mParameters;  // in the same stream
     ModuleRtpRtcpImpl::Moment mShown;
 
     FrameAssembler::Limits mLimits;  // the owner's

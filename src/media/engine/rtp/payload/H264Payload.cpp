@@ -13,6 +13,7 @@ constexpr std::uint32_t kTypeBits = 31, kReferenceBits = 0x60;
 constexpr std::uint8_t kTogether = 24, kPiece = 28;  // RFC 6184 5.4: STAP-A, FU-A
 constexpr std::uint8_t kFirstPiece = 0x80, kLastPiece = 0x40;
 constexpr std::uint8_t kLastSingle = 23;
+constexpr std::uint8_t kFirstMacroblock = 0x80;  // H.264 7.3.3: a slice begins with its number
 
 }  // namespace
 
@@ -30,11 +31,14 @@ void H264Packetizer::writePiece(resip::ByteWriter& out, Unit unit, bool first, b
 void H264Depacketizer::add(std::uint8_t header, std::span<const std::uint8_t> rest,
                            VideoPayload& out) {
     const H264Unit type = typeOfH264(header);
-    // Parameters and delimiters stand before the first slice of a picture.
+    // Parameters and delimiters stand before the first slice of a picture, which may come without.
     if (mBytes.empty()) {
-        out.begins = type == H264Unit::SequenceParameters || type == H264Unit::Delimiter;
+        const bool isFirstSlice = !rest.empty() && rest[0] >= kFirstMacroblock;
+        out.begins = type == H264Unit::SequenceParameters || type == H264Unit::Delimiter ||
+                     (type == H264Unit::KeySlice && isFirstSlice);
     }
     out.keyFrame |= type == H264Unit::KeySlice;
+    out.parameters |= type == H264Unit::SequenceParameters || type == H264Unit::PictureParameters;
     mBytes.insert(mBytes.end(), {0, 0, 0, 1, header});
     mBytes.insert(mBytes.end(), rest.begin(), rest.end());
 }

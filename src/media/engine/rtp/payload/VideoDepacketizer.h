@@ -14,7 +14,8 @@ struct VideoPayload {
     std::span<const std::uint8_t> data;  ///< until the next payload is parsed
     bool begins = false;                 ///< no packet before it belongs to this picture
     bool keyFrame = false;
-    int width = 0;  ///< 0 x 0 where it does not say
+    bool parameters = false;  ///< H.264: there are parameter sets in it
+    int width = 0;            ///< 0 x 0 where it does not say
     int height = 0;
 };
 
