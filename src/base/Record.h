@@ -28,7 +28,7 @@ enum FieldTraits : unsigned {
 /// its members among the outer one's.
 #define RECORD(Type)                                  \
     template <typename Visit, typename Record = Type> \
-    void describe(const Type*, Visit&& visit)
+    constexpr void describe(const Type*, Visit&& visit)
 #define FIELD(name, ...) visit(#name, &Record::name __VA_OPT__(, ) __VA_ARGS__)
 #define FIELDS(...) ORVANE_EXPAND(ORVANE_EACH(__VA_ARGS__))
 
@@ -51,6 +51,28 @@ concept DescribedRecord = requires {
     describe(static_cast<const T*>(nullptr), AnyVisit{});
 };
 
+/// Becomes whatever a member is.
+struct AnyMember {
+    template <typename T>
+    operator T() const;
+};
+template <typename T, typename... Members>
+consteval std::size_t countMembers() {
+    if constexpr (requires { T{Members()..., AnyMember()}; }) {
+        return countMembers<T, Members..., AnyMember>();
+    } else {
+        return sizeof...(Members);
+    }
+}
+/// Whether the description leaves out no member of the struct.
+template <DescribedRecord T>
+consteval bool isWhole() {
+    std::size_t fields = 0;
+    describe(static_cast<const T*>(nullptr),
+             [&](const char*, auto, unsigned = kPlain) { ++fields; });
+    return fields == countMembers<T>();
+}
+
 /// Calls `visit(name, value, traits)` for each field.
 template <DescribedRecord T, typename Visit>
 void forEachField(T& record, Visit visit) {
@@ -66,6 +88,7 @@ bool isSame(const T& a, const T& b);
 /// Whether the fields with one of these traits are alike.
 template <DescribedRecord T>
 bool isSameIn(unsigned traits, const T& a, const T& b) {
+    static_assert(isWhole<T>(), "a member has no FIELD: its changes would have no effect");
     bool same = true;
     describe(static_cast<const T*>(nullptr),
              [&](const char*, auto member, unsigned fieldTraits = kPlain) {
