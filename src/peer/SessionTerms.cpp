@@ -43,13 +43,13 @@ recon::SecureMediaMode toSession(SecureMediaMode mode) {
     }
 }
 
-int toSession(MediaCryptoSuite suite) {
+flowmanager::SrtpCryptoSuite toSession(MediaCryptoSuite suite) {
     if (suite >= MediaCryptoSuite_AES_CM_128_HMAC_SHA1_32 &&
         suite <= MediaCryptoSuite_AES_CM_192_HMAC_SHA1_80) {
-        return suite;
+        return static_cast<flowmanager::SrtpCryptoSuite>(suite);
     }
-    if (suite == MediaCryptoSuite_AEAD_AES_128_GCM) return 6;
-    if (suite == MediaCryptoSuite_AEAD_AES_256_GCM) return 7;
+    if (suite == MediaCryptoSuite_AEAD_AES_128_GCM) return flowmanager::AesGcm128;
+    if (suite == MediaCryptoSuite_AEAD_AES_256_GCM) return flowmanager::AesGcm256;
     return flowmanager::InvalidCryptoSuite;
 }
 
