@@ -361,7 +361,8 @@ void DumCore::onFirstRequest(const SipMessage& request) {
     if (mState != State::Running) {
         if (request.method() == INVITE && masterProfile->getIgnoreInviteWhileShuttingDown()) {
             LOG_AT(Info, Subsystem::RESIP, "DUM shutting down, ignoring INVITE.");
-            return;
+            // Whoever takes over this address, soon perhaps, answers the next copy.
+            return stack().ignore(request);
         }
         return respond(request, 480);
     }

@@ -185,6 +185,10 @@ void SipStack::respond(SipMessage& response) {
     mImpl->controller.respond(response);
 }
 
+void SipStack::ignore(const SipMessage& request) {
+    mImpl->controller.ignore(request);
+}
+
 void SipStack::sendRaw(const Tuple& destination, std::string_view bytes) {
     mImpl->controller.selector().retransmit(destination, bytes, {});
 }

@@ -75,6 +75,8 @@ public:
     void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
     /// Sends a response without taking it. Its empty places are filled in.
     void respond(SipMessage& response);
+    /// Answers nothing, not even that it came: the peer repeats it, and each copy is a new request.
+    void ignore(const SipMessage& request);
     /// Bytes as they are over an open flow, or to an address.
     void sendRaw(const Tuple& destination, std::string_view bytes);
     /// Hands `message` to `user` after `ms` milliseconds, unless it has gone by then.

@@ -320,6 +320,10 @@ void TransactionController::sendRequest(std::unique_ptr<SipMessage> request,
     }
 }
 
+void TransactionController::ignore(const SipMessage& request) {
+    mServers.erase(serverKey(request));
+}
+
 void TransactionController::respond(SipMessage& response) {
     const auto entry = mServers.find(serverKey(response));
     if (entry == mServers.end()) {

@@ -29,6 +29,7 @@ public:
     /// From a user: a request opens a transaction, a response answers one.
     void send(std::unique_ptr<SipMessage> message, TransactionUser* user);
     void respond(SipMessage& response);
+    void ignore(const SipMessage& request);
 
     TransportSelector& selector() noexcept { return mSelector; }
     TupleMarkManager& marks() noexcept { return mMarks; }

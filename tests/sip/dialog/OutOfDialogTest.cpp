@@ -75,6 +75,24 @@ TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
     EXPECT_TRUE(ofFriend.isValid() && !ofFriend->isTerminated()) << "and so does a friend's";
 }
 
+TEST(OutOfDialog, ACallThatComesDuringARestartRingsAfterIt) {
+    struct : DumShutdownHandler {
+        void onDumCanBeDeleted() override {}
+    } done;
+    UserAgent alice;
+    alice.profile->setIgnoreInviteWhileShuttingDown(true);
+    Peer bob;
+    alice.dum->shutdown(&done);
+    bob.stack.send(bob.request(INVITE, alice.transport->tuple()), &bob);
+    EXPECT_FALSE(drive(
+        {&alice}, [&] { return await(bob, bob, 10) != nullptr; }, 400))
+        << "with 100 he would wait for the old phone";
+    alice.restart();
+    CallLog log;
+    alice.dum->setInviteSessionHandler(&log);
+    EXPECT_TRUE(drive({&alice}, [&] { return !await(bob, bob, 10) && log.has("new"); }));
+}
+
 /// RFC 3261 9.2: a CANCEL ends an INVITE and nothing else.
 TEST(OutOfDialog, AMessageArrivesOnceWhateverFollowsIt) {
     struct Inbox : ServerPagerMessageHandler {
