@@ -50,8 +50,8 @@ public:
     virtual DisplayImage image() = 0;
     /// Puts it into the window. False once that is gone.
     virtual bool show() = 0;
-    /// Whether the window lost what it showed, or has another size. Waits for that so long; `wake`
-    /// ends it from any thread.
+    /// Whether the window lost what it showed, has another size or has gone. Waits for that so
+    /// long; `wake` ends it from any thread.
     virtual bool isSpoilt(int waitMs) = 0;
     virtual void wake() = 0;
 };

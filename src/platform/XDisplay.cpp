@@ -220,6 +220,7 @@ public:
 
 private:
     bool takeEvents() {
+        const bool wasThere = mIsThere;
         bool isSpoilt = false;
         while (const auto event = own(xcb_poll_for_event(mConnection))) {
             const int type = event->response_type & 0x7f;
@@ -232,7 +233,7 @@ private:
             mHeight = change.height;
         }
         mIsThere = mIsThere && mConnection.isAlive();
-        return isSpoilt;
+        return isSpoilt || mIsThere != wasThere;
     }
 
     Connection mConnection;

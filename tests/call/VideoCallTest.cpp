@@ -86,6 +86,11 @@ TEST_F(VideoCall, PicturesComeAndGoBesideTheSound) {
     ASSERT_TRUE(hears(*alice, "media", before + 3)) << alice->heard;
     EXPECT_TRUE(alice->sees(15));
 
+    alice->viewer.reopen();
+    alice->calls->setIncomingVideoRenderTarget(call, alice->viewer.surface(),
+                                               Media::VideoSurfaceType_Detect);
+    EXPECT_TRUE(alice->sees(15));
+
     alice->calls->setMediaEnabled(call, MediaType_Video, false);
     alice->calls->sendMediaChangeRequest(call);
     ASSERT_TRUE(hears(*alice, "media", before + 4)) << alice->heard;

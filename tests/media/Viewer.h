@@ -66,6 +66,13 @@ public:
         mControl.onVideoFrameReady = [this] { draw(); };
         Orvane::WindowsVideoControl::VideoControlList::addDX9ExVideoControl(id, &mControl);
     }
+    /// Its window is closed, and another one opened in its place.
+    void reopen() {
+        Orvane::WindowsVideoControl::VideoControlList::removeDX9ExVideoControl(id);
+        mRenderer = nullptr;
+        mSurface = nullptr;
+        Orvane::WindowsVideoControl::VideoControlList::addDX9ExVideoControl(id, &mControl);
+    }
     ~Viewer() { Orvane::WindowsVideoControl::VideoControlList::removeDX9ExVideoControl(id); }
 
     void* surface() const { return reinterpret_cast<void*>(std::uintptr_t{id}); }

@@ -72,7 +72,11 @@ void VideoMixer::reconnect(int channel) {
 }
 void VideoMixer::addVideoRenderer(int channel, void* surface, webrtc::SurfaceType type) {
     LOG_AT(Debug, kStreamLog, "addVideoRenderer(" << channel << ", " << surface << ")");
-    mTargets[channel] = {surface, type};
+    const Target target{surface, type};
+    mTargets[channel] = target;
+    for (Member& member : mMembers) {
+        if (member.place && member.place->target == target) member.place.reset();
+    }
     update();
 }
 void VideoMixer::removeVideoRenderer(int channel) {

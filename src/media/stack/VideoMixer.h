@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "RtpStream.h"
@@ -70,7 +71,7 @@ private:
         // As the engine has it
         int capture = -1;
         int group = 0;
-        Place place;
+        std::optional<Place> place = Place();  ///< null: it may be another surface by now
     };
 
     void tellStarted(bool isShare);

@@ -10,6 +10,7 @@ using Orvane::WindowsVideoControl::WindowsVideoControlDetails;
 
 struct Control {
     WindowsVideoControlDetails* details = nullptr;  // null: on its way out
+    unsigned registration = 0;
     int calls = 0;
 };
 
@@ -18,19 +19,12 @@ struct Registry {
     std::mutex mutex;
     std::condition_variable returned;
     std::map<unsigned, Control> controls;
+    unsigned registrations = 0;
 };
 
 Registry& registry() {
     static auto* const only = new Registry;
     return *only;
-}
-
-const WindowsVideoControlDetails* beginCall(unsigned id) {
-    const std::lock_guard lock(registry().mutex);
-    const auto control = registry().controls.find(id);
-    if (control == registry().controls.end() || !control->second.details) return nullptr;
-    ++control->second.calls;
-    return control->second.details;
 }
 
 /// Returns when none of its callbacks is under way.
@@ -47,7 +41,16 @@ void takeOut(unsigned id, std::unique_lock<std::mutex>& lock) {
 namespace webrtc {
 inline namespace engine {
 
-ControlCall::ControlCall(unsigned id) : mId(id), mDetails(beginCall(id)) {}
+ControlCall::ControlCall(unsigned id, unsigned registration) : mId(id) {
+    const std::lock_guard lock(registry().mutex);
+    const auto found = registry().controls.find(id);
+    if (found == registry().controls.end() || !found->second.details) return;
+    Control& control = found->second;
+    if (registration != 0 && registration != control.registration) return;
+    ++control.calls;
+    mRegistration = control.registration;
+    mDetails = control.details;
+}
 
 ControlCall::~ControlCall() {
     if (!mDetails) return;
@@ -67,7 +70,7 @@ namespace WindowsVideoControl {
 void VideoControlList::addDX9ExVideoControl(unsigned int id, WindowsVideoControlDetails* details) {
     std::unique_lock lock(registry().mutex);
     takeOut(id, lock);
-    registry().controls[id].details = details;
+    registry().controls[id] = {details, ++registry().registrations};
 }
 
 WindowsVideoControlDetails* VideoControlList::getDX9EXVideoControlDetails(unsigned int id) {

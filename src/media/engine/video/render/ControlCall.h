@@ -6,21 +6,25 @@ namespace webrtc {
 inline namespace engine {
 
 /// A registered control for as long as one of its callbacks is called: it is not removed meanwhile.
+/// Another control may have its id later, but never its registration.
 class ControlCall {
 public:
     using Details = Orvane::WindowsVideoControl::WindowsVideoControlDetails;
 
-    explicit ControlCall(unsigned id);
+    /// `registration` 0: whichever control has the id.
+    explicit ControlCall(unsigned id, unsigned registration = 0);
     ~ControlCall();
     ControlCall(const ControlCall&) = delete;
     ControlCall& operator=(const ControlCall&) = delete;
 
     /// Null when there is no such control.
     const Details* details() const { return mDetails; }
+    unsigned registration() const { return mRegistration; }
 
 private:
     const unsigned mId;
-    const Details* const mDetails;
+    unsigned mRegistration = 0;
+    const Details* mDetails = nullptr;
 };
 
 }  // namespace engine

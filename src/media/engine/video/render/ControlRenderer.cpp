@@ -36,13 +36,13 @@ std::shared_ptr<ControlRenderer> ControlRenderer::create(unsigned id) {
                      "VideoRenderWindowsImpl::Init UI video control id %u is not valid", id);
         return nullptr;
     }
-    std::shared_ptr<ControlRenderer> renderer(new ControlRenderer(id));
+    std::shared_ptr<ControlRenderer> renderer(new ControlRenderer(id, call.registration()));
     if (call.details()->setVideoRenderer) call.details()->setVideoRenderer(renderer.get());
     return renderer;
 }
 
 ControlRenderer::~ControlRenderer() {
-    const ControlCall call(mId);
+    const ControlCall call(mId, mRegistration);
     if (!call.details()) return;
     // After the first of them the control calls us no more.
     if (call.details()->setVideoRenderer) call.details()->setVideoRenderer(nullptr);
@@ -51,8 +51,12 @@ ControlRenderer::~ControlRenderer() {
     }
 }
 
+bool ControlRenderer::isThere() const {
+    return ControlCall(mId, mRegistration).details() != nullptr;
+}
+
 void ControlRenderer::changed() {
-    const ControlCall call(mId);
+    const ControlCall call(mId, mRegistration);
     if (call.details() && call.details()->onVideoFrameReady) call.details()->onVideoFrameReady();
 }
 
@@ -76,7 +80,7 @@ void ControlRenderer::fitScreen(unsigned& width, unsigned& height) const {
 }
 
 int ControlRenderer::UpdateRenderSurface(unsigned width, unsigned height) {
-    const ControlCall call(mId);
+    const ControlCall call(mId, mRegistration);
     if (!call.details()) return -1;
     const std::vector<Tile> pictures = tiles();
     std::unique_lock lock(mDrawing);

@@ -29,11 +29,12 @@ private:
         Surface surface;
     };
 
-    explicit ControlRenderer(unsigned id) : mId(id) {}
+    ControlRenderer(unsigned id, unsigned registration) : mId(id), mRegistration(registration) {}
+    bool isThere() const override;
     void changed() override;
     void fitScreen(unsigned& width, unsigned& height) const;
 
-    const unsigned mId;
+    const unsigned mId, mRegistration;
     std::mutex mDrawing;  // around what follows
     Composer mComposer;
     std::unique_ptr<Memory> mMemory;

@@ -26,6 +26,8 @@ public:
     // The owner's thread.
     void place(int id, const Place& place);
     void remove(int id);
+    /// False once the application has closed the surface: what has its name now is another one.
+    virtual bool isThere() const = 0;
 
     /// Any thread.
     void show(int id, const VideoFramePtr& picture);

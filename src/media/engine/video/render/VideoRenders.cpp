@@ -4,18 +4,22 @@ namespace webrtc {
 inline namespace engine {
 
 bool VideoRenders::add(int id, void* surface, SurfaceType type, const VideoRenderer::Place& place) {
-    remove(id);
     std::shared_ptr<VideoRenderer> renderer;
     if (type != SurfaceType::None) {
         std::erase_if(mSurfaces, [](const auto& entry) { return entry.second.expired(); });
         auto& known = mSurfaces[{surface, type}];
         renderer = known.lock();
-        if (!renderer) known = renderer = VideoRenderer::create(surface, type);
-        if (!renderer) return false;
-        renderer->place(id, place);
+        if (!renderer || !renderer->isThere()) {
+            known = renderer = VideoRenderer::create(surface, type);
+        }
     }
+    const auto before = mRenders.find(id);
+    const bool stays = renderer && before != mRenders.end() && before->second.renderer == renderer;
+    if (!stays) remove(id);
+    if (!renderer && type != SurfaceType::None) return false;
+    if (renderer) renderer->place(id, place);
     const std::unique_lock lock(mMutex);
-    mRenders[id].renderer = std::move(renderer);
+    mRenders[id] = {std::move(renderer)};
     return true;
 }
 

@@ -13,7 +13,8 @@ inline namespace engine {
 /// renderer. The owner's thread, but for `show`.
 class VideoRenders {
 public:
-    /// In place of where it was shown before. False when there is no such surface.
+    /// In place of where it was shown before; on the same surface its picture stays. False when
+    /// there is no such surface.
     bool add(int id, void* surface, SurfaceType type, const VideoRenderer::Place& place);
     bool configure(int id, const VideoRenderer::Place& place);
     bool setStarted(int id, bool on);

@@ -30,10 +30,9 @@ void WindowRenderer::changed() {
 void WindowRenderer::run() {
     resip::nameThisThread("VideoRender");
     constexpr int kForever = -1;
-    bool isThere = true;
     while (!mIsStopping) {
         const bool isSpoilt = mCanvas->isSpoilt(kForever);
-        if (isThere && (mIsNew.exchange(false) || isSpoilt)) isThere = draw();
+        if (mIsThere && (mIsNew.exchange(false) || isSpoilt)) mIsThere = draw();
     }
 }
 

@@ -18,13 +18,14 @@ public:
 
 private:
     explicit WindowRenderer(std::unique_ptr<Orvane::Canvas> canvas);
+    bool isThere() const override { return mIsThere; }
     void changed() override;
     void run();
     bool draw();
 
     const std::unique_ptr<Orvane::Canvas> mCanvas;
     Composer mComposer;  // the thread's
-    std::atomic<bool> mIsNew{true}, mIsStopping{false};
+    std::atomic<bool> mIsNew{true}, mIsThere{true}, mIsStopping{false};
 };
 
 }  // namespace engine
