@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "media/engine/rtp/payload/FrameAssembler.h"
 #include "media/engine/rtp/payload/VideoPacketizer.h"
 
@@ -103,6 +105,19 @@ TEST(VideoPayload, GoesOnWhenAPeerCountsAnewALittleLower) {
     for (std::uint16_t number = 100; number < 200; ++number) send(number, true);
     EncodedImage image;
     EXPECT_TRUE(assembler.next(image, 0));
+}
+
+TEST(VideoPayload, SpendsLittleTimeOnAPictureThatBeginsWithEachPacket) {
+    FrameAssembler assembler;
+    const std::uint8_t byte = 1;
+    EncodedImage image;
+    const std::clock_t begin = std::clock();
+    for (std::uint16_t number = 0; number < 2000; ++number) {
+        const RtpPacket packet{.payloadType = 96, .sequenceNumber = number};
+        assembler.insert(packet, {.data = {&byte, 1}, .begins = true}, 0);
+        EXPECT_FALSE(assembler.next(image, 0));
+    }
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 TEST(VideoPayload, TellsTheSizeThatH265PicturesAreSeenIn) {

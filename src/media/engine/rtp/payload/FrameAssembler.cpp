@@ -93,6 +93,15 @@ std::optional<FrameAssembler::Packets::iterator> FrameAssembler::endOf(Packets::
     return std::nullopt;
 }
 
+FrameAssembler::Packets::iterator FrameAssembler::behindRun(Packets::iterator packet) {
+    for (std::int64_t number = packet->first;
+         packet != mPackets.end() && packet->first == number;) {
+        ++packet;
+        ++number;
+    }
+    return packet;
+}
+
 bool FrameAssembler::isBeginning(Packets::iterator packet) {
     if (packet->second.bytes.empty()) return false;
     if (packet->second.begins) return true;
@@ -121,12 +130,17 @@ FrameAssembler::Packets::iterator FrameAssembler::findResumption(std::int64_t no
     const std::int64_t stuck = stuckMs(nowMs);
     const bool isGivenUp = stuck >= (mLimits.repairs ? mLimits.incompleteMs : kReorderingMs);
     if (mInSequence && stuck < kReorderingMs) return mPackets.end();
-    for (auto packet = mPackets.begin(); packet != mPackets.end(); ++packet) {
-        if (!isBeginning(packet)) continue;
+    for (auto packet = mPackets.begin(); packet != mPackets.end();) {
+        if (!isBeginning(packet)) {
+            ++packet;
+            continue;
+        }
         const auto end = endOf(packet);
         if (end && (isKeyFrame(packet, *end) || (mLimits.damagedToo && mInSequence && isGivenUp))) {
             return packet;
         }
+        // A peer may say of each packet that a picture begins there; none is better than the first.
+        packet = end ? *end : behindRun(packet);
     }
     return mPackets.end();
 }

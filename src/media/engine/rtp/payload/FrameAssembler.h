@@ -74,6 +74,8 @@ private:
 
     /// Behind the last packet of the picture that begins here; null when it is not whole.
     std::optional<Packets::iterator> endOf(Packets::iterator first);
+    /// Behind the last packet before one is missing.
+    Packets::iterator behindRun(Packets::iterator packet);
     bool isBeginning(Packets::iterator packet);
     bool isKeyFrame(Packets::iterator first, Packets::iterator end) const;
     /// Where to go on when what comes next is missing.
