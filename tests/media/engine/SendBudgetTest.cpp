@@ -25,7 +25,7 @@ public:
         int target = 0;  // kbit/s
         double overflowed = 0;
     };
-    /// What became of the last half of so many seconds.
+    /// What became of the last half of so many seconds. With 0 kbit/s the line is away.
     Outcome run(int kbps, int seconds) {
         const std::int64_t endMs = mNowMs + 1000 * seconds, halfMs = mNowMs + 500 * seconds;
         for (; mNowMs < endMs; ++mNowMs) {
@@ -55,6 +55,7 @@ public:
 
 private:
     bool pass(int kbps) {
+        if (kbps == 0) return false;
         ++mSent;
         const bool isFull = mQueued > kbps / 8.0 * mQueueMs;
         mOverflowed += isFull;
@@ -66,6 +67,7 @@ private:
         return 2 * kWayMs + static_cast<std::int64_t>(mQueued / (kbps / 8.0));
     }
     void report(int kbps) {
+        if (kbps == 0) return;
         const std::uint32_t before = mHighest;
         int came = 0;
         for (; !mComing.empty() && mComing.front().atMs <= mNowMs; mComing.pop_front(), ++came) {
@@ -122,6 +124,15 @@ TEST(SendBudget, FitsIntoItsLine) {
         EXPECT_GE(outcome.target, c.least) << c.line;
         EXPECT_LE(outcome.target, c.most) << c.line;
         EXPECT_LT(outcome.overflowed, 0.01) << c.line;
+    }
+}
+
+TEST(SendBudget, ComesBackSoonAfterTheLineWasAway) {
+    for (const int reportMs : {250, 1000}) {
+        NarrowLine line(0, 200, reportMs);
+        line.run(10'000, 30);
+        line.run(0, 3);
+        EXPECT_GT(line.run(10'000, 5).target, 1200) << reportMs;
     }
 }
 

@@ -15,6 +15,7 @@ constexpr double kSame = 0.75;                               // of a loss, where
 constexpr double kMostUnused = 0.6;
 constexpr double kDraining = 0.7;  // of it, after a queue has overflowed
 constexpr double kLeastLeft = 0.6;
+constexpr double kTried = 0.6, kSurelyLeft = 0.12;  // of what the line carried
 constexpr double kLeast = 50'000;
 constexpr double kPeak = 2.5;  // times the rate
 constexpr double kLongestInterval = 5;
@@ -61,6 +62,7 @@ void SendRate::report(const Report& report, std::int64_t nowMs) {
     const bool isQueue = isQueueing(report.roundTripMs, nowMs);
     mLoss += (report.loss - mLoss) * (1 - std::pow(kRemembered, seconds));
     judgeLoss(report, sinceMs, isQueue, nowMs);
+    if (!isQueue && report.loss < kLastingLoss) mCarried = std::max(mCarried, report.received);
     const double bearable = 1.5 * mOwnLoss + kLastingLoss;
     const bool isLossy =
         std::min(mLoss, report.loss) > bearable || report.loss > bearable + kSuddenLoss;
@@ -94,8 +96,15 @@ void SendRate::judgeLoss(const Report& report, std::int64_t sinceMs, bool isQueu
     if (!mSuspect || sinceMs < mSuspect->tellingMs) return;
     mSuspect->lossSince += report.loss;
     ++mSuspect->reports;
-    if (nowMs - mGaveWayMs < kUntilJudgedMs) return;
     const double loss = mSuspect->lossSince / mSuspect->reports;
+    const bool isToldSoon = nowMs - sinceMs < kUntilJudgedMs;
+    if (!isQueue && isToldSoon && loss < kLastingLoss && tryAgain()) return;
+    if (mSuspect->mayHaveBeenAway && loss > kLastingLoss) {  // no, it has become narrow
+        mCarried = mFailed = 0;
+        mSuspect.reset();
+        return;
+    }
+    if (nowMs - mGaveWayMs < kUntilJudgedMs) return;
     if (!isQueue && loss > kSame * mSuspect->loss) {
         mLoss = mOwnLoss = loss;
         mRate = std::max(mRate, mSuspect->rate);
@@ -104,13 +113,27 @@ void SendRate::judgeLoss(const Report& report, std::int64_t sinceMs, bool isQueu
     mSuspect.reset();
 }
 
+/// Where much was lost and then nothing, the line may have been away for a moment, as between two
+/// WiFi cells: most of what it carried is tried, once. False when that is no more than there is.
+bool SendRate::tryAgain() {
+    const double tried = kTried * std::min(mSuspect->rate, mCarried);
+    if (mSuspect->loss < kSuddenLoss || tried <= mRate) return false;
+    mRate = tried;
+    mCarried = mFailed = 0;
+    mSuspect.reset();
+    return true;
+}
+
 void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
     // What waits in a full queue comes a round trip later.
     mSuspect = {.loss = report.loss,
                 .rate = isQueue ? 0 : mRate,
                 .tellingMs = nowMs + std::max<std::int64_t>(report.roundTripMs, kUntilDrainedMs)};
     const bool cameLess = report.received < 0.9 * report.sent;
-    const double came = cameLess ? report.received : mRate;
+    // Where next to nothing came, the line may have been away; then a key frame is urgent.
+    const double least = isQueue ? 0 : kSurelyLeft * mCarried;
+    mSuspect->mayHaveBeenAway = report.received < least;
+    const double came = cameLess ? std::max(report.received, least) : mRate;
     // Soon after a failure it is that one's losses which are still reported.
     const bool isAgain = nowMs - mGaveWayMs < kUntilJudgedMs;
     mFailed = isAgain ? std::max(came, kLeastLeft * mFailed) : came;

@@ -8,8 +8,8 @@ inline namespace engine {
 
 /// How much a channel may send. When a queue grows on the way, or much is lost, it goes down at
 /// once to what came through; it comes up again slowly, more so near the rate that failed. A loss
-/// that stays when less is sent is the line's own, and costs nothing. Rates are in bit/s. Belongs
-/// to one thread.
+/// that stays when less is sent is the line's own, and costs nothing; a line that was away for a
+/// moment costs little. Rates are in bit/s. Belongs to one thread.
 class SendRate {
 public:
     struct Limits {
@@ -52,13 +52,15 @@ private:
     double within(double rate) const;
     bool isQueueing(std::int64_t roundTripMs, std::int64_t nowMs);
     void judgeLoss(const Report& report, std::int64_t sinceMs, bool isQueueing, std::int64_t nowMs);
+    bool tryAgain();
     void giveWay(const Report& report, bool isQueue, std::int64_t nowMs);
     void grow(const Report& report, double seconds);
 
     Limits mLimits;
     int mPeerLimit = 0;
     double mRate = 0;
-    double mFailed = 0;  ///< what came through when it was too much; 0: it never was
+    double mFailed = 0;   ///< what came through when it was too much; 0: it never was
+    double mCarried = 0;  ///< the most that came through whole since a line seemed to be back
     std::int64_t mReportMs = 0, mGaveWayMs = 0;
 
     // The shortest round trip of this half minute, and of the one before.
@@ -72,6 +74,7 @@ private:
         std::int64_t tellingMs = 0;  ///< from when on reports tell of the lower rate alone
         double lossSince = 0;        ///< the sum of what was reported since
         int reports = 0;
+        bool mayHaveBeenAway = false;
     };
     std::optional<Suspect> mSuspect;
 };

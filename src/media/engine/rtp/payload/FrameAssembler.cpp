@@ -12,6 +12,7 @@ constexpr int kWithoutRepairsMs = 50;
 constexpr int kMostAsked = 10;
 constexpr int kLongestPatienceMs = 50;  // so that all fit into `incompleteMs`
 constexpr std::size_t kMostPackets = 2000, kMostBytes = 4'000'000;
+constexpr std::size_t kFewMissing = 20;
 constexpr int kMostLate = 50;  // in a row: the peer counts anew
 
 }  // namespace
@@ -46,7 +47,9 @@ void FrameAssembler::clear() {
 void FrameAssembler::noteGaps(std::int64_t number, std::int64_t nowMs) {
     if (mHighest && number > *mHighest + 1) {
         const auto count = static_cast<std::size_t>(number - *mHighest - 1);
-        if (count + mGaps.size() > mLimits.mostMissing) {
+        // When the line was away, repeats would only keep the key frame waiting.
+        const bool wasAway = nowMs - mHighestMs > mLimits.incompleteMs && count > kFewMissing;
+        if (wasAway || count + mGaps.size() > mLimits.mostMissing) {
             mGaps.clear();
             mInSequence = false;
         } else {
@@ -54,7 +57,9 @@ void FrameAssembler::noteGaps(std::int64_t number, std::int64_t nowMs) {
         }
     }
     mGaps.erase(number);
-    mHighest = std::max(mHighest.value_or(number), number);
+    if (mHighest && number < *mHighest) return;
+    mHighest = number;
+    mHighestMs = nowMs;
 }
 
 void FrameAssembler::insert(const RtpPacket& packet, const VideoPayload& payload,

@@ -91,8 +91,9 @@ private:
     std::size_t mBytes = 0;
     std::map<std::int64_t, Gap> mGaps;
     std::optional<std::int64_t> mHighest;
-    std::int64_t mFloor = 0;   // all below is done
-    bool mInSequence = false;  // a picture begins at the floor, and can be decoded
+    std::int64_t mHighestMs = 0;  // when that came
+    std::int64_t mFloor = 0;      // all below is done
+    bool mInSequence = false;     // a picture begins at the floor, and can be decoded
     int mLateInARow = 0;
     unsigned mDiscarded = 0;
 };
