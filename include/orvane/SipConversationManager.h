@@ -115,7 +115,7 @@ public:
                          bool endTransfereeOnSuccess) = 0;
     virtual int transfer(SipConversationHandle target, SipConversationHandle transferee) = 0;
 
-    // ---- Digits
+    // ---- Digits to the peer. Those that he dials are not reported.
 
     /// The account's ways in order of preference, from place 0 to 6: the next one is taken where a
     /// way is barred. Place 7 and above empties the list. At first DtmfMode_RFC2833_InBand alone.
