@@ -29,8 +29,10 @@ NameAddr::NameAddr(const Uri& uri) : NameAddr() {
 }
 
 NameAddr::NameAddr(std::string_view text) : WrittenValue(ParameterGrammar::Header, text) {
-    const Uri uri = cut();
-    mUri = uri;  // a copy: its bytes must not move with ours
+    const Uri typed = cut();
+    if (typed.empty()) return;
+    mUri = Uri(typed.text());  // escaped
+    replacePart(kAddress, mUri.text());
 }
 
 NameAddr::NameAddr(Received text) : WrittenValue(ParameterGrammar::Header, text), mUri(cut()) {}

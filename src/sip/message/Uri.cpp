@@ -4,6 +4,7 @@
 
 #include "Characters.h"
 #include "HostPort.h"
+#include "base/HostName.h"
 
 namespace resip {
 namespace {
@@ -74,9 +75,22 @@ void checkScheme(std::string_view scheme) {
     }
 }
 
+/// What a person typed, "sip:ann@bücher.example", with the name that the host has in SIP.
+std::string withAsciiHost(std::string_view typed) {
+    std::string text(typed);
+    const std::size_t colon = typed.find(':');
+    const std::string_view scheme = normalized(typed.substr(0, colon));
+    if (colon == typed.npos || (scheme != "sip" && scheme != "sips")) return text;
+    const std::size_t at = typed.find('@');
+    const std::size_t begin = (at == typed.npos ? colon : at) + 1;
+    const std::string_view host = typed.substr(begin, typed.substr(begin).find_first_of(":;?"));
+    const bool isForeign = std::any_of(host.begin(), host.end(), [](char c) { return c & 0x80; });
+    return isForeign ? text.replace(begin, host.size(), asciiHost(host)) : text;
+}
+
 }  // namespace
 
-Uri::Uri(std::string_view text) : WrittenValue(ParameterGrammar::Uri, text) {
+Uri::Uri(std::string_view text) : WrittenValue(ParameterGrammar::Uri, withAsciiHost(text)) {
     cut();
     escapeUserInfo();
 }

@@ -1,13 +1,12 @@
 #include "Jid.h"
 
-#include <unicode/uidna.h>
-
 #include <algorithm>
 #include <memory>
 #include <optional>
 #include <ostream>
 
 #include "Preparation.h"
+#include "base/HostName.h"
 
 namespace Orvane::Xmpp {
 namespace {
@@ -101,17 +100,7 @@ Jid Jid::with(std::string_view resource) const {
 }
 
 std::string Jid::asciiDomain() const {
-    if (isAscii(mDomain)) return mDomain;
-    UErrorCode error = U_ZERO_ERROR;
-    const std::unique_ptr<UIDNA, decltype(&uidna_close)> idna(uidna_openUTS46(0, &error),
-                                                              &uidna_close);
-    char out[4 * kLongestPart];
-    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
-    const int32_t length =
-        uidna_nameToASCII_UTF8(idna.get(), mDomain.data(), static_cast<int32_t>(mDomain.size()),
-                               out, sizeof out, &info, &error);
-    if (U_FAILURE(error) || info.errors) return mDomain;
-    return {out, static_cast<std::size_t>(length)};
+    return isAscii(mDomain) ? mDomain : resip::asciiHost(mDomain);
 }
 
 std::string Jid::bareText() const {

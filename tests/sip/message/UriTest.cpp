@@ -1,5 +1,7 @@
 #include "sip/message/Uri.h"
 
+#include "sip/message/NameAddr.h"
+
 namespace resip {
 namespace {
 
@@ -118,6 +120,14 @@ TEST(Uri, WritesTheFieldsThatWereSet) {
     EXPECT_THROW(uri.setUser("a\nb"), ParseException);
     EXPECT_THROW(uri.setParam("a=b", "c"), ParseException);
     EXPECT_THROW(uri.setScheme("a b"), ParseException);
+}
+
+TEST(Uri, PeopleTypeInTheirOwnLetters) {
+    constexpr std::string_view kSent = "sip:j%C3%B6rg@xn--bcher-kva.example:5070;lr";
+    EXPECT_EQ(Uri("sip:jörg@Bücher.example:5070;lr").text(), kSent);
+    EXPECT_EQ(NameAddr("Jörg <sip:jörg@xn--bcher-kva.example:5070;lr>").uri().text(), kSent);
+    EXPECT_EQ(Uri("file:/tmp/bücher.wav").host(), "/tmp/bücher.wav");
+    EXPECT_THROW(Uri("sip:jörg@\u202Ebücher.example"), ParseException);
 }
 
 TEST(Uri, ChangesOnlyWhatWasChanged) {
