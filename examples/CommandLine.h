@@ -35,7 +35,7 @@ inline bool readOptions(int argc, char** argv, const std::set<std::string>& othe
                                                      {"tls", SipAccountTransport_TLS}};
     for (int i = 1; i < argc; i += 2) {
         const std::string name = argv[i];
-        if (!name.starts_with("--") || i + 1 == argc) return false;
+        if (name.rfind("--", 0) != 0 || i + 1 == argc) return false;
         options[name.substr(2)] = argv[i + 1];
     }
     if (const char* password = std::getenv("SIP_PASSWORD")) settings.password = password;
@@ -51,12 +51,12 @@ inline bool readOptions(int argc, char** argv, const std::set<std::string>& othe
             settings.outboundProxy = value;
         else if (name == "port")
             settings.minSipPort = settings.maxSipPort = std::atoi(value.c_str());
-        else if (name == "transport" && transports.contains(value))
+        else if (name == "transport" && transports.count(value))
             settings.sipTransportType = transports.at(value);
-        else if (!others.contains(name))
+        else if (!others.count(name))
             return false;
     }
-    return options.contains("user") && options.contains("domain");
+    return options.count("user") && options.count("domain");
 }
 
 /// An account without a server, for programs on this machine alone.

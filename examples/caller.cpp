@@ -152,7 +152,7 @@ public:
             for (const auto& call : mOpen) {
                 mCalls->refreshConversationStatistics(call.first, true, true, true);
             }
-        } else if (line.starts_with("to ")) {
+        } else if (line.rfind("to ", 0) == 0) {
             mCalls->transfer(mOpen.rbegin()->first, line.substr(3));
         } else if (line.find_first_not_of(kDigits) == line.npos) {
             for (const char digit : line) {
@@ -396,9 +396,9 @@ int showWindows() {
 
 int talk(const Options& options, const SipAccountSettings& settings) {
     Person person(options.at("user"), settings, true);
-    if (options.contains("play")) person.play("file:" + options.at("play"));
-    if (options.contains("record")) person.record(options.at("record"));
-    if (options.contains("show")) person.show(options.at("show"));
+    if (options.count("play")) person.play("file:" + options.at("play"));
+    if (options.count("record")) person.record(options.at("record"));
+    if (options.count("show")) person.show(options.at("show"));
     const auto start = std::chrono::steady_clock::now();
     while (!person.isReady() && person.problem().empty() && !interrupted && !isLater(start, 40)) {
         person.process(50);
@@ -408,7 +408,7 @@ int talk(const Options& options, const SipAccountSettings& settings) {
                   << "\n";
         return 1;
     }
-    const bool isCaller = options.contains("to");
+    const bool isCaller = options.count("to");
     if (isCaller) person.call(options.at("to"));
     std::string line;
     bool isTyping = true;

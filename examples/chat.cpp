@@ -252,10 +252,10 @@ int chat(Options& options, const SipAccountSettings& settings) {
                   << "\n";
         return 1;
     }
-    if (options.contains("to")) person.invite(options["to"]);
+    if (options.count("to")) person.invite(options["to"]);
     std::string line;
     while (!interrupted && readLine(line)) {
-        if (line.starts_with("< ")) {
+        if (line.rfind("< ", 0) == 0) {
             person.send(line.substr(2));
         } else if (!line.empty()) {
             person.write(line);

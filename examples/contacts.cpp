@@ -230,7 +230,7 @@ int live(const Options& options, const SipAccountSettings& settings) {
         return 1;
     }
     person.askForVoiceMail();
-    std::istringstream friends(options.contains("watch") ? options.at("watch") : "");
+    std::istringstream friends(options.count("watch") ? options.at("watch") : "");
     for (std::string name; friends >> name;) person.watch(name);
 
     std::string line;

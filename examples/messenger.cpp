@@ -193,7 +193,7 @@ int write(const Options& options, const SipAccountSettings& settings) {
         while (!done() && person.problem().empty() && !interrupted) person.process(50);
     };
     wait([&] { return person.isReady() || isLater(start, 40); });
-    if (person.isReady() && options.contains("to")) {
+    if (person.isReady() && options.count("to")) {
         person.write(options.at("to"), options.at("text"));
         wait([&] { return !person.isWaiting(); });
     } else if (person.isReady()) {
@@ -212,7 +212,7 @@ int main(int argc, char** argv) {
     Options options;
     SipAccountSettings settings;
     if (!readOptions(argc, argv, {"to", "text"}, options, settings) ||
-        options.contains("to") != options.contains("text")) {
+        options.count("to") != options.count("text")) {
         std::cerr << "usage: messenger [--user U --domain D [--password P] [--proxy HOST:PORT] "
                      "[--transport udp|tcp|tls] [--port N] [--to URI --text TEXT]]\n";
         return 2;

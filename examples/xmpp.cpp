@@ -45,6 +45,12 @@ std::string nameOf(const orv::string& address) {
     return text.substr(0, text.find('@'));
 }
 
+void forget(std::map<std::string, unsigned int>& byName, unsigned int ended) {
+    for (auto entry = byName.begin(); entry != byName.end();) {
+        entry = entry->second == ended ? byName.erase(entry) : std::next(entry);
+    }
+}
+
 /// Somebody with a phone and one account.
 class Person final : public PhoneHandler,
                      public XmppAccountHandler,
@@ -92,8 +98,8 @@ public:
         mStore->process(MessageStore::MessageStoreManager::kBlockingModeNonBlocking);
     }
     bool isReady() const { return mIsReady; }
-    bool sees(const std::string& name) const { return mOnline.contains(name); }
-    bool isIn(const std::string& room) const { return mRoomsByName.contains(room); }
+    bool sees(const std::string& name) const { return mOnline.count(name); }
+    bool isIn(const std::string& room) const { return mRoomsByName.count(room); }
     bool hasRead(const std::string& text) const { return mLastRead == text; }
     bool hasReceivedFile() const { return mHasReceivedFile; }
     bool isDelivered() const { return mIsDelivered; }
@@ -235,7 +241,7 @@ private:
         return fail("a message did not reach " + std::string(event.from));
     }
     int onChatEnded(XmppChatHandle, const ChatEndedEvent& event) override {
-        std::erase_if(mChatsByName, [&](const auto& chat) { return chat.second == event.chat; });
+        forget(mChatsByName, event.chat);
         return 0;
     }
     int onError(XmppChatHandle, const XmppChat::ErrorEvent& event) override {
@@ -248,7 +254,7 @@ private:
                           const NewFileTransferEvent& event) override {
         if (event.fileTransferType == FileTransferType_Outgoing) return 0;
         const std::string name = nameOf(event.remoteAddress);
-        if (!mContactNames.contains(name)) return mFiles->reject(transfer, "I do not know you");
+        if (!mContactNames.count(name)) return mFiles->reject(transfer, "I do not know you");
         auto items = event.fileItems;
         for (XmppFileTransferItemDetail& item : items) {
             say("gets " + std::string(item.localfileName) + " from " + name);
@@ -292,7 +298,7 @@ private:
         fail("the room says: " + std::string(event.error));
     }
     void onLocalUserLeft(XmppMultiUserChatHandle room, const LocalUserLeftEvent&) override {
-        std::erase_if(mRoomsByName, [&](const auto& entry) { return entry.second == room; });
+        forget(mRoomsByName, room);
     }
 
     // ---- What was said before
@@ -406,8 +412,8 @@ int chat(const XmppAccountSettings& settings, const std::string& folder) {
 int main(int argc, char** argv) {
     std::map<std::string, std::string> options;
     for (int i = 1; i + 1 < argc; i += 2) options[argv[i]] = argv[i + 1];
-    if (argc == 3 && options.contains("--demo")) return showConversation(options["--demo"]);
-    if (argc % 2 == 0 || !options.contains("--user") || !options.contains("--domain")) {
+    if (argc == 3 && options.count("--demo")) return showConversation(options["--demo"]);
+    if (argc % 2 == 0 || !options.count("--user") || !options.count("--domain")) {
         std::cerr << "usage: xmpp --user U --domain D [--password P] [--server HOST:PORT] "
                      "[--folder DIR]\n"
                      "       xmpp --demo HOST:PORT\n";
@@ -418,8 +424,8 @@ int main(int argc, char** argv) {
     settings.domain = options["--domain"];
     settings.connectRandomInterval = 0;
     if (const char* password = std::getenv("XMPP_PASSWORD")) settings.password = password;
-    if (options.contains("--password")) settings.password = options["--password"];
-    if (options.contains("--server")) setServer(settings, options["--server"]);
+    if (options.count("--password")) settings.password = options["--password"];
+    if (options.count("--server")) setServer(settings, options["--server"]);
     endOnInterrupt();
     return chat(settings, options["--folder"]);
 }
