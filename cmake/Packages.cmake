@@ -13,7 +13,9 @@ find_package(spdlog REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
 pkg_check_modules(PULSE REQUIRED IMPORTED_TARGET libpulse)
-set_property(TARGET PkgConfig::PULSE PROPERTY INTERFACE_COMPILE_OPTIONS "")  # -D_REENTRANT
+pkg_check_modules(PIPEWIRE REQUIRED IMPORTED_TARGET libpipewire-0.3)
+set_property(TARGET PkgConfig::PULSE PkgConfig::PIPEWIRE PROPERTY INTERFACE_COMPILE_OPTIONS "")  # -D_REENTRANT
+pkg_check_modules(SYSTEMD REQUIRED IMPORTED_TARGET libsystemd)  # for D-Bus
 pkg_check_modules(SRTP REQUIRED IMPORTED_TARGET libsrtp2)
 pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)  # for SOCI, which says nothing of itself
 pkg_check_modules(OPUS REQUIRED IMPORTED_TARGET opus)

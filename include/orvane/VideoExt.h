@@ -18,6 +18,7 @@ public:
 
     /// Sends the chosen screen or window, in those calls and peer connections alone whose
     /// `videoCaptureDeviceId` is `Video::kScreenShareDevice`. The handler hears when that fails.
+    /// Under Wayland the desktop itself asks the user what to share in place of a chosen screen.
     virtual int startScreenshare(ScreenShareHandler* handler) = 0;
     virtual int stopScreenshare() = 0;
 

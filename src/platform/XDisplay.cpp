@@ -22,6 +22,7 @@
 #include <thread>
 
 #include "Display.h"
+#include "PortalScreen.h"
 #include "base/LooseThread.h"
 
 namespace Orvane {
@@ -641,19 +642,29 @@ public:
     }
 
     std::unique_ptr<Grabber> grab(std::uintptr_t source) override {
-        if (isScreen(source)) return std::make_unique<ScreenGrabber>(source, mConnection.root());
+        if (isScreen(source)) {
+            if (isUnderWayland()) return grabThroughPortal();
+            return std::make_unique<ScreenGrabber>(source, mConnection.root());
+        }
         if (!isWindow(source)) return nullptr;
         return std::make_unique<WindowGrabber>(static_cast<xcb_window_t>(source));
     }
 
     std::unique_ptr<Border> border(std::uintptr_t source) override {
         const bool isAScreen = isScreen(source);
-        if (!isAScreen && !isWindow(source)) return nullptr;
+        if (isAScreen ? isUnderWayland() : !isWindow(source)) return nullptr;
         return std::make_unique<XBorder>(source, !isAScreen);
     }
 
 private:
     bool isScreen(std::uintptr_t source) { return source < screens().size(); }
+
+    /// Then its screens show nothing. Old servers name them so, others have that extension.
+    bool isUnderWayland() {
+        constexpr std::string_view kName = "XWAYLAND";
+        const auto extension = REPLY(xcb_query_extension, mConnection, kName.size(), kName.data());
+        return (extension && extension->present) || screens().front().title.starts_with(kName);
+    }
 
     xcb_atom_t atom(const char* name) {
         const auto reply = REPLY(xcb_intern_atom, mConnection, 0,
@@ -666,7 +677,7 @@ private:
         constexpr std::uint32_t kMost = 4096;
         const auto list = REPLY(xcb_get_property, mConnection, 0, mConnection.root(),
                                 atom("_NET_CLIENT_LIST"), XCB_ATOM_WINDOW, 0, kMost);
-        if (list && list->value_len > 0) {
+        if (list && list->type == XCB_ATOM_WINDOW) {
             const auto* first =
                 static_cast<const xcb_window_t*>(xcb_get_property_value(list.get()));
             return {first, first + list->value_len};
