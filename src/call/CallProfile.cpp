@@ -54,6 +54,12 @@ resip::Data localAddress(const SipAccount::Account& account) {
     return found.view();
 }
 
+/// Servers that have IPv6 themselves, and peers behind them, take our own address.
+bool isBehindNat64(const SipAccount::Account& account) {
+    const auto prefix = account.nat64Prefix();
+    return prefix && prefix->matches(account.server());
+}
+
 ConversationProfile::NatTraversal traversalFor(NatTraversalMode mode, bool hasServer) {
     switch (mode) {
         case NatTraversalMode_Auto:
@@ -126,7 +132,7 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
     const SipAccount::SipAccountSettings& accountSettings = account.getSettings();
 
     profile.localInterfaceOverride = localAddress(account);
-    profile.sessionAddress = sources.overrideSourceIp;
+    profile.sessionAddress = isBehindNat64(account) ? sources.overrideSourceIp : resip::Data();
 
     profile.sessionName = toSessionName(settings.sessionName);
     profile.includeAttribsForStaticPLs = settings.includeAttribsForStaticPLs;

@@ -74,8 +74,18 @@ void MediumStreams::onNoPath(const StunTuple& rtp, const StunTuple& rtcp) {
 
 resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
                                                    const resip::Data& shown) const {
-    const StunTuple& rtp = mAddresses.rtp();
-    const StunTuple& rtcp = mAddresses.rtcp();
+    MediaAddresses addresses = mAddresses;
+    bool isReplaced = !shown.empty() && shown != mOptions.localAddress && !addresses.path &&
+                      addresses.rtp().getAddress().addressText() == mOptions.localAddress;
+    // Peers give up ICE when the address is none of the candidates: RFC 8839 4.2.5.
+    const flowmanager::RtpRtcpTuples& known = mAddresses.tuples;
+    if (isReplaced && mSpeaksIce && known.relayRtp.getPort() != 0) {
+        addresses.tuples.sessionRtp = known.relayRtp;
+        addresses.tuples.sessionRtcp = known.relayRtcp;
+        isReplaced = false;
+    }
+    const StunTuple& rtp = addresses.rtp();
+    const StunTuple& rtcp = addresses.rtcp();
     const resip::Data own = rtp.getAddress().addressText();
     line.port = static_cast<int>(rtp.getPort());
     for (const char* old :
@@ -103,8 +113,7 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
         line.addAttribute("ssrc", source + name);
         if (hasRepairs) line.addAttribute("ssrc", repairs + name);
     }
-    const bool isOwn = own == mOptions.localAddress;
-    return resip::SdpConnection(isOwn && !shown.empty() ? shown : own);
+    return resip::SdpConnection(isReplaced ? shown : own);
 }
 
 void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
