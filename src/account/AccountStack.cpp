@@ -4,6 +4,7 @@
 
 #include "AccountProfile.h"
 #include "BroadsoftCallControlMonitor.h"
+#include "ServerDetour.h"
 #include "ServerWatch.h"
 #include "SipAccountImpl.h"
 #include "ZMMessageDecorator.h"
@@ -157,6 +158,7 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     mDum->addIncomingFeature(callControl);
     mDum->addOutgoingFeature(callControl);
     mDum->addIncomingFeature(std::make_shared<ServerWatch>(*mDum, account));
+    mDum->addOutgoingFeature(std::make_shared<ServerDetour>(*mDum, account));
     if (settings.keepAliveMode == KeepAliveMode_NoKeepAlives) {
         LOG_AT(Warning, LogSubsystem::SIP_ACCOUNT, "SIP keep-alives NOT enabled");
     } else {
