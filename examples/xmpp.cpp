@@ -422,6 +422,7 @@ int main(int argc, char** argv) {
     XmppAccountSettings settings;
     settings.username = options["--user"];
     settings.domain = options["--domain"];
+    settings.ipVersion = IpVersion_Auto;  // many mobile networks have IPv6 alone
     settings.connectRandomInterval = 0;
     if (const char* password = std::getenv("XMPP_PASSWORD")) settings.password = password;
     if (options.count("--password")) settings.password = options["--password"];
