@@ -6,6 +6,7 @@
 #include "CallingPerson.h"
 #include "Pitch.h"
 #include "call/SipAVConversationManagerImpl.h"
+#include "dns/IpSynth.h"
 #include "media/stack/MediaStackImpl.h"
 
 namespace Orvane::SipConversation {
@@ -273,6 +274,33 @@ TEST_F(Calls, FindTheirWay) {
         EXPECT_TRUE(both([&] { return bob->media.localMediaInfo.size() == 2; }, 5000))
             << alice->heard << " / " << bob->heard;
     }
+}
+
+/// As two phones of a mobile network: IPv4 hosts are behind a gateway, and the peer is not.
+TEST_F(Calls, WithIpv6AloneBesideANat64Gateway) {
+    const auto wellKnown = resip::GenericIPAddress::parse("64:ff9b::c000:aa");
+    resip::DnsAnswer<resip::DnsAAAARecord> gateway{};
+    gateway.records.push_back({*wellKnown});
+    resip::Nat64Discovery::known().conclude(gateway);
+    Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
+    for (CallingPerson* person : {&*alice, &*bob}) {
+        SipAccount::SipAccountSettings settings;
+        settings.username = "somebody";
+        settings.domain = "[::1]:" + std::to_string(person->port);
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
+        settings.sourceAddress = "::1";
+        settings.ipVersion = IpVersion_V6;
+        settings.minSipPort = settings.maxSipPort = person->port;
+        person->accounts->configureDefaultAccountSettings(person->account, settings);
+        person->accounts->applySettings(person->account);
+        person->on["called"] = [=](auto call) { person->calls->accept(call); };
+        person->enable();
+    }
+    alice->call("sip:bob@[::1]:" + std::to_string(bob->port));
+    alice->until([] { return false; }, 3000, [&] { bob->phone->process(-1); });
+    EXPECT_GT(middlePitch(alice->sound(), 440), 0.9) << alice->heard << " / " << bob->heard;
+    EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
 }
 
 TEST_F(Calls, DigitsAndSounds) {

@@ -202,6 +202,32 @@ TEST_F(BaresipCall, FindsAPathByIce) {
     expectBothHearTwice(baresip);
 }
 
+/// In networks with IPv6 alone descriptions name a stand-in for our address, which is no candidate.
+TEST_F(BaresipCall, FindsAPathByIceThoughAnotherAddressIsShown) {
+    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    const int port = resip::freePort();
+    const resip::Coturn relay(port, {"--listening-ip=127.0.0.1", "--relay-ip=127.0.0.1"});
+    ::usleep(300'000);  // it says nowhere when it listens
+    Baresip baresip("ausine,440", ";medianat=ice", "module ice.so\n");
+    alice.run([&] {
+        CallingPhone& phone = *alice.phone;
+        const auto profile = phone.manager->getDefaultOutgoingConversationProfile();
+        profile->sessionAddress = "192.0.2.1";
+        profile->natTraversalMode = ConversationProfile::NatTraversalIce;
+        profile->natTraversalServerHostname = "127.0.0.1";
+        profile->natTraversalServerPort = static_cast<std::uint16_t>(port);
+        profile->natTraversalServerUsername = resip::Coturn::kUser;
+        profile->natTraversalServerPassword = resip::Coturn::kPassword;
+        phone.beginConversation();
+        phone.call(baresip.uri());
+    });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(2500);
+    baresip.command("hangup");
+    EXPECT_TRUE(alice.waitFor("destroyed")) << heard();
+    expectBothHear(baresip);
+}
+
 TEST_F(BaresipCall, TalksThroughARelay) {
     if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
         GTEST_SKIP() << "needs coturn and dnsmasq";
