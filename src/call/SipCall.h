@@ -154,8 +154,8 @@ private:
     /// Fills in whom the call reaches, as far as this message can be believed.
     void nameRemote(ConversationStateChangedEvent& event, const SipMessage& message);
     void finish(ConversationEndedEvent event);
-    /// Codecs and stream of the pictures.
-    void describeVideo(ConversationMediaChangedEvent& event) const;
+    /// Somebody else has taken over, and his media are there.
+    void goOnWith(const resip::NameAddr& remote);
     /// For the library's own modules.
     void reportFinalStatistics();
     void logCryptoSuites(const char* operation) const;

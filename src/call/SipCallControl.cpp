@@ -53,6 +53,25 @@ const char* describeInfo(const resip::Mime& type) {
     return nullptr;
 }
 
+/// Fills in the channel of one medium and its codecs, as `engine` has them.
+template <typename Engine, typename Codec, typename EngineCodec>
+void describeStream(ConversationMediaChangedEvent& event, MediaType type, int channel,
+                    Engine& engine, Codec MediaInfo::*field, Codec (*convert)(const EngineCodec&)) {
+    EngineCodec codec;
+    for (MediaInfo& local : event.localMediaInfo) {
+        if (local.mediaType != type) continue;
+        if (engine.GetSendCodec(channel, codec) == 0) local.*field = convert(codec);
+    }
+    for (MediaInfo& remote : event.remoteMediaInfo) {
+        if (remote.mediaType != type) continue;
+        remote.mediaStreamId = channel;
+        // Until something was decoded: what we send is the first that both have agreed on.
+        if (engine.GetRecCodec(channel, codec) == 0 || engine.GetSendCodec(channel, codec) == 0) {
+            remote.*field = convert(codec);
+        }
+    }
+}
+
 }  // namespace
 
 // ---- Media
@@ -106,23 +125,14 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     event.localHold = mIsOnHold;
     event.remoteHold = !sends;
 
-    webrtc_recon::EngineInterfaces* const engine = mBridge.mediaStack()->engine();
-    const int channel = mStreams.channel();
-    webrtc::CodecInst codec;
-    if (engine && mVideo.channel() >= 0) describeVideo(event);
-    for (MediaInfo& local : event.localMediaInfo) {
-        if (local.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
-        if (engine->codec->GetSendCodec(channel, codec) == 0) {
-            local.audioCodec = toAudioCodec(codec);
+    if (webrtc_recon::EngineInterfaces* const engine = mBridge.mediaStack()->engine()) {
+        if (const int channel = mStreams.channel(); channel >= 0) {
+            describeStream(event, MediaType_Audio, channel, *engine->codec, &MediaInfo::audioCodec,
+                           toAudioCodec);
         }
-    }
-    for (MediaInfo& remote : event.remoteMediaInfo) {
-        if (remote.mediaType != MediaType_Audio || channel < 0 || !engine) continue;
-        remote.mediaStreamId = channel;
-        // Until something was decoded: what we send is the first that both have agreed on.
-        if (engine->codec->GetRecCodec(channel, codec) == 0 ||
-            engine->codec->GetSendCodec(channel, codec) == 0) {
-            remote.audioCodec = toAudioCodec(codec);
+        if (const int channel = mVideo.channel(); channel >= 0) {
+            describeStream(event, MediaType_Video, channel, *engine->video().codec,
+                           &MediaInfo::videoCodec, toVideoCodec);
         }
     }
     if (message && mBridge.owner().account().isFromServer(*message)) {
@@ -131,11 +141,11 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
         if (!identities.empty()) event.assertedIdentity = identities.front();
     }
     mBridge.owner().fire(mHandle, event);
+    if (const auto remote = std::exchange(mNewRemote, std::nullopt)) goOnWith(*remote);
+}
 
-    // The call may have gone on with somebody else.
-    const auto remote = std::exchange(mNewRemote, std::nullopt);
-    if (!remote) return;
-    mRemote = mPeerName = *remote;
+void SipCall::goOnWith(const resip::NameAddr& remote) {
+    mRemote = mPeerName = remote;
     mRemote.clearParams();
     ConversationStateChangedEvent state;
     state.conversationState = reportedState();
@@ -143,25 +153,6 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     state.remoteDisplayName = mRemote.displayName();
     state.answerMode = mAnswerMode;
     mBridge.owner().fire(mHandle, state);
-}
-
-void SipCall::describeVideo(ConversationMediaChangedEvent& event) const {
-    webrtc::ViECodec& engine = *mBridge.mediaStack()->engine()->video().codec;
-    webrtc::VideoCodec codec;
-    for (MediaInfo& local : event.localMediaInfo) {
-        if (local.mediaType != MediaType_Video) continue;
-        if (engine.GetSendCodec(mVideo.channel(), codec) == 0) {
-            local.videoCodec = toVideoCodec(codec);
-        }
-    }
-    for (MediaInfo& remote : event.remoteMediaInfo) {
-        if (remote.mediaType != MediaType_Video) continue;
-        remote.mediaStreamId = mVideo.channel();
-        if (engine.GetRecCodec(mVideo.channel(), codec) == 0 ||
-            engine.GetSendCodec(mVideo.channel(), codec) == 0) {
-            remote.videoCodec = toVideoCodec(codec);
-        }
-    }
 }
 
 void SipCall::refreshStatistics(const CallStatistics::Choice& choice, bool force) {
