@@ -103,27 +103,45 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     mCaptureSource = options.videoCaptureDeviceId;
     if (!std::exchange(mHasBegun, true)) mWaitsForSource = options.beginsWithSource;
 
-    webrtc::VideoCodec codec =
+    const webrtc::VideoCodec codec =
         chooseVideoSendCodec(mStack.codecs(), local, remote, options, negotiated);
+    if (!useCodec(codec)) return;
+    configureRtp(options);
+    mEngine.rtpRtcp->SetRtxSendPayloadType(mChannel, rtxTypeFor(codec, remote), codec.plType);
+
+    const bool wasSending = std::exchange(mSending, mEngine.base->StartSend(mChannel) == 0);
+    if (!mSending) {
+        LOG_AT(Err, kStreamLog, "mViEBase->StartSend(..) failed for channel " << mChannel);
+    } else if (!wasSending) {
+        LOG_AT(Debug, kStreamLog,
+               "onRtpStreamStartedSend - channel:" << mChannel << "; mediaType=video");
+    }
+    keepAlive(options.keepAliveEnabled, keepAlivePayloadType(local, remote));
+    mEngine.codec->SendKeyFrame(mChannel);
+    mStack.mixer().video().update();
+}
+
+bool VideoRtpStream::useCodec(webrtc::VideoCodec codec) {
     const auto& config = mStack.config();
     if (config.brokenKeyFrameSupport) {
         codec.keyFrameInterval = 3 * codec.maxFramerate;
     } else if (config.keyFramePeriod > 0) {
         codec.keyFrameInterval = config.keyFramePeriod;
     }
-    const bool isNew = codec != mCodec || !mSending;
-    if (isNew) {
-        mCodec = codec;
-        mRemoteLoss.clear();
-        if (mEngine.codec->SetSendCodec(mChannel, codec) != 0) {
-            LOG_AT(Err, kStreamLog, "mViECodec->SetSendCodec(..) failed for channel " << mChannel);
-            if (mOnError) mOnError(kCannotSend, "");
-            return;
-        }
-        if (codec.codecType == webrtc::VideoCodecType::H264) logH264(codec);
+    if (codec == mCodec && mSending) return true;
+    mCodec = codec;
+    mRemoteLoss.clear();
+    if (mEngine.codec->SetSendCodec(mChannel, codec) != 0) {
+        LOG_AT(Err, kStreamLog, "mViECodec->SetSendCodec(..) failed for channel " << mChannel);
+        if (mOnError) mOnError(kCannotSend, "");
+        return false;
     }
+    if (codec.codecType == webrtc::VideoCodecType::H264) logH264(codec);
+    return true;
+}
+
+void VideoRtpStream::configureRtp(const recon::RtpSendOptions& options) {
     webrtc::ViERTP_RTCP& rtp = *mEngine.rtpRtcp;
-    rtp.SetRtxSendPayloadType(mChannel, rtxTypeFor(codec, remote), codec.plType);
     rtp.SetRTCPCName(mChannel, mCname.toString());
     rtp.SetRTCPStatus(mChannel, options.rtcpEnabled);
     rtp.SetNACKSettings(mChannel, {options.nackMaxListSize, options.nackMaxPacketAge,
@@ -143,24 +161,17 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     if (options.adaptVideoCodecOnRemotePacketLoss) {
         rtp.RegisterSendChannelRtcpStatisticsCallback(mChannel, *mObserver);
     }
+}
 
-    const bool wasSending = std::exchange(mSending, mEngine.base->StartSend(mChannel) == 0);
-    if (!mSending) {
-        LOG_AT(Err, kStreamLog, "mViEBase->StartSend(..) failed for channel " << mChannel);
-    } else if (!wasSending) {
-        LOG_AT(Debug, kStreamLog,
-               "onRtpStreamStartedSend - channel:" << mChannel << "; mediaType=video");
-    }
-    const int seconds = config.rtpKeepAliveIntervalSec;
-    const bool keepAlive = options.keepAliveEnabled && seconds > 0;
-    if (rtp.SetRTPKeepAliveStatus(mChannel, keepAlive, keepAlivePayloadType(local, remote),
-                                  std::max(seconds, 1)) != 0 &&
-        keepAlive) {
+void VideoRtpStream::keepAlive(bool isWanted, int payloadType) {
+    const int seconds = mStack.config().rtpKeepAliveIntervalSec;
+    const bool isOn = isWanted && seconds > 0;
+    const int result =
+        mEngine.rtpRtcp->SetRTPKeepAliveStatus(mChannel, isOn, payloadType, std::max(seconds, 1));
+    if (result != 0 && isOn) {
         LOG_AT(Err, kStreamLog,
                "mViERtpRtcp->SetRTPKeepAliveStatus(..) failed for channel " << mChannel);
     }
-    mEngine.codec->SendKeyFrame(mChannel);
-    mStack.mixer().video().update();
 }
 
 void VideoRtpStream::stopRtpSend() {

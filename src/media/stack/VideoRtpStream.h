@@ -102,6 +102,10 @@ private:
     int receive(std::span<const std::uint8_t> packet, bool isRtcp);
     void setTransport(webrtc::Transport* transport);
     void markPackets(int dscp);
+    /// False: the engine cannot send it, and the call has heard so.
+    bool useCodec(webrtc::VideoCodec codec);
+    void configureRtp(const recon::RtpSendOptions& options);
+    void keepAlive(bool isWanted, int payloadType);
     void setPaused(bool paused);
     void startReceive();
     void disconnectWhenIdle();
