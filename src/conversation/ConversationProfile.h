@@ -36,13 +36,15 @@ public:
     /// What descriptions name in its place, as long as nothing outside has told another address.
     /// Empty: the address itself.
     resip::Data sessionAddress;
-    /// In place of both, for a peer that has no address of that IP version. Empty: not needed.
-    resip::Data otherVersionAddress;
+    /// No server is between us and the peers: each is reached on a way of his own.
+    bool peersAreDirect = false;
+    /// In place of both, where they do not lead to this peer. Empty: not needed.
+    resip::Data addressToPeer;
     const resip::Data& mediaAddress() const {
-        return otherVersionAddress.empty() ? localInterfaceOverride : otherVersionAddress;
+        return addressToPeer.empty() ? localInterfaceOverride : addressToPeer;
     }
     const resip::Data& shownAddress() const {
-        return otherVersionAddress.empty() ? sessionAddress : otherVersionAddress;
+        return addressToPeer.empty() ? sessionAddress : addressToPeer;
     }
 
     enum NatTraversal {

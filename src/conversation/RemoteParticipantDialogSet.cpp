@@ -55,6 +55,16 @@ std::optional<resip::GenericIPAddress> findUnreachable(const resip::SdpContents&
     return found;
 }
 
+/// Where the peer waits for media; none if he does not.
+std::optional<resip::GenericIPAddress> findPeer(const resip::SdpContents& offer) {
+    for (const resip::SdpMedium& line : offer.session().media()) {
+        if (line.port == 0 || line.connections().empty()) continue;
+        const auto address = resip::GenericIPAddress::parse(line.connections()[0].address);
+        if (address && !address->isAnyAddress()) return address;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 RemoteParticipantDialogSet::RemoteParticipantDialogSet(ConversationManager& manager)
@@ -132,17 +142,22 @@ void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& addre
                << address << " in profile: " << mProfile.get());
     mProfile = std::make_shared<ConversationProfile>(*mProfile);
     mProfile->localInterfaceOverride = address;
-    mProfile->otherVersionAddress.clear();
+    mProfile->addressToPeer.clear();
+    if (mDirectPeer) leadTo(*mDirectPeer);
 }
 
 bool RemoteParticipantDialogSet::reach(const resip::SdpContents& offer) {
     if (mMedia->isOpen(MediaType::Audio) || mMedia->isOpen(MediaType::Video)) return true;
-    const auto peer = findUnreachable(offer, mProfile->mediaAddress());
-    if (!peer) return true;
+    if (mProfile->peersAreDirect) mDirectPeer = findPeer(offer);
+    const auto peer = mDirectPeer ? mDirectPeer : findUnreachable(offer, mProfile->mediaAddress());
+    return !peer || leadTo(*peer);
+}
+
+bool RemoteParticipantDialogSet::leadTo(const resip::GenericIPAddress& peer) {
     try {
-        const auto own = resip::WinCompat::determineSourceInterface(*peer);
+        const auto own = resip::WinCompat::determineSourceInterface(peer);
         mProfile = std::make_shared<ConversationProfile>(*mProfile);
-        mProfile->otherVersionAddress = own.addressText();
+        mProfile->addressToPeer = own.addressText();
         return true;
     } catch (const resip::WinCompat::Exception& e) {
         LOG_AT(Warning, kUserAgentLog, "the peer's media are out of reach: " << e);
@@ -171,6 +186,10 @@ void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
 // ---- The INVITE
 
 void RemoteParticipantDialogSet::invite() {
+    if (mProfile->peersAreDirect) {
+        mDirectPeer = resip::GenericIPAddress::parse(mInvitation.target.uri().host());
+        if (mDirectPeer) leadTo(*mDirectPeer);
+    }
     if (const auto offer = mFirstLeg->media().makeInvitation()) invite(*offer);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "CallMedia.h"
@@ -55,8 +56,8 @@ public:
     /// Gives everything back once all legs have ended. A peer that has gone may keep the rest.
     void closeMedia();
     void overrideLocalInterface(const resip::Data& address);
-    /// Before the media are opened: chooses an own address of the IP version that the offer names.
-    /// False when there is none.
+    /// Before the media are opened: chooses an own address that leads to those in the offer. False
+    /// when there is none.
     bool reach(const resip::SdpContents& offer);
     void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
 
@@ -102,6 +103,7 @@ private:
 
     std::shared_ptr<resip::SipMessage> makeInvite(const resip::SdpContents& offer);
     void sendInvite();
+    bool leadTo(const resip::GenericIPAddress& peer);
     std::unique_ptr<RemoteParticipant> createFork();
     void endEmptyConversations();
 
@@ -109,6 +111,7 @@ private:
     State mState = State::Called;
     Invitation mInvitation;
     std::shared_ptr<ConversationProfile> mProfile;
+    std::optional<resip::GenericIPAddress> mDirectPeer;  ///< whom no server hides
     std::unique_ptr<CallMedia> mMedia;
     std::vector<flowmanager::SrtpKey> mKeys[std::size(kMediaTypes)];
 

@@ -134,21 +134,25 @@ TEST(Call, IsDescribedByTheApplications) {
     EXPECT_EQ(alice.network.openPorts + bob.network.openPorts, 0);  // the media are theirs, too
 }
 
-/// The account has IPv4.
-TEST(Call, AnswersFromAnAddressOfTheCallersIpVersion) {
-    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
+/// The account has 127.0.0.1.
+TEST(Call, AnswersFromAnAddressThatLeadsToTheCaller) {
+    if (!resip::enterOwnNetwork()) GTEST_SKIP() << "needs a network of its own";
     struct Case {
         const char* offered;
         const char* own;
         const char* heard;
+        bool isDirect = false;  ///< no server is between them
     };
     for (const auto& c : std::initializer_list<Case>{
              {"4 127.0.0.1", "127.0.0.1", "incoming connected"},
+             {"4 10.9.9.1", "127.0.0.1", "incoming connected"},
+             {"4 10.9.9.1", "10.9.9.1", "incoming connected", true},
              {"6 ::1", "::1", "incoming connected"},
              {"6 2001:db8::1", "127.0.0.1", "incoming unreachable connected"},
          }) {
         CallingPhone alice, bob;
         alice.manager->writesOffers = true;
+        bob.manager->getDefaultOutgoingConversationProfile()->peersAreDirect = c.isDirect;
         bob.manager->on["incoming"] = [&] { bob.answer(); };
         const auto call = alice.call(bob.port());
         resip::drive(
@@ -163,6 +167,11 @@ TEST(Call, AnswersFromAnAddressOfTheCallersIpVersion) {
         EXPECT_EQ(bob.manager->heard, c.heard);
         EXPECT_EQ(bob.network.address, c.own);
     }
+    CallingPhone alice;
+    alice.manager->getDefaultOutgoingConversationProfile()->peersAreDirect = true;
+    alice.beginConversation();
+    alice.call("sip:10.9.9.1");
+    EXPECT_EQ(alice.network.address, "10.9.9.1") << "she calls a device";
 }
 
 /// Until the media know their addresses nobody hears of the call.
