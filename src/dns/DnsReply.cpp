@@ -7,7 +7,6 @@
 namespace resip {
 namespace {
 
-constexpr std::size_t kHeaderLength = 12;
 constexpr int kInternetClass = 1;
 constexpr int kSoa = 6;
 constexpr int kMaxAliases = 16;

@@ -17,7 +17,7 @@ constexpr std::size_t kMostIncoming = 1000;
 constexpr std::size_t kMostPieces = 1000;
 constexpr std::uint64_t kFirstReportMs = 3000;  ///< later, a peer reports whole messages alone
 
-constexpr int kOk = 200, kTooLarge = 413, kBadRequest = 400;
+constexpr int kOk = 200, kTooLarge = 413;
 
 }  // namespace
 

@@ -49,7 +49,6 @@ public:
         if (mState != State::Off) start();
     }
     void onNetworkChange(NetworkTransport transport);
-    bool isOff() const { return mState == State::Off; }
     bool isWaiting() const { return mState == State::Waiting; }
 
     // ---- While Locating.

@@ -69,11 +69,6 @@ const char* commandOf(const rapidjson::Value& message) {
     return command && command->IsString() ? command->GetString() : "";
 }
 
-bool readFlag(const rapidjson::Value& object, const char* key) {
-    const rapidjson::Value* const flag = Json::findMember(object, key);
-    return flag && flag->IsTrue();
-}
-
 std::string maskedForLog(const rapidjson::Value& message) {
     std::string text;
     Json::CommandWriter writer(text);

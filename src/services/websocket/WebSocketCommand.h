@@ -74,9 +74,6 @@ struct StatusResponse {
 /// "cmd" of a message; "" without.
 const char* commandOf(const rapidjson::Value& message);
 
-/// A flag is set by `true` alone.
-bool readFlag(const rapidjson::Value& object, const char* key);
-
 /// The message as a log may show it: "<omitted>" in place of passwords, pins, tokens and keys, by
 /// how the names of their members end. What is no JSON is told by its length.
 std::string maskedForLog(const rapidjson::Value& message);

@@ -19,7 +19,6 @@ public:
 
     /// As the transaction user knows it. Each address gets a branch of its own on the wire.
     const Data& id() const noexcept { return mId; }
-    const Data& wireBranch() const noexcept { return mWireBranch; }
     const Tuple& target() const noexcept { return mTarget; }
     /// The flow that the request took last.
     std::uint64_t flowKey() const noexcept { return mFlowKey; }

@@ -5,13 +5,6 @@
 
 namespace resip {
 
-const char* timerName(TransactionTimer timer) {
-    static constexpr const char* kNames[] = {"A", "B", "D",         "E",      "F",
-                                             "G", "H", "I",         "J",      "K",
-                                             "L", "M", "Cancelled", "Trying", "Unanswered"};
-    return kNames[static_cast<std::size_t>(timer)];
-}
-
 bool TransactionState::handUp(std::unique_ptr<Message> message, TransactionUser* user) const {
     if (!user || !mController.hasUser(user)) return false;
     user->post(std::move(message));

@@ -29,7 +29,6 @@ enum class TransactionTimer {
     Trying,      ///< send 100 in place of a slow application
     Unanswered,  ///< the application did not answer in time
 };
-const char* timerName(TransactionTimer timer);
 
 /// One request and its responses (RFC 3261 17). The controller owns it and deletes it after the
 /// event in which it ended.

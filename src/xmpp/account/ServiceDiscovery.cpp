@@ -98,13 +98,6 @@ bool ServiceDiscovery::serverHas(const std::string& feature) const {
     return server != mFound.end() && server->second.has(feature);
 }
 
-Xmpp::Jid ServiceDiscovery::findService(std::string_view category, std::string_view type) const {
-    const auto entry = std::find_if(mFound.begin(), mFound.end(), [&](const auto& service) {
-        return service.second.is(category, type);
-    });
-    return entry == mFound.end() ? Xmpp::Jid() : entry->first;
-}
-
 void ServiceDiscovery::whenComplete(std::function<void()> work) {
     if (isComplete()) return work();
     mWaiting.push_back(std::move(work));

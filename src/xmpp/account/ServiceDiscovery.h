@@ -26,8 +26,6 @@ public:
     bool serverHas(const std::string& feature) const;
     /// XEP-0357 has servers announce push at the address of the account; some do it at their own.
     bool hasPush() const { return mAccountHasPush || serverHas(Xmpp::XMLNS_PUSH); }
-    /// One of this kind: ("conference", "text"). Empty when there is none.
-    Xmpp::Jid findService(std::string_view category, std::string_view type) const;
     const std::map<Xmpp::Jid, Xmpp::DiscoInfo>& found() const { return mFound; }
 
     /// Runs `work` as soon as discovery is complete: now, if it is; never, if the account
