@@ -150,6 +150,8 @@ resip::SdpContents makeOffer(const MediaTerms& wanted, const ConversationProfile
         if (!profile.offerTelephoneEvent) {
             std::erase_if(next.codecs, [](const auto& codec) { return !isSpeech(codec); });
         }
+        // Browsers take no call without it.
+        if (next.exists("fingerprint") && !next.exists("rtcp-mux")) next.addAttribute("rtcp-mux");
         draft.add(std::move(next));
         const bool isHeld = terms.held && toldDirection(terms) == MediaDirection::SendOnly;
         if (isHeld && profile.rfc2543HoldMode) {

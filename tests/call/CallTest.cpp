@@ -417,5 +417,27 @@ TEST_F(Calls, Encrypted) {
     }
 }
 
+/// With DTLS there is one way for the sound and for the reports on it, as browsers want it.
+TEST_F(Calls, ReportsComeTheWayOfTheSound) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    alice->enable();
+    bob->enable();
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    const auto call = alice->calls->createConversation(alice->account);
+    MediaInfo media;
+    media.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_DTLS_Encrypted;
+    media.mediaEncryptionOptions.secureMediaRequired = true;
+    alice->calls->configureMedia(call, media);
+    alice->calls->addParticipant(call, bob->uri.c_str());
+    alice->calls->start(call);
+    EXPECT_TRUE(alice->until(
+        [&] {
+            alice->calls->refreshConversationStatistics(call, true, true, true);
+            const auto& reports = alice->statistics.conversationStatistics.remoteAudioChannels;
+            return !reports.empty() && reports.front().lastRtcpReceived > 0;
+        },
+        15'000, [&] { bob->phone->process(-1); }));
+}
+
 }  // namespace
 }  // namespace Orvane::SipConversation

@@ -179,6 +179,7 @@ TEST_F(SdpRules, BothSidesAgreeOnProtection) {
                 EXPECT_EQ(ours.secureMode, caller == callee ? caller : None) << name;
                 EXPECT_EQ(theirs.secureMode, ours.secureMode) << name;
                 EXPECT_FALSE(ours.protectionMissing || theirs.protectionMissing) << name;
+                EXPECT_EQ(ours.negotiated.rtcpMux, caller == Dtls) << name;  // for browsers
                 EXPECT_EQ(ours.localKey, theirs.remoteKey) << name;
                 EXPECT_EQ(ours.remoteKey, theirs.localKey) << name;
                 EXPECT_EQ(ours.isDtlsClient != theirs.isDtlsClient,

@@ -485,7 +485,6 @@ void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
     plan.sendOptions = {
         .keepAliveEnabled = mSettings.sendEnabledFlag > 0,
         .rtcpEnabled = mSettings.rtcpEnabled,
-        .rtcpMux = mSettings.rtcpMux,
         .videoCaptureDeviceId = mSettings.videoCaptureDeviceId,
         .adaptVideoCodecOnRemotePacketLoss = mSettings.adaptVideoCodecOnRemotePacketLoss,
         .isScreenshare = mSettings.isScreenshare,

@@ -111,7 +111,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     const EngineInterfaces& engine = mChannel->engine();
 
     mChannel->flows().connect();
-    mChannel->flows().setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
+    mChannel->flows().setRtcpMux(negotiated.rtcpMux);
     markPackets(options.dscp);
 
     const webrtc::CodecInst codec = chooseSendCodec(mStack.codecs(), local, remote);

@@ -98,7 +98,7 @@ void VideoRtpStream::startRtpSend(const resip::Data& address, int port,
     LOG_AT(Info, kStreamLog, "RtpStreamImpl::startRtpSend(..) video to " << address << ":" << port);
     if (mChannel < 0 || local.empty() || remote.empty()) return;
     mFlows.connect();
-    mFlows.setRtcpMux(options.rtcpMux && negotiated.rtcpMux);
+    mFlows.setRtcpMux(negotiated.rtcpMux);
     markPackets(mStack.config().mediaDscp);
     mCaptureSource = options.videoCaptureDeviceId;
     if (!std::exchange(mHasBegun, true)) mWaitsForSource = options.beginsWithSource;
