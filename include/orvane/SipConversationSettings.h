@@ -171,6 +171,8 @@ enum NatTraversalMode : int {
     NatTraversalMode_Auto = 1,  ///< ICE when there is a server
     NatTraversalMode_STUN = 2,
     NatTraversalMode_TURN = 3,
+    /// Also without a server. Web pages talk by nothing else, and take only calls that are
+    /// encrypted by DTLS as well, unless a media server stands in between.
     NatTraversalMode_ICE = 4,
 };
 

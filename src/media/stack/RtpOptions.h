@@ -8,7 +8,6 @@ namespace recon {
 struct RtpSendOptions {
     bool keepAliveEnabled = true;  ///< at the interval of the media settings
     bool rtcpEnabled = true;
-    bool rtcpMux = false;  ///< this side offers it
 
     // Video
     int videoCaptureDeviceId = -1;
