@@ -260,10 +260,10 @@ private:
     void onReferNotify(const char* name, resip::ClientSubscriptionHandle progress,
                        const SipMessage& notify);
     RemoteParticipant* findTarget(const SipMessage& refer) const;
-    /// The peer of a call, or its server, wants us to call somebody else. `progress` invalid: and
-    /// not to hear of it.
-    void onReferral(RemoteParticipant& leg, resip::ServerSubscriptionHandle progress,
-                    const SipMessage& refer);
+    /// The peer of a call, or its server, wants us to call somebody else; without `leg` a stranger.
+    /// `progress` invalid: and not to hear of it.
+    void onReferral(RemoteParticipant* leg, resip::ServerSubscriptionHandle progress,
+                    const SipMessage& refer, const std::function<void(int status)>& answer);
     /// A leg that waits for the application's decision.
     RemoteParticipant& takeReferral(const SipMessage& refer,
                                     resip::ServerSubscriptionHandle progress);

@@ -59,8 +59,11 @@ RemoteParticipant* hear(const char* name, const resip::AppDialogSetHandle& set,
     return leg;
 }
 
-void logMissingTarget(const resip::SipMessage& refer) {
-    LOG_AT(Warning, kUserAgentLog, "Received refer w/out a Refer-To: " << refer);
+template <class Request>
+auto answering(Request request) {
+    return [=](int status) {
+        request->send(status == 202 ? request->accept(202) : request->reject(status));
+    };
 }
 
 }  // namespace
@@ -200,18 +203,7 @@ bool ConversationManager::onReceivedRequest(resip::ServerOutOfDialogReqHandle re
         return true;
     }
     if (message.method() != resip::REFER) return false;
-    if (!message.isWellFormed(resip::h_ReferTo)) {
-        logMissingTarget(message);
-        request->send(request->reject(400));
-    } else if (RemoteParticipant* const leg = findTarget(message)) {
-        request->send(request->accept(202));
-        onReferral(*leg, {}, message);
-    } else if (isOutOfDialogReferAllowed()) {
-        request->send(request->accept(202));
-        onOutOfDialogReferParticipant(takeReferral(message, {}).handle(), message);
-    } else {
-        request->send(request->reject(403));
-    }
+    onReferral(findTarget(message), {}, message, answering(request));
     return true;
 }
 
@@ -241,51 +233,42 @@ RemoteParticipant* ConversationManager::findTarget(const SipMessage& refer) cons
 void ConversationManager::onRefer(resip::InviteSessionHandle call,
                                   resip::ServerSubscriptionHandle progress,
                                   const SipMessage& refer) {
-    auto* const leg = hear("onRefer", call, refer);
-    if (!leg) return;
-    if (!refer.isWellFormed(resip::h_ReferTo)) {
-        logMissingTarget(refer);
-        return progress->send(progress->reject(400));
+    if (auto* const leg = hear("onRefer", call, refer)) {
+        onReferral(leg, progress, refer, answering(progress));
     }
-    progress->send(progress->accept(202));
-    onReferral(*leg, progress, refer);
 }
 
 void ConversationManager::onReferNoSub(resip::InviteSessionHandle call, const SipMessage& refer) {
-    auto* const leg = hear("onReferNoSub", call, refer);
-    if (!leg) return;
-    if (!refer.isWellFormed(resip::h_ReferTo)) {
-        logMissingTarget(refer);
-        return call->acceptReferNoSub(400);
+    if (auto* const leg = hear("onReferNoSub", call, refer)) {
+        onReferral(leg, {}, refer, [&](int status) { call->acceptReferNoSub(status); });
     }
-    call->acceptReferNoSub(202);
-    onReferral(*leg, {}, refer);
 }
 
 void ConversationManager::onNewSubscriptionFromRefer(resip::ServerSubscriptionHandle progress,
                                                      const SipMessage& refer) {
     LOG_AT(Info, kUserAgentLog, "onNewSubscriptionFromRefer(ServerSubscriptionHandle): " << refer);
-    if (!refer.isWellFormed(resip::h_ReferTo)) {
-        logMissingTarget(refer);
-        progress->send(progress->reject(400));
-    } else if (RemoteParticipant* const leg = findTarget(refer)) {
-        progress->send(progress->accept(202));
-        onReferral(*leg, progress, refer);
-    } else if (isOutOfDialogReferAllowed()) {
-        progress->send(progress->accept(202));
-        onOutOfDialogReferParticipant(takeReferral(refer, progress).handle(), refer);
-    } else {
-        progress->send(progress->reject(403));
-    }
+    onReferral(findTarget(refer), progress, refer, answering(progress));
 }
 
-void ConversationManager::onReferral(RemoteParticipant& leg,
+void ConversationManager::onReferral(RemoteParticipant* leg,
                                      resip::ServerSubscriptionHandle progress,
-                                     const SipMessage& refer) {
+                                     const SipMessage& refer,
+                                     const std::function<void(int)>& answer) {
+    if (!refer.isWellFormed(resip::h_ReferTo)) {
+        LOG_AT(Warning, kUserAgentLog, "Received refer w/out a Refer-To: " << refer);
+        return answer(400);
+    }
+    if (!leg && !isOutOfDialogReferAllowed()) return answer(403);
+    if (leg && leg->hasManyReferrals()) return answer(480);
+    answer(202);
     // The account's server moves calls in this way. Anybody else could make the phone dial.
-    if (!progress.isValid() && mUserAgent.isServersOwn(refer)) return followReferral(leg, refer);
-    const ParticipantHandle asking = leg.handle();
-    onRequestOutgoingParticipant(takeReferral(refer, progress).handle(), asking, refer);
+    if (leg && !progress.isValid() && mUserAgent.isServersOwn(refer)) {
+        return followReferral(*leg, refer);
+    }
+    RemoteParticipant& referral = takeReferral(refer, progress);
+    if (!leg) return onOutOfDialogReferParticipant(referral.handle(), refer);
+    leg->addReferral(referral);
+    onRequestOutgoingParticipant(referral.handle(), leg->handle(), refer);
 }
 
 RemoteParticipant& ConversationManager::takeReferral(const SipMessage& refer,

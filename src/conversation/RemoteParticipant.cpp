@@ -204,6 +204,17 @@ void RemoteParticipant::markStale() {
     if (mLife == Life::Connecting && handle()) mManager.onParticipantUACConnected(handle());
 }
 
+void RemoteParticipant::addReferral(const RemoteParticipant& call) {
+    std::erase_if(mReferrals, [](const auto& referral) { return !referral.isValid(); });
+    mReferrals.push_back(call.AppDialog::getHandle());
+}
+
+bool RemoteParticipant::hasManyReferrals() const {
+    constexpr int kMany = 50;
+    return std::count_if(mReferrals.begin(), mReferrals.end(),
+                         [](const auto& referral) { return referral.isValid(); }) >= kMany;
+}
+
 // ---- The dialog layer's events
 
 void RemoteParticipant::onNewSession(const SipMessage& response) {

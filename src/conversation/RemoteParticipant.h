@@ -67,6 +67,10 @@ public:
     /// It gets its call back when this leg fails.
     void setPredecessor(const RemoteParticipant& leg) { mPredecessor = leg.AppDialog::getHandle(); }
     void waitForDecision() { enter(Life::Waiting); }
+    /// A call that this leg's peer wants us to make. He may have a lot of them open, not any
+    /// number.
+    void addReferral(const RemoteParticipant& call);
+    bool hasManyReferrals() const;
     /// Writes down what it does now.
     void logState() const;
 
@@ -108,6 +112,7 @@ private:
     MediaNegotiation mMedia;
     OutgoingTransfer mTransfer;
     resip::AppDialogHandle mPredecessor;
+    std::vector<resip::AppDialogHandle> mReferrals;
 };
 
 }  // namespace recon

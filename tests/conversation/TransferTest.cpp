@@ -57,6 +57,18 @@ TEST_F(ThreePhones, TheOtherDoesNotWantTo) {
     EXPECT_EQ(carol.manager->heard, "");
 }
 
+TEST_F(ThreePhones, OneAsksForCallsWithoutEnd) {
+    auto ask = [&, asked = std::size_t{0}]() mutable {
+        alice.manager->getInviteSession(call)->refer(addressOf(carol), false);
+        ++asked;
+        const bool isHeard = wait([&] { return bob.manager->count("refer") == asked; }, 300);
+        wait([] { return false; }, 5);  // until the answer is there
+        return isHeard;
+    };
+    for (int i = 0; i < 50; ++i) ASSERT_TRUE(ask()) << i;
+    EXPECT_FALSE(ask());
+}
+
 TEST_F(ThreePhones, OneAsksTheThirdFirst) {
     const auto atCarol = alice.call(carol.port());
     ASSERT_TRUE(wait([&] { return carol.manager->has("connected"); })) << carol.manager->heard;

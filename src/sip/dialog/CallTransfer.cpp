@@ -9,9 +9,6 @@
 namespace resip {
 namespace {
 
-/// Each takes memory until its sender has heard how it ended, or for half a minute.
-constexpr std::size_t kMostReferrals = 50;
-
 ClientSubscriptionUsage& usageOf(const ClientSubscriptionHandle& handle) {
     return static_cast<ClientSubscriptionUsage&>(*handle);
 }
@@ -76,9 +73,6 @@ void CallTransfer::onRequest(const SipMessage& request) {
         return mCall.transmit(mCall.dialog().makeResponse(request, 400));
     }
     DialogSet& set = mCall.dialog().set();
-    if (set.usages().size() > kMostReferrals) {
-        return mCall.transmit(mCall.dialog().makeResponse(request, 480));
-    }
     if (bringsReports(request) && set.core().handlers.serverSubscriptions.contains("refer")) {
         auto& reports = set.addUsage<ServerSubscriptionUsage>(request);
         return mCall.tell([&](InviteSessionHandler& handler) {

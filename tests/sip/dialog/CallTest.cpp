@@ -307,21 +307,5 @@ TEST_F(CallTest, IsTransferred) {
     ASSERT_TRUE(drive(all, [&] { return caller.has("referred202"); }));
 }
 
-TEST_F(CallTest, IsNotAskedForTransfersWithoutEnd) {
-    Watcher progress;
-    Source asked;
-    alice.dum->addClientSubscriptionHandler("refer", &progress);
-    bob.dum->addServerSubscriptionHandler("refer", &asked);
-    for (UserAgent* agent : {&alice, &bob}) agent->profile->addSupportedMethod(REFER);
-    callee.on["refer"] = [&] { callee.asked->send(callee.asked->accept(202)); };
-    connect();
-    for (int i = 0; i < 100 && !caller.has("480"); ++i) {
-        caller.heard.clear();
-        caller.call->refer(bob.address());
-        ASSERT_TRUE(until([&] { return !caller.heard.empty(); }));
-    }
-    EXPECT_TRUE(caller.has("480")) << caller.heard;
-}
-
 }  // namespace
 }  // namespace resip
