@@ -100,13 +100,22 @@ void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason 
     const bool hadAnswered = mState == State::Connected && participant == mCurrent.participant;
     if (!mLegs.empty() && !hadAnswered) return;  // another place still rings, or has answered
     if (shouldRetryInClear(message)) return call(LegPurpose::Retry);
-    if (reason == TerminatedReason::LocalBye || reason == TerminatedReason::LocalCancel) {
+    const bool endedHere =
+        reason == TerminatedReason::LocalBye || reason == TerminatedReason::LocalCancel;
+    if (endedHere && !isReplaced()) {
         // Who ends a call does not come by here.
         fireError("the call could not go on: its media failed, or were not as secure as required");
     }
     ConversationEndedEvent event = describeEnd(reason, message);
     event.responseTimeMs = mBridge.responseTimeMs(participant);
     finish(event);
+}
+
+bool SipCall::isReplaced() const {
+    const auto calls = mBridge.calls();
+    return std::any_of(calls.begin(), calls.end(), [&](const auto& call) {
+        return call->mReplaces == mHandle && !call->isUnanswered();
+    });
 }
 
 void SipCall::finish(ConversationEndedEvent event) {
@@ -395,6 +404,7 @@ void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& 
     mCallId = invite.header(resip::h_CallID).value();
     mAnswerMode = event.answerMode;
     mRemoteMedia = event.remoteMediaInfo;
+    mReplaces = event.conversationToReplace;
     event.account = mBridge.owner().account().handle();
     enter(State::Offered, event);
 }

@@ -143,6 +143,8 @@ private:
     recon::ParticipantHandle findAsking() const;
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
+    /// Another call has been taken in place of this one.
+    bool isReplaced() const;
     void call(LegPurpose purpose);
     /// The wishes. Where they leave the protection of the media open, it is that of the call.
     SipCallCreationInfo wanted() const;
@@ -175,6 +177,7 @@ private:
     orv::vector<MediaInfo> mRemoteMedia;
     std::optional<MediaEncryptionOptions> mProtection;  ///< once a peer has been answered
     resip::Data mCallId;
+    SipConversationHandle mReplaces = 0;  ///< the call whose place this one takes
     bool mIsOnHold = false;
     bool mMovesWhenConnected = false;
     bool mHasLostMedia = false;

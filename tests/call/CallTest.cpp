@@ -160,6 +160,33 @@ TEST_F(Calls, TheApplicationAddsToTheLastMessage) {
     alice->calls->setAdornmentHandler(alice->account, nullptr);
 }
 
+TEST_F(Calls, CarolPicksUpWhileBobsPhoneRings) {
+    Using<CallingPerson> alice("alice"), bob("bob"), carol("carol");
+    for (CallingPerson* person : {&*alice, &*bob, &*carol}) person->enable();
+    const auto until = [&](const std::function<bool()>& done) {
+        return alice->until(done, 5000, [&] {
+            bob->phone->process(-1);
+            carol->phone->process(-1);
+        });
+    };
+    bob->on["called"] = [&](auto call) { bob->calls->sendRingingResponse(call); };
+    alice->on["called"] = [&](auto call) { alice->calls->accept(call); };
+    alice->call(bob->uri);
+    ASSERT_TRUE(until([&] { return alice->count("ringing") > 0; })) << alice->heard;
+    const DialogId ringing = alice->state.dialogId;
+    const std::string replaces = std::string(ringing.callId) +
+                                 ";to-tag=" + std::string(ringing.localTag) +
+                                 ";from-tag=" + std::string(ringing.remoteTag) + ";in=";
+    Stamp stamp(*carol->calls, "Replaces", replaces.c_str());
+    carol->calls->setAdornmentHandler(carol->account, &stamp);
+    carol->call(alice->uri);
+    EXPECT_TRUE(until([&] { return carol->count("connected") && bob->count("ended"); }))
+        << carol->heard << "; " << bob->heard;
+    EXPECT_TRUE(alice->hears("ended")) << alice->heard;
+    EXPECT_EQ(alice->count("error"), 0u) << alice->heard;
+    carol->calls->setAdornmentHandler(carol->account, nullptr);
+}
+
 TEST_F(Calls, TheInviteSaysWhatIsWanted) {
     Using<CallingPerson> alice("alice"), bob("bob");
     Stamp stamp(*alice->calls);
