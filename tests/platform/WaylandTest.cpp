@@ -31,6 +31,7 @@ public:
                 std::string value;
                 values >> value;
                 ::setenv(name, value.c_str(), 1);
+                mIsReady = !value.empty();
             }
         }
         ::close(ends[0]);
@@ -41,6 +42,9 @@ public:
         std::filesystem::remove_all(mFolder, ignored);
     }
 
+    /// False where the compositor does not start, as without software rendering.
+    bool isReady() const { return mIsReady; }
+
     static bool isInstalled() {
         for (const char* program : {"mutter", "wireplumber", "/usr/libexec/xdg-desktop-portal"}) {
             if (!resip::Program::isInstalled(program)) return false;
@@ -49,6 +53,7 @@ public:
     }
 
 private:
+    bool mIsReady = false;
     std::string mFolder;
     std::unique_ptr<resip::Program> mPrograms;
 };
@@ -66,6 +71,7 @@ Grabber::Result waitFor(Grabber& grabber, GrabbedImage& image) {
 TEST(Wayland, ShowsTheScreenThatTheUserShares) {
     if (!WaylandDesktop::isInstalled()) GTEST_SKIP() << "needs mutter and xdg-desktop-portal";
     const WaylandDesktop desktop;
+    if (!desktop.isReady()) GTEST_SKIP() << "mutter does not start here";
     const auto display = Display::shared();
     ASSERT_TRUE(display);
     ASSERT_EQ(display->screens().size(), 1u);
