@@ -45,9 +45,9 @@ public:
         }
         return handled;
     }
+    bool isOurServer(std::string_view host) const override { return mAccount.isServerHost(host); }
 
 private:
-    bool isOurServer(std::string_view host) const override { return mAccount.isServerHost(host); }
     void onWithheld(const resip::SipMessage& request) override {
         mAccount.fireError("the server asks for the password inside a dialog that " +
                            request.header(resip::h_To).uri().getAOR(false) +

@@ -36,10 +36,10 @@ public:
     void noteAnswer(const SipMessage& request, int statusCode);
     /// Forgets the nonces of one dialog set.
     void clearState(const DialogSetId& id) { mStates.erase(id); }
-
-protected:
     /// Whether that name or address is one of our own server. By default any is.
     virtual bool isOurServer(std::string_view) const { return true; }
+
+protected:
     /// Our server has asked for the password in a dialog that somebody else began.
     virtual void onWithheld(const SipMessage& /*request*/) {}
 

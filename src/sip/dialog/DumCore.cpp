@@ -16,8 +16,6 @@
 namespace resip {
 namespace {
 
-/// A caller who vanishes, or floods, may leave his calls ringing for ever.
-
 /// Does nothing itself: after every message the core lets go of what is over.
 class Sweep final : public DumCommand {
     void executeCommand() override {}
@@ -87,6 +85,11 @@ void DumCore::sendResponse(const std::shared_ptr<SipMessage>& response) {
     sent->setOutboundDecorator(decorator);
     for (const auto& feature : handlers.outgoing) feature->process(sent.get());
     stack.send(std::move(sent), &mDum);
+}
+
+void DumCore::addRinging(const ServerInviteSessionHandle& call, const SipMessage& invite) {
+    const bool isOfServer = auth && auth->isOurServer(invite.getSource().addressText());
+    (isOfServer ? mRingingThroughServer : mRinging).add(call, invite);
 }
 
 void DumCore::postLater(std::unique_ptr<Message> message, std::uint32_t ms) {

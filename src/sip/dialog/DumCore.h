@@ -47,9 +47,7 @@ public:
         mRequests.receive(request, owner);
     }
     /// A peer's call that waits for its answer.
-    void addRinging(const ServerInviteSessionHandle& call, const SipMessage& invite) {
-        mRinging.add(call, invite);
-    }
+    void addRinging(const ServerInviteSessionHandle& call, const SipMessage& invite);
     /// Comes back through `process` after that time.
     void postLater(std::unique_ptr<Message> message, std::uint32_t ms);
     void forget(Usage& usage) { mRequests.forget(usage); }
@@ -118,6 +116,8 @@ private:
     OpenRequests mRequests;
     std::map<DialogSetId, Redirection> mRedirections;
     RingingCalls mRinging;
+    /// Whoever has many addresses cannot push these out.
+    RingingCalls mRingingThroughServer;
     std::set<DialogSetId> mMayBeOver;
     bool mIsDispatching = false;
 };

@@ -49,30 +49,47 @@ TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
 }
 
 TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
-    UserAgent alice;
-    CallLog log;
-    int calls = 0;
-    log.on["new"] = [&] { ++calls; };
-    alice.dum->setInviteSessionHandler(&log);
-    TransportOptions elsewhere;
-    elsewhere.interfaceText = "127.0.0.2";
-    Peer friendly({}, TransportType::UDP, elsewhere), flood;
-    const auto call = [&](Peer& caller, std::size_t bytes) {
-        auto invite = caller.request(INVITE, alice.transport->tuple());
-        invite->header(h_CallID).setValue(invite->getTransactionId());
-        invite->header(h_Vias).front().setTransport("UDP");
-        invite->header(h_Vias).front().setSentBy("127.0.0.1", caller.transport->port());
-        invite->setContents(std::make_unique<PlainContents>(std::string(bytes, 'x')));
-        caller.stack.sendRaw(alice.transport->tuple(), invite->toWire());
-        const int before = calls;
-        return drive({&alice}, [&] { return calls > before; });
+    struct Auth : ClientAuthManager {
+        bool isOurServer(std::string_view host) const override { return host == "127.0.0.3"; }
     };
-    ASSERT_TRUE(call(friendly, 10));
-    const ServerInviteSessionHandle ofFriend = log.incoming;
-    for (int i = 0; i < 1200; ++i) ASSERT_TRUE(call(flood, 60'000));
-    EXPECT_TRUE(drive({&alice}, [&] { return log.has("terminated"); }));
-    EXPECT_TRUE(log.incoming.isValid()) << "the latest still rings";
-    EXPECT_TRUE(ofFriend.isValid() && !ofFriend->isTerminated()) << "and so does a friend's";
+    const struct {
+        const char* friendlyHost;
+        int strangers;
+    } cases[] = {{"127.0.0.2", 1}, {"127.0.0.3", 300}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.friendlyHost);
+        UserAgent alice;
+        alice.dum->setClientAuthManager(std::make_unique<Auth>());
+        CallLog log;
+        int calls = 0;
+        log.on["new"] = [&] { ++calls; };
+        alice.dum->setInviteSessionHandler(&log);
+        const auto call = [&](const std::string& host, int times) {
+            TransportOptions options;
+            options.interfaceText = host;
+            Peer caller({}, TransportType::UDP, options);
+            for (const int last = calls + times; calls < last;) {
+                auto invite = caller.request(INVITE, alice.transport->tuple());
+                invite->header(h_CallID).setValue(invite->getTransactionId());
+                invite->header(h_Vias).front().setTransport("UDP");
+                invite->header(h_Vias).front().setSentBy(host, caller.transport->port());
+                invite->setContents(std::make_unique<PlainContents>(std::string(60'000, 'x')));
+                caller.stack.sendRaw(alice.transport->tuple(), invite->toWire());
+                const int before = calls;
+                ASSERT_TRUE(drive({&alice}, [&] { return calls > before; }));
+            }
+        };
+        call(c.friendlyHost, 1);
+        const ServerInviteSessionHandle ofFriend = log.incoming;
+        call(c.friendlyHost, 4);
+        for (int i = 0; i < c.strangers; ++i) {
+            call("127.0." + std::to_string(i / 200 + 1) + "." + std::to_string(i % 200 + 1),
+                 1200 / c.strangers);
+        }
+        EXPECT_TRUE(drive({&alice}, [&] { return log.has("terminated"); }));
+        EXPECT_TRUE(log.incoming.isValid()) << "the latest still rings";
+        EXPECT_TRUE(ofFriend.isValid() && !ofFriend->isTerminated()) << "and so does a friend's";
+    }
 }
 
 TEST(OutOfDialog, ACallThatComesDuringARestartRingsAfterIt) {
