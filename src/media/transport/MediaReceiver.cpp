@@ -46,16 +46,16 @@ void MediaReceiver::refuseForSecurity() {
 }
 
 /// Without keys anybody could speak for the peer. Many send from elsewhere than they say: whoever
-/// speaks first is heard, and as long as he goes on, nobody else but who speaks from there.
+/// speaks first is heard, and as long as he goes on, nobody else but who speaks from there. Others
+/// may fill his silence, but cannot keep him from coming back.
 bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
     std::optional<Speaker>& speaker = mSpeakers[isRtcp];
     const std::uint64_t now = resip::Clock::monoMs();
-    if (!speaker || speaker->source != source) {
-        const bool isSilent = !speaker || now > speaker->heardMs + kSilenceMs[isRtcp];
-        if (!isSilent && source != mPeer) return true;
-        speaker.emplace(Speaker{source, now});
-    }
+    if (!speaker || source == mPeer) speaker = Speaker{source, source, now};
+    const bool isKnown = source == speaker->latest || source == speaker->first;
+    if (!isKnown && now <= speaker->heardMs + kSilenceMs[isRtcp]) return true;
+    speaker->latest = source;
     speaker->heardMs = now;
     return false;
 }

@@ -42,7 +42,8 @@ public:
 
 private:
     struct Speaker {
-        reTurn::StunTuple source;
+        reTurn::StunTuple first;  ///< or the peer, once heard from where he says he is
+        reTurn::StunTuple latest;
         std::uint64_t heardMs;
     };
 

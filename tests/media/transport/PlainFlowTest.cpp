@@ -82,6 +82,11 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
         stranger.send("false");
     }
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    stranger.send("in a silence");
+    EXPECT_TRUE(a.log.waitFor("rtp in a silence"));
+    first.send("back");
+    EXPECT_TRUE(a.log.waitFor("rtp back"));
     for (const char* const text : {"one", "two"}) {
         peer.send(text);
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
