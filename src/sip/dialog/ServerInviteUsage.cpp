@@ -10,8 +10,8 @@
 namespace resip {
 namespace {
 
-/// Seconds that a call rings whose caller does not say how long it may. He may have vanished.
-constexpr std::uint64_t kPatience = 600;
+/// Seconds that a call rings at most, however long its caller would wait. He may have vanished.
+constexpr std::uint32_t kPatience = 600;
 
 bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> header,
            std::string_view tag) {
@@ -57,9 +57,8 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     }
     learnFrom(invite);
     core().addRinging(handle(), invite);
-    const bool isLimited = invite.isWellFormed(h_Expires) && invite.header(h_Expires).number() > 0;
-    const std::uint64_t seconds = isLimited ? invite.header(h_Expires).number() : kPatience;
-    startTimer(kInviteExpires, seconds * 1000);
+    const auto asked = invite.isWellFormed(h_Expires) ? invite.header(h_Expires).number() : 0;
+    startTimer(kInviteExpires, 1000 * (asked ? std::min(asked, kPatience) : kPatience));
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.
