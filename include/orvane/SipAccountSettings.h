@@ -227,7 +227,7 @@ struct SipAccountSettings {
     orv::string userCertificatePEM = "none";
     orv::string userPrivateKeyPEM;
 
-    bool forceListenSocket = false;  ///< also accept TCP and TLS connections
+    bool forceListenSocket = false;  ///< accept TLS connections, too; TCP ones always are
     orv::string localGroup;
     /// For how long a request waits for its answer; 0: 32 seconds. Behind a firewall that drops UDP
     /// an account with 4000 is registered over TCP after 10 seconds, not 38.
