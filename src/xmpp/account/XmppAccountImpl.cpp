@@ -690,10 +690,10 @@ void XmppAccountImpl::keepAlive() {
 
 /// A server can hang while its system still answers for it.
 bool XmppAccountImpl::isServerSilent() {
-    constexpr std::uint64_t kLongestSilenceMs = 20'000;
     const std::uint64_t heard = mStream->statistics().bytesIn;
     if (std::exchange(mBytesHeard, heard) != heard) mAskedAt = 0;
-    return mAskedAt && resip::Clock::monoMs() >= mAskedAt + kLongestSilenceMs;
+    const auto longest = static_cast<std::uint64_t>(mStream->patience().count());
+    return mAskedAt && resip::Clock::monoMs() >= mAskedAt + longest;
 }
 
 void XmppAccountImpl::breakSilentLine() {

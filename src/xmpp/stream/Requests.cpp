@@ -6,13 +6,12 @@
 namespace Orvane::Xmpp {
 
 void Requests::add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
-                   std::chrono::minutes patience) {
+                   std::chrono::milliseconds patience) {
     const std::string& id = iq.attribute("id");
     mWaiting[id] = {std::move(to), std::move(onAnswer)};
     if (isSent && patience == patience.zero()) return;
-    const std::chrono::milliseconds wait = patience;
     const std::uint64_t due =
-        isSent ? resip::Clock::monoMs() + static_cast<std::uint64_t>(wait.count()) : 0;
+        isSent ? resip::Clock::monoMs() + static_cast<std::uint64_t>(patience.count()) : 0;
     if (mDeadlines.emplace(due, id) == mDeadlines.begin()) arm();
 }
 

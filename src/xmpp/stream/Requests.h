@@ -22,7 +22,7 @@ public:
     /// `to` is who has to answer. One that cannot be sent is answered with an error in a later
     /// turn. A `patience` of 0 has no end.
     void add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
-             std::chrono::minutes patience);
+             std::chrono::milliseconds patience);
     /// False when nobody asked, or asked somebody else. `isFrom` compares whom the answer comes
     /// from with who was asked.
     template <typename IsFrom>

@@ -161,6 +161,7 @@ public:
         mRequests.failAll();
     }
 
+    std::chrono::milliseconds patience() const { return std::chrono::seconds(20) + readingTime(); }
     void breakLine() { end(StreamEnd::Reason::IoError); }
 
     // ---- Stanzas
@@ -195,7 +196,9 @@ public:
     void ask(Element iq, Requests::OnAnswer onAnswer, std::chrono::minutes patience) {
         if (iq.attribute("id").empty()) iq.set("id", newId());
         const bool isSent = send(iq);
-        mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent, patience);
+        const bool hasEnd = patience != patience.zero();
+        mRequests.add(iq, Jid(iq.attribute("to")), std::move(onAnswer), isSent,
+                      hasEnd ? patience + readingTime() : patience);
     }
 
     bool isWaiting(const std::string& id) const { return mSent.isWaiting(id); }
@@ -252,6 +255,14 @@ public:
     }
 
 private:
+    /// What the server may need for all that it has not acknowledged. Some are slow on purpose, as
+    /// ejabberd is: 3000 bytes a second, with long pauses.
+    std::chrono::milliseconds readingTime() const {
+        constexpr std::size_t kLargestStanza = 1 << 18;
+        constexpr std::size_t kBytesPerMs = 2;
+        return std::chrono::milliseconds(std::min(mSent.bytes(), kLargestStanza) / kBytesPerMs);
+    }
+
     enum class State {
         Off,
         Connecting,
@@ -386,6 +397,7 @@ private:
     }
     void onSending() override {
         if (mUnsent.empty()) return;
+        mConnection->setPatience(patience());
         std::string text = std::exchange(mUnsent, {});
         if (mZlib) text = mZlib->compress(text);
         if (mTls) {
@@ -834,6 +846,9 @@ void Stream::connect(const StreamSettings& settings) {
 }
 void Stream::close() {
     mImpl->close();
+}
+std::chrono::milliseconds Stream::patience() const {
+    return mImpl->patience();
 }
 void Stream::breakLine() {
     mImpl->breakLine();

@@ -110,6 +110,8 @@ public:
     void connect(const StreamSettings& settings);
     /// Says goodbye and ends the session; the owner hears nothing.
     void close();
+    /// How long the server may keep silent, and take nothing, before it counts as dead.
+    std::chrono::milliseconds patience() const;
     /// Ends the connection as an I/O error does, for an owner who knows that nobody is there.
     void breakLine();
 

@@ -21,7 +21,7 @@ constexpr int kDefaultPort = 5222;
 /// and the next may be there for emergencies alone.
 constexpr std::uint32_t kHeadStartMs = 2'000;
 /// A line on which nobody answers is dead after this time, and not after the system's 15 minutes.
-constexpr unsigned kDeadAfterMs = 20'000;
+constexpr std::chrono::seconds kDeadAfter(20);
 /// What may wait for the worker before the socket has to wait.
 constexpr std::size_t kMostReceived = 1 << 20;
 /// Who gets this much at once soon gets as much again.
@@ -325,7 +325,7 @@ void XmppConnectionTcpClient::adopt(int socket) {
 void XmppConnectionTcpClient::connected() {
     const int on = 1;
     ::setsockopt(mSocket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    ::setsockopt(mSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kDeadAfterMs, sizeof kDeadAfterMs);
+    setPatience(kDeadAfter);
     LOG_AT(Info, LogSubsystem::XMPP_CONNECTION,
            "Connected socket=" << mSocket << " " << addressOf(mSocket, ::getsockname));
     mReader = std::make_shared<Reader>(mSocket, *mWorker, *this);
@@ -345,6 +345,11 @@ void XmppConnectionTcpClient::send(std::string_view bytes) {
     }
     mUnsent += bytes;
     sendSoon();
+}
+
+void XmppConnectionTcpClient::setPatience(std::chrono::milliseconds patience) {
+    const auto ms = static_cast<unsigned>(patience.count());
+    ::setsockopt(mSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, &ms, sizeof ms);
 }
 
 void XmppConnectionTcpClient::sendSoon() {

@@ -2,6 +2,7 @@
 
 #include <orvane/IpVersion.h>
 
+#include <chrono>
 #include <deque>
 #include <memory>
 #include <optional>
@@ -58,6 +59,8 @@ public:
     void adopt(int socket);
     /// What the system does not take at once follows when it does.
     void send(std::string_view bytes);
+    /// How long the other side may take nothing of what waits for it. Longer, and it is dead.
+    void setPatience(std::chrono::milliseconds patience);
     /// Has `onSending` called once this turn of the worker has said all that it has to say.
     void sendSoon();
     /// Whether nothing waits to be sent.

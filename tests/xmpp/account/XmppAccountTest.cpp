@@ -209,6 +209,20 @@ TEST_F(XmppAccountTest, TimeAndStorageOfTheServer) {
     EXPECT_TRUE(alice.isIn(Status::Status_Connected));
 }
 
+/// It answers behind what it has not read yet.
+TEST_F(XmppAccountTest, AServerThatReadsSlowlyIsNotDead) {
+    Prosody server(
+        {.modules = "\"limits\";", .global = "limits = { c2s = { rate = \"40kb/s\" } }"});
+    Asking alice("alice", server.port);
+    alice.settings.keepAliveTime = 5;
+    ASSERT_TRUE(alice.enable());
+    alice.accounts->send(alice.account, "<message to='bob@example.test'><body>" +
+                                            std::string(220'000, 'x') + "</body></message>");
+    alice.accounts->getEntityTime(alice.account, "");
+    EXPECT_TRUE(alice.untilLater([&] { return !alice.times.empty(); }));
+    EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1));
+}
+
 TEST_F(XmppAccountTest, PushIsWhereverItIsAnnounced) {
     if (!Xmpp::Ejabberd::isInstalled()) GTEST_SKIP() << "needs ejabberd, and root";
     Xmpp::Ejabberd server("  mod_push: {}");
