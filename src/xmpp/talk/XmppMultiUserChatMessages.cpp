@@ -95,7 +95,11 @@ XmppMultiUserChatManagerImpl::Origin XmppMultiUserChatManagerImpl::originOf(
         const Xmpp::Jid by(delay.attribute("from"));
         if (!delay.attribute("from").empty() && by.bare() != info.room) {
             if (!isTrusted) continue;
-            return {by.bareText(), sent};
+            // A server dates in this way what it has kept while the line was broken.
+            const bool isKept = info.isHistoryOver && mAccount.stream()->isOwn(delay);
+            if (!isKept) return {by.bareText(), sent};
+            origin.sent = sent;
+            continue;
         }
         if (!isTrusted && info.isHistoryOver) continue;
         origin.sent = sent;

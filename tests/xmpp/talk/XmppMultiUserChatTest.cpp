@@ -223,6 +223,13 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     EXPECT_TRUE(alice.hears("Bob says fired"));
     EXPECT_EQ(alice.message.messageId.view(), "1@kitchen@rooms.example.test/Bob");
     EXPECT_EQ(alice.message.jid.view(), bob.address);
+    // Bob's server dates in his name what it has kept for him. He has not written it.
+    alice.accounts->send(alice.account,
+                         "<message type='groupchat' to='kitchen@rooms.example.test' id='2'>"
+                         "<body>late</body><delay xmlns='urn:xmpp:delay' from='" +
+                             bob.address + "' stamp='2001-01-01T00:00:00Z'/></message>");
+    EXPECT_TRUE(bob.hears("Alice said late"));
+    EXPECT_NE(bob.message.jid.view(), bob.address);
     alice.rooms->sendReaction(alice.room, id, {"good"});
     EXPECT_TRUE(bob.hears("Alice finds " + std::string(id) + " good"));
     bob.rooms->replaceMessage(bob.room, id, "five", "");
