@@ -19,6 +19,7 @@ using Xmpp::kChatStates;
 using Xmpp::kReceipts;
 
 constexpr const char* kEvents = "jabber:x:event";
+constexpr const char* kPublished = "http://jabber.org/protocol/pubsub#event";
 constexpr const char* kEventNames[] = {"offline", "delivered", "displayed", "composing"};
 constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknowledged"};
 
@@ -289,8 +290,10 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
         if (!found || chat->thread == message.child("thread").text()) found = chat;
     }
     if (found || message.attribute("type") == "error") return found;
-    // Servers keep the goodbyes to somebody who is away until he comes.
-    if (message.child("gone", kChatStates) && !message.child("body")) return nullptr;
+    // Servers keep the goodbyes to somebody who is away until he comes, and tell all devices of an
+    // account what one of them has published.
+    const bool isNotice = message.child("gone", kChatStates) || message.child("event", kPublished);
+    if (isNotice && !message.child("body")) return nullptr;
 
     const XmppChatHandle handle = mModule.newChatHandle();
     createChat(handle);
