@@ -108,6 +108,11 @@ public:
 
     void cut() override { finish(1006, "cut"); }
 
+    void pause() override { mIsPaused = true; }
+    void readOn() override {
+        if (std::exchange(mIsPaused, false) && mState != State::Closed) read();
+    }
+
     const WebSocketUrl& requested() const override { return mRequested; }
     std::string remoteAddress() const override {
         Error error;
@@ -228,7 +233,7 @@ private:
         if (mIn.capacity() > kKeptBuffer) mIn = {};
         const auto owner = mState == State::Open ? mOwner.lock() : nullptr;
         if (owner) owner->onMessage(*this, std::move(payload));
-        if (mState != State::Closed) read();
+        if (mState != State::Closed && !mIsPaused) read();
     }
 
     /// One write at a time; the goodbye comes last.
@@ -267,6 +272,7 @@ private:
         mParts;  ///< of a message that is not whole yet, as they wait
     std::deque<Frame> mOut;
     const std::shared_ptr<Backlog> mBacklog;
+    bool mIsPaused = false;
     bool mIsWriting = false;
     bool mIsPinging = false;
     bool mAwaitsPong = false;

@@ -81,6 +81,10 @@ public:
     virtual void close(std::uint16_t code, const std::string& reason) = 0;
     /// At once, and without a word. Not from inside a call of the owner.
     virtual void cut() = 0;
+    /// From inside `onMessage`: whatever comes next, a goodbye too, waits at the other end until
+    /// `readOn`.
+    virtual void pause() = 0;
+    virtual void readOn() = 0;
     /// "127.0.0.1:4711"; "" while there is none.
     virtual std::string remoteAddress() const = 0;
     /// What a guest has asked for.

@@ -6,6 +6,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ip/v6_only.hpp>
+#include <boost/asio/post.hpp>
 
 #include "base/LogSubsystem.h"
 #include "services/websocket/AsioTimer.h"
@@ -195,13 +196,18 @@ void WebSocketServerManagerImpl::onMessage(Connection& connection, std::string p
         return connection.close(1013, "Try again later");
     }
     *mUnheard += size;
-    *entry->second.unheard += size;
-    const std::shared_ptr<void> isHeard(nullptr,
-                                        [all = mUnheard, his = entry->second.unheard, size](void*) {
-                                            *all -= size;
-                                            *his -= size;
-                                        });
-    mOwner.onMessage({entry->second.handle, orv::string(payload.data(), payload.size())}, isHeard);
+    // Others' messages would wait behind all of his.
+    if ((*entry->second.unheard += size) > kShare) connection.pause();
+    const auto heard = [size, &context = mContext, all = mUnheard, his = entry->second.unheard,
+                        line = std::weak_ptr(entry->second.connection)] {
+        *all -= size;
+        const std::size_t left = *his -= size;
+        if (left > kShare || left + size <= kShare) return;
+        boost::asio::post(context, [line] {
+            if (const auto his = line.lock()) his->readOn();
+        });
+    };
+    mOwner.onMessage({entry->second.handle, orv::string(payload.data(), payload.size())}, heard);
 }
 
 bool WebSocketServerManagerImpl::isTooMuch(const Guest& guest, std::size_t size) const {

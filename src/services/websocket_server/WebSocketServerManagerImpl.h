@@ -17,8 +17,8 @@ class ServerOwner {
 public:
     virtual void onOpened(const ConnectionOpenedEvent& event) = 0;
     virtual void onClosed(const ConnectionClosedEvent& event) = 0;
-    /// `isHeard` counts the message as waiting for as long as it lives.
-    virtual void onMessage(const MessageReceivedEvent& event, std::shared_ptr<void> isHeard) = 0;
+    /// `heard` wants to be called, on any thread, once the application has the message.
+    virtual void onMessage(const MessageReceivedEvent& event, std::function<void()> heard) = 0;
     virtual void onState(const ServerStateChangeEvent& event) = 0;
     virtual void onError(const ErrorEvent& event) = 0;
 

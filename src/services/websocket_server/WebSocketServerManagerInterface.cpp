@@ -66,9 +66,9 @@ private:
     void onClosed(const ConnectionClosedEvent& event) override {
         fire(mHandler, &WebSocketServerHandler::onConnectionClosed, 0U, event);
     }
-    void onMessage(const MessageReceivedEvent& event, std::shared_ptr<void> isHeard) override {
+    void onMessage(const MessageReceivedEvent& event, std::function<void()> heard) override {
         fire(mHandler, &WebSocketServerHandler::onMessageReceived, 0U, event);
-        if (!isHeardAtOnce(mHandler)) runInProcess([isHeard = std::move(isHeard)] {});
+        isHeardAtOnce(mHandler) ? heard() : runInProcess(std::move(heard));
     }
     void onState(const ServerStateChangeEvent& event) override {
         fire(mHandler, &WebSocketServerHandler::onServerStateChange, 0U, event);

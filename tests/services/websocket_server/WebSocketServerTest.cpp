@@ -160,13 +160,14 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
         "  await keep0.wait_closed(); os._exit(0)");
     EXPECT_EQ(crowd.wait(), 0);
 
-    // The application does not call `process`: whoever floods it is closed, and nobody else.
-    auto flood =
-        app.client("for i in range(9000): await line.send('y' * 50000); await asyncio.sleep(0)");
-    EXPECT_NE(flood.wait(), 0);
+    // The application is busy: whoever floods it waits behind his own messages, and nobody else.
+    const auto flood = app.client("while True: await line.send('y' * 20000)");
+    EXPECT_TRUE(app.hears("got yyy"));
     auto patient = app.client("await line.send('z' * 60000); await line.recv()");
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    EXPECT_TRUE(app.hears("got zzz"));
+    EXPECT_TRUE(app.hears("opened"));
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    while (app.heard.find("got zzz") == std::string::npos) app.server->process(10);
+    EXPECT_LT(app.heard.size(), 2'000u);
     EXPECT_EQ(patient.wait(), 0);
 }
 
