@@ -54,7 +54,9 @@ public:
     virtual int accept(XmppChatHandle chat) = 0;
     virtual int reject(XmppChatHandle chat) = 0;
 
-    // ---- What the peer is told of his messages
+    // ---- What the peer is told of his messages. A message's handle does for
+    // `legacyChatXepSupport` alone: name to clients of today the `messageId` of what was read. What
+    // was delivered they hear by themselves.
 
     virtual int notifyMessageDelivered(XmppChatHandle chat, XmppChatMessageHandle message) = 0;
     virtual XmppChatMessageHandle notifyMessageDelivered(
