@@ -249,17 +249,22 @@ bool ClientRegistrationUsage::isOurs(const NameAddr& contact) const {
 std::optional<std::uint32_t> ClientRegistrationUsage::grantedSeconds(
     const SipMessage& response) const {
     const std::uint32_t asked = mRequest->header(h_Expires).number();
-    if (!response.isWellFormed(h_Contacts)) return asked;
-    std::uint32_t granted = 0;
-    bool isListed = false;
-    for (const NameAddr& contact : response.header(h_Contacts)) {
-        if (!isOurs(contact)) continue;
-        isListed = true;
-        const std::uint32_t expires = expiresOf(response, contact, asked);
-        if (expires) granted = granted ? std::min(granted, expires) : expires;
+    if (!response.isWellFormed(h_Contacts)) {
+        const std::uint32_t expires = expiresOf(response, NameAddr(), asked);
+        return expires ? expires : asked;
     }
-    if (granted) return granted;
-    return isListed ? std::nullopt : std::optional(asked);
+    const auto& contacts = response.header(h_Contacts);
+    // Home routers and border controllers list contacts as they write them themselves: any of them
+    // may be ours then.
+    const bool isListed = std::any_of(contacts.begin(), contacts.end(),
+                                      [&](const NameAddr& contact) { return isOurs(contact); });
+    std::optional<std::uint32_t> granted;
+    for (const NameAddr& contact : contacts) {
+        if (isListed && !isOurs(contact)) continue;
+        const std::uint32_t expires = expiresOf(response, contact, asked);
+        if (expires) granted = std::min(granted.value_or(expires), expires);
+    }
+    return granted;
 }
 
 void ClientRegistrationUsage::scheduleRefresh(std::uint32_t granted) {

@@ -108,6 +108,37 @@ TEST_F(RegistrationTest, FailsWhenItsContactIsDropped) {
     EXPECT_TRUE(drive({&alice}, [&] { return failure == 200; }));
 }
 
+/// Longer, and nobody reaches the phone until it registers again.
+TEST_F(RegistrationTest, LastsAsLongAsTheRegistrarSays) {
+    const struct {
+        const char* expires;  ///< the header
+        std::initializer_list<const char*> others;
+        bool isListed;  ///< with 90 seconds for our contact
+        std::uint32_t seconds;
+    } cases[] = {{"", {}, true, 90},
+                 {"60", {"<sip:alice@192.0.2.9;rinstance=other>;expires=9"}, true, 90},
+                 {"60", {}, false, 60},
+                 {"60", {"<sip:alice@192.0.2.7;uniq=1>"}, false, 60},
+                 {"", {"<sip:1@192.0.2.7>;expires=70", "<sip:2@192.0.2.8>;expires=80"}, false, 70}};
+    for (const auto& c : cases) {
+        const auto request = beginRegistration();
+        ASSERT_TRUE(request);
+        auto response = makeResponse(*request, 200);
+        if (*c.expires) response->header(h_Expires).setNumber(Data(c.expires).toUInt32());
+        for (const char* other : c.others) response->header(h_Contacts).push_back(NameAddr(other));
+        if (c.isListed) {
+            NameAddr own = request->header(h_Contacts).front();
+            own.setParam("expires", "90");
+            response->header(h_Contacts).push_back(own);
+        }
+        registration = {};
+        registrar.stack.send(std::move(response), &registrar);
+        ASSERT_TRUE(drive({&alice}, [&] { return registration.isValid(); }));
+        EXPECT_NEAR(registration->secondsToExpiry(), c.seconds, 1);
+        alice.dum->stopRegistration();
+    }
+}
+
 TEST_F(RegistrationTest, TellsItsPasswordToOneProxyAlone) {
     alice.profile->setDigestCredential("example.com", "alice", "secret");
     const Data port(registrar.transport->port());
