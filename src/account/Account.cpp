@@ -42,6 +42,10 @@ orv::string Account::address() const {
            (settings.domain.empty() ? "unknown" : std::string(settings.domain));
 }
 
+bool Account::hasDirectPeers() const {
+    return !getSettings().useRegistrar && getSettings().outboundProxy.empty();
+}
+
 bool Account::isFromServer(const resip::SipMessage& message) const {
     return message.getSource() == server();
 }

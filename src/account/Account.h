@@ -48,6 +48,8 @@ public:
     /// The registrar or proxy that answered last, and our own contact there; empty before.
     virtual const resip::Tuple& server() const = 0;
     virtual const resip::NameAddr& contact() const = 0;
+    /// No server is between the account and its peers: each is reached on a way of his own.
+    bool hasDirectPeers() const;
     /// The STUN server that the DNS names for the account's domain. `found` is called at once while
     /// the account is disabled, and never once its stack has gone.
     virtual void getStunServerFromSrv(StunClient::Callback found) = 0;

@@ -132,9 +132,7 @@ void fillCallProfile(ConversationProfile& profile, const SipAccount::Account& ac
     const SipAccount::SipAccountSettings& accountSettings = account.getSettings();
 
     profile.localInterfaceOverride = localAddress(account);
-    profile.peersAreDirect = !accountSettings.useRegistrar &&
-                             accountSettings.outboundProxy.empty() &&
-                             !isAddress(accountSettings.sourceAddress);
+    profile.peersAreDirect = account.hasDirectPeers() && !isAddress(accountSettings.sourceAddress);
     profile.sessionAddress = isBehindNat64(account) ? sources.overrideSourceIp : resip::Data();
 
     profile.sessionName = toSessionName(settings.sessionName);

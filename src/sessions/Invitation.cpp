@@ -108,13 +108,20 @@ Invitation::Invitation(SipAccount::Account& account, resip::DialogUsageManager& 
       mAccount(account) {}
 
 std::string Invitation::localAddress() {
+    const auto towards = [](const resip::GenericIPAddress& place) {
+        return IpHelpers::getPreferredLocalIpAddress(place.addressText().c_str());
+    };
+    const auto caller = addressIn(mOffer);
+    orv::string address;
+    if (mAccount.hasDirectPeers()) {
+        const auto place = caller ? caller : resip::GenericIPAddress::parse(peer.uri().host());
+        if (place) address = towards(*place);
+    }
     const resip::Tuple& server = mAccount.server();
-    orv::string address = server.isAnyAddress()
-                              ? IpHelpers::getPreferredLocalIpAddress()
-                              : IpHelpers::getPreferredLocalIpAddress(server.addressText().c_str());
-    const auto peer = addressIn(mOffer);
-    if (peer && peer->isV4() != resip::DnsUtil::isIpv4Text(address.view())) {
-        const auto other = IpHelpers::getPreferredLocalIpAddress(peer->addressText().c_str());
+    if (address.empty() && !server.isAnyAddress()) address = towards(server);
+    if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress();
+    if (caller && caller->isV4() != resip::DnsUtil::isIpv4Text(address.view())) {
+        const auto other = towards(*caller);
         if (!other.empty()) address = other;
     }
     return mLocalAddress = std::string(address);

@@ -68,8 +68,8 @@ protected:
     /// `isLost`: because the connection broke.
     virtual void onEnded(EndReason reason, bool isLost, const resip::SipMessage* message) = 0;
 
-    /// Our address for the connections to come: that on the way to the account's server, or one of
-    /// the IP version that the peer's offer names.
+    /// Our address for the connections to come: that on the way to the account's server or, without
+    /// one, to the peer; or one of the IP version that the peer's offer names.
     std::string localAddress();
     SipAccount::Account& account() const { return mAccount; }
 

@@ -136,7 +136,8 @@ TEST_F(SipChatTest, EndsWhenItsAddressHasGone) {
         GTEST_SKIP() << "needs a network of its own";
     }
     TestPhone::watchesNetwork = true;
-    Using<Person> alice("alice", "192.0.2.99"), bob("bob");  // by way of the cable
+    Using<Person> alice("alice", "192.0.2.99"), bob("bob");
+    bob->uri = "sip:bob@localhost:" + std::to_string(bob->port);  // by way of the cable
     invite(*alice, *bob);
     ASSERT_TRUE(alice->until("accepted", *bob)) << alice->log;
     ASSERT_TRUE(
