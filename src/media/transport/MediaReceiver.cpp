@@ -49,7 +49,8 @@ void MediaReceiver::refuseForSecurity() {
 /// speaks first is heard, and as long as he goes on, nobody else but who speaks from there. Others
 /// may fill his silence, but cannot keep him from coming back.
 bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
-    constexpr std::uint64_t kSilenceMs[] = {500, 20'000};
+    // Who only listens sends a packet every 420 ms with Opus, and one may be lost.
+    constexpr std::uint64_t kSilenceMs[] = {1000, 20'000};
     std::optional<Speaker>& speaker = mSpeakers[isRtcp];
     const std::uint64_t now = resip::Clock::monoMs();
     if (!speaker || source == mPeer) speaker = Speaker{source, source, now};

@@ -82,7 +82,9 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
         stranger.send("false");
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));  // he listens
+    stranger.send("false");
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
     stranger.send("in a silence");
     EXPECT_TRUE(a.log.waitFor("rtp in a silence"));
     first.send("back");
