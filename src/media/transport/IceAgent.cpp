@@ -159,14 +159,13 @@ void IceAgent::tick() {
         if (IceCandidatePair* const pair = one.list.next()) check(component, *pair);
     }
     const std::uint64_t passedMs = resip::Clock::monoMs() - mStartedMs;
-    const bool isLate = passedMs > kEmptyListMs;
     for (const unsigned component : {kRtp, kRtcp}) {
         const Component& one = at(component);
+        if (one.state != State::Checking) continue;
         // The peer may want an answer on all ways before it decides.
         const bool isRelaysTurn = passedMs > kRelayDelayTicks * kTickMs;
-        if (isRelaysTurn && one.state == State::Checking) flow(component)->openRelay();
-        if (isLate && one.state == State::Checking && one.list.pairs().empty())
-            return fail(component);
+        if (isRelaysTurn) flow(component)->openRelay();
+        if (isHopeless(one, passedMs)) return fail(component);
     }
     finishIfComplete();
     if (mStage != Stage::Looking) return;
@@ -182,13 +181,11 @@ void IceAgent::check(unsigned component, IceCandidatePair& pair) {
                                    << " remote candidate has the same ip:port as our local "
                                       "binding; skip this one "
                                    << pair.remote.address.getAddress());
-        pair.enter(IceCandidatePair::State::Failed);
-        return failIfHopeless();
+        return pair.enter(IceCandidatePair::State::Failed);
     }
     const unsigned transmissions = takeTransmissions(at(component));
     if (transmissions != 0) return send(component, pair, false, transmissions);
     pair.enter(IceCandidatePair::State::Failed);
-    failIfHopeless();
 }
 
 unsigned IceAgent::takeTransmissions(Component& one) const {
@@ -232,8 +229,6 @@ void IceAgent::onCheckSuccess(unsigned component, const resip::Data& id, const S
                                         << " TID: " << id);
     if (one.list.onSuccess(id, mapped, from, viaRelay)) {
         nominate(component);
-    } else {
-        failIfHopeless();
     }
 }
 
@@ -248,7 +243,6 @@ void IceAgent::onCheckFailure(unsigned component, const resip::Data& id, int err
         return check(component, *pair);
     }
     nominate(component);  // what was waiting for this pair
-    failIfHopeless();
 }
 
 // ---- Checks of the peer
@@ -363,11 +357,12 @@ void IceAgent::finishIfComplete() {
     mStream.onIceComplete(isControlling());
 }
 
-void IceAgent::failIfHopeless() {
-    for (const unsigned component : {kRtp, kRtcp}) {
-        const Component& one = at(component);
-        if (one.state == State::Checking && one.list.hasFailed()) return fail(component);
-    }
+bool IceAgent::isHopeless(const Component& one, std::uint64_t passedMs) const {
+    if (one.list.pairs().empty()) return passedMs > kEmptyListMs;
+    // A peer with several addresses may answer from another one than it has named: our check fails
+    // at once, and its own tells the way (RFC 8863).
+    const unsigned transmissions = isControlling() ? kTransmissions : kTransmissionsAsControlled;
+    return one.list.hasFailed() && passedMs >= transmissions * kIntervalMs;
 }
 
 void IceAgent::fail(unsigned component) {

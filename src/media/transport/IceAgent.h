@@ -87,7 +87,7 @@ private:
     /// Whether RTCP has no path yet that it is going to have.
     bool lacksRtcp() const;
     void finishIfComplete();
-    void failIfHopeless();
+    bool isHopeless(const Component& one, std::uint64_t passedMs) const;
     /// `component`: for which no path was found.
     void fail(unsigned component);
 

@@ -88,6 +88,28 @@ TEST(Ice, PeerMayNameItsAddressesLater) {
     EXPECT_TRUE(b.log.waitFor("ice"));
 }
 
+/// As web pages do that may not tell all their addresses.
+TEST(Ice, PeerMayAnswerFromAnotherAddress) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager, {.mode = MediaStream::Ice});
+    TestStream b(manager, {.mode = MediaStream::Ice, .address = "0.0.0.0"});
+    const reTurn::StunTuple named(reTurn::StunTuple::UDP, "127.0.0.2", b.rtpAddress().getPort());
+    b.stream->setIcePassword("ans1-password");  // it does not look for us yet
+    a.stream->setIceUsernameAndPassword("ans1:off1", "ans1-password");
+    a.stream->rtpFlow()->setIceRole(true);
+    a.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.2", 9, {{.address = named, .foundation = "1", .component = 1}}, {}, false);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    introduce(a, b, "1", false, "127.0.0.2");
+    EXPECT_TRUE(a.log.waitFor("ice"));
+    EXPECT_TRUE(b.log.waitFor("ice"));
+    a.send("one");
+    EXPECT_TRUE(b.log.waitFor("rtp one"));
+    const auto heard = a.log.lines();
+    EXPECT_EQ(std::count(heard.begin(), heard.end(), "ice failed"), 0);
+}
+
 TEST(Ice, PeerMayHearOfUsLater) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
