@@ -51,7 +51,9 @@ struct PeerConnectionSettings {
     int natTraversalServerPort = 3478;
     NatTraversalServerType natTraversalServerType = NatTraversalServerType_StunAndTurn;
 
-    orv::string localInterface;         ///< our address; empty: the one that leads to the Internet
+    /// Our address. Empty: the one that leads to the Internet, or to a peer that calls. Who calls
+    /// a peer elsewhere, as beside a VPN or with IPv6 alone, says it here.
+    orv::string localInterface;
     orv::string forcedHostCandidate;    ///< in its place, wherever the peer reads it
     bool useUnixDomainSockets = false;  ///< not supported
 

@@ -202,6 +202,15 @@ void PeerConnectionManagerImpl::onSdpReady(AVOfferAnswerSession::SdpType type,
     }
 }
 
+void PeerConnectionManagerImpl::reach(const resip::SdpContents& offer) {
+    const bool isChosen =
+        !mSettings.localInterface.empty() || !mSettings.forcedHostCandidate.empty();
+    if (isChosen || !mSession->streams().empty()) return;
+    auto terms = toSession(mSettings);
+    terms.localInterface = chooseLocalIpAddress(terms, offer);
+    mSession->applySettings(terms);
+}
+
 void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescription& description,
                                                const orv::string& webhook) {
     const bool isLocal = side == Side::Local;
@@ -221,6 +230,7 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
     try {
         const resip::SdpContents sdp{resip::Data(text)};
         const auto type = toSession(description.sdpType);
+        if (!isLocal && type == AVOfferAnswerSession::SdpType::Offer) reach(sdp);
         result = isLocal ? mSession->setLocalDescription(sdp, type)
                          : mSession->setRemoteDescription(sdp, type);
         why = mSession->refusal();

@@ -58,6 +58,8 @@ private:
     void onPeerLeft() override;
 
     void fail(ErrorEvent::Reason reason, const orv::string& text);
+    /// Unless our address is chosen or in use: takes one that leads to the peer.
+    void reach(const resip::SdpContents& offer);
     bool configure(MediaStreamHandle medium, const PeerConnectionMediaInfo& info);
     /// Those that are in use.
     orv::vector<PeerConnectionMediaInfo> mediaInUse() const;

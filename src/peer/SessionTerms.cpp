@@ -1,10 +1,12 @@
 #include "SessionTerms.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
 #include "base/WinCompat.h"
+#include "media/sdp/SdpBodyConverter.h"
 
 namespace Orvane {
 namespace PeerConnection {
@@ -53,6 +55,15 @@ flowmanager::SrtpCryptoSuite toSession(MediaCryptoSuite suite) {
     return flowmanager::InvalidCryptoSuite;
 }
 
+/// None when the address is a name, or nothing leads there.
+std::optional<resip::GenericIPAddress> sourceTo(const resip::Data& destination) try {
+    const auto address = resip::GenericIPAddress::parse(destination);
+    if (!address || address->isAnyAddress()) return std::nullopt;
+    return resip::WinCompat::determineSourceInterface(*address);
+} catch (const resip::WinCompat::Exception&) {
+    return std::nullopt;
+}
+
 }  // namespace
 
 resip::Data guessLocalIpAddress() {
@@ -77,6 +88,27 @@ resip::Data guessLocalIpAddress() {
     LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
            "Failed to use OS routing to guess local IP address; falling back to " << found);
     return found;
+}
+
+resip::Data chooseLocalIpAddress(const recon::SessionSettings& settings,
+                                 const resip::SdpContents& offer) {
+    const resip::Data& usual = settings.localInterface;
+    std::vector<resip::Data> destinations;
+    for (const auto& line : recon::SdpBodyConverter::convert(offer).mediaLines) {
+        for (const auto& candidate : line.candidates()) destinations.push_back(candidate.address);
+        for (const auto& connection : line.connections) destinations.push_back(connection.address);
+    }
+    std::optional<resip::Data> other;
+    for (const resip::Data& destination : destinations) {
+        const auto source = sourceTo(destination);
+        if (!source) continue;
+        if (source->addressText() == usual) return usual;
+        // A relay is reached from the usual one, and may be the only way to a private address.
+        const bool mayNeedRelay = !settings.natTraversalServerHostname.empty() &&
+                                  source->isV4() == resip::DnsUtil::isIpv4Text(usual);
+        if (!other && !mayNeedRelay) other = source->addressText();
+    }
+    return other.value_or(usual);
 }
 
 recon::SessionSettings toSession(const PeerConnectionSettings& from) {

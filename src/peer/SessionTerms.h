@@ -5,6 +5,10 @@
 
 #include "media/session/SessionSettings.h"
 
+namespace resip {
+class SdpContents;
+}
+
 namespace Orvane {
 namespace PeerConnection {
 
@@ -19,6 +23,10 @@ recon::SessionMediaOptions toSession(const PeerConnectionMediaInfo& info,
 
 /// Our address on the way to the Internet, or else any, or else that of the host itself.
 resip::Data guessLocalIpAddress();
+
+/// That of the settings, if it leads to any address in the offer; else one that does.
+resip::Data chooseLocalIpAddress(const recon::SessionSettings& settings,
+                                 const resip::SdpContents& offer);
 
 }  // namespace PeerConnection
 }  // namespace Orvane

@@ -101,6 +101,19 @@ TEST(PeerConnection, TwoPhonesHearEachOther) {
     EXPECT_EQ(bob.heard, "remote:0 answer local:1 local:1 ");
 }
 
+TEST(PeerConnection, AnswersFromAnAddressThatLeadsToTheCaller) {
+    if (!resip::enterOwnNetwork()) GTEST_SKIP() << "needs a network of its own";
+    for (const std::string address : {resip::kOwnAddress, "127.0.0.1", "::1"}) {
+        TestPeer alice(address.c_str()), bob("");
+        for (TestPeer* peer : {&alice, &bob}) {
+            peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+        }
+        agree(alice, bob);
+        const resip::SdpContents answer{resip::Data(bob.created.sdpString.view())};
+        EXPECT_EQ(answer.session().media()[0].connections()[0].address, address);
+    }
+}
+
 TEST(PeerConnection, OffersSoundThoughNobodyStartedTheMedia) {
     TestPeer peer("127.0.0.1", 0, false);
     peer.peers->configureMedia(peer.pc, peer.peers->createMediaStream(), peer.audio);
