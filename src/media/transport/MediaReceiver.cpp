@@ -9,6 +9,16 @@ namespace flowmanager {
 
 using reTurn::StunTuple;
 
+namespace {
+
+bool isSameHost(const StunTuple& a, const StunTuple& b) {
+    resip::GenericIPAddress host = a.getAddress();
+    host.setPort(b.getAddress().getPort());
+    return host == b.getAddress();
+}
+
+}  // namespace
+
 void MediaReceiver::setPeer(const std::optional<StunTuple>& peer) {
     if (mPeer != peer) mSpeakers = {};
     mPeer = peer;
@@ -50,12 +60,18 @@ void MediaReceiver::refuseForSecurity() {
 /// may fill his silence, but cannot keep him from coming back.
 bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     // Who only listens sends a packet every 420 ms with Opus, and one may be lost.
-    constexpr std::uint64_t kSilenceMs[] = {1000, 20'000};
+    constexpr std::uint64_t kPauseMs = 1000;
+    // Between reports, and from who holds the call, there is less.
+    constexpr std::uint64_t kLongPauseMs = 20'000;
     std::optional<Speaker>& speaker = mSpeakers[isRtcp];
     const std::uint64_t now = resip::Clock::monoMs();
     if (!speaker || source == mPeer) speaker = Speaker{source, source, now};
-    const bool isKnown = source == speaker->latest || source == speaker->first;
-    if (!isKnown && now <= speaker->heardMs + kSilenceMs[isRtcp]) return true;
+    if (source != speaker->latest && source != speaker->first) {
+        // Whoever is heard from where he says he is stays there, but for his port.
+        const bool isElsewhere = speaker->first == mPeer && !isSameHost(source, *mPeer);
+        const auto pauseMs = isRtcp || isElsewhere ? kLongPauseMs : kPauseMs;
+        if (now <= speaker->heardMs + pauseMs) return true;
+    }
     speaker->latest = source;
     speaker->heardMs = now;
     return false;

@@ -69,14 +69,17 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     TestStream a(manager), peer(manager), first(manager), stranger(manager);
+    TestStream distant(manager, {.address = "127.0.0.2"});
     a.sendTo(peer.rtpAddress());
     peer.sendTo(a.rtpAddress());
     first.sendTo(a.rtpAddress());
     stranger.sendTo(a.rtpAddress());
+    distant.sendTo(a.rtpAddress());
     waitUntilReady(a.stream->rtpFlow()->sender());
     waitUntilReady(peer.stream->rtpFlow()->sender());
     waitUntilReady(first.stream->rtpFlow()->sender());
     waitUntilReady(stranger.stream->rtpFlow()->sender());
+    waitUntilReady(distant.stream->rtpFlow()->sender());
     for (const char* const text : {"from", "elsewhere"}) {  // the peer itself may do that
         first.send(text);
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
@@ -94,6 +97,10 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
         EXPECT_TRUE(a.log.waitFor(std::string("rtp ") + text));
         stranger.send("false");
     }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // he holds the call
+    distant.send("false");
+    stranger.send("another port of his");
+    EXPECT_TRUE(a.log.waitFor("rtp another port of his"));
     EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
 }
 
