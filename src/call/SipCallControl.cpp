@@ -219,7 +219,7 @@ void SipCall::onMediaLost() {
 }
 
 void SipCall::onOutOfReach() {
-    fireError("nobody is heard in this call: its peer has another IP version than this phone");
+    fireError("nobody is heard in this call: there is no way to its peer's address");
 }
 
 std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {

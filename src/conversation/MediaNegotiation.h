@@ -71,6 +71,8 @@ public:
     /// The peer's offer has been refused.
     void drop();
     bool isAgreed() const noexcept { return mState == State::Idle && mRemote; }
+    /// The peer's description in force; null before the first.
+    const resip::SdpContents* remote() const noexcept { return mRemote.get(); }
 
     // These throw when the application was not asked for one.
     void useOffer(const resip::SdpContents& offer);

@@ -270,6 +270,7 @@ void RemoteParticipant::onAcknowledged(const SipMessage& ack) {
 void RemoteParticipant::connect(const SipMessage& message) {
     if (mLife != Life::Connecting) return;
     enter(Life::Connected);
+    if (mMedia.remote() && mSet.isElsewhere(*mMedia.remote())) mMedia.renewMedia();
     if (handle()) mManager.onParticipantConnected(handle(), message);
     settleSoon();
 }

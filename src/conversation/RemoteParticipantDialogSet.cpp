@@ -153,6 +153,13 @@ bool RemoteParticipantDialogSet::reach(const resip::SdpContents& offer) {
     return !peer || leadTo(*peer);
 }
 
+bool RemoteParticipantDialogSet::isElsewhere(const resip::SdpContents& answer) {
+    if (!mProfile->peersAreDirect || mDirectPeer) return false;
+    mDirectPeer = findPeer(answer);
+    const resip::Data open = mProfile->mediaAddress();
+    return mDirectPeer && leadTo(*mDirectPeer) && mProfile->mediaAddress() != open;
+}
+
 bool RemoteParticipantDialogSet::leadTo(const resip::GenericIPAddress& peer) {
     try {
         const auto own = resip::WinCompat::determineSourceInterface(peer);

@@ -59,6 +59,9 @@ public:
     /// Before the media are opened: chooses an own address that leads to those in the offer. False
     /// when there is none.
     bool reach(const resip::SdpContents& offer);
+    /// Whoever was called by name is found when he answers. True when the media are open at an
+    /// address that does not lead to him.
+    bool isElsewhere(const resip::SdpContents& answer);
     void useProfile(std::shared_ptr<ConversationProfile> profile) { mProfile = std::move(profile); }
 
     /// Makes the offer and the INVITE, which goes out when the media know their addresses. When the

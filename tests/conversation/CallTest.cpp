@@ -167,11 +167,20 @@ TEST(Call, AnswersFromAnAddressThatLeadsToTheCaller) {
         EXPECT_EQ(bob.manager->heard, c.heard);
         EXPECT_EQ(bob.network.address, c.own);
     }
-    CallingPhone alice;
-    alice.manager->getDefaultOutgoingConversationProfile()->peersAreDirect = true;
+    CallingPhone alice, bob;
+    const auto profile = alice.manager->getDefaultOutgoingConversationProfile();
+    profile->peersAreDirect = true;
     alice.beginConversation();
     alice.call("sip:10.9.9.1");
     EXPECT_EQ(alice.network.address, "10.9.9.1") << "she calls a device";
+
+    profile->localInterfaceOverride = "10.9.9.1";
+    alice.beginConversation();
+    bob.manager->on["incoming"] = [&] { bob.answer(); };
+    alice.call("sip:bob@localhost:" + std::to_string(bob.port()));
+    EXPECT_TRUE(resip::drive({&alice.sip, &bob.sip}, [&] {
+        return alice.network.address == "127.0.0.1";
+    })) << "she calls him by name";
 }
 
 /// Until the media know their addresses nobody hears of the call.
