@@ -25,7 +25,8 @@ public:
         return enterOwnNetwork() ? nullptr : "needs a network of its own";
     }
 
-    /// "offer" or "answer" for each turn; "video" before them, for pictures in place of sound.
+    /// "offer" or "answer" for each turn; "video" before them, for pictures in place of sound;
+    /// "robot", for two cameras and a data channel besides.
     explicit AiortcPeer(std::vector<std::string> roles) {
         std::vector<std::string> command{"/usr/bin/python3", AIORTC_PEER, mFolder.string()};
         command.insert(command.end(), roles.begin(), roles.end());

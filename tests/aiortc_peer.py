@@ -1,9 +1,9 @@
-"""A browser-like peer for AiortcPeer.h: aiortc_peer.py FOLDER [video] ROLE...
+"""A browser-like peer for AiortcPeer.h: aiortc_peer.py FOLDER [video|robot] ROLE...
 
 Once for each ROLE, "offer" or "answer": writes its description to FOLDER/theirs0 and reads ours from
-FOLDER/ours0, then theirs1 and so on. Sends a tone of 440 Hz, or a picture of one colour, and writes
-to FOLDER/log how the connection gets on, that it has received 20 frames ("heard"), and each pitch
-that it hears: "hears 1000 Hz".
+FOLDER/ours0, then theirs1 and so on. Sends a tone of 440 Hz, or a picture of one colour; a robot has a
+voice, two cameras and a data channel. Writes to FOLDER/log how the connection gets on, that it has
+received 20 frames ("heard"), and each pitch that it hears: "hears 1000 Hz".
 """
 
 import asyncio
@@ -16,9 +16,7 @@ from aiortc.mediastreams import AudioStreamTrack, VideoStreamTrack
 from av import AudioFrame
 
 folder, *roles = sys.argv[1:]
-sends_pictures = roles[0] == "video"
-if sends_pictures:
-    roles.pop(0)
+extra = roles.pop(0) if roles[0] in ("video", "robot") else None
 
 
 def log(line):
@@ -82,7 +80,11 @@ async def main():
     peer = RTCPeerConnection()
     peer.on("connectionstatechange", lambda: log(peer.connectionState))
     peer.on("track", lambda track: asyncio.ensure_future(listen(track)))
-    peer.addTrack(VideoStreamTrack() if sends_pictures else Tone())
+    peer.addTrack(VideoStreamTrack() if extra == "video" else Tone())
+    if extra == "robot":
+        peer.addTrack(VideoStreamTrack())
+        peer.addTrack(VideoStreamTrack())
+        peer.createDataChannel("commands")
     for turn, role in enumerate(roles):
         if role == "offer":
             await peer.setLocalDescription(await peer.createOffer())

@@ -6,7 +6,7 @@
 #include "PostedWork.h"
 #include "UserAgent.h"
 #include "UserAgentLog.h"
-#include "media/session/BundleGroup.h"
+#include "media/session/MediumRules.h"
 #include "media/transport/Flow.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SdpContents.h"
@@ -198,7 +198,7 @@ void NetworkCallMedia::writeAddresses(resip::SdpContents& description,
         }
         hasConnection = true;
     }
-    BundleGroup::repeatKeys(session);
+    completeRefusals(session);
 }
 
 // ---- Streams

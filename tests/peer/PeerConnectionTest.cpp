@@ -24,13 +24,17 @@ namespace {
 
 TEST(PeerConnection, TalksWithABrowserWhoeverCalls) {
     if (const char* missing = resip::AiortcPeer::prepare()) GTEST_SKIP() << missing;
-    for (const char* role : {"offer", "answer"}) {
-        resip::AiortcPeer browser({role});
+    for (const std::vector<std::string>& roles :
+         {std::vector<std::string>{"robot", "offer"}, {"answer"}}) {
+        resip::AiortcPeer browser(roles);
         Listener listener;
         TestPeer we(resip::kOwnAddress, 1000);
         we.peers->configureMedia(we.pc, we.peers->createMediaStream(), we.audio);
+        PeerConnectionMediaInfo pictures = we.audio;  // perhaps later
+        pictures.mediaType = MediaType_Video;
+        we.peers->configureMedia(we.pc, we.peers->createMediaStream(), pictures);
         we.peers->addAudioCallback(we.pc, listener.config);
-        if (role == std::string("offer")) {
+        if (roles.back() == "offer") {
             we.peers->setRemoteDescription(we.pc,
                                            {browser.read(), 0, SessionDescriptionType_Offer});
             we.peers->createAnswer(we.pc);

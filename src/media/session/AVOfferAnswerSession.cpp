@@ -364,7 +364,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }
-    if (mProposal->type == SdpType::Answer) BundleGroup::repeatKeys(draft.sdp.session());
+    completeRefusals(draft.sdp.session());
 }
 
 // ---- Setting descriptions

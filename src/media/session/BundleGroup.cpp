@@ -99,20 +99,4 @@ void BundleGroup::name(const SdpSession& offer, SdpSession& answer, bool isOnly)
     if (isNeeded && accepted.size() == 1) write(accepted, answer);
 }
 
-void BundleGroup::repeatKeys(SdpSession& answer) {
-    const Names members = bundled(answer, groupOf(answer));
-    if (members.empty()) return;
-    const auto lines = answer.media();
-    const auto first = std::find_if(lines.begin(), lines.end(), [&](const SdpMedium& line) {
-        return nameOf(line) == members.front();
-    });
-    for (SdpMedium& line : lines) {
-        if (line.port != 0) continue;
-        for (const char* key : {"fingerprint", "setup", "ice-ufrag", "ice-pwd"}) {
-            line.clearAttribute(key);
-            if (first->exists(key)) line.addAttribute(key, first->getFirstValue(key));
-        }
-    }
-}
-
 }  // namespace recon

@@ -26,8 +26,6 @@ public:
                     std::size_t line) const;
     /// Names the group where there has to be one. `isOnly`: no other medium of ours will ever join.
     void name(const resip::SdpSession& offer, resip::SdpSession& answer, bool isOnly) const;
-    /// Once the addresses are written. GStreamer looks for keys also in lines that are refused.
-    static void repeatKeys(resip::SdpSession& answer);
 
     // ---- For a description of the peer
 

@@ -303,4 +303,20 @@ SdpMedium refuseMedium(const SdpMedium& line) {
     return refused;
 }
 
+void completeRefusals(resip::SdpSession& description) {
+    const auto lines = description.media();
+    const auto isUsed = [](const SdpMedium& line) { return line.port != 0; };
+    const auto first = std::find_if(lines.begin(), lines.end(), isUsed);
+    if (first == lines.end() || !first->exists("fingerprint")) return;
+    for (SdpMedium& line : lines) {
+        if (isUsed(line)) continue;
+        for (const char* key : {"fingerprint", "setup", "ice-ufrag", "ice-pwd", "rtcp-mux"}) {
+            line.clearAttribute(key);
+            if (first->exists(key)) line.addAttribute(key, first->getFirstValue(key));
+        }
+        line.clearAttribute("inactive");
+        line.addAttribute("inactive");
+    }
+}
+
 }  // namespace recon

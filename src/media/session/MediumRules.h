@@ -4,7 +4,7 @@
 
 #include "MediumTerms.h"
 #include "media/codecs/CodecFactory.h"
-#include "sip/message/SdpMedium.h"
+#include "sip/message/SdpSession.h"
 
 namespace sdpcontainer {
 struct SdpMediaLine;
@@ -41,6 +41,9 @@ void stayDtlsServer(const resip::SdpMedium& offered, resip::SdpMedium& answer);
 
 /// A line that means nothing any more, or never did. It still stands in its place.
 resip::SdpMedium refuseMedium(const resip::SdpMedium& line);
+/// With DTLS, once the addresses are written: gives such lines the keys of the first in use, and a
+/// direction. GStreamer and aiortc refuse the whole description where they miss them.
+void completeRefusals(resip::SdpSession& description);
 
 /// Not telephone-event, which carries signals alone.
 bool isSpeech(const resip::SdpCodec& codec);
