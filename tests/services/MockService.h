@@ -59,8 +59,8 @@ public:
     void send(const char* json) { send(Json::parse(json)); }
     void close(int code) { order({{"close", code}}); }
     void cut() { order({{"cut", true}}); }
-    /// The line is dead from now on.
-    void mute() { order({{"mute", true}}); }
+    /// For so many seconds the line is as good as dead.
+    void mute(int seconds = 60) { order({{"mute", seconds}}); }
     /// With this HTTP status; 0 lets people in again.
     void refuse(int status) { order({{"refuse", status}}); }
     void order(const Json& order) {

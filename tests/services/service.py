@@ -60,6 +60,8 @@ async def obey(order):
             connection.transport.abort()
         if "mute" in order:
             connection.transport.pause_reading()
+            asyncio.get_running_loop().call_later(order["mute"],
+                                                  connection.transport.resume_reading)
     tell(event="done")
 
 

@@ -1,8 +1,10 @@
 #include "WebSocketConnection.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>
+#include <sys/ioctl.h>
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
@@ -88,11 +90,11 @@ public:
     void ping() override {
         if (mState != State::Open || mIsPinging) return;
         mIsPinging = true;
+        // The first missing pong counts: another ping does not begin the wait anew.
+        if (!std::exchange(mAwaitsPong, true)) limitPong();
         mStream->async_ping({}, [self = this->shared_from_this()](const Error&) {
             self->mIsPinging = false;  // the reader notices a broken line
         });
-        // The first missing pong counts: another ping does not begin the wait anew.
-        if (!std::exchange(mAwaitsPong, true)) limitPong();
     }
 
     void close(std::uint16_t code, const std::string& reason) override {
@@ -206,8 +208,13 @@ private:
         return isWaiting;
     }
     void giveUp() override { finish(1006, "too much waits for the other end"); }
+    /// A ping waits behind all that is on its way. TCP notices by itself when that does not arrive.
     void limitPong() {
-        mPongLimit.start(kPatience, [this] { finish(0, "Pong timeout"); });
+        int onItsWay = 0;
+        ::ioctl(socket().native_handle(), SIOCOUTQ, &onItsWay);
+        mPongLimit.start(kPatience, [this, isBehind = mIsWriting || onItsWay > 0] {
+            isBehind ? limitPong() : finish(0, "Pong timeout");
+        });
     }
 
     void read() {

@@ -178,9 +178,15 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     // Pongs wait behind a message that takes its time.
     server.order({{"dribble", {{"cmd", "LONG"}}}});
     EXPECT_TRUE(service.hears("LONG"));
+    // And pings behind one of ours.
+    const std::string much(20'000'000, 'x');
+    server.mute(7);
+    service.send(much.c_str());
+    server.next(much);
+    EXPECT_EQ(service.heard().find("Failed"), std::string::npos);
     server.mute();
     // Five seconds from the first ping without an answer, though more pings follow.
-    EXPECT_TRUE(service.hears("ping ping ping Failed"));
+    EXPECT_TRUE(service.hears("ping ping ping Failed", 20));
     EXPECT_TRUE(service.hears("Connecting Connected"));
 
     service.run([&] { service.machine().setSuspendable(true); });
