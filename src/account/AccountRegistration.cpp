@@ -321,7 +321,9 @@ std::optional<unsigned> AccountRegistration::waitAfterSilence(const SipMessage& 
         case TransportFailure::NoDnsRecords:
             LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                    "DNS server query resulted in empty response, clearing DNS cache");
-            mStack.sip().clearDnsCache();
+            // The name servers of another network, as of one that we have left, do not know the
+            // names of a home.
+            mStack.resetDns(false);
             return nextWait();
         case TransportFailure::NoDnsAnswer:
             // The name servers may be those of a network that we have left.
