@@ -55,6 +55,8 @@ public:
     }
 
     void ask(Question question, bool v4) {
+        // Another network has other name servers.
+        if (mDrivesStub && mQuestions.empty()) mStub->reInit(DnsStub::DnsSettings(), true);
         const auto tag = ++mLastTag;
         const bool wantsV6 = question.wantsV6;
         const Data host = question.host;

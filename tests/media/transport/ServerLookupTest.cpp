@@ -70,5 +70,23 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
     }
 }
 
+TEST(ServerLookup, AsksTheNameServersOfThePresentNetwork) {
+    if (!resip::Coturn::isInstalled() || !resip::Dnsmasq::isInstalled()) {
+        GTEST_SKIP() << "needs coturn and dnsmasq";
+    }
+    const int port = resip::freePort();
+    const resip::Coturn server(port, {"--listening-ip=127.0.0.1", "--stun-only"});
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    for (const std::string host : {"office.test", "home.test"}) {
+        const resip::Dnsmasq names({"--host-record=" + host + ",127.0.0.1"});
+        resip::DnsStub::setDefaultNameServers({names.address()});
+        const TestStream stream(manager, {.mode = MediaStream::StunBindDiscovery,
+                                          .server = host,
+                                          .serverPort = static_cast<std::uint16_t>(port)});
+        EXPECT_TRUE(stream.log.waitFor("ready")) << host;
+    }
+}
+
 }  // namespace
 }  // namespace flowmanager
