@@ -76,7 +76,7 @@ TEST(ServerLookup, AsksTheNameServersOfThePresentNetwork) {
     }
     const int port = resip::freePort();
     const resip::Coturn server(port, {"--listening-ip=127.0.0.1", "--stun-only"});
-    const TestReactors reactors;
+    const TestReactors reactors(1);
     FlowManager manager(*reactors.pool);
     for (const std::string host : {"office.test", "home.test"}) {
         const resip::Dnsmasq names({"--host-record=" + host + ",127.0.0.1"});
