@@ -33,6 +33,8 @@ namespace PeerConnection {
 ///   `VideoExt::startScreenshare` shares it.
 /// - Conference servers bundle everything as well. With one connection for sound and another for
 ///   pictures an application gets both.
+/// - Data channels and second cameras are refused. Devices with aiortc, or a data channel of
+///   GStreamer, then stay "connecting", though sound and pictures come and go.
 /// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
 ///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
 ///   candidates, too.
