@@ -1,9 +1,9 @@
 """A browser-like peer for AiortcPeer.h: aiortc_peer.py FOLDER [video|robot] ROLE...
 
 Once for each ROLE, "offer" or "answer": writes its description to FOLDER/theirs0 and reads ours from
-FOLDER/ours0, then theirs1 and so on. Sends a tone of 440 Hz, or a picture of one colour; a robot has a
-voice, two cameras and a data channel. Writes to FOLDER/log how the connection gets on, that it has
-received 20 frames ("heard"), and each pitch that it hears: "hears 1000 Hz".
+FOLDER/ours0, then theirs1 and so on. Sends a tone of 440 Hz, or a picture of one colour; a robot
+speaks G.711 and has two cameras and a data channel. Writes to FOLDER/log how the connection gets
+on, that it has received 20 frames ("heard"), and each pitch that it hears: "hears 1000 Hz".
 """
 
 import asyncio
@@ -11,7 +11,7 @@ import os
 import sys
 
 import numpy
-from aiortc import RTCPeerConnection, RTCSessionDescription
+from aiortc import RTCPeerConnection, RTCRtpSender, RTCSessionDescription
 from aiortc.mediastreams import AudioStreamTrack, VideoStreamTrack
 from av import AudioFrame
 
@@ -82,6 +82,8 @@ async def main():
     peer.on("track", lambda track: asyncio.ensure_future(listen(track)))
     peer.addTrack(VideoStreamTrack() if extra == "video" else Tone())
     if extra == "robot":
+        codecs = RTCRtpSender.getCapabilities("audio").codecs
+        peer.getTransceivers()[0].setCodecPreferences([c for c in codecs if c.name == "PCMU"])
         peer.addTrack(VideoStreamTrack())
         peer.addTrack(VideoStreamTrack())
         peer.createDataChannel("commands")

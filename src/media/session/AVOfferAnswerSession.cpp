@@ -361,6 +361,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
            "updateLocalSDPforNATtraversal: number of media streams: " << lines.size());
     for (std::size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].port == 0) continue;
+        lines[i].alwaysWriteRtpmap = true;  // RFC 8829 5.2.1
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }
