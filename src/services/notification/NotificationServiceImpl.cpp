@@ -66,6 +66,10 @@ void NotificationServiceImpl::disconnect() {
     mLine->setCurrentState(State::Disconnected);
 }
 
+void NotificationServiceImpl::onNetworkChange() {
+    if (mLine) mLine->redial();
+}
+
 void NotificationServiceImpl::send(WebSocket::WebSocketCommand& command) {
     std::string error;
     if (!mLine->sendCommand(mNextRequest++, command, error)) fireError(error);

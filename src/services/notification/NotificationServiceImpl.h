@@ -21,6 +21,7 @@ public:
 
     void connect();
     void disconnect();
+    void onNetworkChange();
 
 private:
     using State = WebSocket::WebSocketStateId;

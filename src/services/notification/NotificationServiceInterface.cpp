@@ -12,7 +12,11 @@ NotificationService* NotificationService::getInterface(Phone* phone) {
 }
 
 NotificationServiceInterface::NotificationServiceInterface(PhoneInterface* phone)
-    : AsioModule(phone) {}
+    : AsioModule(phone) {
+    onNetworkChange([this] {
+        for (const auto& [handle, channel] : mChannels) channel->onNetworkChange();
+    });
+}
 
 NotificationServiceImpl* NotificationServiceInterface::find(ChannelHandle channel) {
     const auto entry = mChannels.find(channel);

@@ -7,8 +7,7 @@
 #include <sstream>
 
 #include "base/Clock.h"
-#include "phone/PhoneInterface.h"
-#include "phone/network/NetworkChangeManagerInterface.h"
+#include "services/ChangeNetwork.h"
 #include "services/MockService.h"
 
 namespace Orvane::DOVRIN {
@@ -54,14 +53,6 @@ public:
         }
         heard.erase(0, heard.find(text) + text.size());
         return testing::AssertionSuccess();
-    }
-    void changeNetwork() {
-        auto* const network =
-            dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone));
-        network->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
-            network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange,
-                               NetworkChangeEvent{});
-        }));
     }
 
     Phone* phone = Phone::create();

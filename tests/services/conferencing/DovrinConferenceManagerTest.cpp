@@ -294,7 +294,7 @@ TEST(DovrinConferenceManager, JoinsAgainAfterAChangeOfTheNetworkAlone) {
     service.cut();
     EXPECT_TRUE(app.hears("Failed 1006 | Connecting 0 | Connected"));
     EXPECT_TRUE(service.isSilent("SUBSCRIBE", 200));
-    app.changeNetwork();
+    changeNetwork(app.phone);
     EXPECT_TRUE(app.hears("Failed 0 | Connecting 0 | Connected 0 | subscribed 7"));
     EXPECT_EQ(service.next("SUBSCRIBE")["conferenceCode"], "4711");
 
@@ -303,13 +303,13 @@ TEST(DovrinConferenceManager, JoinsAgainAfterAChangeOfTheNetworkAlone) {
     EXPECT_TRUE(app.hears("conferences"));
     app.conferences->unsubscribe(app.account, "99");
     service.next("UNSUBSCRIBE");
-    app.changeNetwork();
+    changeNetwork(app.phone);
     EXPECT_TRUE(app.hears("Connected"));
     EXPECT_TRUE(service.isSilent("SUBSCRIBE", 200));
     app.accounts->disable(app.account);
     EXPECT_TRUE(app.hears("Disconnected"));
     service.forget();
-    app.changeNetwork();
+    changeNetwork(app.phone);
     EXPECT_TRUE(service.isSilent("LOGIN", 200));
 }
 

@@ -3,6 +3,7 @@
 
 #include <sstream>
 
+#include "services/ChangeNetwork.h"
 #include "services/MockService.h"
 
 namespace Orvane::Notification {
@@ -91,11 +92,15 @@ TEST(NotificationService, HearsNotificationsUntilItDisconnects) {
     EXPECT_TRUE(app.hears("CSM x 5000000000 | "));
     EXPECT_EQ(app.heard, "");
 
+    changeNetwork(app.phone);
+    EXPECT_TRUE(app.hears("2>3 | 3>1 | 1>2 | "));
+    service.next("SUBSCRIBE");
+
     app.service->disconnect(app.channel);
     EXPECT_TRUE(app.hears("2>0 | "));
     EXPECT_EQ(service.next("UNSUBSCRIBE").dump(),
               R"({"cmd":"UNSUBSCRIBE","deviceUUID":"device","group":"example.org",)"
-              R"("password":"secret","requestID":2,"userName":"alice"})");
+              R"("password":"secret","requestID":3,"userName":"alice"})");
     EXPECT_EQ(app.service->setHandler(app.channel, nullptr), 0);
     EXPECT_EQ(app.service->setHandler(app.channel + 9, nullptr), kFailed);
 }

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "phone/PhoneInterface.h"
+#include "phone/network/NetworkChangeManagerInterface.h"
+
+namespace Orvane {
+
+/// As if the machine had moved to another network.
+inline void changeNetwork(Phone* phone) {
+    auto* const network =
+        dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone));
+    network->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange, NetworkChangeEvent{});
+    }));
+}
+
+}  // namespace Orvane
