@@ -8,8 +8,10 @@
 #include <orvane/SipEventManager.h>
 #include <orvane/SipPresenceXml.h>
 
+#include <algorithm>
 #include <fstream>
 #include <sstream>
+#include <vector>
 
 #include "../tests/Program.h"
 #include "sip/dialog/DialogUsageManager.h"
@@ -20,6 +22,7 @@
 namespace {
 
 constexpr int kSubscriptions = 2000;
+constexpr int kOfEach = 50;  // more a phone does not take from one watcher
 constexpr int kAtOnce = 100;
 
 // ---- Documents
@@ -173,26 +176,28 @@ using namespace Orvane::SipEvent;
 
 class Person final : public SipAccountHandler, public SipEventSubscriptionHandler {
 public:
-    explicit Person(int port) {
+    explicit Person(const std::vector<int>& ports) {
         phone->initialize(static_cast<PhoneHandler*>(nullptr), false);
-        auto* const accounts = SipAccountManager::getInterface(phone);
-        SipAccountSettings settings;
-        settings.username = "a";
-        settings.domain = "127.0.0.1:" + std::to_string(port);
-        settings.useRegistrar = false;
-        settings.sipTransportType = SipAccountTransport_UDP;
-        settings.sourceAddress = "127.0.0.1";
-        settings.minSipPort = settings.maxSipPort = port;
-        account = accounts->create(settings);
-        accounts->setHandler(account, this);
-        events->setHandler(account, "mood", this);
-        accounts->enable(account);
-        while (!isReady) phone->process(10);
+        auto* const manager = SipAccountManager::getInterface(phone);
+        for (const int port : ports) {
+            SipAccountSettings settings;
+            settings.username = "a";
+            settings.domain = "127.0.0.1:" + std::to_string(port);
+            settings.useRegistrar = false;
+            settings.sipTransportType = SipAccountTransport_UDP;
+            settings.sourceAddress = "127.0.0.1";
+            settings.minSipPort = settings.maxSipPort = port;
+            accounts.push_back(manager->create(settings));
+            manager->setHandler(accounts.back(), this);
+            events->setHandler(accounts.back(), "mood", this);
+            manager->enable(accounts.back());
+        }
+        while (ready < ports.size()) phone->process(10);
     }
     ~Person() override { Phone::release(phone); }
 
-    void watch(const std::string& whom) {
-        const auto subscription = events->createSubscription(account);
+    void watch(const std::string& whom, int number) {
+        const auto subscription = events->createSubscription(accounts[number / kOfEach]);
         SipEventSubscriptionSettings settings;
         settings.eventPackage = "mood";
         events->applySubscriptionSettings(subscription, settings);
@@ -202,14 +207,14 @@ public:
 
     Phone* const phone = Phone::create();
     SipEventManager* const events = SipEventManager::getInterface(phone);
-    SipAccountHandle account;
-    bool isReady = false;
+    std::vector<SipAccountHandle> accounts;
+    std::size_t ready = 0;
     int seen = 0;
 
 private:
     int onAccountStatusChanged(SipAccountHandle,
                                const SipAccountStatusChangedEvent& event) override {
-        isReady = event.accountStatus == SipAccountStatusChangedEvent::Status_Registered;
+        ready += event.accountStatus == SipAccountStatusChangedEvent::Status_Registered;
         return 0;
     }
     int onError(SipAccountHandle, const SipAccount::ErrorEvent&) override { return 0; }
@@ -230,12 +235,14 @@ private:
 
 void betweenPhones(benchmark::State& state) {
     const int bobsPort = resip::freePort();
-    Person alice(resip::freePort()), bob(bobsPort);
+    std::vector<int> ports(kSubscriptions / kOfEach);
+    std::generate(ports.begin(), ports.end(), resip::freePort);
+    Person alice(ports), bob({bobsPort});
     const std::string target = "sip:a@127.0.0.1:" + std::to_string(bobsPort);
     for (auto _ : state) {
         for (int begun = 0; alice.seen < kSubscriptions;) {
             for (; begun < kSubscriptions && begun < alice.seen + kAtOnce; ++begun) {
-                alice.watch(target);
+                alice.watch(target, begun);
             }
             bob.phone->process(SipAccountManager::kBlockingModeNonBlocking);
             alice.phone->process(1);
