@@ -85,15 +85,16 @@ public:
     /// when this returns.
     virtual int setHandler(AudioHandler* handler) = 0;
 
-    // ---- Devices. Ids are those of the device list, or 0 no device, 1 the system's default, 2 its
-    // default for calls. The last two follow the system, and serve while a chosen device is
-    // unplugged.
+    // ---- Devices. Ids are those of the device list, or 1 the system's default, 2 its default for
+    // calls. These two follow the system, and serve while a chosen device is unplugged.
 
     virtual int queryDeviceList(const orv::string& completionUri) = 0;
     virtual int queryDeviceList() = 0;
+    /// 0 changes nothing: who wants no microphone has `setMicMute`.
     virtual int setCaptureDevice(unsigned int deviceId, AudioDeviceRole role) = 0;
     /// Where sounds of this role are played; calls too, unless the role is AudioDeviceRole_Ringing.
-    /// A sound that is playing moves.
+    /// A sound that is playing moves. 0: sounds of this role are not played; calls stay where they
+    /// are.
     virtual int setRenderDevice(unsigned int deviceId, AudioDeviceRole role) = 0;
 
     // ---- Sounds

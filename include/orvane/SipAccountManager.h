@@ -46,7 +46,8 @@ public:
     virtual int configureTransportAccountSettings(SipAccountHandle account,
                                                   const SipAccountSettings& settings,
                                                   NetworkTransport transport) = 0;
-    /// An enabled account registers anew if it has to.
+    /// An enabled account registers anew if it has to, which ends its calls: for another
+    /// `displayName`, too. One that could not start (Status_Failure) also wants `enable`.
     virtual int applySettings(SipAccountHandle account) = 0;
 
     /// Unregisters first. The account's handler hears of that and can be removed afterwards.
@@ -57,7 +58,8 @@ public:
     virtual int setHandler(SipAccountHandle account, SipAccountHandler* handler) = 0;
 
     /// Registers. Without a network this waits for one, and no event tells: ask
-    /// NetworkChangeManager::networkTransport.
+    /// NetworkChangeManager::networkTransport. To ask a server again that has refused the account,
+    /// disable it first.
     virtual int enable(SipAccountHandle account) = 0;
     /// Unregisters, once the last call is over. With `force` at once: calls end.
     virtual int disable(SipAccountHandle account, bool force) = 0;

@@ -48,7 +48,9 @@ public:
     /// use when this returns.
     virtual int setHandler(XmppAccountHandle account, XmppAccountHandler* handler) = 0;
 
-    // ---- Presence
+    // ---- Presence. It ends with the connection: publish it again at each Status_Connected. Until
+    // then contacts see the account as available, unless `publishInitialPresenceAsAvailable` is
+    // false.
 
     virtual int publishPresence(
         XmppAccountHandle account, XmppRoster::PresenceType presenceType,
