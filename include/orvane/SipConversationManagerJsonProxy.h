@@ -40,6 +40,7 @@ public:
     /// Brings the sound and pictures of a call to this phone, which then exchanges them with the
     /// peer itself, until the call ends or `end` is called, also without a connection. Calls that
     /// have ended while there was none are over with the answer to `requestStateAllConversations`.
+    /// After a change of network they come back with the next description that the server asks for.
     virtual int joinRemoteConversation(SipConversationHandle conversation,
                                        RemoteMediaMode remoteMediaMode) = 0;
     /// Not offered: -1.

@@ -60,11 +60,16 @@ orv::string localInterfaceFor(const orv::string& offer) {
 }  // namespace
 
 RemoteCallMedia::RemoteCallMedia(PhoneInterface* phone, Owner& owner)
-    : mOwner(owner), mPeers(PeerConnection::PeerConnectionManager::getInterface(phone)) {
+    : mOwner(owner),
+      mNetwork(
+          dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone))),
+      mPeers(PeerConnection::PeerConnectionManager::getInterface(phone)) {
+    mNetwork->addSdkObserver(this);
     dynamic_cast<PeerConnection::PeerEvents&>(*mPeers).addSdkObserver(this);
 }
 
 RemoteCallMedia::~RemoteCallMedia() {
+    mNetwork->removeSdkObserver(this);
     dynamic_cast<PeerConnection::PeerEvents&>(*mPeers).removeSdkObserver(this);
 }
 
@@ -91,8 +96,14 @@ void RemoteCallMedia::keepOnly(const std::set<SipConversationHandle>& conversati
     }
 }
 
+int RemoteCallMedia::onNetworkChange(const NetworkChangeEvent&) {
+    for (auto& [conversation, call] : mCalls) call.isOfFormerNetwork = call.connection != 0;
+    return 0;
+}
+
 void RemoteCallMedia::connect(Entry& entry, const orv::string& remoteOffer) {
     auto& [conversation, call] = entry;
+    if (call.isOfFormerNetwork) close(conversation);
     if (call.connection) return;
     PeerConnectionSettings settings;
     settings.sessionName = "-";

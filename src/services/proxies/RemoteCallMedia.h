@@ -9,10 +9,9 @@
 #include <set>
 
 #include "peer/PeerEvents.h"
+#include "phone/network/NetworkChangeManagerInterface.h"
 
 namespace Orvane {
-
-class PhoneInterface;
 
 namespace SipConversation {
 
@@ -20,7 +19,8 @@ namespace SipConversation {
 /// connection of this phone. The server asks for descriptions and passes them on to the other end.
 /// Worker only.
 class RemoteCallMedia final : public PeerConnection::PeerConnectionSyncHandler,
-                              public PeerConnection::PeerConnectionHandler {
+                              public PeerConnection::PeerConnectionHandler,
+                              public EventSyncHandler<NetworkChangeHandler> {
 public:
     /// Descriptions for the server.
     class Owner {
@@ -69,16 +69,19 @@ private:
         Connection connection = 0;  ///< 0: none
         State state = State::Joined;
         bool isOfFormerLine = false;
+        bool isOfFormerNetwork = false;
         std::deque<Offer> offers;  ///< that wait for their answer; the first is being answered
     };
     using Entry = std::map<SipConversationHandle, Call>::value_type;
 
+    /// Unless there is a connection that can still be described.
     void connect(Entry& entry, const orv::string& remoteOffer);
     void configure(const Call& call, const orv::vector<MediaInfo>& media);
     void answerNext(Entry& entry);
     /// Null for a connection of somebody else.
     Entry* find(Connection connection);
 
+    int onNetworkChange(const NetworkChangeEvent&) override;
     int onCreateOfferResult(Connection connection,
                             const PeerConnection::CreateOfferResult& offer) override;
     int onCreateAnswerResult(Connection connection,
@@ -98,6 +101,7 @@ private:
     }
 
     Owner& mOwner;
+    NetworkChangeManagerInterface* const mNetwork;
     PeerConnection::PeerConnectionManager* const mPeers;
     std::map<SipConversationHandle, Call> mCalls;
 };

@@ -7,6 +7,7 @@
 #include "media/engine/TestFolder.h"
 #include "peer/PeerConnectionManagerInterface.h"
 #include "peer/TestPeer.h"
+#include "services/ChangeNetwork.h"
 #include "services/remote/RemotePhone.h"
 
 namespace Orvane::SipConversation {
@@ -127,6 +128,20 @@ TEST_F(RemoteCall, NobodyListensAfterAnEndThatTheServerDoesNotTell) {
     EXPECT_TRUE(talks());
     calls->end(kCall);
     EXPECT_TRUE(eventually(isSilent));
+}
+
+TEST_F(RemoteCall, OffersItsNewAddressAfterAChangeOfNetwork) {
+    says("onLocalSdpOffer", {{"localMediaInfo", media}});
+    next("provideSdpOffer", "sdpOffer");
+    const auto before = connections();
+    changeNetwork(remote->phone);
+    EXPECT_TRUE(remote->hears("connected "));
+    EXPECT_EQ(connections(), before);  // it may still be heard
+
+    says("onLocalSdpOffer", {{"localMediaInfo", media}});
+    next("provideSdpOffer", "sdpOffer");
+    EXPECT_EQ(connections().size(), 1u);
+    EXPECT_NE(connections(), before);
 }
 
 }  // namespace
