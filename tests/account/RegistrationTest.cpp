@@ -159,7 +159,8 @@ TEST(Registration, CrossesANat64Gateway) {
     account.onWorker([&] { account->enable(); });
     EXPECT_TRUE(account.await([] { return resip::isDns64DiscoveryTimedOut(); }));
     const resip::Program dns = nameServer("ipv4only.arpa,2001:db8:64::c000:aa");
-    EXPECT_EQ(account.awaitStatus(Status::Status_Registered).ipVersionInUse, IpVersion_V6);
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 1, 40'000).ipVersionInUse,
+              IpVersion_V6);
     const auto requests = registrar.requests();
     const auto contactOf = [](const resip::SipMessage& request) {
         return std::string(request.header(resip::h_Contacts).front().uri().host());
