@@ -19,15 +19,16 @@ namespace resip {
 class Program {
 public:
     explicit Program(std::vector<std::string> arguments) {
+        // Before the fork: another thread may hold the lock of the memory then.
+        std::vector<char*> argv;
+        for (auto& argument : arguments) argv.push_back(argument.data());
+        argv.push_back(nullptr);
         mProcess = ::fork();
         ::setpgid(mProcess, 0);  // by both, since nobody knows who comes first
         if (mProcess != 0) return;
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);  // even if the test crashes
         const int nowhere = ::open("/dev/null", O_RDWR);
         for (int fd = 0; fd < 3; ++fd) ::dup2(nowhere, fd);
-        std::vector<char*> argv;
-        for (auto& argument : arguments) argv.push_back(argument.data());
-        argv.push_back(nullptr);
         ::execvp(argv[0], argv.data());
         ::_exit(127);
     }
