@@ -13,11 +13,10 @@
 #include <thread>
 
 #include "../tests/Program.h"
-#include "sip/dialog/DialogUsageManager.h"
+#include "BareStack.h"
 #include "sip/dialog/InviteSession.h"
 #include "sip/message/SdpContents.h"
 #include "sip/message/SipMessage.h"
-#include "sip/transaction/SipStack.h"
 
 namespace {
 
@@ -57,29 +56,11 @@ private:
 
 // ---- The stack alone
 
-class Talker final : public resip::InviteSessionHandler {
+class Talker final : public BareStack, public resip::InviteSessionHandler {
 public:
-    Talker() {
-        resip::TransportOptions options;
-        options.interfaceText = "127.0.0.1";
-        port =
-            stack.addTransport(resip::TransportType::UDP, 0, resip::IpVersion::V4, options)->port();
-        dum.getMasterProfile()->setDefaultFrom(resip::NameAddr("<sip:a@127.0.0.1>"));
-        dum.setInviteSessionHandler(this);
-    }
-    void call(int to) {
-        dum.send(dum.makeInviteSession(
-            resip::NameAddr("<sip:b@127.0.0.1:" + std::to_string(to) + ">"), &mMedia));
-    }
-    void process(resip::FdSet& fds) {
-        stack.process(fds);
-        while (dum.process()) {
-        }
-    }
+    Talker() { dum.setInviteSessionHandler(this); }
+    void call(int to) { dum.send(dum.makeInviteSession(someoneAt(to), &mMedia)); }
 
-    resip::SipStack stack{resip::SipStackOptions()};
-    resip::DialogUsageManager dum{stack};
-    int port;
     int ended = 0;
 
 private:
@@ -105,15 +86,9 @@ private:
 void betweenStacks(benchmark::State& state) {
     Talker alice, bob;
     for (auto _ : state) {
-        for (int made = 0; std::min(alice.ended, bob.ended) < kCalls;) {
-            for (; made < kCalls && made < alice.ended + kAtOnce; ++made) alice.call(bob.port);
-            resip::FdSet fds;
-            alice.stack.buildFdSet(fds);
-            bob.stack.buildFdSet(fds);
-            fds.wait(1);
-            alice.process(fds);
-            bob.process(fds);
-        }
+        workBetween(
+            alice, bob, kCalls, kAtOnce, [&] { alice.call(bob.port); },
+            [&] { return std::min(alice.ended, bob.ended); });
     }
     state.SetItemsProcessed(kCalls);
 }

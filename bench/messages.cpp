@@ -8,10 +8,9 @@
 #include <orvane/SipInstantMessageManager.h>
 
 #include "../tests/Program.h"
-#include "sip/dialog/DialogUsageManager.h"
+#include "BareStack.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/SipMessage.h"
-#include "sip/transaction/SipStack.h"
 
 namespace {
 
@@ -20,32 +19,19 @@ constexpr int kAtOnce = 200;
 
 // ---- The stack alone
 
-class Talker final : public resip::ServerPagerMessageHandler,
+class Talker final : public BareStack,
+                     public resip::ServerPagerMessageHandler,
                      public resip::ClientPagerMessageHandler {
 public:
     Talker() {
-        resip::TransportOptions options;
-        options.interfaceText = "127.0.0.1";
-        port =
-            stack.addTransport(resip::TransportType::UDP, 0, resip::IpVersion::V4, options)->port();
-        dum.getMasterProfile()->setDefaultFrom(resip::NameAddr("<sip:a@127.0.0.1>"));
         dum.getMasterProfile()->addSupportedMethod(resip::MESSAGE);
         dum.setServerPagerMessageHandler(this);
         dum.setClientPagerMessageHandler(this);
     }
     void send(int to) {
-        dum.makePagerMessage(resip::NameAddr("<sip:b@127.0.0.1:" + std::to_string(to) + ">"))
-            ->page(std::make_unique<resip::PlainContents>("hello"));
-    }
-    void process(resip::FdSet& fds) {
-        stack.process(fds);
-        while (dum.process()) {
-        }
+        dum.makePagerMessage(someoneAt(to))->page(std::make_unique<resip::PlainContents>("hello"));
     }
 
-    resip::SipStack stack{resip::SipStackOptions()};
-    resip::DialogUsageManager dum{stack};
-    int port;
     int delivered = 0;
 
 private:
@@ -66,17 +52,9 @@ private:
 void betweenStacks(benchmark::State& state) {
     Talker alice, bob;
     for (auto _ : state) {
-        for (int sent = 0; alice.delivered < kMessages;) {
-            for (; sent < kMessages && sent < alice.delivered + kAtOnce; ++sent) {
-                alice.send(bob.port);
-            }
-            resip::FdSet fds;
-            alice.stack.buildFdSet(fds);
-            bob.stack.buildFdSet(fds);
-            fds.wait(1);
-            alice.process(fds);
-            bob.process(fds);
-        }
+        workBetween(
+            alice, bob, kMessages, kAtOnce, [&] { alice.send(bob.port); },
+            [&] { return alice.delivered; });
     }
     state.SetItemsProcessed(kMessages);
 }

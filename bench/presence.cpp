@@ -14,10 +14,9 @@
 #include <vector>
 
 #include "../tests/Program.h"
-#include "sip/dialog/DialogUsageManager.h"
+#include "BareStack.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/SipMessage.h"
-#include "sip/transaction/SipStack.h"
 
 namespace {
 
@@ -79,14 +78,11 @@ BENCHMARK(writePresence);
 
 // ---- The stack alone
 
-class Watcher final : public resip::ClientSubscriptionHandler,
+class Watcher final : public BareStack,
+                      public resip::ClientSubscriptionHandler,
                       public resip::ServerSubscriptionHandler {
 public:
     Watcher() {
-        resip::TransportOptions options;
-        options.interfaceText = "127.0.0.1";
-        port =
-            stack.addTransport(resip::TransportType::UDP, 0, resip::IpVersion::V4, options)->port();
         const auto profile = dum.getMasterProfile();
         profile->setDefaultFrom(resip::NameAddr("<sip:a@127.0.0.1>"));
         profile->addSupportedMethod(resip::SUBSCRIBE);
@@ -96,19 +92,8 @@ public:
         dum.addServerSubscriptionHandler("mood", this);
         dum.setAppDialogSetFactory(std::make_unique<Factory>());
     }
-    void watch(int whom) {
-        dum.send(dum.makeSubscription(
-            resip::NameAddr("<sip:b@127.0.0.1:" + std::to_string(whom) + ">"), "mood"));
-    }
-    void process(resip::FdSet& fds) {
-        stack.process(fds);
-        while (dum.process()) {
-        }
-    }
+    void watch(int whom) { dum.send(dum.makeSubscription(someoneAt(whom), "mood")); }
 
-    resip::SipStack stack{resip::SipStackOptions()};
-    resip::DialogUsageManager dum{stack};
-    int port;
     int seen = 0;
 
 private:
@@ -148,17 +133,9 @@ private:
 void betweenStacks(benchmark::State& state) {
     Watcher alice, bob;
     for (auto _ : state) {
-        for (int begun = 0; alice.seen < kSubscriptions;) {
-            for (; begun < kSubscriptions && begun < alice.seen + kAtOnce; ++begun) {
-                alice.watch(bob.port);
-            }
-            resip::FdSet fds;
-            alice.stack.buildFdSet(fds);
-            bob.stack.buildFdSet(fds);
-            fds.wait(1);
-            alice.process(fds);
-            bob.process(fds);
-        }
+        workBetween(
+            alice, bob, kSubscriptions, kAtOnce, [&] { alice.watch(bob.port); },
+            [&] { return alice.seen; });
     }
     state.SetItemsProcessed(kSubscriptions);
 }

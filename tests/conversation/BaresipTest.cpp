@@ -69,6 +69,15 @@ public:
     std::unique_ptr<CallingPhone> phone;
 };
 
+void askRelay(ConversationProfile& profile, ConversationProfile::NatTraversal how, const char* host,
+              int port) {
+    profile.natTraversalMode = how;
+    profile.natTraversalServerHostname = host;
+    profile.natTraversalServerPort = static_cast<std::uint16_t>(port);
+    profile.natTraversalServerUsername = resip::Coturn::kUser;
+    profile.natTraversalServerPassword = resip::Coturn::kPassword;
+}
+
 /// A sound at a glance, a sign for each tenth of a second: '#' the tone alone, '.' silence.
 std::string picture(std::span<const std::int16_t> sound, int rate, double hertz) {
     const auto tenth = static_cast<std::size_t>(rate / 10);
@@ -213,11 +222,7 @@ TEST_F(BaresipCall, FindsAPathByIceThoughAnotherAddressIsShown) {
         CallingPhone& phone = *alice.phone;
         const auto profile = phone.manager->getDefaultOutgoingConversationProfile();
         profile->sessionAddress = "192.0.2.1";
-        profile->natTraversalMode = ConversationProfile::NatTraversalIce;
-        profile->natTraversalServerHostname = "127.0.0.1";
-        profile->natTraversalServerPort = static_cast<std::uint16_t>(port);
-        profile->natTraversalServerUsername = resip::Coturn::kUser;
-        profile->natTraversalServerPassword = resip::Coturn::kPassword;
+        askRelay(*profile, ConversationProfile::NatTraversalIce, "127.0.0.1", port);
         phone.beginConversation();
         phone.call(baresip.uri());
     });
@@ -241,11 +246,7 @@ TEST_F(BaresipCall, TalksThroughARelay) {
         CallingPhone& phone = *alice.phone;
         phone.sip.stack->dnsStub()->reInit(resip::onlyServers({names.address()}), true);
         const auto profile = phone.manager->getDefaultOutgoingConversationProfile();
-        profile->natTraversalMode = ConversationProfile::NatTraversalTurnUdp;
-        profile->natTraversalServerHostname = "relay.test";
-        profile->natTraversalServerPort = static_cast<std::uint16_t>(port);
-        profile->natTraversalServerUsername = resip::Coturn::kUser;
-        profile->natTraversalServerPassword = resip::Coturn::kPassword;
+        askRelay(*profile, ConversationProfile::NatTraversalTurnUdp, "relay.test", port);
         phone.beginConversation();
         phone.call(baresip.uri());
     });
