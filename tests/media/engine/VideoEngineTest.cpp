@@ -368,6 +368,37 @@ TEST(VideoEngine, RepeatsNoMoreThanItSends) {
     EXPECT_LT(toBob.repeated, 5000) << "of twice as many";
 }
 
+// Several people in one control, which draws longer than there is between their pictures.
+TEST(VideoEngine, TakesCallsWhileAControlDraws) {
+    Viewer viewer;
+    viewer.onPicture = [](const Viewer::Picture&) { std::this_thread::sleep_for(20ms); };
+    Phone phone;
+    std::atomic<bool> hasEnded{false};
+    std::vector<std::thread> people;
+    for (int i = 0; i < 4; ++i) {
+        int source = -1;
+        PictureInput* input = nullptr;
+        phone.capture->AllocateExternalCaptureDevice(source, input);
+        phone.capture->StartCapture(source, {});
+        phone.show(source, viewer);
+        people.emplace_back([&hasEnded, input] {
+            VideoFramePool pool(20);
+            const auto end = std::chrono::steady_clock::now() + 3s;
+            while (!hasEnded && std::chrono::steady_clock::now() < end) {
+                if (const auto picture = TestPicture::make(pool, 64, 32, 1)) input->push(picture);
+                std::this_thread::sleep_for(5ms);
+            }
+        });
+    }
+    std::this_thread::sleep_for(200ms);
+    const auto begin = std::chrono::steady_clock::now();
+    phone.show(phone.camera, viewer);
+    EXPECT_EQ(phone.render->RemoveRenderer(phone.camera), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+    hasEnded = true;
+    for (std::thread& person : people) person.join();
+}
+
 TEST(VideoEngine, ShowsEvenMotionWherePacketsComeUnevenly) {
     std::mutex mutex;
     std::vector<double> late;  // behind the time at which each was filmed, give or take

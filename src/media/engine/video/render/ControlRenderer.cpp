@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "ControlCall.h"
+#include "base/ThreadIf.h"
 #include "base/trace/Trace.h"
 
 namespace webrtc {
@@ -41,7 +42,16 @@ std::shared_ptr<ControlRenderer> ControlRenderer::create(unsigned id) {
     return renderer;
 }
 
+ControlRenderer::ControlRenderer(unsigned id, unsigned registration)
+    : mId(id), mRegistration(registration), mThread([this] { run(); }) {}
+
 ControlRenderer::~ControlRenderer() {
+    {
+        const std::lock_guard lock(mTelling);
+        mIsStopping = true;
+    }
+    mHasNews.notify_one();
+    mThread.join();
     const ControlCall call(mId, mRegistration);
     if (!call.details()) return;
     // After the first of them the control calls us no more.
@@ -56,8 +66,27 @@ bool ControlRenderer::isThere() const {
 }
 
 void ControlRenderer::changed() {
-    const ControlCall call(mId, mRegistration);
-    if (call.details() && call.details()->onVideoFrameReady) call.details()->onVideoFrameReady();
+    {
+        const std::lock_guard lock(mTelling);
+        mIsNew = true;
+    }
+    mHasNews.notify_one();
+}
+
+void ControlRenderer::run() {
+    resip::nameThisThread("VideoRender");
+    for (;;) {
+        {
+            std::unique_lock lock(mTelling);
+            mHasNews.wait(lock, [this] { return mIsNew || mIsStopping; });
+            if (mIsStopping) return;
+            mIsNew = false;
+        }
+        const ControlCall call(mId, mRegistration);
+        if (call.details() && call.details()->onVideoFrameReady) {
+            call.details()->onVideoFrameReady();
+        }
+    }
 }
 
 int ControlRenderer::setScreenSize(unsigned width, unsigned height) {

@@ -2,12 +2,16 @@
 
 #include <orvane/WindowsVideoControl.h>
 
+#include <condition_variable>
+#include <thread>
+
 #include "VideoRenderer.h"
 
 namespace webrtc {
 inline namespace engine {
 
-/// Draws into memory for a control of the application, whenever that asks.
+/// Draws into memory for a control of the application, whenever that asks. The control hears what
+/// is new on a thread of its own: it may take its time, and calls and decoders go on.
 class ControlRenderer final : public VideoRenderer,
                               public Orvane::WindowsVideoControl::WindowsVideoRenderer {
 public:
@@ -29,9 +33,10 @@ private:
         Surface surface;
     };
 
-    ControlRenderer(unsigned id, unsigned registration) : mId(id), mRegistration(registration) {}
+    ControlRenderer(unsigned id, unsigned registration);
     bool isThere() const override;
     void changed() override;
+    void run();
     void fitScreen(unsigned& width, unsigned& height) const;
 
     const unsigned mId, mRegistration;
@@ -39,6 +44,11 @@ private:
     Composer mComposer;
     std::unique_ptr<Memory> mMemory;
     unsigned mScreenWidth = 0, mScreenHeight = 0;  // 0: not said
+
+    std::mutex mTelling;  // around what follows
+    std::condition_variable mHasNews;
+    bool mIsNew = false, mIsStopping = false;
+    std::thread mThread;
 };
 
 }  // namespace engine
