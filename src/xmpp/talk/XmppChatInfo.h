@@ -44,7 +44,7 @@ struct XmppChatInfo final : IsComposing::IsComposingInfo {
     const XmppChatHandle handle;
     std::vector<Xmpp::Jid> participants;
     bool isStarted = false;
-    Xmpp::Jid peer;  ///< with the device that wrote last
+    Xmpp::Jid peer;  ///< with the device that he wrote on, while he seems to be there
     std::string thread;
     RecentMessages incoming;
     RecentMessages outgoing;

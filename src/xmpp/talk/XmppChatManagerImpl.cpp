@@ -54,9 +54,12 @@ XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
       IsComposingManager(module.phone()),
       mSent(mReactor, 0, [this](Sent::Message message, Sent::Outcome outcome, const char* why) {
           tellOutcome(std::move(message), outcome, why);
-      }) {}
+      }) {
+    mAccount.roster().addObserver(this);
+}
 
 XmppChatManagerImpl::~XmppChatManagerImpl() {
+    mAccount.roster().removeObserver(this);
     endAll();
 }
 
@@ -262,13 +265,13 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
         takeError(*chat, message);
         return true;
     }
-    chat->peer = from;
     const std::string thread = keptId(message.child("thread").text());
     if (!thread.empty()) chat->thread = thread;
     takeEvents(*chat, message);
     bool hasContent = false;
     // An instruction between applications is no chat message.
     if (auto command = XmppAccount::OrvXepIMCommand::read(message)) {
+        chat->peer = from;
         takeCommand(*chat, message, command->type, std::move(command->payload));
     } else {
         takeReceipts(*chat, message);
@@ -283,10 +286,7 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
 
 XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::Jid& from) {
     XmppChatInfo* found = nullptr;
-    const Xmpp::Jid peer = from.bare();
-    for (auto entry = mStarted.lower_bound({peer, 0});
-         entry != mStarted.end() && entry->first == peer; ++entry) {
-        XmppChatInfo* const chat = find(entry->second);
+    for (XmppChatInfo* const chat : chatsWith(from)) {
         if (!found || chat->thread == message.child("thread").text()) found = chat;
     }
     if (found || message.attribute("type") == "error") return found;
@@ -300,6 +300,32 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
     found = find(handle);
     begin(*found, ChatType_Incoming, from);
     return found;
+}
+
+std::vector<XmppChatInfo*> XmppChatManagerImpl::chatsWith(const Xmpp::Jid& peer) const {
+    std::vector<XmppChatInfo*> chats;
+    const Xmpp::Jid bare = peer.bare();
+    for (auto entry = mStarted.lower_bound({bare, 0});
+         entry != mStarted.end() && entry->first == bare; ++entry) {
+        chats.push_back(find(entry->second));
+    }
+    return chats;
+}
+
+/// Somebody who comes to another device, or leaves the one that he wrote on, is answered on all of
+/// them again.
+void XmppChatManagerImpl::onPresence(const Xmpp::Jid& from) {
+    const auto& online = mAccount.roster().find(from)->online;
+    const auto device = online.find(from.resource());
+    const auto type = device == online.end() ? XmppRoster::PresenceType_Unavailable
+                                             : XmppAccount::presenceTypeOf(device->second);
+    const bool isThere =
+        type == XmppRoster::PresenceType_Available || type == XmppRoster::PresenceType_Chat;
+    for (XmppChatInfo* const chat : chatsWith(from)) {
+        const bool isWhereHeWrote = chat->peer == from;
+        if (isWhereHeWrote == isThere) continue;
+        chat->peer = chat->participants.empty() ? from.bare() : chat->participants[0];
+    }
 }
 
 void XmppChatManagerImpl::takeError(XmppChatInfo& chat, const Element& message) {
@@ -319,6 +345,7 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
     const std::string& id = message.attribute("id");
     if (mUsesReceipts && message.child("request", kReceipts) && !id.empty()) {
         Element answer = messageTo(chat);
+        answer.set("to", message.attribute("from"));
         answer.add(Element("received", kReceipts).set("id", id));
         mAccount.stream()->send(std::move(answer));
     }
@@ -415,6 +442,8 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
     const std::string& retracted = Xmpp::idIn(message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT),
                                               "message retraction", LogSubsystem::XMPP_CHAT);
     if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return false;
+    // He sits there. What his devices tell by themselves says nothing of the kind.
+    chat.peer = Xmpp::Jid(message.attribute("from"));
 
     const std::string& originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID),
                                              "origin", LogSubsystem::XMPP_CHAT);

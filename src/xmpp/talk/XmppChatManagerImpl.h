@@ -12,6 +12,7 @@ class XmppChatManagerInterface;
 /// The chats of one account.
 class XmppChatManagerImpl final : public std::enable_shared_from_this<XmppChatManagerImpl>,
                                   public XmppAccount::XmppFeatureEngine<XmppChatManagerInterface>,
+                                  private XmppAccount::RosterObserver,
                                   private IsComposing::IsComposingManager {
 public:
     XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account, XmppChatManagerInterface& module);
@@ -58,6 +59,8 @@ private:
     void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onDidDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onStreamManagementAck(XmppAccount::XmppAccountImpl& account) override;
+    // RosterObserver
+    void onPresence(const Xmpp::Jid& from) override;
     // IsComposingManager
     void sendIsComposingMessage(IsComposing::IsComposingInfo* info, int state, const resip::Mime&,
                                 int, const std::tm&) override;
@@ -74,6 +77,8 @@ private:
 
     bool takeMessage(Xmpp::Element& message);
     XmppChatInfo* chatFor(const Xmpp::Element& message, const Xmpp::Jid& from);
+    /// All that are under way with this person.
+    std::vector<XmppChatInfo*> chatsWith(const Xmpp::Jid& peer) const;
     void begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer);
     void takeError(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);

@@ -152,6 +152,43 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
     }
 }
 
+TEST_F(XmppChatTest, AllDevicesHearUntilTheirUserAnswersOnOne) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, true), desk("bob", server.port, true),
+        laptop("bob", server.port, true);
+    ASSERT_TRUE(alice.enable() && desk.enable()) << server.log();
+    alice.accounts->send(alice.account, "<presence type='subscribe' to='bob@example.test'/>");
+    desk.accounts->send(desk.account, "<presence type='subscribed' to='alice@example.test'/>");
+    const auto seesDevices = [&](std::size_t count) {
+        return alice.until([&] {
+            std::size_t seen = 0;
+            alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
+                const auto* const bob = account.roster().find(Xmpp::Jid(desk.address));
+                seen = bob ? bob->online.size() : 0;
+            });
+            return seen == count;
+        });
+    };
+    ASSERT_TRUE(seesDevices(1)) << server.log();
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, desk.address);
+    alice.chats->start(chat);
+    const auto hears = [&](ChatPhone& phone, std::size_t count) {
+        return phone.until([&] { return phone.messages.size() == count; });
+    };
+    alice.chats->sendMessage(chat, "Are you there?", "", "");
+    ASSERT_TRUE(hears(desk, 1));
+    desk.chats->sendMessage(desk.chat, "Not for long", "", "");
+    ASSERT_TRUE(hears(alice, 1));
+
+    ASSERT_TRUE(laptop.enable() && seesDevices(2)) << server.log();
+    alice.chats->sendMessage(chat, "And now?", "", "");
+    // Both tell by themselves that they have it.
+    ASSERT_TRUE(alice.until([&] { return alice.delivered.size() == 3; }));
+    alice.chats->sendMessage(chat, "Hello?", "", "");
+    EXPECT_TRUE(hears(desk, 3) && hears(laptop, 2)) << server.log();
+}
+
 /// The server keeps both the message and the goodbye behind it.
 TEST_F(XmppChatTest, WhoWroteAndLeftBeforeWeCameCanBeAnswered) {
     Xmpp::Prosody server;
