@@ -13,7 +13,7 @@ std::uint32_t retryAfterOf(const SipMessage& response) {
 /// Whether the same document may be welcome later.
 bool mayPassLater(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
-    if (code == 408 || (code == 503 && !response.isFromWire())) return true;
+    if (code == 408 || !response.isFromWire()) return true;
     if (!response.isWellFormed(h_RetryAfter)) return false;
     for (const int known : {404, 413, 480, 486, 500, 503, 600, 603}) {
         if (code == known) return true;

@@ -202,9 +202,8 @@ void ClientSubscriptionUsage::onFailure(const SipMessage& response) {
 }
 
 bool ClientSubscriptionUsage::waitToRetry(const SipMessage& response) {
-    const int code = response.header(h_StatusLine).statusCode();
     auto* handler = this->handler();
-    if (response.isFromWire() || (code != 408 && code != 503) || !handler) return false;
+    if (response.isFromWire() || !handler) return false;
     const int seconds = handler->onRequestRetry(handle(), 0, response);
     if (isFinished() || isEnding()) return true;
     if (seconds < 0) return false;

@@ -99,6 +99,26 @@ TEST_F(SubscriptionTest, AsksWhetherToTryAgainWhenNobodyAnswers) {
     Timer::TF = 32'000;
 }
 
+/// As when a network change ends the connections of a machine that has slept.
+TEST(SubscriptionOverTcp, TriesAgainWhenItsConnectionEnds) {
+    UserAgent alice(TransportType::TCP), bob(TransportType::TCP);
+    Watcher watcher;
+    Source source;
+    watcher.retrySeconds = 1;
+    source.answer = 0;
+    alice.dum->addClientSubscriptionHandler("presence", &watcher);
+    bob.profile->addSupportedMethod(SUBSCRIBE);
+    bob.dum->addServerSubscriptionHandler("presence", &source);
+    const NameAddr target("<sip:127.0.0.1:" + std::to_string(bob.transport->port()) +
+                          ";transport=tcp>");
+    alice.dum->send(alice.dum->makeSubscription(target, "presence"));
+    EXPECT_TRUE(drive({&alice, &bob}, [&] { return source.heard == "new "; }));
+    source.answer = 200;
+    alice.stack->closeConnections(alice.transport);
+    EXPECT_TRUE(drive({&alice, &bob}, [&] { return watcher.heard == "retry new active:1 "; }))
+        << watcher.heard;
+}
+
 TEST_F(SubscriptionTest, BeginsAnewWhenTheServerHasForgottenIt) {
     subscribe();
     expect("new active:1 ", "new ");
