@@ -116,12 +116,13 @@ void Channel::setTap(std::unique_ptr<StreamTap> tap) {
 }
 
 void Channel::replaceMicrophone(MutableBlockView block) {
-    if (mSendPath.isMute()) std::fill(block.begin(), block.end(), std::int16_t{0});
-    Block file;
-    if (!mMicrophoneFile.next(file)) return;
+    mVoice.hasMicrophone = !mSendPath.isMute();
+    if (!mVoice.hasMicrophone) std::fill(block.begin(), block.end(), std::int16_t{0});
+    if (!mMicrophoneFile.next(mVoice.file)) return mVoice.file.fill(0);
+    mVoice.hasMicrophone = mVoice.hasMicrophone && mMixFile;
     WideBlock sum{};
-    addTo(sum, file);
-    if (mMixFile) addTo(sum, block);
+    addTo(sum, mVoice.file);
+    if (mVoice.hasMicrophone) addTo(sum, block);
     mMicrophoneLimiter.limit(sum, block);
 }
 

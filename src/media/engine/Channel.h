@@ -91,8 +91,17 @@ public:
     unsigned outputLevel() const { return mOutputLevel.level(); }
     void clearOutputLevel() { mOutputLevel.clear(); }
 
-    /// The record thread: makes of the microphone what this channel hears of it, and of a file.
+    // The record thread.
+
+    /// Makes of the microphone what this channel hears of it, and of a file.
     void replaceMicrophone(MutableBlockView block);
+
+    /// What it was made of in the latest 10 ms.
+    struct Voice {
+        bool hasMicrophone = false;
+        Block file{};  ///< silence when none plays
+    };
+    const Voice& voice() const { return mVoice; }
 
     // The playout thread.
 
@@ -138,6 +147,7 @@ private:
     FileSlot mMicrophoneFile;
     std::atomic<bool> mMixFile{false};
     Limiter mMicrophoneLimiter;
+    Voice mVoice;
 
     std::map<std::uint8_t, CodecInst> mReceiveCodecs;  // the owner's
     std::mutex mReceivingPacket;                       // so that none slips in behind a stop

@@ -52,8 +52,8 @@ public:
     bool isMute() const { return mMute; }
     void setOnHold(bool on) { mOnHold = on; }
     bool isOnHold() const { return mOnHold; }
-    /// Whether the peer hears the microphone.
-    bool isHeard() const { return mRunning && !mMute && !mOnHold; }
+    /// Whether the peer hears what is encoded.
+    bool isHeard() const { return mRunning && !mOnHold; }
     void setProjectedLoss(double share) { mProjectedLoss = share; }
 
     /// Encodes and sends the channel's next 10 ms; the record thread or an encoder's.

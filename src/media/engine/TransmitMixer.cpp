@@ -32,8 +32,6 @@ Block TransmitMixer::adjust(BlockView microphone) const {
 
 void TransmitMixer::process(BlockView heard) {
     mInputLevel.measure(heard);
-    mRecorders.microphone(heard);
-
     mConference.nextBlock();
     mSenders.round([&](const Sender& sender) {
         const auto& [channel, queue] = sender;
@@ -48,6 +46,7 @@ void TransmitMixer::process(BlockView heard) {
             channel->sendPath().encode(block);
         }
     });
+    mRecorders.microphone(heard);
     if (mPool) mPool->wake();
 }
 

@@ -152,6 +152,11 @@ TEST(Recorder, WritesBothSides) {
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(alice.face<VoEVolumeControl>().SetInputMute(call.channelOfA, true), 0);
     std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(alice.face<VoEVolumeControl>().SetInputMute(call.channelOfA, false), 0);
+    EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, alice.folder.tone(1000), true,
+                                                 false, 1),
+              0);
+    std::this_thread::sleep_for(500ms);
     for (const int id : {1, 2}) EXPECT_EQ(files.DestroyFileRecorder(id), 0);
 
     EXPECT_THAT(files.GetFileRecorderFileNames(1), testing::ElementsAre(both));
@@ -165,12 +170,15 @@ TEST(Recorder, WritesBothSides) {
     for (const Row& row :
          std::initializer_list<Row>{{both, .5, .5}, {names[0], 1, 0}, {names[1], 0, 1}}) {
         const auto sound = TestFolder::read(row.file);
-        EXPECT_NEAR(static_cast<double>(sound.size()), 24'000, 1'000) << row.file;
+        EXPECT_NEAR(static_cast<double>(sound.size()), 32'000, 1'000) << row.file;
         const auto spoken = std::span(sound).subspan(8'800, 6'400);
         EXPECT_NEAR(pitch(spoken, 16'000, 400), row.ours, .05) << row.file;
         EXPECT_NEAR(pitch(spoken, 16'000, 700), row.theirs, .05) << row.file;
         const auto mute = std::span(sound).subspan(17'600, 4'800);
         EXPECT_NEAR(pitch(mute, 16'000, 400), 0, .05) << row.file;
+        const auto announced = std::span(sound).subspan(25'600, 4'800);
+        EXPECT_NEAR(pitch(announced, 16'000, 1000), row.ours, .05) << row.file;
+        EXPECT_NEAR(pitch(announced, 16'000, 400), 0, .05) << row.file;
     }
     EXPECT_TRUE(ends.recorders.empty());
 }

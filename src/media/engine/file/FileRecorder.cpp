@@ -90,9 +90,17 @@ void FileRecorder::detach(Channel& channel) {
 
 void FileRecorder::microphone(BlockView block) {
     const std::lock_guard lock(mSending);
-    const bool isSent = std::any_of(mChannels.begin(), mChannels.end(),
-                                    [](Channel* channel) { return channel->sendPath().isHeard(); });
-    mWriter->said(isSent ? block : BlockView(Block{}));
+    WideBlock sum{};
+    bool hasMicrophone = false;
+    for (Channel* const channel : mChannels) {
+        if (!channel->sendPath().isHeard()) continue;
+        hasMicrophone |= channel->voice().hasMicrophone;
+        addTo(sum, channel->voice().file);
+    }
+    if (hasMicrophone) addTo(sum, block);
+    Block said;
+    mSaidLimiter.limit(sum, said);
+    mWriter->said(said);
 }
 
 void FileRecorder::received(const Channel& channel, BlockView block) {

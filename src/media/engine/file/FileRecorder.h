@@ -43,7 +43,7 @@ public:
     void attach(Channel& channel);
     void detach(Channel& channel);
 
-    /// The record thread: written while a channel sends it.
+    /// The record thread. What peers hear is written: the microphone once, and the files for each.
     void microphone(BlockView block);
 
     // The playout thread: what each channel has received, then the end of these 10 ms.
@@ -64,7 +64,7 @@ private:
     std::mutex mSending, mReceiving;  // each held by its audio thread for a block
     std::vector<Channel*> mChannels;
     WideBlock mReceived{};
-    Limiter mReceivedLimiter;
+    Limiter mSaidLimiter, mReceivedLimiter;
 };
 
 }  // namespace engine

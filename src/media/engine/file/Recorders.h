@@ -22,7 +22,7 @@ public:
     /// Takes an ending channel out of all.
     void detach(Channel& channel);
 
-    // The record thread.
+    /// The record thread, when the channels have their voices.
     void microphone(BlockView block);
 
     // The playout thread.
