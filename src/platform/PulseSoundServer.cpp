@@ -146,6 +146,12 @@ protected:
         return pa_stream_new_with_proplist(context, name, &kFormat, nullptr, properties.get());
     }
 
+    /// When another device becomes the default, the server moves all streams there, also from a
+    /// device that somebody has chosen.
+    static pa_stream_flags_t flags(const char* device, int others) {
+        return static_cast<pa_stream_flags_t>(device ? others | PA_STREAM_DONT_MOVE : others);
+    }
+
     /// No callback comes afterwards. Whoever adds callbacks calls it first in the destructor, while
     /// what they use is still there.
     void close() {
@@ -189,7 +195,8 @@ public:
         pa_buffer_attr buffer{};
         buffer.maxlength = static_cast<std::uint32_t>(-1);
         buffer.fragsize = static_cast<std::uint32_t>(options.latencyMs) * kBytesOfMs / 2;
-        if (pa_stream_connect_record(mStream, device, &buffer, PA_STREAM_ADJUST_LATENCY) != 0) {
+        if (pa_stream_connect_record(mStream, device, &buffer,
+                                     flags(device, PA_STREAM_ADJUST_LATENCY)) != 0) {
             enter(State::Gone);
         }
     }
@@ -244,9 +251,10 @@ public:
             mStream, [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->ranDry(); },
             this);
         const pa_buffer_attr buffer = attributes();
-        constexpr auto kFlags = static_cast<pa_stream_flags_t>(
-            PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE);
-        if (pa_stream_connect_playback(mStream, device, &buffer, kFlags, nullptr, nullptr) != 0) {
+        constexpr int kFlags =
+            PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
+        if (pa_stream_connect_playback(mStream, device, &buffer, flags(device, kFlags), nullptr,
+                                       nullptr) != 0) {
             enter(State::Gone);
         }
     }
@@ -417,22 +425,19 @@ void PulseSoundServer::publish() {
         askForDevices();
         return;
     }
-    bool isFirst = false, isChanged = false, hasOtherDefault = false;
+    bool isFirst = false, isChanged = false;
     {
         const std::lock_guard lock(mMutex);
         isFirst = mLists.defaultSink.empty() && mLists.defaultSource.empty();
         isChanged = mLists.record != mComing.record || mLists.playout != mComing.playout;
-        hasOtherDefault = mLists.defaultSink != mComing.defaultSink ||
-                          mLists.defaultSource != mComing.defaultSource;
         mLists = std::move(mComing);
         mHasAnswer = true;
         mAnswered.notify_all();
     }
     if (std::exchange(mIsLost, false)) {
         tell(SoundEvent::Back);
-    } else if (!isFirst) {
-        if (hasOtherDefault) tell(SoundEvent::DefaultChanged);
-        if (isChanged) tell(SoundEvent::DevicesChanged);
+    } else if (isChanged && !isFirst) {
+        tell(SoundEvent::DevicesChanged);
     }
 }
 

@@ -13,7 +13,7 @@ namespace Orvane {
 enum class SoundDirection { Record, Playout };
 /// The system may do more for calls: pause music, or switch a wireless headset's microphone on.
 enum class SoundUse { Call, Other };
-enum class SoundEvent { DefaultChanged, DevicesChanged, Lost, Back };
+enum class SoundEvent { DevicesChanged, Lost, Back };  ///< another default is a change, too
 
 struct SoundDevice {
     std::string name;
