@@ -39,10 +39,19 @@ void forget(pa_operation* operation) {
     if (operation) pa_operation_unref(operation);
 }
 
+/// The server names a wireless headset anew when a call switches it from music to talking:
+/// "bluez_sink.00_16_94_0F_0E_0A.a2dp_sink" becomes
+/// "bluez_sink.00_16_94_0F_0E_0A.handsfree_head_unit".
+std::string withoutProfile(const std::string& address) {
+    if (address.rfind("bluez_", 0) != 0) return address;
+    return address.substr(0, address.find('.', address.find('.') + 1));
+}
+
 struct KnownDevice : SoundDevice {
+    std::string address;  ///< what the server calls it now
     pa_cvolume volume{};
     bool operator==(const KnownDevice& other) const {
-        return name == other.name && guid == other.guid && hid == other.hid &&
+        return name == other.name && address == other.address && hid == other.hid &&
                isDefault == other.isDefault;
     }
 };
@@ -83,6 +92,7 @@ private:
     void tell(SoundEvent event);
     void waitForAnswer(std::unique_lock<std::mutex>& lock);
     KnownDevice* find(SoundDirection direction, const std::string& guid);
+    std::string addressOf(SoundDirection direction, const std::string& guid);
 
     pa_threaded_mainloop* const mLoop = pa_threaded_mainloop_new();
 
@@ -407,14 +417,16 @@ template <class Info>
 void PulseSoundServer::heard(SoundDirection direction, const Info* info, int end) {
     if (end != 0 || !info) return;
     KnownDevice device;
-    device.guid = info->name;
+    device.address = info->name;
+    device.guid = withoutProfile(device.address);
     device.name = info->description ? info->description : info->name;
     for (const char* const property : {"device.serial", PA_PROP_DEVICE_BUS_PATH}) {
         const char* const value = pa_proplist_gets(info->proplist, property);
         if (value && device.hid.empty()) device.hid = value;
     }
-    device.isDefault = device.guid == (direction == SoundDirection::Record ? mComing.defaultSource
-                                                                           : mComing.defaultSink);
+    device.isDefault =
+        device.address ==
+        (direction == SoundDirection::Record ? mComing.defaultSource : mComing.defaultSink);
     device.volume = info->volume;
     mComing.of(direction).push_back(std::move(device));
 }
@@ -481,12 +493,19 @@ KnownDevice* PulseSoundServer::find(SoundDirection direction, const std::string&
     return device == known.end() ? nullptr : &*device;
 }
 
+std::string PulseSoundServer::addressOf(SoundDirection direction, const std::string& guid) {
+    const std::lock_guard lock(mMutex);
+    const KnownDevice* const device = find(direction, guid);
+    return device ? device->address : guid;
+}
+
 std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
                                                     const std::string& guid,
                                                     const SoundStream::Options& options) {
     const LoopLock lock(mLoop);
     if (!mContext || pa_context_get_state(mContext) != PA_CONTEXT_READY) return nullptr;
-    const char* const device = guid.empty() ? nullptr : guid.c_str();
+    const std::string address = addressOf(direction, guid);
+    const char* const device = guid.empty() ? nullptr : address.c_str();
     if (direction == SoundDirection::Record) {
         return std::make_unique<PulseMicrophone>(shared_from_this(), mContext, device, options);
     }
@@ -512,7 +531,7 @@ bool PulseSoundServer::volume(SoundDirection direction, const std::string& guid,
 
 bool PulseSoundServer::setVolume(SoundDirection direction, const std::string& guid,
                                  unsigned volume) {
-    std::string name;
+    std::string address;
     pa_cvolume wanted{};
     {
         std::unique_lock waiting(mMutex);
@@ -527,13 +546,13 @@ bool PulseSoundServer::setVolume(SoundDirection direction, const std::string& gu
             (std::uint64_t{std::min(volume, kLoudest)} * PA_VOLUME_NORM + kLoudest / 2) / kLoudest;
         pa_cvolume_set(&device->volume, device->volume.channels, static_cast<pa_volume_t>(level));
         wanted = device->volume;
-        name = device->guid;
+        address = device->address;
     }
     if (mIsAsking) mMustAskAgain = true;  // the answer would be the old volume
     forget(direction == SoundDirection::Record
-               ? pa_context_set_source_volume_by_name(mContext, name.c_str(), &wanted, nullptr,
+               ? pa_context_set_source_volume_by_name(mContext, address.c_str(), &wanted, nullptr,
                                                       nullptr)
-               : pa_context_set_sink_volume_by_name(mContext, name.c_str(), &wanted, nullptr,
+               : pa_context_set_sink_volume_by_name(mContext, address.c_str(), &wanted, nullptr,
                                                     nullptr));
     return true;
 }

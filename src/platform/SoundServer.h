@@ -17,7 +17,7 @@ enum class SoundEvent { DevicesChanged, Lost, Back };  ///< another default is a
 
 struct SoundDevice {
     std::string name;
-    std::string guid;  ///< the server's own name of the device
+    std::string guid;  ///< the server's own name of the device; a wireless one keeps it in calls
     std::string hid;   ///< serial number, else the place on the bus, else empty
     bool isDefault = false;
 };

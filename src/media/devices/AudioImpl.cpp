@@ -152,14 +152,6 @@ std::optional<AudioDeviceListUpdatedEvent> AudioImpl::deviceList() {
     published.insert(published.end(), lists->capture.begin(), lists->capture.end());
     DeviceNameTable::applyExclusionsAndRoles(published);
 
-    // The first device of a kind comes during a call: the call begins to use it.
-    if (mMedia.getMediaStack()->numActiveRtpStreams() > 0) {
-        if (mCaptureDevices == 0 && !lists->capture.empty()) engine()->base->RestartRecording();
-        if (mRenderDevices == 0 && !lists->render.empty()) engine()->base->RestartPlayout();
-    }
-    mCaptureDevices = lists->capture.size();
-    mRenderDevices = lists->render.size();
-
     AudioDeviceListUpdatedEvent event;
     for (const auto& device : published) event.deviceInfo.push_back(device);
     return event;

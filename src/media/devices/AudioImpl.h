@@ -127,7 +127,6 @@ private:
     std::unique_ptr<LevelMeter> mMeter;
 
     std::shared_ptr<Watch> mWatch;
-    std::size_t mCaptureDevices = 0, mRenderDevices = 0;  ///< when last listed
 };
 
 }  // namespace Media

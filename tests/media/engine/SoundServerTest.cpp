@@ -36,8 +36,8 @@ int indexOf(VoEHardware& hardware, const std::string& guid) {
     return -1;
 }
 
-void plugInHeadset() {
-    resip::SoundServer::control("load-module module-null-sink sink_name=headset");
+void plugIn(const std::string& sink) {
+    resip::SoundServer::control("load-module module-null-sink sink_name=" + sink);
 }
 void unplug(const std::string& name) {
     resip::SoundServer::control("unload-module $(pactl list short modules | awk '/_name=" + name +
@@ -127,12 +127,33 @@ TEST(SoundServer, TheDefaultSpeakerServesWhileTheHeadsetIsUnplugged) {
     const TestCall call(alice, bob);
     EXPECT_TRUE(isHeardAt("speaker"));
     for (int i = 0; i < 2; ++i) {
-        plugInHeadset();
+        plugIn("headset");
         EXPECT_TRUE(isHeardAt("headset")) << i;
         EXPECT_LT(pitchOf("speaker", 700), .1) << i;
         unplug("headset");
         EXPECT_TRUE(isHeardAt("speaker")) << i;
     }
+}
+
+// The server moves streams when the default changes, and has two names for a wireless headset.
+TEST(SoundServer, ACallStaysOnTheHeadsetThatWasChosen) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer server;
+    const std::string headset = "bluez_sink.00_16_94_0F_0E_0A.";
+    const std::string forMusic = headset + "a2dp_sink", forCalls = headset + "handsfree_head_unit";
+    plugIn(forMusic);
+    resip::SoundServer::control("set-default-sink " + forMusic);
+    TestEngine alice(0, {}, AudioLayer::PlatformDefault);
+    TestEngine bob(700);
+    auto& hardware = alice.face<VoEHardware>();
+    EXPECT_EQ(hardware.SetPlayoutDevice(3), 0);
+    const TestCall call(alice, bob);
+    EXPECT_TRUE(isHeardAt(forMusic));
+    resip::SoundServer::control("set-default-sink speaker");
+    EXPECT_TRUE(isHeardAt(forMusic));
+    unplug(forMusic);
+    plugIn(forCalls);
+    EXPECT_TRUE(isHeardAt(forCalls));
 }
 
 // Where there is no microphone, the server gives what the speaker plays in its place.

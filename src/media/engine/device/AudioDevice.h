@@ -39,7 +39,7 @@ public:
 
     virtual std::vector<Info> list(Direction) const { return {}; }
 
-    /// By its place in the list, or -1 or -2 for the default. While the direction stands.
+    /// By its place in the list, or -1 or -2 for the default. Also while the direction runs.
     virtual int choose(Direction, int /*index*/) { return -1; }
 
     virtual int setVolume(Direction, unsigned /*volume*/) { return -1; }

@@ -5,15 +5,17 @@ inline namespace engine {
 
 using namespace std::chrono_literals;
 
-ChosenDevice::ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction,
-                           std::string guid, Orvane::SoundStream::Options options)
-    : mServer(server), mDirection(direction), mChosen(std::move(guid)), mOptions(options) {}
+void ChosenDevice::choose(std::string guid) {
+    mChosen = std::move(guid);
+    mNextLook = {};
+}
 
 bool ChosenDevice::wait(std::size_t samples) {
     constexpr auto kPatience = 100ms;
     if (Clock::now() >= mNextLook) look();
     if (!mStream) return false;
-    const bool isInTime = mStream->wait(samples, mState == State::Running ? kPatience : 0ms);
+    const bool isInTime =
+        mHasDevice && mStream->wait(samples, mState == State::Running ? kPatience : 0ms);
     if (mStream->state() == Orvane::SoundStream::State::Gone) {
         mStream.reset();
         mState = State::Absent;
@@ -29,12 +31,12 @@ void ChosenDevice::look() {
     const std::string kDefault;
     const std::string serving = mServer.isMissing(mDirection, mChosen) ? kDefault : mChosen;
     mNextLook = Clock::now() + kInterval;
-    // In the place of a missing microphone the server would give what the speaker plays.
+    // In the place of a missing microphone the server gives what the speaker plays.
     const bool hasDevice = !mServer.isMissing(mDirection, kDefault);
-    if (mStream && hasDevice && serving == mServing) return;
+    if (mStream && hasDevice == mHasDevice && serving == mServing) return;
 
-    mStream.reset();
-    if (hasDevice) mStream = mServer.open(mDirection, serving, mOptions);
+    const auto previous = std::exchange(mStream, mServer.open(mDirection, serving, mOptions));
+    mHasDevice = hasDevice;
     mServing = serving;
     mState = mStream ? State::Opening : State::Absent;
     mNextOpening = mNextLook;

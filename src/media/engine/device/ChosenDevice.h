@@ -12,6 +12,9 @@ inline namespace engine {
 /// The microphone or the speaker that was chosen, on the way to be open, or open. While it is
 /// missing the default one serves, and the chosen one again as soon as it is back. Belongs to one
 /// thread.
+///
+/// A wireless headset has a microphone only while a call records, from whatever there is. So a call
+/// asks for one even where there is none, and leaves no device before it has asked for the next.
 class ChosenDevice {
 public:
     enum class State {
@@ -20,9 +23,13 @@ public:
         Running,
     };
 
+    /// The default device, until another one is chosen.
+    ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction,
+                 Orvane::SoundStream::Options options)
+        : mServer(server), mDirection(direction), mOptions(options) {}
+
     /// An empty `guid` is the default device.
-    ChosenDevice(Orvane::SoundServer& server, Orvane::SoundDirection direction, std::string guid,
-                 Orvane::SoundStream::Options options);
+    void choose(std::string guid);
 
     /// True when so many samples can be read or written. Waits for that while the device runs, and
     /// otherwise returns at once: the caller goes on by the clock.
@@ -38,11 +45,12 @@ private:
 
     Orvane::SoundServer& mServer;
     const Orvane::SoundDirection mDirection;
-    const std::string mChosen;
     const Orvane::SoundStream::Options mOptions;
+    std::string mChosen;
 
     State mState = State::Absent;
     std::string mServing;
+    bool mHasDevice = false;  ///< or else what the stream brings is no microphone's
     std::unique_ptr<Orvane::SoundStream> mStream;  ///< null while it is absent
     Clock::time_point mNextLook{}, mNextOpening{};
 };

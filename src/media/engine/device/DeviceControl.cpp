@@ -42,15 +42,12 @@ bool DeviceControl::change(AudioDevice::Direction direction, int index) {
     const auto trace = [&](TraceKind kind, const char* format) {
         Trace::write(kind, "AudioDevice", -1, format, operation, subject);
     };
-    if (wasOpen) {
-        trace(TraceKind::Info, "%s device is modified while %s is active...");
-        stop(direction);
-    }
+    if (wasOpen) trace(TraceKind::Info, "%s device is modified while %s is active...");
     const bool chosen = mDevice->choose(direction, index) == 0;
-    if (wasOpen) {
-        trace(TraceKind::Info, "%s %s is now being restored...");
-        start(direction);
-        if (mState[direction] == MarkedForRetry) {
+    if (wasOpen) trace(TraceKind::Info, "%s %s is now being restored...");
+    if (hasFailed(direction)) {
+        restart(direction);
+        if (hasFailed(direction)) {
             trace(TraceKind::Error, "%s failed to start %s. Marked for retry.");
         }
     }

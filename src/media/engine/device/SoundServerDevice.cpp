@@ -38,7 +38,10 @@ int SoundServerDevice::choose(Direction direction, int index) {
         if (static_cast<std::size_t>(index) >= all.size()) return -1;
         guid = all[static_cast<std::size_t>(index)].guid;
     }
-    mWays[direction].guid = guid;
+    Way& way = mWays[direction];
+    const std::lock_guard lock(way.mutex);
+    way.guid.swap(guid);
+    way.isChosenAnew = true;
     return 0;
 }
 
@@ -52,6 +55,7 @@ int SoundServerDevice::volume(Direction direction, unsigned& volume) const {
 
 int SoundServerDevice::start(Direction direction, Client& client) {
     mWays[direction].stop = false;
+    mWays[direction].isChosenAnew = true;
     mWays[direction].thread = std::thread([=, this, &client] { run(direction, client); });
     return 0;
 }
@@ -68,14 +72,17 @@ void SoundServerDevice::run(Direction direction, Client& client) {
     constexpr int kUsual = 20, kFast = 10;
     AudioThread::begin(direction == Record ? "VoiceRecord" : "VoicePlayout");
 
-    const Way& way = mWays[direction];
+    Way& way = mWays[direction];
     const int latencyMs = direction == Playout && mIsFast ? kFast : kUsual;
     const auto use = mIsForCalls ? Orvane::SoundUse::Call : Orvane::SoundUse::Other;
-    ChosenDevice device(*mServer, toServer(direction), way.guid, {use, latencyMs});
-    if (direction == Playout && !mIsForCalls) awaitSpeaker(device, way);
+    ChosenDevice device(*mServer, toServer(direction), {use, latencyMs});
     std::array<std::int16_t, 480> block;
     auto due = Clock::now();  // the next block, if the device does not call for it
     while (!way.stop) {
+        if (way.isChosenAnew.exchange(false)) {
+            change(direction, device);
+            due = Clock::now();
+        }
         const bool isInTime = device.wait(block.size());
         if (!isInTime) std::this_thread::sleep_until(due);
         if (direction == Record) {
@@ -89,6 +96,15 @@ void SoundServerDevice::run(Direction direction, Client& client) {
         }
         due = std::max(isInTime ? Clock::now() : due, Clock::now() - kMostToCatchUp) + kBlock;
     }
+}
+
+void SoundServerDevice::change(Direction direction, ChosenDevice& device) {
+    Way& way = mWays[direction];
+    {
+        const std::lock_guard lock(way.mutex);
+        device.choose(way.guid);
+    }
+    if (direction == Playout && !mIsForCalls) awaitSpeaker(device, way);
 }
 
 void SoundServerDevice::awaitSpeaker(ChosenDevice& speaker, const Way& way) const {

@@ -33,10 +33,13 @@ public:
 private:
     struct Way {
         std::string guid;  // empty: the default
+        std::mutex mutex;  // for the guid, when the owner writes and the thread reads it
+        std::atomic<bool> isChosenAnew{false};
         std::thread thread;
         std::atomic<bool> stop{false};
     };
     void run(Direction direction, Client& client);
+    void change(Direction direction, ChosenDevice& device);
     void awaitSpeaker(ChosenDevice& speaker, const Way& way) const;
 
     const std::shared_ptr<Orvane::SoundServer> mServer = Orvane::SoundServer::shared();
