@@ -17,7 +17,7 @@ struct XmppAccountSettings {
     orv::string password;
     orv::string proxy;      ///< the host to connect to; "": found through the domain
     unsigned int port = 0;  ///< 0: found through the domain
-    orv::string resource;   ///< "": the server chooses
+    orv::string resource;   ///< "": the server chooses. Another log-in with it ends ours for good
     int priority = 0;       ///< -128 to 127
     orv::string softwareName = "Orvane-based Client";
     orv::string softwareVersion = "1.0";

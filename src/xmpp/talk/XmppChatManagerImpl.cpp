@@ -299,6 +299,8 @@ XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::J
     createChat(handle);
     found = find(handle);
     begin(*found, ChatType_Incoming, from);
+    // It may be a mere receipt. With people in rooms there is no other way than through `from`.
+    if (mAccount.roster().find(from)) found->peer = from.bare();
     return found;
 }
 
