@@ -36,4 +36,21 @@ void CodecReservation::take(std::shared_ptr<CodecFactory> factory,
     }
 }
 
+void CodecReservation::keepAnswered(const resip::SdpContents& answer) {
+    if (!mFactory) return;
+    SdpCodecs answered;
+    for (const resip::SdpMedium& line : answer.session().media()) {
+        if (line.port == 0) continue;
+        const SdpCodecs codecs = toSdpCodecList(line.codecs, line.name);
+        answered.insert(answered.end(), codecs.begin(), codecs.end());
+    }
+    const auto unused = std::partition(mCodecs.begin(), mCodecs.end(), [&](const auto& codec) {
+        return std::any_of(answered.begin(), answered.end(), [&](const auto& one) {
+            return resip::equalsNoCase(one.mimeSubtype, codec.mimeSubtype);
+        });
+    });
+    mFactory->releaseCodecs({unused, mCodecs.end()});
+    mCodecs.erase(unused, mCodecs.end());
+}
+
 }  // namespace recon

@@ -20,6 +20,8 @@ public:
 
     /// For our latest description, in place of the one before. Codecs that are used up leave it.
     void take(std::shared_ptr<CodecFactory> factory, resip::SdpContents& description);
+    /// The peer has answered that description: gives back what he does not use.
+    void keepAnswered(const resip::SdpContents& answer);
 
 private:
     std::shared_ptr<CodecFactory> mFactory;
