@@ -40,10 +40,21 @@ public:
     bool isServersOwn(const resip::SipMessage& message) const override {
         // RFC 3261 16.6: whoever hands a request on leaves the Via of its sender in it.
         return mAccount.isFromServer(message) && message.isWellFormed(resip::h_Vias) &&
-               message.header(resip::h_Vias).size() == 1;
+               message.header(resip::h_Vias).size() == 1 && !mayBeForged(message);
     }
 
 private:
+    /// Over UDP anybody can write in the server's name. Only the server knows the whole contact
+    /// that we have registered: the one in calls is without its instance.
+    bool mayBeForged(const resip::SipMessage& message) const {
+        const bool isFirst = !message.header(resip::h_To).hasParam("tag");
+        if (!isFirst || message.getSource().getType() != resip::TransportType::UDP) return false;
+        constexpr const char* kInstance = "rinstance";
+        const resip::Data ours = mAccount.contact().uri().param(kInstance);
+        const resip::Uri& called = message.header(resip::h_RequestLine).uri();
+        return ours.empty() || called.param(kInstance) != ours;
+    }
+
     const SipAccount::Account& mAccount;
     const std::shared_ptr<resip::DialogUsageManager> mDum;
     const std::shared_ptr<recon::MediaStack> mMedia;

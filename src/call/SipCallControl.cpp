@@ -7,6 +7,8 @@
 #include "ReconConversationManagerImpl.h"
 #include "SipAVConversationManagerImpl.h"
 #include "SipCall.h"
+#include "conversation/RemoteParticipant.h"
+#include "conversation/RemoteParticipantDialogSet.h"
 #include "media/engine/CodecInst.h"
 #include "media/engine/VoECodec.h"
 #include "media/engine/video/ViECodec.h"
@@ -335,7 +337,8 @@ void SipCall::onInfo(const SipMessage& info) {
         LOG_AT(Info, LogSubsystem::SIP_CALL,
                "Received INFO message with Event header (event: " << event << ")");
         // Else callers could answer for us, and listen.
-        if (!mBridge.userAgent().isServersOwn(info)) return session->rejectNIT(403);
+        const auto* const leg = mBridge.getRemoteParticipant(mCurrent.participant);
+        if (!leg->set().isServersOwn(info)) return session->rejectNIT(403);
         session->acceptNIT(200);
         if (event == "talk") {
             LOG_AT(Info, LogSubsystem::SIP_CALL,

@@ -262,7 +262,7 @@ void ConversationManager::onReferral(RemoteParticipant* leg,
     if (leg && leg->hasManyReferrals()) return answer(480);
     answer(202);
     // The account's server moves calls in this way. Anybody else could make the phone dial.
-    if (leg && !progress.isValid() && mUserAgent.isServersOwn(refer)) {
+    if (leg && !progress.isValid() && leg->set().isServersOwn(refer)) {
         return followReferral(*leg, refer);
     }
     RemoteParticipant& referral = takeReferral(refer, progress);

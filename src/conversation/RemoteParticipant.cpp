@@ -312,8 +312,7 @@ void RemoteParticipant::onOfferRequired(const SipMessage& message) {
 bool RemoteParticipant::refuseAnswerMode(const SipMessage& invite, bool& autoAnswer) {
     const ConversationProfile& profile = *mSet.profile();
     const auto automatic = profile.allowsAutomaticAnswer(invite);
-    const bool isTrusted =
-        !profile.answerModeChallenge || mManager.userAgent().isServersOwn(invite);
+    const bool isTrusted = !profile.answerModeChallenge || mSet.isServersOwn(invite);
     autoAnswer = automatic.allowed && isTrusted;
     const char* forbidden = nullptr;
     if (!autoAnswer) {

@@ -8,6 +8,7 @@
 #include "Conversation.h"
 #include "ConversationManager.h"
 #include "RemoteParticipant.h"
+#include "UserAgent.h"
 #include "UserAgentLog.h"
 #include "base/Random.h"
 #include "base/WinCompat.h"
@@ -406,11 +407,16 @@ void RemoteParticipantDialogSet::onCancelled(unsigned statusCode,
 std::shared_ptr<resip::UserProfile> RemoteParticipantDialogSet::selectUASUserProfile(
     const resip::SipMessage& request) {
     if (mManager) {
+        mIsOfStranger = !mManager->userAgent().isServersOwn(request);
         mProfile = mManager->getIncomingConversationProfile(request);
         if (mProfile) mManager->updateConversationProfile(mProfile);
     }
     if (!mProfile) mProfile = std::make_shared<ConversationProfile>(mDum.getMasterProfile());
     return mProfile;
+}
+
+bool RemoteParticipantDialogSet::isServersOwn(const resip::SipMessage& request) const {
+    return !mIsOfStranger && mManager && mManager->userAgent().isServersOwn(request);
 }
 
 }  // namespace recon

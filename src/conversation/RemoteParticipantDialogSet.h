@@ -48,6 +48,9 @@ public:
     CallMedia& media() const noexcept { return *mMedia; }
     /// The leg that was there before any place has answered; null once there are others.
     RemoteParticipant* firstLeg() const noexcept { return mFirstLeg.get(); }
+    /// Whether the account's own server asks for this itself. Nothing is its own in a call that
+    /// somebody else has begun: he knows all that it takes to write in the server's name.
+    bool isServersOwn(const resip::SipMessage& request) const;
 
     /// Our keys for these suites, made when they are first wanted.
     std::vector<flowmanager::SrtpKey> keys(MediaType type,
@@ -112,6 +115,7 @@ private:
 
     ConversationManager* mManager;  ///< null once it has gone
     State mState = State::Called;
+    bool mIsOfStranger = false;  ///< neither we nor the account's server began it
     Invitation mInvitation;
     std::shared_ptr<ConversationProfile> mProfile;
     std::optional<resip::GenericIPAddress> mDirectPeer;  ///< whom no server hides

@@ -24,7 +24,7 @@ public:
     virtual std::shared_ptr<MediaStack> getMediaStack() = 0;  ///< null once it has gone
     virtual std::shared_ptr<CodecFactory> getCodecFactory() = 0;
     /// Whether the account's own server asks for this itself. What a proxy hands on is the wish of
-    /// whoever sent it.
+    /// whoever sent it. Within a call ask RemoteParticipantDialogSet::isServersOwn.
     virtual bool isServersOwn(const resip::SipMessage& message) const = 0;
 };
 

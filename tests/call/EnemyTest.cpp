@@ -1,7 +1,9 @@
 // What goes away at the worst moment, and who calls to do harm.
 
 #include "CallingPerson.h"
+#include "sip/Peer.h"
 #include "sip/Sipp.h"
+#include "sip/message/Responses.h"
 
 namespace Orvane::SipConversation {
 namespace {
@@ -137,6 +139,90 @@ TEST_F(CallEnemies, WhoSpeaksThroughOurServer) {
     EXPECT_EQ(server.wait(), 0);
     EXPECT_EQ(alice->count("talk"), 1u) << alice->heard;
     EXPECT_EQ(alice->count("refer"), 1u) << "nobody is called without being asked";
+}
+
+/// The port of the account's server, and of everybody who writes in its name.
+class ServersPort {
+public:
+    void process() {
+        resip::FdSet fds;
+        mPeer.stack.buildFdSet(fds);
+        fds.wait(0);
+        mPeer.stack.process(fds);
+        while (const auto message = mPeer.next()) {
+            if (message->isResponse()) {
+                mTo = message->header(resip::h_To);
+            } else if (message->method() == resip::REGISTER) {
+                contact = message->header(resip::h_Contacts).front().uri();
+                auto response = resip::makeResponse(*message, 200);
+                response->header(resip::h_Contacts) = message->header(resip::h_Contacts);
+                response->header(resip::h_Expires).setNumber(600);
+                mPeer.stack.send(std::move(response), &mPeer);
+            } else if (message->method() != resip::ACK) {
+                isCalled |= message->method() == resip::INVITE;
+                mPeer.stack.send(resip::makeResponse(*message, 486), &mPeer);
+            }
+        }
+    }
+    void call(const resip::Uri& target) {
+        mTo = resip::NameAddr("<sip:alice@example.com>");
+        auto invite = request(resip::INVITE, target);
+        const resip::Data info("<sip:example.com>;answer-after=0");
+        invite->setRawHeader(resip::HeaderType::CallInfos, info);
+        mPeer.stack.send(std::move(invite), &mPeer);
+    }
+    void refer(const resip::Uri& target) {
+        auto refer = request(resip::REFER, target);
+        refer->header(resip::h_ReferTo) = resip::NameAddr("<sip:0900@example.com>");
+        refer->header(resip::h_ReferSub).setValue("false");
+        mPeer.stack.send(std::move(refer), &mPeer);
+    }
+
+    int port() const { return mPeer.transport->port(); }
+    resip::Uri contact;     ///< as it was registered
+    bool isCalled = false;  ///< by the phone
+
+private:
+    std::unique_ptr<resip::SipMessage> request(resip::MethodTypes method,
+                                               const resip::Uri& target) {
+        auto request = mPeer.request(method, mPeer);
+        request->header(resip::h_RequestLine).setUri(target);
+        request->header(resip::h_To) = mTo;
+        request->header(resip::h_CSeq) = resip::CSeq(++mNumber, method);
+        request->header(resip::h_Contacts).push_back(request->header(resip::h_From));
+        return request;
+    }
+
+    resip::Peer mPeer;
+    resip::NameAddr mTo;
+    std::uint32_t mNumber = 0;
+};
+
+/// Over UDP that takes no more than our address. What a stranger cannot know is the contact that
+/// the server has.
+TEST_F(CallEnemies, WhoWritesInTheNameOfOurServer) {
+    for (const bool isServer : {true, false}) {
+        SCOPED_TRACE(isServer);
+        ServersPort server;
+        Using<CallingPerson> alice("alice", 1000, server.port());
+        const auto until = [&](const std::function<bool()>& done) {
+            return alice->until(done, 5000, [&] { server.process(); });
+        };
+        alice->on["called"] = [&](auto call) { alice->calls->sendRingingResponse(call); };
+        alice->accounts->enable(alice->account);
+        ASSERT_TRUE(until([&] { return alice->isEnabled; }));
+
+        resip::Uri target = server.contact;
+        if (!isServer) target.removeParam("rinstance");
+        server.call(target);
+        ASSERT_TRUE(until([&] { return alice->count("rings"); }));
+        EXPECT_EQ(alice->offered.autoAnswer, isServer) << "he would listen";
+        server.refer(target);
+        EXPECT_TRUE(until([&] { return server.isCalled || alice->count("refer"); }));
+        EXPECT_EQ(server.isCalled, isServer) << "he would have the phone dial";
+        alice->accounts->disable(alice->account, true);
+        until([&] { return !alice->isEnabled; });
+    }
 }
 
 }  // namespace

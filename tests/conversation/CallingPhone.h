@@ -24,7 +24,7 @@ public:
     std::string invite;  ///< the last that went out
     /// What to do at an event, by its word: `on["incoming"]`.
     std::map<std::string, std::function<void()>> on;
-    bool isFriendly = false;    ///< the peer is our server
+    bool isFriendly = true;     ///< the peer is our server
     bool writesOffers = false;  ///< the application does
     bool writesAnswers = false;
 

@@ -58,6 +58,7 @@ TEST_F(ThreePhones, TheOtherDoesNotWantTo) {
 }
 
 TEST_F(ThreePhones, OneAsksForCallsWithoutEnd) {
+    bob.manager->isFriendly = false;
     auto ask = [&, asked = std::size_t{0}]() mutable {
         alice.manager->getInviteSession(call)->refer(addressOf(carol), false);
         ++asked;
@@ -105,7 +106,6 @@ TEST_F(ThreePhones, ReplacesOnlyWhatItCanGoOnWith) {
 /// Our server moves calls without asking; a stranger must not make the phone dial.
 TEST_F(ThreePhones, TheServerMovesTheCall) {
     const auto atBob = bob.manager->asked;
-    bob.manager->isFriendly = true;
     carol.manager->on["incoming"] = [&] {
         carol.manager->rejectParticipant(carol.manager->asked, 486);
     };
@@ -173,7 +173,6 @@ TEST_F(TransferTest, EndsWithItsCall) {
 }
 
 TEST_F(TransferTest, NobodyIsSentNowhere) {
-    phone.manager->isFriendly = true;
     resip::Sipp server({"< INVITE", "> 200 sdp", "< ACK", "> REFER|Refer-Sub: false|Refer-To: x<",
                         "< 400", "> REFER|Refer-To: x<", "< 400", "> BYE", "< 200"});
     phone.call(server.port);
