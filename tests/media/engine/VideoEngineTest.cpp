@@ -431,7 +431,8 @@ TEST(VideoEngine, ShowsEvenMotionWherePacketsComeUnevenly) {
 }
 
 TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
-    // Three callers, a colour each; who brings them together has no camera.
+    // Three callers, a colour each, the first with a poor camera; who brings them together has
+    // none.
     Phone host, callers[3];
     std::unique_ptr<Viewer> viewers[3];
     std::vector<std::unique_ptr<Wire>> wires;
@@ -452,13 +453,15 @@ TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
     VideoFramePool pool(20);
     for (int n = 0; n < 45; ++n) {
         for (int i = 0; i < 3; ++i) {
-            callers[i].input->push(TestPicture::plain(pool, 640, 360, i));
+            const int part = i == 0 ? 4 : 1;
+            callers[i].input->push(TestPicture::plain(pool, 640 / part, 360 / part, i));
         }
         std::this_thread::sleep_for(33ms);
     }
     const char* const others[] = {"green blue", "red blue", "red green"};
     for (int i = 0; i < 3; ++i) {
         const auto seen = viewers[i]->latest();
+        EXPECT_EQ(seen.width, 640);
         EXPECT_EQ(seen.colour(.25, .25) + ' ' + seen.colour(.75, .25), others[i]);
         EXPECT_EQ(seen.colour(.25, .75), "black");
     }

@@ -2,11 +2,15 @@
 
 #include <algorithm>
 
+#include "PictureSize.h"
+
 namespace webrtc {
 inline namespace engine {
 namespace {
 
 constexpr std::size_t kMost = 9;
+/// Where the channel has no picture of its own: none of the others says how large all are.
+constexpr PictureSize kUsual{1280, 720};
 
 /// Row by row, in a square of as few places as hold all.
 std::vector<Tile> arrange(const std::vector<VideoFramePtr>& pictures) {
@@ -69,8 +73,8 @@ VideoFramePtr VideoConference::compose(int channel, const VideoFramePtr& own) {
     const std::int64_t nowMs = EngineClock::ms();
     if (pictures.size() == 1) return own ? own : stamped(pictures[0], nowMs);
 
-    const VideoFrame& model = *pictures[0];
-    const auto composite = canvas->pool.take(model.width, model.height);
+    const PictureSize size = own ? PictureSize{own->width, own->height} : kUsual;
+    const auto composite = canvas->pool.take(size.width, size.height);
     if (!composite) return nullptr;
     canvas->composer.compose(arrange(pictures), *composite);
     return stamped(composite, nowMs);
