@@ -19,16 +19,19 @@ bool isRinging(const ServerInviteSessionHandle& call) {
 }  // namespace
 
 void RingingCalls::add(const ServerInviteSessionHandle& call, const SipMessage& invite) {
+    const std::size_t bytes = kBytesOfACall + invite.receivedBytes();
+    // Before it is there: this call has only begun, and cannot be refused yet.
+    if (mBytes + bytes > kMostBytes) makeRoom();
     GenericIPAddress host = invite.getSource();
     host.setPort(0);
-    const std::size_t bytes = kBytesOfACall + invite.receivedBytes();
     Caller& caller = mCallers[host];
     caller.calls.push_back({call, bytes});
     caller.bytes += bytes;
     mBytes += bytes;
-    if (mBytes <= kMostBytes) return;
+}
+
+void RingingCalls::makeRoom() {
     forgetAnswered();
-    if (mBytes <= kMostBytes) return;
     while (mBytes > kMostBytes / 10 * 9) {  // so that the next ones need no search
         const auto loudest = std::ranges::max_element(
             mCallers, {}, [](const auto& entry) { return entry.second.bytes; });

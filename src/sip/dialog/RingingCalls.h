@@ -28,6 +28,7 @@ private:
     };
     using Callers = std::map<GenericIPAddress, Caller>;  ///< by host
 
+    void makeRoom();
     void forgetAnswered();
     void removeOldest(Callers::iterator caller);
 

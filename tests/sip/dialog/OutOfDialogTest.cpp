@@ -55,7 +55,7 @@ TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
     const struct {
         const char* friendlyHost;
         int strangers;
-    } cases[] = {{"127.0.0.2", 1}, {"127.0.0.3", 300}};
+    } cases[] = {{"127.0.0.2", 1}, {"127.0.0.3", 1200}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.friendlyHost);
         UserAgent alice;
@@ -82,7 +82,7 @@ TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
         call(c.friendlyHost, 1);
         const ServerInviteSessionHandle ofFriend = log.incoming;
         call(c.friendlyHost, 4);
-        for (int i = 0; i < c.strangers; ++i) {
+        for (int i = c.strangers; i-- > 0;) {
             call("127.0." + std::to_string(i / 200 + 1) + "." + std::to_string(i % 200 + 1),
                  1200 / c.strangers);
         }
