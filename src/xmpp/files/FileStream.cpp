@@ -16,6 +16,9 @@ constexpr std::size_t kBlock = 4096;
 constexpr std::size_t kMostGuests = 16;
 /// For a peer to close, or at least to take some of what is still under way.
 constexpr std::uint32_t kFarewellMs = 10'000;
+/// For a peer who sends. His machine may have gone to sleep, and nobody else would tell us: he is
+/// online again when it wakes up, and has given up the file.
+constexpr std::uint32_t kSilenceMs = 60'000;
 
 }  // namespace
 
@@ -32,12 +35,12 @@ public:
           mPath(std::move(path)),
           mSize(size),
           mIsIncoming(isIncoming),
-          mFarewell(&thread.reactor()) {}
+          mTimer(&thread.reactor()) {}
 
     void close() {
         mThread.forget(mDestination);
         mIsOver = true;
-        mFarewell.cancel();
+        mTimer.cancel();
         if (mStream) mStream->close();
         mGuests.clear();
         mSink.reset();
@@ -127,10 +130,11 @@ private:
     }
     void awaitFarewell() {
         mUnderWay = mStream->bytesUnderWay();
-        mFarewell.expires_from_now(kFarewellMs);
-        mFarewell.async_wait(this, 0, nullptr);
+        mTimer.expires_from_now(kFarewellMs);
+        mTimer.async_wait(this, 0, nullptr);
     }
-    void onTimer(unsigned short, void*) override {
+    void onTimer(unsigned short, void*) override { mIsIncoming ? checkNews() : checkFarewell(); }
+    void checkFarewell() {
         const int left = mStream->bytesUnderWay();
         if (left == 0) return end(FileTransferItemEndReason_Complete);  // he does not close
         if (left == mUnderWay) return end(FileTransferItemEndReason_BadConnection);
@@ -139,10 +143,20 @@ private:
 
     // ---- Receiving
 
+    void awaitNews() {
+        mDoneBefore = mDone;
+        mTimer.expires_from_now(kSilenceMs);
+        mTimer.async_wait(this, 0, nullptr);
+    }
+    void checkNews() {
+        if (mDone == mDoneBefore) return end(FileTransferItemEndReason_BadConnection);
+        awaitNews();
+    }
     bool store(std::string_view bytes) {
         if (!mSink) {
             mSink.emplace(mPath, mSize);
             if (!mSink->isReady()) return failWithFile("failed to open to write: ");
+            awaitNews();  // what comes in band has no stream
         }
         if (bytes.size() > mSize - mDone) {
             LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
@@ -182,6 +196,7 @@ private:
     }
     void onBytestreamOpen() override {
         mIsOpen = true;
+        if (mIsIncoming) awaitNews();
         if (mIsOurs) tell(&FileStream::Handler::onConnected, mStream->host().jid);
     }
     void onBytestreamData(std::string_view bytes) override {
@@ -224,9 +239,10 @@ private:
     std::unique_ptr<SOCKS5Bytestream> mStream;
     bool mIsOurs = false;  ///< we have connected, and not the peer
     bool mIsOpen = false;
-    bool mIsStarted = false;  ///< to send
-    int mUnderWay = 0;        ///< bytes, when we last looked
-    resip::DeadlineTimer mFarewell;
+    bool mIsStarted = false;        ///< to send
+    int mUnderWay = 0;              ///< bytes, when we last looked
+    std::uint64_t mDoneBefore = 0;  ///< the same of a file that comes
+    resip::DeadlineTimer mTimer;    ///< for the next look
 };
 
 FileStream::FileStream(FilesThread& thread, resip::Reactor& worker, Handler& handler,

@@ -100,9 +100,22 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
 /// What a file on its way tells.
 class Ending : public FileStream::Handler {
 public:
-    std::promise<FileTransferItemEndReason> reason;
+    /// Ten minutes pass in the wink of an eye.
+    FileTransferItemEndReason after(FilesThread& thread) {
+        auto end = reason.get_future();
+        for (int i = 0; i < 600; ++i) {
+            if (end.wait_for(std::chrono::milliseconds(20)) == std::future_status::ready) {
+                return end.get();
+            }
+            resip::Clock::skip(1000);
+            thread.reactor().interrupt();
+        }
+        return FileTransferItemEndReason_None;
+    }
 
 private:
+    std::promise<FileTransferItemEndReason> reason;
+
     void onConnected(const std::string&) override {}
     void onBlock(const std::string&) override {}
     void onBlockStored() override {}
@@ -139,14 +152,26 @@ TEST(FilesThread, AFileIsThereWhenThePeerHasAllOfIt) {
         stream.start();
         const std::size_t read = isReading ? kSize : 0;  // and he does not close
         EXPECT_EQ(peer.hear(read).size(), read);
-        auto end = ending.reason.get_future();
-        while (end.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready) {
-            resip::Clock::skip(1000);
-            thread.reactor().interrupt();
-        }
-        EXPECT_EQ(end.get(), isReading ? FileTransferItemEndReason_Complete
-                                       : FileTransferItemEndReason_BadConnection);
+        EXPECT_EQ(ending.after(thread), isReading ? FileTransferItemEndReason_Complete
+                                                  : FileTransferItemEndReason_BadConnection);
     }
+}
+
+/// As when his machine has gone to sleep.
+TEST(FilesThread, AFileEndsWhenItsSenderFallsSilent) {
+    const Xmpp::TestFolder folder;
+    FilesThread thread;
+    const auto listening = thread.listen();
+    thread.reactor().flush();
+    const std::string wanted(40, 'a');
+    Ending sent, received;
+    FileStream sender(thread, thread.reactor(), sent, FileStream::Direction::Out,
+                      folder.write("file", "x"), 1);
+    sender.expect(wanted);
+    FileStream receiver(thread, thread.reactor(), received, FileStream::Direction::In,
+                        folder.write("copy", ""), 1);
+    receiver.connect({{"us", "127.0.0.1", static_cast<std::uint16_t>(thread.port())}}, wanted);
+    EXPECT_EQ(received.after(thread), FileTransferItemEndReason_BadConnection);
 }
 
 }  // namespace
