@@ -465,6 +465,11 @@ TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
         EXPECT_EQ(seen.colour(.25, .25) + ' ' + seen.colour(.75, .25), others[i]);
         EXPECT_EQ(seen.colour(.25, .75), "black");
     }
+    // The first one turns the camera off.
+    EXPECT_EQ(host.base->StopReceive(0), 0);
+    const auto left =
+        viewers[1]->wait([](const auto& seen) { return seen.colour(.2, .2) != "red"; });
+    EXPECT_EQ(left.colour(.75, .75), "blue");
     host.conference->AddToConference(0, false);
     for (auto& wire : wires) wire->end();
     for (auto& caller : callers) caller.base->DeleteChannel(0);

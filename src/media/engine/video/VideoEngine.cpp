@@ -254,7 +254,10 @@ int VideoEngineImpl::StartReceive(int id) {
     return with(id, [](VideoChannel& channel) { channel.startReceive(); });
 }
 int VideoEngineImpl::StopReceive(int id) {
-    return with(id, [](VideoChannel& channel) { channel.stopReceive(); });
+    return with(id, [&](VideoChannel& channel) {
+        channel.stopReceive();
+        mConference.received(id, nullptr);
+    });
 }
 
 int VideoEngineImpl::SetVoiceEngine(VoiceEngine* engine) {
