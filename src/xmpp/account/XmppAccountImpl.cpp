@@ -347,7 +347,11 @@ void XmppAccountImpl::connect() {
                "Error initializing TLS handler for XMPP: " << error.what());
         return giveUp(TlsFailed);
     }
-    if (!settings.address) return giveUp(HostNotFound);
+    if (!settings.address) {
+        // People type their whole address as the user name, and then see it here twice.
+        fireError("\"" + mSettings.username + "@" + mSettings.domain + "\" is no XMPP address");
+        return giveUp(HostNotFound);
+    }
     if (isResuming) {
         LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
                "resumetGlooxClient: jid: " << settings.address.bare());
@@ -395,21 +399,24 @@ void XmppAccountImpl::openStream(const Xmpp::StreamSettings& settings) {
 }
 
 void XmppAccountImpl::chooseServer() {
-    mHost = std::string(mSettings.proxy);
+    mHost.clear();
     mPort = static_cast<int>(mSettings.port);
-    if (mSeeOtherHost.empty()) return;
+    takeServer(std::string(mSettings.proxy));
     const auto end = mSeeOtherHost.find(';');
-    const std::string next = mSeeOtherHost.substr(0, end);
+    takeServer(mSeeOtherHost.substr(0, end));
     mSeeOtherHost = end == std::string::npos ? "" : mSeeOtherHost.substr(end + 1);
-    // "host", "host:5223", "[2001:db8::1]:5223" or "2001:db8::1".
-    const auto bracket = next.find(']');
-    const auto colon = next.find(':', bracket == std::string::npos ? 0 : bracket);
+}
+
+/// "host", "host:5223", "[2001:db8::1]:5223" or "2001:db8::1".
+void XmppAccountImpl::takeServer(const std::string& server) {
+    const auto bracket = server.find(']');
+    const auto colon = server.find(':', bracket == std::string::npos ? 0 : bracket);
     const bool hasPort =
-        colon != std::string::npos && next.find(':', colon + 1) == std::string::npos;
-    const std::string host = next.substr(0, hasPort ? colon : std::string::npos);
+        colon != std::string::npos && server.find(':', colon + 1) == std::string::npos;
+    const std::string host = server.substr(0, hasPort ? colon : std::string::npos);
     if (host.empty()) return;
     mHost = bracket == std::string::npos ? host : host.substr(1, bracket - 1);
-    const int port = hasPort ? std::atoi(next.c_str() + colon + 1) : 0;
+    const int port = hasPort ? std::atoi(server.c_str() + colon + 1) : 0;
     if (port > 0 && port <= 0xFFFF) mPort = port;
 }
 

@@ -135,6 +135,7 @@ private:
     void giveUp(XmppAccountErrorCode code);
     Xmpp::StreamSettings streamSettings();
     void chooseServer();
+    void takeServer(const std::string& server);
     void connected(XmppAccountStatusChangedEvent::Status status);
 
     void handleEnd(const Xmpp::StreamEnd& end);

@@ -189,6 +189,23 @@ private:
     }
 };
 
+TEST_F(XmppAccountTest, WhatPeopleTypeIntoTheWrongField) {
+    Prosody server;
+    TestXmppPhone alice("alice@example.test", 0);
+    alice.settings.proxy = "127.0.0.1:" + std::to_string(server.port);
+    alice.create();
+    alice.accounts->enable(alice.account);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Failure); }));
+    ASSERT_FALSE(alice.errors.empty());
+    EXPECT_EQ(alice.errors.back().errorText.view(),
+              "\"alice@example.test@example.test\" is no XMPP address");
+
+    alice.settings.username = "alice";
+    alice.accounts->configureDefaultAccountSettings(alice.account, alice.settings);
+    alice.accounts->applySettings(alice.account);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+}
+
 TEST_F(XmppAccountTest, TimeAndStorageOfTheServer) {
     Prosody server;
     Asking alice("alice", server.port);
