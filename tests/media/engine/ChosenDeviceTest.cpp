@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 class ServerWithHeadset final : public SoundServer {
 public:
     int switchedOff = 0;
+    SoundStream::State state = SoundStream::State::Open;
 
 private:
     struct Stream final : SoundStream {
@@ -21,7 +22,7 @@ private:
         ~Stream() override {
             if (--server.mStreams == 0) ++server.switchedOff;
         }
-        State state() const override { return State::Open; }
+        State state() const override { return server.state; }
         bool wait(std::size_t, std::chrono::milliseconds) override { return true; }
         void read(std::span<std::int16_t>) override {}
         void write(std::span<const std::int16_t>) override {}
@@ -43,7 +44,7 @@ private:
     int mStreams = 0;
 };
 
-TEST(ChosenDevice, KeepsTheMicrophoneOfAWirelessHeadsetOn) {
+TEST(ChosenDevice, KeepsTheMicrophoneOfAWirelessHeadsetOnUntilItHasGone) {
     ServerWithHeadset server;
     ChosenDevice microphone(server, SoundDirection::Record, {});
     for (const char* const chosen : {"headset", "", "headset"}) {
@@ -52,6 +53,10 @@ TEST(ChosenDevice, KeepsTheMicrophoneOfAWirelessHeadsetOn) {
         EXPECT_EQ(microphone.state(), ChosenDevice::State::Running) << chosen;
     }
     EXPECT_EQ(server.switchedOff, 0);
+
+    // It is unplugged just after it had sound: nobody may take that from a stream that has gone.
+    server.state = SoundStream::State::Gone;
+    EXPECT_FALSE(microphone.wait(480));
 }
 
 }  // namespace

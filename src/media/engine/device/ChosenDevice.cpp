@@ -20,9 +20,9 @@ bool ChosenDevice::wait(std::size_t samples) {
         mStream.reset();
         mState = State::Absent;
         mNextLook = mNextOpening;
-    } else {
-        mState = isInTime ? State::Running : State::Opening;
+        return false;  // also when the device goes just after it was in time
     }
+    mState = isInTime ? State::Running : State::Opening;
     return isInTime;
 }
 

@@ -109,7 +109,8 @@ void SoundServerDevice::change(Direction direction, ChosenDevice& device) {
 
 void SoundServerDevice::awaitSpeaker(ChosenDevice& speaker, const Way& way) const {
     constexpr int kMostLooks = 500;  // 5 s
-    for (int i = 0; i < kMostLooks && !way.stop && !speaker.wait(1); ++i) {
+    for (int i = 0; i < kMostLooks && !speaker.wait(1); ++i) {
+        if (way.stop || way.isChosenAnew) return;
         std::this_thread::sleep_for(10ms);
     }
 }
