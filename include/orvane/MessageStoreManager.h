@@ -117,7 +117,9 @@ public:
 ///     store->queryCachedHistoryBackward(room, now, 50);  // onQueryHistory: the latest 50
 ///
 /// A room's past is stored as the room tells it to whoever enters; what is said afterwards comes
-/// with the next visit. A correction counts if it is of the message's own author.
+/// with the next visit, as far as the room tells it then: often the last 20 messages. Who has to
+/// keep every message keeps what his XmppMultiUserChatHandler hears. A correction counts if it is
+/// of the message's own author.
 ///
 /// Any thread may call. Calls return 0 at once, and the outcome follows as an event. Events wait
 /// for this manager's own `process`: Phone::process does not run them.
@@ -143,7 +145,8 @@ public:
                                    unsigned long long sinceMillis, int limit) = 0;
     virtual int queryCachedHistory(const unsigned int& hMessageStore,
                                    unsigned long long sinceMillis) = 0;
-    /// Messages before that time, the last `limit` of them.
+    /// Messages before that time, the last `limit` of them. Several may have the same time: for the
+    /// page before, ask with the time of the oldest + 1, and leave out those that you have.
     virtual int queryCachedHistoryBackward(const unsigned int& hMessageStore,
                                            unsigned long long untilMillis, int limit) = 0;
     virtual int queryMessageInfo(const unsigned int& hMessageStore,

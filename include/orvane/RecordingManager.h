@@ -72,6 +72,8 @@ public:
 ///     recordings->addConversationToRecorder(recorder, conversation);
 ///     recordings->startRecorder(recorder);
 ///
+/// It hears this side and the peers of its calls. In a conference, add the calls of all to it.
+///
 /// Any thread may call. Calls return at once, with 0, and are carried out in their order on the
 /// phone's worker. The media must have been started.
 class ORVANE_API RecordingManager {
