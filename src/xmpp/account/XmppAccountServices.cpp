@@ -90,6 +90,18 @@ void XmppAccountImpl::sendPresence() {
     mStream->send(std::move(presence));
 }
 
+/// When a line breaks silently, some servers end its session only after the next one has begun
+/// under the same address. Then they tell everybody that we have gone.
+void XmppAccountImpl::contradictGoodbyes() {
+    const auto take = [this](const Element& presence) {
+        const bool isOurs = Xmpp::Jid(presence.attribute("from")) == mStream->address();
+        const bool isMeant = mPresence.attribute("type") == "unavailable";
+        if (isOurs && presence.attribute("type") == "unavailable" && !isMeant) sendPresence();
+        return false;  // others want to look, too
+    };
+    mServed.push_back(mStream->onPresence(Xmpp::Stream::Order::Everybody, take));
+}
+
 void XmppAccountImpl::setPresenceExtension(const std::string& key, const Element* extension) {
     mPresenceExtensions.erase(key);
     if (extension) mPresenceExtensions.emplace(key, *extension);

@@ -1,6 +1,7 @@
 #include <orvane/XmppRosterManager.h>
 #include <sys/socket.h>
 
+#include <deque>
 #include <thread>
 
 #include "xmpp/TestXmppPhone.h"
@@ -112,10 +113,11 @@ TEST_F(XmppRosterTest, TwoPeopleSeeEachOther) {
     EXPECT_NE(alice.contacts->getRosterState(alice.roster, items), 0);
 }
 
-/// Lets one user in, and tells of a contact with many devices.
-class CrowdedServer {
+/// Lets one user in, who has one contact, and answers his first presence with the first text, the
+/// next one with the next.
+class ScriptedServer {
 public:
-    CrowdedServer() {
+    explicit ScriptedServer(std::deque<std::string> answers) : mAnswers(std::move(answers)) {
         const resip::Tuple own("127.0.0.1", port, resip::TransportType::TCP);
         mListener = ::socket(AF_INET, SOCK_STREAM, 0);
         constexpr timeval kPatience{30, 0};
@@ -124,7 +126,7 @@ public:
         ::listen(mListener, 1);
         mThread = std::thread([this] { serve(); });
     }
-    ~CrowdedServer() {
+    ~ScriptedServer() {
         mThread.join();
         ::close(mListener);
     }
@@ -149,29 +151,32 @@ private:
         ::close(mClient);
     }
     void answer(const std::string& tag) {
-        if (tag.starts_with("<presence")) return tellOfDevices();
+        if (tag.starts_with("<presence") && !mAnswers.empty()) {
+            say(mAnswers.front());
+            mAnswers.pop_front();
+        }
         const auto id = tag.find(" id='");
         if (!tag.starts_with("<iq") || id == tag.npos) return;
         say("<iq type='result'" + tag.substr(id, tag.find('\'', id + 5) + 1 - id) +
             "><query xmlns='jabber:iq:roster'><item jid='bob@example.test'/></query></iq>");
     }
-    void tellOfDevices() {
-        const auto tell = [this](int device, const std::string& what) {
-            say("<presence from='bob@example.test/" + std::to_string(device) + "'>" + what +
-                "</presence>");
-        };
-        tell(0, "<show>dnd</show><status>" + std::string(100'000, 'x') + "</status>");
-        for (int device = 1; device < 1000; ++device) tell(device, "");
-        tell(1, "<priority>7</priority>");
-    }
     void say(const std::string& text) { ::send(mClient, text.data(), text.size(), MSG_NOSIGNAL); }
 
+    std::deque<std::string> mAnswers;
     int mListener = -1, mClient = -1;
     std::thread mThread;
 };
 
 TEST_F(XmppRosterTest, NoContactHasMoreDevicesThanCanBeTold) {
-    CrowdedServer server;
+    std::string presences;
+    const auto tell = [&](int device, const std::string& what) {
+        presences += "<presence from='bob@example.test/" + std::to_string(device) + "'>" + what +
+                     "</presence>";
+    };
+    tell(0, "<show>dnd</show><status>" + std::string(100'000, 'x') + "</status>");
+    for (int device = 1; device < 1000; ++device) tell(device, "");
+    tell(1, "<priority>7</priority>");
+    ScriptedServer server({presences});
     RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
     ASSERT_TRUE(alice.enable());
     RosterItem bob;
@@ -182,6 +187,18 @@ TEST_F(XmppRosterTest, NoContactHasMoreDevicesThanCanBeTold) {
     EXPECT_EQ(bob.resources.size(), 50u);
     EXPECT_EQ(bob.resources[0].presenceType, PresenceType_DoNotDisturb);
     EXPECT_EQ(bob.resources[0].presenceStatusText.view(), "");
+}
+
+/// Some end the session of a broken line when the next one has begun, and tell of it only then.
+TEST_F(XmppRosterTest, WhoeverIsDeclaredGoneShowsHimselfAgain) {
+    ScriptedServer server({"<presence type='unavailable' from='alice@example.test/phone'/>",
+                           "<presence from='bob@example.test/sees-her'/>"});
+    RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
+    alice.settings.resource = "phone";
+    alice.accounts->configureDefaultAccountSettings(alice.account, alice.settings);
+    alice.accounts->applySettings(alice.account);
+    ASSERT_TRUE(alice.enable());
+    EXPECT_TRUE(alice.until([&] { return alice.item("bob@example.test").resources.size() == 1; }));
 }
 
 }  // namespace
