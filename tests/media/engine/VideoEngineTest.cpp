@@ -300,6 +300,26 @@ TEST(VideoEngine, SpendsNoSecondOnThePictureAfterAHiccupOfTheCamera) {
     }
 }
 
+TEST(VideoEngine, CodesPicturesOfAnotherSizeWhateverTheirFrameRate) {
+    VideoFramePool pool(1);
+    for (const VideoCodecType type : {VideoCodecType::VP8, VideoCodecType::H264}) {
+        VideoCodec settings;
+        settings.codecType = type;
+        settings.maxFramerate = 30;
+        const auto encoder = VideoEncoder::create(type);
+        ASSERT_EQ(encoder->InitEncode(settings, 1400), 0);
+        for (int frames = 1; frames <= 30; ++frames) {
+            encoder->SetRates(300, frames);
+            const auto picture = pool.take(frames % 2 == 0 ? 320 : 160, 120);
+            picture->ntpMs = 1'000'000 + 1000 * frames;
+            picture->timestamp = static_cast<std::uint32_t>(90'000 * frames);
+            EncodedImage image;
+            EXPECT_EQ(encoder->Encode(*picture, false, image), 0) << frames;
+            EXPECT_TRUE(image.keyFrame) << frames;
+        }
+    }
+}
+
 TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     struct Case {
         const char* name;

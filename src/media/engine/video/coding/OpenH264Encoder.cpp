@@ -89,6 +89,7 @@ bool OpenH264Encoder::open(int width, int height) {
     SSpatialLayerConfig& layer = mParameters.sSpatialLayers[0];
     mParameters.iPicWidth = layer.iVideoWidth = width;
     mParameters.iPicHeight = layer.iVideoHeight = height;
+    layer.fFrameRate = mParameters.fMaxFrameRate;  // it refuses to begin with half of that
     if (mIsOpen) mCodec->Uninitialize();
     int format = videoFormatI420;
     mIsOpen = mCodec->InitializeExt(&mParameters) == 0;
