@@ -171,8 +171,22 @@ protected:
         pa_stream_set_read_callback(mStream, nullptr, nullptr);
         pa_stream_set_write_callback(mStream, nullptr, nullptr);
         pa_stream_set_underflow_callback(mStream, nullptr, nullptr);
-        pa_stream_disconnect(mStream);
+        if (pa_stream_get_state(mStream) == PA_STREAM_CREATING) {
+            disconnectOnceOpen(mStream);
+        } else {
+            pa_stream_disconnect(mStream);
+        }
         pa_stream_unref(std::exchange(mStream, nullptr));
+    }
+
+    /// Only the server's answer names what to close. Until then the connection owns the stream.
+    static void disconnectOnceOpen(pa_stream* stream) {
+        pa_stream_set_state_callback(
+            stream,
+            [](pa_stream* opened, void*) {
+                if (pa_stream_get_state(opened) == PA_STREAM_READY) pa_stream_disconnect(opened);
+            },
+            nullptr);
     }
 
     /// Samples that can be read or written. Under the lock.

@@ -37,6 +37,23 @@ TEST(SoundServer, WritesNothingIntoAMicrophoneThatCloses) {
     }
 }
 
+// Or it listens on after a call that ended at once.
+TEST(SoundServer, ClosesWhatHasNotYetOpened) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer program;
+    const auto server = SoundServer::shared();
+    ASSERT_EQ(server->devices(SoundDirection::Record).size(), 1u);
+    for (const auto direction : {SoundDirection::Record, SoundDirection::Playout}) {
+        for (int i = 0; i < 5; ++i) EXPECT_TRUE(server->open(direction, "", {}));
+    }
+    const auto isOpen = [] {
+        return resip::SoundServer::control("list short source-outputs | grep protocol-native") ||
+               resip::SoundServer::control("list short sink-inputs | grep protocol-native");
+    };
+    for (int i = 0; i < 50 && isOpen(); ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_FALSE(isOpen());
+}
+
 // Pictures wait for the sound of a speaker that is slow.
 TEST(SoundServer, SaysWhenTheSpeakerIsHeard) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
