@@ -392,7 +392,7 @@ void XmppAccountImpl::openStream(const Xmpp::StreamSettings& settings) {
                    {});
     serveEntityTime();
     mRoster.attach(*mStream);
-    contradictGoodbyes();
+    contradictGoodbye();
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountImpl::startGlooxClient(): trigger performWillConnectTask");
     tellObservers(&XmppAccountObserver::onWillConnect);

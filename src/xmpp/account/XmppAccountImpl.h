@@ -157,7 +157,7 @@ private:
     void tellObserversLastFirst(Method method);
 
     void setOwnPresence(XmppRoster::PresenceType type, const orv::string& text);
-    void contradictGoodbyes();
+    void contradictGoodbye();
     void askAboutPush(Xmpp::Stream& stream, Xmpp::Element payload);
     void serveEntityTime();
     void takeEntityTime(const Xmpp::Element& answer);

@@ -91,12 +91,15 @@ void XmppAccountImpl::sendPresence() {
 }
 
 /// When a line breaks silently, some servers end its session only after the next one has begun
-/// under the same address. Then they tell everybody that we have gone.
-void XmppAccountImpl::contradictGoodbyes() {
-    const auto take = [this](const Element& presence) {
+/// under the same address. Then they tell everybody that we have gone. To contradict once is
+/// enough: a server that goes on saying so means it.
+void XmppAccountImpl::contradictGoodbye() {
+    const auto take = [this, isDone = false](const Element& presence) mutable {
         const bool isOurs = Xmpp::Jid(presence.attribute("from")) == mStream->address();
         const bool isMeant = mPresence.attribute("type") == "unavailable";
-        if (isOurs && presence.attribute("type") == "unavailable" && !isMeant) sendPresence();
+        if (isOurs && presence.attribute("type") == "unavailable" && !isMeant) {
+            if (!std::exchange(isDone, true)) sendPresence();
+        }
         return false;  // others want to look, too
     };
     mServed.push_back(mStream->onPresence(Xmpp::Stream::Order::Everybody, take));
