@@ -17,6 +17,8 @@ constexpr int kFirstPauseSeconds = 5;
 constexpr std::uint64_t kHastyMs = 10'000;
 /// Of one watcher and package. Each lasts for as long as he likes, and takes memory.
 constexpr std::size_t kMostOfAWatcher = 50;
+/// Of all watchers at one host: without our server between us they can have any names.
+constexpr int kMostOfAHost = 2000;
 
 class SubscriptionDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -64,9 +66,12 @@ SubscriptionEndedEvent endOf(const resip::SipMessage& message, bool wasActive) {
 }
 
 std::string watcherOf(const resip::SipMessage& subscribe) {
-    return subscribe.header(resip::h_From).uri().getAorLower().toString() + " " +
-           subscribe.getSource().addressText().toString() + " " +
+    return subscribe.getSource().addressText().toString() + " " +
+           subscribe.header(resip::h_From).uri().getAorLower().toString() + " " +
            std::string(subscribe.header(resip::h_Event).value());
+}
+std::string hostOf(const std::string& watcher) {
+    return watcher.substr(0, watcher.find(' '));
 }
 
 bool isEnding(const OwnSubscription& own) {
@@ -166,6 +171,7 @@ void SipEventManagerImpl::onDumBeingDestroyed() {
     mOurs.clear();
     mTheirs.clear();
     mWatchers.clear();
+    mWatchersAt.clear();
     auto records = std::exchange(mRecords, {});
     for (auto& [handle, subscription] : records) {
         const OwnSubscription* const own = subscription.own();
@@ -444,10 +450,17 @@ void SipEventManagerImpl::tellNewContact(PeerSubscription& peer) {
     peer.server->send(peer.server->neutralNotify());
 }
 
+bool SipEventManagerImpl::hasRoomFor(const std::string& watcher) const {
+    const auto host = mWatchersAt.find(hostOf(watcher));
+    const bool isFull = host != mWatchersAt.end() && host->second >= kMostOfAHost;
+    return mWatchers.count(watcher) < kMostOfAWatcher &&
+           (!isFull || mAccount.isServerHost(host->first));
+}
+
 void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle server,
                                             const resip::SipMessage& subscribe) {
     std::string watcher = watcherOf(subscribe);
-    if (!mModule || mWatchers.count(watcher) >= kMostOfAWatcher) {
+    if (!mModule || !hasRoomFor(watcher)) {
         return server->send(server->reject(480));
     }
     const resip::TokenValue& package = subscribe.header(resip::h_Event);
@@ -472,6 +485,7 @@ void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle serv
     subscription.handle = handle;
     subscription.package = server->eventType().toString();
     subscription.settings.expiresSeconds = subscribe.header(resip::h_Expires).number();
+    ++mWatchersAt[hostOf(watcher)];
     mWatchers.insert(watcher);
     subscription.side = PeerSubscription{server, std::move(watcher)};
     mTheirs[server] = handle;
@@ -547,7 +561,10 @@ void SipEventManagerImpl::onNotifyRejected(resip::ServerSubscriptionHandle serve
 void SipEventManagerImpl::onTerminated(resip::ServerSubscriptionHandle server) {
     Subscription* const subscription = of(server);
     if (!subscription) return;
-    mWatchers.erase(mWatchers.find(subscription->peers()->watcher));
+    const auto watcher = mWatchers.find(subscription->peers()->watcher);
+    const auto host = mWatchersAt.find(hostOf(*watcher));
+    if (--host->second == 0) mWatchersAt.erase(host);
+    mWatchers.erase(watcher);
     const auto handle = subscription->handle;
     SubscriptionEndedEvent event;
     event.endReason = SipSubscriptionEndReason_ServerEnded;

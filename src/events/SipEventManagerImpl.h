@@ -129,10 +129,13 @@ private:
     /// Says yes to a SUBSCRIBE, once.
     static void answer(PeerSubscription& peer, unsigned int asked, const SipEventState& state);
 
+    bool hasRoomFor(const std::string& watcher) const;
+
     std::map<resip::AppDialogSetHandle, SipEventSubscriptionHandle> mOurs;
     std::map<resip::ServerSubscriptionHandle, SipEventSubscriptionHandle> mTheirs;
-    std::multiset<std::string> mWatchers;  ///< who asks for what, and through which host
-    int mRetryInterval = 0;                ///< seconds; of all our subscriptions
+    std::multiset<std::string> mWatchers;    ///< through which host, who, and for what
+    std::map<std::string, int> mWatchersAt;  ///< by host
+    int mRetryInterval = 0;                  ///< seconds; of all our subscriptions
 };
 
 }  // namespace SipEvent

@@ -116,6 +116,36 @@ TEST_F(SipEventManagerTest, NobodyWatchesWithoutEnd) {
     EXPECT_TRUE(bob->hears(kAsked, *alice)) << "there is room again";
 }
 
+/// Whoever reaches the phone without its server gives himself a new name each time.
+TEST_F(SipEventManagerTest, NobodyWatchesWithoutEndUnderManyNames) {
+    Using<Watcher> bob("bob");
+    resip::TransportOptions elsewhere;
+    elsewhere.interfaceText = "127.0.0.2";
+    resip::Peer stranger({}, resip::TransportType::UDP, elsewhere);
+    int refusals = 0;
+    const auto listen = [&] {
+        resip::FdSet fds;
+        stranger.stack.buildFdSet(fds);
+        fds.wait(0);
+        stranger.stack.process(fds);
+        while (const auto answer = stranger.next()) refusals += resip::status(answer) == 480;
+    };
+    for (int i = 0; i < 2010; ++i) {
+        const std::string name = "sip:" + std::to_string(i) + "@example.com";
+        auto subscribe = stranger.request(
+            resip::SUBSCRIBE, resip::Tuple("127.0.0.1", bob->port, resip::TransportType::UDP));
+        subscribe->header(resip::h_From).setUri(resip::Uri(name));
+        subscribe->header(resip::h_CallID).setValue(name);
+        subscribe->header(resip::h_Event).setValue("mood");
+        subscribe->header(resip::h_Expires).setNumber(3600);
+        subscribe->header(resip::h_Contacts).push_back(resip::NameAddr("<sip:w@127.0.0.1>"));
+        stranger.stack.send(std::move(subscribe), &stranger);
+        if (i % 50 == 0) bob->until([] { return false; }, 5, listen);
+    }
+    EXPECT_TRUE(bob->until([&] { return refusals >= 10; }, 10'000, listen)) << refusals;
+    EXPECT_EQ(refusals, 10);
+}
+
 TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
     struct : PhoneErrorHandler {
         int onError(const orv::string&, const PhoneErrorEvent& event) override {
