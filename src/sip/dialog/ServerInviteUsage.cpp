@@ -4,6 +4,7 @@
 
 #include "DumCore.h"
 #include "Requests.h"
+#include "base/Clock.h"
 #include "base/Random.h"
 #include "base/Timer.h"
 
@@ -12,6 +13,10 @@ namespace {
 
 /// Seconds that a call rings at most, however long its caller would wait. He may have vanished.
 constexpr std::uint32_t kPatience = 600;
+/// For so long a caller repeats that he has given up. A machine that has slept for longer would
+/// ring on for nobody.
+constexpr std::uint64_t kCancelMs = 32'000;
+constexpr std::uint64_t kLookMs = 2'000;
 
 bool lists(const SipMessage& message, HeaderTag<ParserContainer<TokenValue>> header,
            std::string_view tag) {
@@ -59,6 +64,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     core().addRinging(handle(), invite);
     const auto asked = invite.isWellFormed(h_Expires) ? invite.header(h_Expires).number() : 0;
     startTimer(kInviteExpires, 1000 * (asked ? std::min(asked, kPatience) : kPatience));
+    lookAgainSoon();
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;
     // Both before the first callback: it may answer at once.
@@ -69,6 +75,11 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
         offer ? handler.onOffer(session(), invite, *offer)
               : handler.onOfferRequired(session(), invite);
     });
+}
+
+void ServerInviteUsage::lookAgainSoon() {
+    mNextLookMs = Clock::monoMs() + kLookMs;
+    startTimer(kLook, kLookMs);
 }
 
 // ---- Answers
@@ -222,6 +233,10 @@ void ServerInviteUsage::onTimer(int timer) {
             if (!mInvite) return;
             sendFinal(mDialog.makeResponse(*mInvite, 504));
             return terminate(TerminatedReason::Timeout, nullptr);
+        case kLook:
+            if (!mInvite || isAccepted()) return;
+            if (Clock::monoMs() < mNextLookMs + kCancelMs) return lookAgainSoon();
+            [[fallthrough]];
         case kInviteExpires:  // RFC 3261 13.3.1: the caller has given up
             if (!mInvite || isAccepted()) return;
             sendFinal(mDialog.makeResponse(*mInvite, 487));

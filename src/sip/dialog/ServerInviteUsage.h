@@ -24,17 +24,20 @@ public:
     void onTimer(int timer) override;
 
 private:
-    enum Timer { kRepeatProvisional = kLastOwn, kNoPrack, kInviteExpires };
+    enum Timer { kRepeatProvisional = kLastOwn, kNoPrack, kInviteExpires, kLook };
 
     void endEarly(const Data& reason) override;
     void refuseCall(const std::function<void(SipMessage&)>& edit, int code) override;
     void begin(const SipMessage& invite);
+    /// Looks again and again whether the machine has slept while it rings.
+    void lookAgainSoon();
     void onPrack(const SipMessage& prack);
     std::shared_ptr<SipMessage> makeAnswer(int code, bool withSdp);
     void sendReliably(const std::shared_ptr<SipMessage>& response);
     void sendFinal(const std::shared_ptr<SipMessage>& response);
 
     std::shared_ptr<const SipMessage> mInvite;  ///< null as soon as its final response is out
+    std::uint64_t mNextLookMs = 0;
     bool mPeerTakes100rel = false;
     /// Our session description went out reliably: the 2xx says nothing new.
     bool mSdpIsOut = false;

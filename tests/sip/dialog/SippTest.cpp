@@ -91,6 +91,7 @@ TEST_F(SippTest, WeAreCalled) {
         std::vector<std::string> steps;
         std::string heard;
         std::uint64_t ringsMs = 0;
+        std::uint64_t atOnceMs = 30'000;  ///< longer: the machine sleeps
     } cases[] = {
         {"the ACK comes late",
          {"> INVITE sdp", "<? 100", "< 180", "< 200", "pause 1200", "> ACK", "> BYE", "< 200"},
@@ -114,6 +115,11 @@ TEST_F(SippTest, WeAreCalled) {
          {"> INVITE sdp", "<? 100", "< 183", "< 487", "> ACK"},
          "new offer terminated:RemoteCancel",
          600'000},
+        {"the caller gives up while the machine sleeps",
+         {"> INVITE sdp", "<? 100", "< 183", "< 487", "> ACK"},
+         "new offer terminated:RemoteCancel",
+         40'000,
+         40'000},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
@@ -125,9 +131,12 @@ TEST_F(SippTest, WeAreCalled) {
             };
         }
         Sipp bob(test.steps, alice.transport->port());
-        if (test.ringsMs) {
-            drive({&alice}, [&] { return log.has("offer"); });
-            Clock::skip(test.ringsMs);
+        if (test.ringsMs) drive({&alice}, [&] { return log.has("offer"); });
+        for (std::uint64_t ms = 0; ms < test.ringsMs; ms += test.atOnceMs) {
+            EXPECT_FALSE(log.has("terminated"));
+            Clock::skip(test.atOnceMs);
+            drive(
+                {&alice}, [] { return false; }, 5);
         }
         EXPECT_EQ(play(bob), test.heard);
     }
