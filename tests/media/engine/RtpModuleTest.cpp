@@ -173,6 +173,27 @@ TEST_F(RtpModule, ReportsLossJitterAndRoundTripBothWays) {
     EXPECT_EQ(listener.module.remoteStatisticsSummary(), std::nullopt);
 }
 
+// Or pictures would give way to what others send in the other direction.
+TEST_F(RtpModule, KnowsHowLongReportsHaveWaitedOnTheirWay) {
+    End alice, bob;
+    for (End* end : {&alice, &bob}) {
+        end->module.setSendPayload(0, 8000);
+        end->module.setSending(true);
+        end->speak();
+    }
+    for (const int lateMs : {0, 400, 0}) {
+        alice.speak();
+        bob.module.received(alice.sent.back());
+        pass(10'000, {&bob});
+        bob.reports.clear();
+        bob.module.received(alice.sent.front());  // else there is nothing to report
+        while (bob.reports.empty()) pass(10, {&bob});
+        now += lateMs;
+        ASSERT_TRUE(alice.module.receivedRtcp(bob.reports.back()));
+        EXPECT_NEAR(alice.blocks.at(0).returnWaitMs, lateMs, 2);
+    }
+}
+
 TEST_F(RtpModule, FollowsAStreamThatBeginsAfreshAndNoStray) {
     const auto packet = [](std::uint8_t ssrc, int number) {
         return Bytes{0x80,

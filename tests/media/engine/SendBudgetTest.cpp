@@ -53,6 +53,8 @@ public:
         return {mBudget.target(mNowMs) / 1000, double(mOverflowed) / std::max(mSent, 1)};
     }
 
+    double queueMs(int kbps) const { return mQueued / (kbps / 8.0); }
+
 private:
     bool pass(int kbps) {
         if (kbps == 0) return false;
@@ -134,6 +136,15 @@ TEST(SendBudget, ComesBackSoonAfterTheLineWasAway) {
         line.run(0, 3);
         EXPECT_GT(line.run(10'000, 5).target, 1200) << reportMs;
     }
+}
+
+// The sound of the call waits in it, too.
+TEST(SendBudget, EmptiesTheQueueOfALineThatHasBecomeNarrow) {
+    constexpr int kNarrow = 150;
+    NarrowLine line(0, 1500, 500);
+    line.run(1000, 30);
+    line.run(kNarrow, 3);
+    EXPECT_LT(line.queueMs(kNarrow), 300);
 }
 
 TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {

@@ -43,6 +43,7 @@ struct ModuleRtpRtcpImpl::Impl {
         return client.sendRtp(packet);
     }
     void sendFeedback(const Feedback& feedback);
+    Report beginReport(std::int64_t nowMs);
     void addReception(Report& report, std::int64_t nowMs);
     std::vector<std::uint8_t> compound(std::int64_t nowMs);
     void sendReports(std::int64_t nowMs);
@@ -194,6 +195,10 @@ std::size_t ModuleRtpRtcpImpl::resend(std::uint16_t number) {
     return !packet.empty() && mImpl->client.sendRtp(packet) ? packet.size() : 0;
 }
 
+std::optional<std::int64_t> ModuleRtpRtcpImpl::leftMs(std::uint16_t number) const {
+    return mImpl->sent.leftMs(number);
+}
+
 void ModuleRtpRtcpImpl::requestPackets(std::span<const std::uint16_t> numbers) {
     Feedback feedback;
     feedback.kind = Feedback::Kind::MissingPackets;
@@ -216,11 +221,10 @@ void ModuleRtpRtcpImpl::Impl::sendFeedback(const Feedback& feedback) {
     if (!isRtcpOn) return;
     std::vector<std::uint8_t> buffer(1200);
     resip::ByteWriter out(buffer);
-    Report report;
-    report.ssrc = sender.ssrc();
+    const std::int64_t nowMs = clock();
+    Report report = beginReport(nowMs);
     {
         const std::lock_guard lock(mutex);
-        const std::int64_t nowMs = clock();
         if (nowMs - reportedMs >= kBetweenReportsMs) addReception(report, nowMs);
         report.write(out);
         SourceDescription{report.ssrc, cname}.write(out);
@@ -250,6 +254,15 @@ void ModuleRtpRtcpImpl::Impl::sendReports(std::int64_t nowMs) {
     client.sendRtcp(compound(nowMs));
 }
 
+/// With the time, so that the peer knows how long it was under way.
+Report ModuleRtpRtcpImpl::Impl::beginReport(std::int64_t nowMs) {
+    Report report;
+    report.ssrc = sender.ssrc();
+    if (isSending) report.sender = sender.report(nowMs);
+    if (report.sender) report.sender->ntp = ntpAt(nowMs);
+    return report;
+}
+
 /// Under the lock.
 void ModuleRtpRtcpImpl::Impl::addReception(Report& report, std::int64_t nowMs) {
     if (!source || !std::exchange(isHeardSinceReport, false)) return;
@@ -260,11 +273,7 @@ void ModuleRtpRtcpImpl::Impl::addReception(Report& report, std::int64_t nowMs) {
 
 std::vector<std::uint8_t> ModuleRtpRtcpImpl::Impl::compound(std::int64_t nowMs) {
     const std::uint64_t ntp = ntpAt(nowMs);
-    Report report;
-    report.ssrc = sender.ssrc();
-    if (isSending) report.sender = sender.report(nowMs);
-    if (report.sender) report.sender->ntp = ntp;
-
+    Report report = beginReport(nowMs);
     const std::lock_guard lock(mutex);
     addReception(report, nowMs);
     ExtendedReport extended;

@@ -69,6 +69,8 @@ public:
 
     /// Sends a packet again, and gives its size; 0 when it is not kept, or left just now.
     std::size_t resend(std::uint16_t number);
+    /// When a packet left that is kept; null for others.
+    std::optional<std::int64_t> leftMs(std::uint16_t number) const;
 
     // Feedback to the sender of what we receive. It leaves at once.
     void requestPackets(std::span<const std::uint16_t> numbers);

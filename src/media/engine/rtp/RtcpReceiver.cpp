@@ -13,12 +13,16 @@ std::uint32_t middle(std::uint64_t ntp) {
     return static_cast<std::uint32_t>(ntp >> 16);
 }
 
+std::int64_t toMs(std::int32_t middle) {
+    return std::int64_t{middle} * 1000 / 0x1'0000;
+}
+
 /// RFC 3550 6.4.1: the time since a packet of ours, less that which it lay at the peer. Null when
 /// the peer has had none.
 std::optional<std::int64_t> roundTrip(std::uint32_t sent, std::uint32_t delay, std::uint64_t ntp) {
     if (sent == 0) return std::nullopt;
     const auto trip = static_cast<std::int32_t>(middle(ntp) - delay - sent);
-    return std::max<std::int64_t>(1, std::int64_t{trip} * 1000 / 0x1'0000);
+    return std::max<std::int64_t>(1, toMs(trip));
 }
 
 }  // namespace
@@ -69,10 +73,20 @@ RtcpReceiver::Source& RtcpReceiver::source(std::uint32_t ssrc, std::uint64_t ntp
     return source;
 }
 
+/// Notes how long it waited on its way, too.
+RtcpReceiver::Arrival RtcpReceiver::arrive(Source& source, std::uint64_t sent, std::uint64_t ntp) {
+    const std::uint32_t trip = middle(ntp) - middle(sent);
+    if (!source.firstTrip) source.firstTrip = trip;
+    const auto nowMs = static_cast<std::int64_t>((ntp >> 16) * 1000 >> 16);
+    source.waitMs =
+        source.trips.add(toMs(static_cast<std::int32_t>(trip - *source.firstTrip)), nowMs);
+    return {middle(sent), ntp};
+}
+
 bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
     Source& sender = source(report.ssrc, ntp);
     if (report.sender) {
-        sender.senderReport = Arrival{middle(report.sender->ntp), ntp};
+        sender.senderReport = arrive(sender, report.sender->ntp, ntp);
         sender.sent = report.sender;
     }
     bool isAboutUs = false;
@@ -84,7 +98,7 @@ bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
             report.ssrc,        block.source,
             block.fractionLost, static_cast<std::uint32_t>(std::max(block.cumulativeLost, 0)),
             block.extendedMax,  block.jitter,
-            trip.value_or(0)};
+            trip.value_or(0),   sender.waitMs};
         isAboutUs = true;
     }
     return isAboutUs;
@@ -92,7 +106,8 @@ bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
 
 void RtcpReceiver::read(const ExtendedReport& report, std::uint64_t ntp) {
     if (report.referenceTime) {
-        source(report.ssrc, ntp).referenceTime = Arrival{middle(*report.referenceTime), ntp};
+        Source& sender = source(report.ssrc, ntp);
+        sender.referenceTime = arrive(sender, *report.referenceTime, ntp);
     }
     for (const auto& answer : report.lastReceiverReports) {
         if (answer.ssrc != mLocalSsrc) continue;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "../CallStatistics.h"
+#include "WaitMeter.h"
 #include "rtcp/ApplicationData.h"
 #include "rtcp/ExtendedReport.h"
 #include "rtcp/Feedback.h"
@@ -62,9 +63,13 @@ private:
         std::optional<SenderInfo> sent;
         std::string cname;
         std::uint64_t lastHeard = 0;
+        std::optional<std::uint32_t> firstTrip;  // its clock is not ours
+        WaitMeter trips;                         // from there to us
+        std::int64_t waitMs = 0;                 // the latest packet's
     };
 
     Source& source(std::uint32_t ssrc, std::uint64_t ntp);
+    static Arrival arrive(Source& source, std::uint64_t sent, std::uint64_t ntp);
     /// True when it speaks of our stream.
     bool read(const Report& report, std::uint64_t ntp);
     void read(const ExtendedReport& report, std::uint64_t ntp);

@@ -66,5 +66,13 @@ std::vector<std::uint8_t> SentPackets::again(std::uint16_t number, std::int64_t 
     return repeated;
 }
 
+std::optional<std::int64_t> SentPackets::leftMs(std::uint16_t number) {
+    const std::lock_guard lock(mMutex);
+    if (mKept.empty()) return std::nullopt;
+    const Kept& kept = mKept[number % mKept.size()];
+    if (kept.bytes.empty() || kept.number != number) return std::nullopt;
+    return kept.sentMs;
+}
+
 }  // namespace engine
 }  // namespace webrtc

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -23,6 +24,9 @@ public:
     /// and when it left less than `justNowMs` ago: a peer may ask twice before it comes.
     std::vector<std::uint8_t> again(std::uint16_t number, std::int64_t nowMs,
                                     std::int64_t justNowMs);
+
+    /// When this packet left; null when it is not kept.
+    std::optional<std::int64_t> leftMs(std::uint16_t number);
 
 private:
     struct Kept {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace webrtc {
 inline namespace engine {
@@ -25,6 +26,10 @@ bool LipSync::update(std::int64_t pictureMs, std::int64_t soundMs) {
         mPictureWaitMs = std::min(mPictureWaitMs - step - less, kMostMs);
     }
     return mPictureWaitMs != pictureBefore || mSoundWaitMs != soundBefore;
+}
+
+bool LipSync::stop() {
+    return std::exchange(mPictureWaitMs, 0) + std::exchange(mSoundWaitMs, 0) > 0;
 }
 
 }  // namespace engine

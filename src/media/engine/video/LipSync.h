@@ -13,6 +13,8 @@ public:
 
     /// Since when each has been under way, by the peer's clock. True when one of the waits changes.
     bool update(std::int64_t pictureMs, std::int64_t soundMs);
+    /// Neither waits any longer. True when one did.
+    bool stop();
 
     int pictureWaitMs() const { return mPictureWaitMs; }
     int soundWaitMs() const { return mSoundWaitMs; }  ///< at least so long in its jitter buffer

@@ -29,6 +29,8 @@ void SendBudget::setPeerLimit(int bitsPerSecond) {
 
 void SendBudget::reported(const ReportBlock& block, std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
+    // The sound waits in the same queue, and takes most of the line while that is being emptied.
+    mClearMs = nowMs + 2 * mRate.queueMs(block.rttMs, nowMs);
     if (!mInterval) mInterval = {.beginMs = nowMs, .highest = block.extendedMax};
     Interval& interval = *mInterval;
     // The first report tells of all that has left: some peers take ten seconds for the second.
@@ -70,6 +72,7 @@ int SendBudget::pictureRate(std::int64_t nowMs) {
 std::int64_t SendBudget::pictureWaitMs(std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
     drain(nowMs);
+    if (nowMs < mClearMs) return mClearMs - nowMs;
     if (mAhead <= kBurst) return 0;
     return 1 + static_cast<std::int64_t>((mAhead - kBurst) / bytesPerMs(nowMs));
 }
@@ -77,7 +80,7 @@ std::int64_t SendBudget::pictureWaitMs(std::int64_t nowMs) {
 bool SendBudget::mayRepeat(std::int64_t nowMs) {
     const std::lock_guard lock(mMutex);
     drain(nowMs);
-    return mAhead <= kBurst + kRepeatsMs * mRate.target(nowMs) / 8000;
+    return nowMs >= mClearMs && mAhead <= kBurst + kRepeatsMs * mRate.target(nowMs) / 8000;
 }
 
 void SendBudget::sentPicture(std::size_t payload, std::int64_t nowMs) {

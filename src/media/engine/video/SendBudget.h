@@ -50,7 +50,8 @@ private:
     double mPacketSize = 0;  // of pictures, on average
     double mRepeatRate = 0;
     std::int64_t mRepeatedMs = -1000;
-    double mAhead = 0;  // bytes that left before their time
+    double mAhead = 0;          // bytes that left before their time
+    std::int64_t mClearMs = 0;  // when what waits in a queue is through
     std::int64_t mDrainedMs = 0;
 };
 

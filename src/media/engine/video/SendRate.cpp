@@ -7,20 +7,22 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-constexpr double kLastingLoss = 0.04, kSuddenLoss = 0.35;    // beyond the line's
-constexpr double kGrowth = 1.08, kGrowthNearFailure = 1.02;  // in a second
-constexpr double kNear = 0.85, kBeyond = 1.15;               // of the rate that failed
-constexpr double kRemembered = 0.55;                         // of a loss, after a second
-constexpr double kSame = 0.75;                               // of a loss, where it has stayed
+constexpr double kLastingLoss = 0.04, kSuddenLoss = 0.35;         // beyond the line's
+constexpr double kGrowth = 1.08, kGrowthNearFailure = 1.02;       // in a second
+constexpr double kLeastGrowth = 40'000, kLeastGrowthNear = 4000;  // at low rates
+constexpr double kNear = 0.85, kBeyond = 1.15;                    // of the rate that failed
+constexpr double kRemembered = 0.55;                              // of a loss, after a second
+constexpr double kSame = 0.75;                                    // of a loss, where it has stayed
 constexpr double kMostUnused = 0.6;
-constexpr double kDraining = 0.7;  // of it, after a queue has overflowed
+constexpr double kDraining = 0.7;        // of it, after a queue has overflowed
+constexpr double kAfterLongQueue = 0.5;  // the sound needs as much as before
 constexpr double kLeastLeft = 0.6;
 constexpr double kTried = 0.6, kSurelyLeft = 0.12;  // of what the line carried
 constexpr double kLeast = 50'000;
 constexpr double kPeak = 2.5;  // times the rate
 constexpr double kLongestInterval = 5;
-constexpr int kQueueMs = 60;
-constexpr int kTripsMs = 30'000;
+constexpr int kQueueMs = 60, kLongQueueMs = 300;
+constexpr int kOwnQueueMs = 6000;
 constexpr int kUntilDrainedMs = 400, kUntilJudgedMs = 2000;
 constexpr int kSilenceMs = 10'000;
 
@@ -47,11 +49,10 @@ int SendRate::lid() const {
     return mPeerLimit > 0 ? std::min(mLimits.max, mPeerLimit) : mLimits.max;
 }
 
-/// What does not come through is no use, even where it is the least that was wanted.
+/// Once it was too much, the least that was wanted may be, too.
 double SendRate::within(double rate) const {
-    double least = std::min(mLimits.min, lid());
-    if (mFailed > 0) least = std::min(least, std::max(kDraining * mFailed, kLeast));
-    return std::clamp<double>(rate, least, lid());
+    const double least = mGaveWayMs > 0 ? kLeast : mLimits.min;
+    return std::clamp<double>(rate, std::min<double>(least, lid()), lid());
 }
 
 void SendRate::report(const Report& report, std::int64_t nowMs) {
@@ -77,15 +78,15 @@ void SendRate::report(const Report& report, std::int64_t nowMs) {
 }
 
 bool SendRate::isQueueing(std::int64_t roundTripMs, std::int64_t nowMs) {
-    if (roundTripMs <= 0) return false;
-    if (nowMs - mTripsMs > kTripsMs) {
-        mTripsMs = nowMs;
-        mShortestBeforeMs = std::exchange(mShortestTripMs, std::nullopt);
-    }
-    mShortestTripMs = std::min(mShortestTripMs.value_or(roundTripMs), roundTripMs);
-    const std::int64_t shortest =
-        std::min(*mShortestTripMs, mShortestBeforeMs.value_or(roundTripMs));
-    return roundTripMs > shortest + kQueueMs;
+    const bool isQueue = roundTripMs > 0 && mTrips.add(roundTripMs, nowMs) > kQueueMs;
+    if (!isQueue) mQueueSinceMs = nowMs;
+    return isQueue;
+}
+
+/// A queue that stays although no pictures leave is filled by others, or the way is another.
+std::int64_t SendRate::queueMs(std::int64_t roundTripMs, std::int64_t nowMs) const {
+    if (nowMs - mQueueSinceMs > kOwnQueueMs) return 0;
+    return std::max<std::int64_t>(mTrips.waitMs(roundTripMs) - kQueueMs, 0);
 }
 
 /// A loss that stays is the line's own, and what was given up for it comes back. `sinceMs` is when
@@ -132,12 +133,15 @@ void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
     const bool cameLess = report.received < 0.9 * report.sent;
     // Where next to nothing came, the line may have been away; then a key frame is urgent.
     const double least = isQueue ? 0 : kSurelyLeft * mCarried;
-    mSuspect->mayHaveBeenAway = report.received < least;
+    mSuspect->mayHaveBeenAway = cameLess && report.received < least;
     const double came = cameLess ? std::max(report.received, least) : mRate;
     // Soon after a failure it is that one's losses which are still reported.
     const bool isAgain = nowMs - mGaveWayMs < kUntilJudgedMs;
     mFailed = isAgain ? std::max(came, kLeastLeft * mFailed) : came;
-    const double room = isQueue && report.loss > kLastingLoss ? kDraining : kNear;
+    const bool isLong = isQueue && mTrips.waitMs(report.roundTripMs) > kLongQueueMs;
+    const double room = isLong                                  ? kAfterLongQueue
+                        : isQueue && report.loss > kLastingLoss ? kDraining
+                                                                : kNear;
     mRate = std::min(mRate, room * mFailed);
     mGaveWayMs = nowMs;
 }
@@ -145,8 +149,10 @@ void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
 void SendRate::grow(const Report& report, double seconds) {
     if (report.sent < kMostUnused * mRate) return;  // nobody knows whether there is room for more
     if (mRate > kBeyond * mFailed) mFailed = 0;
-    const bool isNear = mFailed > 0 && mRate > kNear * mFailed;
-    mRate *= std::pow(isNear ? kGrowthNearFailure : kGrowth, seconds);
+    const bool isNear = mFailed > 0 && mRate >= kDraining * mFailed;
+    const double least = (isNear ? kLeastGrowthNear : kLeastGrowth) * std::min(seconds, 1.0);
+    mRate =
+        std::max(mRate * std::pow(isNear ? kGrowthNearFailure : kGrowth, seconds), mRate + least);
 }
 
 int SendRate::target(std::int64_t nowMs) {

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "../rtp/WaitMeter.h"
+
 namespace webrtc {
 inline namespace engine {
 
@@ -39,6 +41,9 @@ public:
 
     void report(const Report& report, std::int64_t nowMs);
 
+    /// How long packets with this round trip wait in a queue of our own; 0 before the first report.
+    std::int64_t queueMs(std::int64_t roundTripMs, std::int64_t nowMs) const;
+
     int target(std::int64_t nowMs);
 
     /// How fast a large picture may leave: no faster than the line that failed last.
@@ -63,9 +68,8 @@ private:
     double mCarried = 0;  ///< the most that came through whole since a line seemed to be back
     std::int64_t mReportMs = 0, mGaveWayMs = 0;
 
-    // The shortest round trip of this half minute, and of the one before.
-    std::int64_t mTripsMs = 0;
-    std::optional<std::int64_t> mShortestTripMs, mShortestBeforeMs;
+    WaitMeter mTrips;
+    std::int64_t mQueueSinceMs = 0;
 
     double mLoss = 0;                ///< of late
     double mOwnLoss = 0;             ///< the line's, whatever is sent

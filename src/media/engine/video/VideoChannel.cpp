@@ -14,6 +14,7 @@ constexpr int kReportIntervalMs = 500;
 constexpr std::int64_t kBetweenRequestsMs = 300;
 constexpr std::int64_t kBetweenReportsMs = 100;  // for observers, whatever a peer sends
 constexpr std::int64_t kInStepMs = 1000;
+constexpr int kLeastFrameRate = 8;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;
 
 }  // namespace
@@ -98,11 +99,14 @@ void VideoChannel::process() {
 
 void VideoChannel::keepInStep() {
     const auto transit = mRtp.transit(mReceiver.shown());
-    if (!transit || mReceiver.statistics().frameRate == 0) return;
+    if (!transit) return;
     const std::lock_guard lock(mNeighbours.sound.mutex);
     VoiceEngine* const voice = mNeighbours.sound.engine;
     const auto heardMs = voice ? voice->soundDelay(transit->cname) : std::nullopt;
-    if (!heardMs || !mLipSync.update(transit->ms, *heardMs)) return;
+    if (!heardMs) return;
+    // Pictures that come seldom are late, and show no lips: the sound does not wait for them.
+    const bool showsLips = mReceiver.statistics().frameRate >= kLeastFrameRate;
+    if (!(showsLips ? mLipSync.update(transit->ms, *heardMs) : mLipSync.stop())) return;
     mReceiver.setLeastDelay(mLipSync.pictureWaitMs());
     voice->setLeastSoundDelay(transit->cname, mLipSync.soundWaitMs());
 }

@@ -121,8 +121,15 @@ void VideoSender::setPeerLimit(int bitsPerSecond) {
     mBudget.setPeerLimit(bitsPerSecond);
 }
 
-void VideoSender::reported(const ReportBlock& block) {
-    mBudget.reported(block, EngineClock::ms());
+/// The round trip is told by reports that had to pass the queues themselves. What should have come
+/// by now tells sooner. Queues on the way back are filled by others.
+void VideoSender::reported(ReportBlock block) {
+    constexpr unsigned kLostPerhaps = 3;
+    const std::int64_t nowMs = EngineClock::ms();
+    const auto leftMs = mRtp.leftMs(static_cast<std::uint16_t>(block.extendedMax + kLostPerhaps));
+    if (leftMs) block.rttMs = std::max(block.rttMs, nowMs - *leftMs);
+    if (block.rttMs > 0) block.rttMs = std::max<std::int64_t>(block.rttMs - block.returnWaitMs, 1);
+    mBudget.reported(block, nowMs);
 }
 
 void VideoSender::resend(std::span<const std::uint16_t> numbers) {

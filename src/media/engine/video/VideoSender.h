@@ -61,7 +61,7 @@ public:
     void forward(const EncodedImage& image, VideoCodecType type);
 
     void setPeerLimit(int bitsPerSecond);
-    void reported(const ReportBlock& block);
+    void reported(ReportBlock block);
     void resend(std::span<const std::uint16_t> numbers);
 
     int targetRate() const { return mTargetRate; }
