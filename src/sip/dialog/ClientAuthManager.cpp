@@ -99,19 +99,19 @@ bool ClientAuthManager::mayAnswer(const DialogSet& set, SipMessage& request,
 
 const UserProfile::DigestCredential* ClientAuthManager::credentialFor(const UserProfile& profile,
                                                                       const Data& realm,
-                                                                      bool isRegister,
-                                                                      bool isProxy) {
+                                                                      bool isRegister) {
     const auto& credentials = profile.digestCredentials();
     for (const auto& credential : credentials) {
         if (credential.realm == realm) return &credential;
     }
     // Registrars often have another realm than the domain. But whoever is called must not be able
-    // to collect digests, so elsewhere the realm has to be a registrar's; or that of our proxy,
-    // which asks before it passes the first request on.
-    const bool isOfProxy = isProxy && !isRegister && mRegisteredRealms.empty();
-    if (isOfProxy && !mProxyRealm) mProxyRealm = realm;
+    // to collect digests, so elsewhere the realm has to be a registrar's. Where none names one, it
+    // is that of the server, which asks before it passes the first request on: a proxy with 407, a
+    // PBX with 401.
+    const bool isOfServer = !isRegister && mRegisteredRealms.empty();
+    if (isOfServer && !mServerRealm) mServerRealm = realm;
     const bool trusted =
-        isRegister || mRegisteredRealms.contains(realm) || (isOfProxy && mProxyRealm == realm);
+        isRegister || mRegisteredRealms.contains(realm) || (isOfServer && mServerRealm == realm);
     return trusted && credentials.size() == 1 ? &credentials.front() : nullptr;
 }
 
@@ -129,7 +129,7 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
                 !qopFits(auth.param("qop")) || !canBeRepeated(auth)) {
                 continue;
             }
-            const auto* credential = credentialFor(profile, realm, isRegister, isProxy);
+            const auto* credential = credentialFor(profile, realm, isRegister);
             // A stored A1 is an MD5 one.
             if (!credential || (credential->isA1 && isSha256(algorithm))) continue;
             Challenge& known = state.challenges[{isProxy, realm}];

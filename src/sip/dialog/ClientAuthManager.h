@@ -63,13 +63,12 @@ private:
     };
 
     const UserProfile::DigestCredential* credentialFor(const UserProfile& profile,
-                                                       const Data& realm, bool isRegister,
-                                                       bool isProxy);
+                                                       const Data& realm, bool isRegister);
     static void answer(Challenge& challenge, SipMessage& request);
 
     std::map<DialogSetId, State> mStates;
     std::set<Data> mRegisteredRealms;  ///< those of our own registrars
-    std::optional<Data> mProxyRealm;   ///< the first, where no registrar names one
+    std::optional<Data> mServerRealm;  ///< the first, where no registrar names one
 };
 
 }  // namespace resip

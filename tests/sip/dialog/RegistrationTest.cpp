@@ -51,7 +51,8 @@ protected:
                 std::initializer_list<const char*> challenges) {
         auto response = makeResponse(request, code);
         for (const char* text : challenges) {
-            response->header(h_WWWAuthenticates).push_back(Auth(Received{text}));
+            response->header(code == 407 ? h_ProxyAuthenticates : h_WWWAuthenticates)
+                .push_back(Auth(Received{text}));
         }
         registrar.stack.send(std::move(response), &registrar);
     }
@@ -139,23 +140,23 @@ TEST_F(RegistrationTest, LastsAsLongAsTheRegistrarSays) {
     }
 }
 
-TEST_F(RegistrationTest, TellsItsPasswordToOneProxyAlone) {
+TEST_F(RegistrationTest, TellsItsPasswordToOneServerAlone) {
     alice.profile->setDigestCredential("example.com", "alice", "secret");
     const Data port(registrar.transport->port());
     const auto page = alice.dum->makePagerMessage(NameAddr("<sip:127.0.0.1:" + port + ">"));
     const struct {
+        int status;  ///< a PBX asks with 401, a proxy with 407
         const char* challenge;
         bool isAnswered;
-    } cases[] = {{"Digest realm=\"proxy\", nonce=\"1\"", true},
-                 {"Digest realm=\"somebody\", nonce=\"2\"", false},
-                 {"Digest realm=\"proxy\", nonce=\"3\"", true}};
+    } cases[] = {{401, "Digest realm=\"pbx\", nonce=\"1\"", true},
+                 {401, "Digest realm=\"somebody\", nonce=\"2\"", false},
+                 {407, "Digest realm=\"somebody\", nonce=\"3\"", false},
+                 {407, "Digest realm=\"pbx\", nonce=\"4\"", true}};
     for (const auto& c : cases) {
         page->page(std::make_unique<PlainContents>("hello"));
         const auto request = hear();
         ASSERT_TRUE(request) << c.challenge;
-        auto response = makeResponse(*request, 407);
-        response->header(h_ProxyAuthenticates).push_back(Auth(Received{c.challenge}));
-        registrar.stack.send(std::move(response), &registrar);
+        answer(*request, c.status, {c.challenge});
         const auto again = hear(300);
         EXPECT_EQ(again != nullptr, c.isAnswered) << c.challenge;
         if (again) answer(*again, 200, {});
