@@ -78,9 +78,13 @@ void SendRate::report(const Report& report, std::int64_t nowMs) {
 }
 
 bool SendRate::isQueueing(std::int64_t roundTripMs, std::int64_t nowMs) {
-    const bool isQueue = roundTripMs > 0 && mTrips.add(roundTripMs, nowMs) > kQueueMs;
-    if (!isQueue) mQueueSinceMs = nowMs;
-    return isQueue;
+    const std::int64_t waitMs = roundTripMs > 0 ? mTrips.add(roundTripMs, nowMs) : 0;
+    if (waitMs <= kQueueMs || waitMs < mLongestWaitMs / 2) {  // it does become shorter
+        mQueueSinceMs = nowMs;
+        mLongestWaitMs = 0;
+    }
+    mLongestWaitMs = std::max(mLongestWaitMs, waitMs);
+    return waitMs > kQueueMs;
 }
 
 /// A queue that stays although no pictures leave is filled by others, or the way is another.

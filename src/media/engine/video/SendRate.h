@@ -69,7 +69,7 @@ private:
     std::int64_t mReportMs = 0, mGaveWayMs = 0;
 
     WaitMeter mTrips;
-    std::int64_t mQueueSinceMs = 0;
+    std::int64_t mQueueSinceMs = 0, mLongestWaitMs = 0;
 
     double mLoss = 0;                ///< of late
     double mOwnLoss = 0;             ///< the line's, whatever is sent
