@@ -569,6 +569,7 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
     if (!seen.hasParam("transport")) seen.setFlag("addTransport");
     mStack.profile()->setOverrideHostAndPort(seen);
     mStack.sip().addAlias(contact->uri().host(), contact->uri().port());
+    mRegistration->removeToo(binding.leftBehind());
     replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;
 }

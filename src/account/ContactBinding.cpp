@@ -79,6 +79,17 @@ std::optional<NameAddr> ContactBinding::correction() const {
     return contact;
 }
 
+ContactBinding::List ContactBinding::leftBehind() const {
+    List result;
+    for (const NameAddr& contact : mOurs) {
+        const Address address = Address::of(contact);
+        const bool isPresent =
+            address.isSameAs(Address::of(mOwn)) || (mSeen && mSeen->isSameAs(address));
+        if (!isPresent) result.push_back(NameAddr(contact.uri()));
+    }
+    return result;
+}
+
 NameAddr ContactBinding::accepted() const {
     if (mSeen) {
         if (const auto* const match = mSeen->findIn(mOurs.empty() ? mBound : mOurs)) return *match;

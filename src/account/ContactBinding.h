@@ -22,6 +22,8 @@ public:
     /// The contact to register in place of ours, because a NAT has made that wrong; none when it is
     /// right.
     std::optional<resip::NameAddr> correction() const;
+    /// Where we were before: with each of these others would also be led to nobody.
+    List leftBehind() const;
     /// The binding under which others reach us; empty when that cannot be told.
     resip::NameAddr accepted() const;
 

@@ -278,12 +278,19 @@ TEST(Registration, BindsTheAddressThatTheRegistrarSees) {
                                               "192.0.2.9 3600"}));
 
     int count = 2;
+    int before = 0;
     for (const int port : {40000, 40001}) {
         registrar.seePort(port);
         account.onWorker([&] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
         const Status moved = account.awaitStatus(Status::Status_Registered, ++count);
-        const auto last = registrar.requests().back().header(resip::h_Contacts).front().uri();
+        const auto contacts = registrar.requests().back().header(resip::h_Contacts);
+        const auto last = contacts.front().uri();
         EXPECT_EQ(last.port(), port);
+        const bool isTidy = std::any_of(contacts.begin(), contacts.end(), [&](const auto& old) {
+            return old.uri().port() == before && old.param("expires") == "0";
+        });
+        EXPECT_TRUE(isTidy || !before) << "servers call us everywhere we have been";
+        before = port;
         EXPECT_EQ(moved.localContactBinding.view(), last.text());
     }
 }

@@ -18,6 +18,8 @@ public:
     virtual void removeMyBindings(bool stopWhenDone) = 0;
     /// Registers another contact and removes ours, with one REGISTER.
     virtual void replaceBinding(const NameAddr& contact) = 0;
+    /// The next REGISTER removes these, too, which are ours from an earlier time.
+    virtual void removeToo(const ParserContainer<NameAddr>& contacts) = 0;
     /// Sends a REGISTER now. `expires` 0 asks for the period asked for first.
     virtual void requestRefresh(std::uint32_t expires = 0) = 0;
     /// Ends the usage and sends nothing.

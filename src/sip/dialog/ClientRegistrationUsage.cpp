@@ -154,10 +154,16 @@ void ClientRegistrationUsage::replaceBinding(const NameAddr& contact) {
         return;
     }
     if (mEnding) throw UsageUseException("the registration is ending");
-    mReplaced = std::exchange(mContacts, {});
-    for (NameAddr& old : mReplaced) old.setParam("expires", "0");
+    removeToo(std::exchange(mContacts, {}));
     mContacts.push_back(contact);
     repeat(State::Refreshing);
+}
+
+void ClientRegistrationUsage::removeToo(const ParserContainer<NameAddr>& contacts) {
+    for (NameAddr old : contacts) {
+        old.setParam("expires", "0");
+        mReplaced.push_back(old);
+    }
 }
 
 void ClientRegistrationUsage::requestRefresh(std::uint32_t expires) {
@@ -231,6 +237,7 @@ void ClientRegistrationUsage::onSuccess(const SipMessage& response) {
 
 void ClientRegistrationUsage::onRemoved(const SipMessage& response) {
     enter(State::Registered);
+    mReplaced.clear();
     mExpiresAtMs = 0;
     dropFlow();
     if (mStopWhenRemoved) finish();

@@ -19,6 +19,7 @@ public:
     void addBinding(const NameAddr& contact) override;
     void removeMyBindings(bool stopWhenDone) override;
     void replaceBinding(const NameAddr& contact) override;
+    void removeToo(const ParserContainer<NameAddr>& contacts) override;
     void requestRefresh(std::uint32_t expires) override;
     void end() override;
     void stop() override;
