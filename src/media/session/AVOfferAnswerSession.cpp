@@ -25,6 +25,13 @@ namespace {
 /// Whether there is anything to say does not depend on the key of DTLS, which takes its time.
 constexpr const char* kKeyToCome = "to come";
 
+/// Also that of an answer to a peer who wants DTLS, where none was asked for here.
+bool namesKey(const SdpContents& sdp) {
+    const auto lines = sdp.session().media();
+    return std::any_of(lines.begin(), lines.end(),
+                       [](const auto& line) { return line.existsOwn("fingerprint"); });
+}
+
 MediaStream::NatTraversalMode toNatTraversal(int mode) {
     switch (mode) {
         case 1:
@@ -223,14 +230,12 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
 void AVOfferAnswerSession::finishProposal() {
     if (!mProposal || mProposal->isReady) return;
     // There may be more of them than before, and another offer to answer.
-    openMedia(write(mProposal->type, mProposal->rebuildCodecs, kKeyToCome));
+    const Draft plan = write(mProposal->type, mProposal->rebuildCodecs, kKeyToCome);
+    openMedia(plan);
     if (!std::all_of(mMedia.begin(), mMedia.end(), [](const auto& one) { return one.isReady(); })) {
         return;
     }
-    const bool needsKey = std::any_of(mMedia.begin(), mMedia.end(), [](const auto& medium) {
-        return medium.options.encryption == SecureMediaMode::Dtls;
-    });
-    if (needsKey && !mFingerprint) {
+    if (!mFingerprint && namesKey(plan.sdp)) {
         mFlows.whenDtlsReady(mWorker, [weak = weak_from_this()] {
             if (const auto self = weak.lock()) self->onKeyMade();
         });

@@ -195,6 +195,22 @@ TEST(AVOfferAnswerSession, LeavesTheHandshakeToAPeerThatMovesBeforeIt) {
     EXPECT_NE(ours.find("setup:passive"), ours.npos) << ours;
 }
 
+TEST(AVOfferAnswerSession, EncryptsWhenOnlyThePeerAsksForIt) {
+    Side peer("127.0.0.1"), we("127.0.0.1");
+    Session::MediaOptions options;
+    we.run([&] {
+        we.flows->initializeDtlsFactory("we@example.org", options.dtlsVersion, "", "");
+        we.session->configureAudioStream("7", MediaDirection::SendReceive, options);
+    });
+    options.encryption = SecureMediaMode::Dtls;
+    options.secureMediaRequired = true;
+    peer.run(
+        [&] { peer.session->configureAudioStream("7", MediaDirection::SendReceive, options); });
+    ASSERT_TRUE(agree(peer, we));
+    EXPECT_TRUE(peer.waitFor("usable7")) << peer.heard;
+    EXPECT_TRUE(we.waitFor("usable7")) << we.heard;
+}
+
 TEST(AVOfferAnswerSession, ShowsAndSeesABrowser) {
     if (const char* missing = AiortcPeer::prepare()) GTEST_SKIP() << missing;
     for (const char* codec : {"VP8", "H264"}) {
