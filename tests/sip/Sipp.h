@@ -20,6 +20,7 @@ namespace resip {
 ///     "> 180 elsewhere"       another place that the call has reached
 ///     "> BYE"                 sends a request
 ///     "> INFO|Content-Type: text/plain||line|line"       with a body
+///     "> INFO|CSeq: 9 INFO"   out of its turn
 ///     "< 180|RSeq"            keeps a number from that header for "[$kept]" in later steps
 ///     "pause 200"             milliseconds
 ///
@@ -115,9 +116,10 @@ private:
                                const std::string& branch = "[branch]") {
         return step.name + " " + uri +
                " SIP/2.0\nVia: SIP/2.0/UDP [local_ip]:[local_port];branch=" + branch +
-               "\nFrom: " + from + "\nTo: " + to +
-               "\nCall-ID: [call_id]\nCSeq: " + std::to_string(number) + " " + step.name +
-               "\nMax-Forwards: 70\n";
+               "\nFrom: " + from + "\nTo: " + to + "\nCall-ID: [call_id]\nMax-Forwards: 70\n" +
+               (step.headers.starts_with("CSeq:")
+                    ? ""
+                    : "CSeq: " + std::to_string(number) + " " + step.name + "\n");
     }
 
     static std::string scenario(const std::string& steps) {

@@ -51,8 +51,13 @@ void Dialog::takeRoute(const SipMessage& response) {
 bool Dialog::acceptSequence(const SipMessage& request) {
     const std::uint32_t sequence = request.header(h_CSeq).sequence();
     const bool repeats = request.method() == ACK || request.method() == CANCEL;
-    if (mRemoteSequence && !repeats && sequence < *mRemoteSequence) return false;
-    if (!repeats) mRemoteSequence = sequence;
+    if (repeats) return true;
+    if (mRemoteSequence && sequence < *mRemoteSequence) {
+        // A proxy may hand on two requests in the wrong order. RFC 3261 12.2.2 has us refuse the
+        // earlier one; but hardly anybody repeats a BYE, and the call would stay for good.
+        return request.method() == BYE;
+    }
+    mRemoteSequence = sequence;
     return true;
 }
 

@@ -30,7 +30,7 @@ public:
     void refreshTarget(const SipMessage& message);
     /// Of a 2xx: provisional responses need not name every proxy (RFC 3261 13.2.2.4).
     void takeRoute(const SipMessage& response);
-    /// False for a request that is older than one we have seen.
+    /// False for a request that is older than one we have seen, unless it ends the call.
     bool acceptSequence(const SipMessage& request);
 
     /// For a request that was made before others went out.

@@ -445,11 +445,13 @@ void InviteSessionUsage::onResponse(const SipMessage& response) {
     }
 }
 
-/// The application hears no more, but the peer may still wait for an ACK.
+/// The application hears no more, but the peer may still wait for an ACK, or a BYE in its turn.
 void InviteSessionUsage::onResponseAfterEnd(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     if (response.method() == INVITE && code >= 200 && code < 300) {
         acknowledge(response, nullptr);
+    } else if (response.method() == BYE && code == 500 && !std::exchange(mByeIsRepeated, true)) {
+        sendBye(Data());  // a later request may have overtaken it: RFC 3261 12.2.2
     } else if (response.method() == BYE && code >= 200) {
         mByeIsOpen = false;
         if (mState == State::Ended) terminate(TerminatedReason::LocalBye, nullptr);

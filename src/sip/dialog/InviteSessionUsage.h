@@ -143,6 +143,7 @@ private:
     std::optional<Data> mEndOnceAcknowledged;  ///< with this reason
     std::optional<LastWord> mLastWord;         ///< while it is Ending
     bool mByeIsOpen = false;
+    bool mByeIsRepeated = false;
     CallRequests mRequests;
     CallTransfer mTransfer;
 };

@@ -104,6 +104,14 @@ TEST_F(SippTest, WeAreCalled) {
          {"> INVITE sdp", "<? 100", "< 180", "< 200", "> ACK", "> REFER", "< 400", "> BYE",
           "< 200"},
          "new offer connected terminated:RemoteBye"},
+        {"a later request overtakes the BYE",
+         {"> INVITE sdp", "<? 100", "< 180", "< 200", "> ACK", "> INFO|CSeq: 9 INFO", "< 200",
+          "> BYE", "< 200"},
+         "new offer connected info terminated:RemoteBye"},
+        {"a later request overtakes our BYE",
+         {"> INVITE sdp", "<? 100", "< 180", "< 200", "> ACK", "> INFO", "< 200", "< BYE", "> 500",
+          "< BYE", "> 200"},
+         "new offer connected info terminated:LocalBye"},
         {"a new offer with the PRACK, which we refuse",
          {"> INVITE sdp|Require: 100rel", "<? 100", "< 183|RSeq",
           "> PRACK sdp|RAck: [$kept] 1 INVITE", "< 200", "< 488", "> ACK"},
@@ -123,6 +131,12 @@ TEST_F(SippTest, WeAreCalled) {
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.what);
+        if (test.heard.find("LocalBye") != test.heard.npos) {
+            log.on["info"] = [&] {
+                log.call->acceptNIT();
+                log.call->end();
+            };
+        }
         if (test.heard.find("Rejected") != test.heard.npos) {
             log.on["offer"] = [&] {
                 if (log.count("offer") == 2) return log.call->reject(488);
