@@ -46,7 +46,7 @@ bool OutgoingTransfer::proceed() {
     if (!mWaiting) return false;
     const Target target = *std::exchange(mWaiting, std::nullopt);
     const auto session = mLeg.inviteSession();
-    mIsOpen = true;
+    mIsOpen = mIsUnanswered = true;
     mLeg.logState();
     try {
         if (target.session.isValid()) {
@@ -63,7 +63,7 @@ bool OutgoingTransfer::proceed() {
 
 void OutgoingTransfer::abandon() {
     mWaiting.reset();
-    mIsOpen = false;
+    mIsOpen = mIsUnanswered = false;
     for (const auto& reports : mLeg.clientSubscriptions()) {
         LOG_AT(Debug, kUserAgentLog,
                "onTerminated: Ending client subscription to terminated remote end");
@@ -77,7 +77,9 @@ void OutgoingTransfer::onAccepted(const resip::SipMessage& response) {
     // RFC 4488: it will say no more.
     const bool isLast =
         response.isWellFormed(resip::h_ReferSub) && response.header(resip::h_ReferSub) == "false";
-    if (isLast && mIsOpen) succeed(&response);
+    if (isLast && mIsOpen) return succeed(&response);
+    mIsUnanswered = false;
+    mLeg.settleSoon();
 }
 
 void OutgoingTransfer::onRejected(const resip::SipMessage& response) {
@@ -112,6 +114,7 @@ void OutgoingTransfer::onSubscriptionEnded(const resip::SipMessage* message) {
 }
 
 void OutgoingTransfer::close() {
+    mIsUnanswered = false;
     if (std::exchange(mIsOpen, false)) mLeg.logState();
 }
 

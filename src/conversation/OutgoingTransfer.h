@@ -31,6 +31,8 @@ public:
     void abandon();
     /// The outcome is missing.
     bool isOpen() const noexcept { return mIsOpen; }
+    /// The peer has not even said yet whether he will try.
+    bool isUnanswered() const noexcept { return mIsUnanswered; }
 
     // ---- What the peer says
 
@@ -50,6 +52,7 @@ private:
     RemoteParticipant& mLeg;
     std::optional<Target> mWaiting;  ///< until the leg is free
     bool mIsOpen = false;
+    bool mIsUnanswered = false;
 };
 
 }  // namespace recon

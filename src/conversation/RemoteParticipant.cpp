@@ -178,8 +178,10 @@ void RemoteParticipant::settleSoon() {
 
 void RemoteParticipant::settle() {
     mWillSettle = false;
+    // Once the peer tries to reach somebody else, that may take minutes: he can be taken off hold.
     const bool isFree = mLife == Life::Connected && handle() != 0 &&
-                        mMedia.state() == MediaNegotiation::State::Idle && !mTransfer.isOpen();
+                        mMedia.state() == MediaNegotiation::State::Idle &&
+                        !mTransfer.isUnanswered();
     if (isFree && !mTransfer.proceed()) mMedia.settle();
 }
 

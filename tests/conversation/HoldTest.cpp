@@ -61,6 +61,19 @@ TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// The third phone may ring for minutes.
+TEST_F(HoldTest, ComesBackBeforeATransferIsDecided) {
+    connect({"< INVITE", "> 200 sdp", "< ACK", "< REFER", "> 202", "< INVITE", "> 200 sdp", "< ACK",
+             "> BYE", "< 200"});
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    phone.manager->redirectParticipant(call, resip::NameAddr("sip:carol@127.0.0.1"));
+    resume();
+    EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
+    EXPECT_EQ(phone.manager->audio.local, MediaDirection::SendReceive);
+    EXPECT_EQ(bob->wait(), 0);
+}
+
 /// A server that had a bad moment must not keep the call silent for good.
 TEST_F(HoldTest, ComesBackAfterARefusal) {
     const std::vector<std::string> refused{"< INVITE", "> 500", "< ACK"};
