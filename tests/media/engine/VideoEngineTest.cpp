@@ -362,6 +362,23 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     }
 }
 
+TEST(VideoEngine, ShowsPicturesAlsoToWhoComesLateAndCannotAskForThem) {
+    Viewer viewer;
+    Phone alice, bob;
+    int channel = -1;
+    bob.base->CreateChannel(channel);
+    Wire toBob(*bob.network, channel, {});
+    const int call = alice.call(toBob, codec("VP8"));
+    bob.codecs->SetReceiveCodecs(channel, std::vector{codec("VP8")});
+    bob.show(channel, viewer);
+    alice.start(call);
+    film(alice, 10);
+    bob.base->StartReceive(channel);
+    film(alice, 60, 640, 360, 10);
+    EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 69; }).bars(),
+              "red green blue");
+}
+
 TEST(VideoEngine, RepeatsNoMoreThanItSends) {
     Phone alice, bob;
     Wire toBob(*bob.network, 0, {});

@@ -121,7 +121,7 @@ void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
 }
 
 void VideoChannel::onKeyFrameRequested() {
-    mSender.requestKeyFrame();
+    mSender.keyFrameRequested();
     mNeighbours.passthrough.requestKeyFrame(*this);
 }
 

@@ -15,7 +15,6 @@ namespace {
 constexpr int kTimestampsPerMs = 90;
 constexpr int kUnderMtu = 48;  // IPv6 and UDP
 constexpr int kRtpHeader = 12;
-constexpr std::int64_t kBetweenKeyFramesMs = 300;
 
 }  // namespace
 
@@ -32,6 +31,8 @@ void VideoSender::start() {
         mIsNew = mPicture != nullptr;
     }
     mNeedsKeyFrame = true;
+    mHasPeerAsked = false;
+    mStartMs = EngineClock::ms();
     mThread = std::thread([this] { run(); });
 }
 
@@ -117,6 +118,11 @@ void VideoSender::requestKeyFrame() {
     mNeedsKeyFrame = true;
 }
 
+void VideoSender::keyFrameRequested() {
+    mHasPeerAsked = true;
+    requestKeyFrame();
+}
+
 void VideoSender::setPeerLimit(int bitsPerSecond) {
     mBudget.setPeerLimit(bitsPerSecond);
 }
@@ -133,6 +139,7 @@ void VideoSender::reported(ReportBlock block) {
 }
 
 void VideoSender::resend(std::span<const std::uint16_t> numbers) {
+    mHasPeerAsked = true;
     for (const std::uint16_t number : numbers) {
         const std::int64_t nowMs = EngineClock::ms();
         // A peer may ask for everything, again and again.
@@ -241,19 +248,29 @@ VideoFramePtr VideoSender::fit(const VideoFramePtr& picture) {
     return scaled;
 }
 
+/// Servers between phones and web pages keep to themselves what a page asks for, when the phone's
+/// side is plain RTP/AVP. The page would never see a picture if it missed the first one.
+bool VideoSender::isKeyFrameDue(std::int64_t nowMs) const {
+    constexpr std::int64_t kLeastMs = 300, kFirstUnaskedMs = 1000, kUnaskedMs = 5000;
+    const std::int64_t sinceMs = nowMs - mKeyFrameMs;
+    if (mNeedsKeyFrame) return sinceMs >= kLeastMs;
+    return !mHasPeerAsked &&
+           sinceMs >= std::clamp(mKeyFrameMs - mStartMs, kFirstUnaskedMs, kUnaskedMs);
+}
+
 void VideoSender::code(const VideoFrame& picture) {
     const std::int64_t nowMs = EngineClock::ms();
-    const bool isKeyFrameDue = mNeedsKeyFrame && nowMs - mKeyFrameMs >= kBetweenKeyFramesMs;
-    if (isKeyFrameDue) mNeedsKeyFrame = false;
+    const bool isKeyFrame = isKeyFrameDue(nowMs);
+    if (isKeyFrame) mNeedsKeyFrame = false;
     mPictures.add(1, nowMs);
-    if (mEncoder->Encode(picture, isKeyFrameDue, mImage) != 0) {
+    if (mEncoder->Encode(picture, isKeyFrame, mImage) != 0) {
         Trace::write(TraceKind::Error, "VideoEngine", -1, "a picture of %dx%d cannot be coded",
                      picture.width, picture.height);
         mNeedsKeyFrame = true;
         return;
     }
     if (mImage.bytes.empty()) {
-        if (isKeyFrameDue) mNeedsKeyFrame = true;
+        if (isKeyFrame) mNeedsKeyFrame = true;
         return;
     }
     if (mImage.keyFrame) mNeedsKeyFrame = false;

@@ -56,6 +56,8 @@ public:
     /// Something that the picture is composed of is new.
     void wake();
     void requestKeyFrame();
+    /// The peer wants one. Until he says so for the first time, they also come unasked.
+    void keyFrameRequested();
 
     /// A picture that was coded elsewhere, in place of our own.
     void forward(const EncodedImage& image, VideoCodecType type);
@@ -72,6 +74,7 @@ private:
     bool waitForPicture(VideoFramePtr& picture);
     void prepare(const VideoFrame& picture);
     void code(const VideoFrame& picture);
+    bool isKeyFrameDue(std::int64_t nowMs) const;
     PictureSize affordable(PictureSize size, int most, std::int64_t nowMs);
     VideoFramePtr fit(const VideoFramePtr& picture);
     /// What was coded elsewhere leaves as it comes: others wait behind it for theirs.
@@ -99,6 +102,7 @@ private:
 
     SendBudget mBudget;
     std::atomic<bool> mNeedsKeyFrame{false};
+    std::atomic<bool> mHasPeerAsked{false};  // for anything
     std::atomic<int> mTargetRate{0};
     std::int64_t mNextMs = 0;  // when the next picture may leave, at the codec's frame rate
 
@@ -115,7 +119,7 @@ private:
     EncodedImage mImage;
     SizeChoice mSizeChoice;
     VideoFramePool mPool{3};
-    std::int64_t mKeyFrameMs = 0;
+    std::int64_t mStartMs = 0, mKeyFrameMs = 0;
     RateMeter mPictures, mLeft, mSentBytes, mAgainBytes;
 };
 
