@@ -130,6 +130,8 @@ TEST_F(ThreePhones, TheServerMovesTheCall) {
 }
 
 TEST_F(TransferTest, WhatBecomesOfOurRefer) {
+    const std::string report =
+        "> NOTIFY|Event: refer|Subscription-State: terminated|Content-Type: message/sipfrag||";
     struct Case {
         std::vector<std::string> bob;
         const char* heard;
@@ -137,6 +139,9 @@ TEST_F(TransferTest, WhatBecomesOfOurRefer) {
     for (const auto& c : std::initializer_list<Case>{
              {{"< REFER", "> 403"}, " unmoved403"},
              {{"< REFER", "> 202|Refer-Sub: false"}, " moved"},
+             {{"< REFER", "> 202", report + "SIP/2.0 100 Trying", "< 200",
+               report + "SIP/2.0 200 OK", "< 200"},
+              " moving moved"},
          }) {
         phone.manager->heard.clear();
         std::vector<std::string> steps{"< INVITE", "> 200 sdp", "< ACK"};

@@ -7,8 +7,24 @@
 #include "base/Log.h"
 #include "base/Timer.h"
 #include "sip/message/Responses.h"
+#include "sip/message/SipFragContents.h"
 
 namespace resip {
+namespace {
+
+/// Web phones write "terminated" into each report of a transfer, while it still rings, too.
+constexpr std::uint32_t kLongestRingingSeconds = 180;
+bool isStillRinging(const SipMessage& notify) {
+    const auto* report = dynamic_cast<const SipFragContents*>(notify.getContents());
+    try {
+        return report && report->message().isResponse() &&
+               report->message().header(h_StatusLine).statusCode() < 200;
+    } catch (const ParseException&) {
+        return false;
+    }
+}
+
+}  // namespace
 
 ClientSubscriptionUsage::ClientSubscriptionUsage(DialogSet& set, const NameAddr& target,
                                                  const Data& event, std::uint32_t expires)
@@ -246,7 +262,8 @@ void ClientSubscriptionUsage::onRequest(const SipMessage& notify) {
     if (!notify.isWellFormed(h_SubscriptionState)) return answerNotify(400, {});
     joinDialog(notify);
     const TokenValue& state = notify.header(h_SubscriptionState);
-    if (state == "terminated") {
+    const bool isTerminated = state == "terminated";
+    if (isTerminated && !(mIsRefer && isStillRinging(notify))) {
         answerNotify(200, {});
         announce(notify);
         return terminate(&notify);
@@ -258,7 +275,7 @@ void ClientSubscriptionUsage::onRequest(const SipMessage& notify) {
     if (mState == State::NotifyWait) stopTimer(kRetry);
     mState = State::Subscribed;
     // RFC 6665 4.1.3: the notifier may change the period.
-    std::uint32_t left = state.param("expires").toUInt32();
+    std::uint32_t left = isTerminated ? kLongestRingingSeconds : state.param("expires").toUInt32();
     if (!left && mIsRefer && !mExpiresAtMs) left = mExpires;  // many do not say
     if (left) scheduleRefresh(left);
     // Who was granted nothing goes on waiting for "terminated".
