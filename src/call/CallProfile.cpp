@@ -67,8 +67,9 @@ ConversationProfile::NatTraversal traversalFor(NatTraversalMode mode, bool hasSe
                              : ConversationProfile::NatTraversalNone;
         case NatTraversalMode_STUN:
             return ConversationProfile::NatTraversalStunBinding;
-        case NatTraversalMode_TURN:
-            return ConversationProfile::NatTraversalTurnUdp;
+        case NatTraversalMode_TURN:  // without a relay there is nothing but the direct way
+            return hasServer ? ConversationProfile::NatTraversalTurnUdp
+                             : ConversationProfile::NatTraversalNone;
         case NatTraversalMode_ICE:
             return ConversationProfile::NatTraversalIce;
         default:

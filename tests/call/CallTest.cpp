@@ -271,7 +271,8 @@ TEST_F(Calls, TheApplicationHasMediaOfItsOwn) {
 }
 
 TEST_F(Calls, FindTheirWay) {
-    for (const NatTraversalMode mode : {NatTraversalMode_ICE, NatTraversalMode_Auto}) {
+    for (const NatTraversalMode mode :
+         {NatTraversalMode_ICE, NatTraversalMode_Auto, NatTraversalMode_TURN}) {
         SCOPED_TRACE(mode);
         Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
         SipConversationSettings settings;
