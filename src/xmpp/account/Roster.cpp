@@ -25,6 +25,10 @@ Roster::Item read(const Xmpp::Element& element) {
     return item;
 }
 
+bool isVisible(const Roster::Item& item) {
+    return item.subscription == "to" || item.subscription == "both";
+}
+
 /// False for one device too many: nothing has changed.
 bool note(Roster::Item& item, const Xmpp::Element& presence, const std::string& resource) {
     if (presence.attribute("type") != "unavailable") {
@@ -127,10 +131,13 @@ bool Roster::takePush(const Xmpp::Element& iq) {
             mItems[contact] = read(element);
             tell(&RosterObserver::onItemAdded, contact);
         } else {
-            auto online = std::move(entry->second.online);
-            entry->second = read(element);
-            entry->second.online = std::move(online);
+            Item item = read(element);
+            // Whom we may no longer see has gone for us. Not every server says so.
+            const bool hasGone = isVisible(entry->second) && !isVisible(item);
+            if (!hasGone) item.online = std::move(entry->second.online);
+            entry->second = std::move(item);
             tell(&RosterObserver::onItemUpdated, contact);
+            if (hasGone) tell(&RosterObserver::onPresence, contact);
         }
     }
     return true;

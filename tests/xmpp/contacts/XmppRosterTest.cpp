@@ -94,8 +94,12 @@ TEST_F(XmppRosterTest, TwoPeopleSeeEachOther) {
         EXPECT_EQ(resource.presenceStatusText.view(), priority == 127 ? "Away" : "");
     }
 
-    // A stranger's change of the roster does not count; what comes behind it does.
     const std::string resource(alice.item(bob.address).resources[0].resource.view());
+    alice.contacts->unsubscribePresence(alice.roster, bob.address);
+    EXPECT_TRUE(alice.until([&] { return alice.item(bob.address).subscription == 6; }));
+    EXPECT_TRUE(alice.item(bob.address).resources.empty());
+
+    // A stranger's change of the roster does not count; what comes behind it does.
     alice.accounts->send(alice.account, "<iq type='set' id='x' to='bob@example.test/" + resource +
                                             "'><query xmlns='jabber:iq:roster'><item "
                                             "jid='mallory@example.test'/></query></iq>");
