@@ -24,6 +24,10 @@ namespace recon {
 
 namespace {
 
+// Our choice of a path stands before the peer has checked it. Some phones never answer an offer
+// that tells of it sooner, and from then on nobody can hold the call or change it.
+constexpr std::uint32_t kPeersChecksMs = 500;
+
 std::vector<resip::Data> addressesOf(const resip::SdpMedium& line) {
     std::vector<resip::Data> addresses;
     if (!line.connections().empty()) addresses.push_back(line.connections()[0].address);
@@ -185,9 +189,22 @@ void RemoteParticipantDialogSet::onFailed(unsigned code) {
 }
 
 void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
+    if (!controlling) {
+        for (RemoteParticipant* leg : std::vector(mLegs)) {
+            if (!hasLost(*leg)) leg->media().onMediaReady();
+        }
+    } else if (mManager) {
+        mManager->post(
+            [set = getHandle()] {
+                if (set.isValid()) static_cast<RemoteParticipantDialogSet&>(*set).tellOfPath();
+            },
+            kPeersChecksMs);
+    }
+}
+
+void RemoteParticipantDialogSet::tellOfPath() {
     for (RemoteParticipant* leg : std::vector(mLegs)) {
-        if (hasLost(*leg)) continue;
-        controlling ? leg->media().renew() : leg->media().onMediaReady();
+        if (!hasLost(*leg)) leg->media().renew();
     }
 }
 

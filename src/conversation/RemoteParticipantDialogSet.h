@@ -106,6 +106,7 @@ private:
     void onReady() override;
     void onFailed(unsigned code) override;
     void onPath(bool found, bool controlling) override;
+    void tellOfPath();
 
     std::shared_ptr<resip::SipMessage> makeInvite(const resip::SdpContents& offer);
     void sendInvite();

@@ -110,6 +110,24 @@ TEST(Call, IsHeardBeforeItIsAnswered) {
     EXPECT_EQ(alice.manager->heard, "new alerting180 early180 connected");
 }
 
+/// The peer still checks it, and some phones never answer whoever is faster than that.
+TEST(Call, TellsOfItsPathWithoutHaste) {
+    CallingPhone alice, bob;
+    NegotiatedMedium& agreed = alice.manager->audio;
+    std::uint64_t foundMs = 0;
+    bob.manager->on["incoming"] = [&] { bob.answer(); };
+    alice.manager->on["connected"] = [&] {
+        agreed = {};
+        foundMs = resip::Clock::monoMs();
+        alice.network.call->onPath(true, true);
+    };
+    alice.call(bob.port());
+    EXPECT_TRUE(resip::drive({&alice.sip, &bob.sip}, [&] {
+        return foundMs != 0 && agreed.local == MediaDirection::SendReceive;
+    })) << alice.manager->heard;
+    EXPECT_GE(resip::Clock::monoMs(), foundMs + 400);
+}
+
 TEST(Call, IsDescribedByTheApplications) {
     const auto describe = [](int port) {
         return resip::SdpContents(

@@ -118,6 +118,7 @@ public:
     std::string plan;       ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
     resip::Data address;    ///< from which media go out
     int contribution = -1;  ///< of the same
+    CallMedia::Listener* call = nullptr;  ///< the latest, to tell it more
 
     ~SilentNetwork() {
         {
@@ -167,7 +168,9 @@ private:
 class SilentCallMedia final : public CallMedia, public resip::Handled {
 public:
     SilentCallMedia(resip::DialogUsageManager& dum, SilentNetwork& network, Listener& listener)
-        : mDum(dum), mNetwork(network), mListener(listener) {}
+        : mDum(dum), mNetwork(network), mListener(listener) {
+        network.call = &listener;
+    }
     ~SilentCallMedia() override {
         for (const MediaType type : kMediaTypes) close(type);
     }
