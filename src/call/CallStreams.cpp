@@ -20,12 +20,17 @@ constexpr int kWhistleHz = 1000;
 constexpr int kDigitMs = 200;
 constexpr int kAttenuationDb = 10;
 
+thread_local bool tAsksStream = false;
+
 /// Gives the engine what the application's stream has.
 class PlaySoundStreamToInStream final : public webrtc::InStream {
 public:
     explicit PlaySoundStreamToInStream(PlaySoundStream* stream) : mStream(stream) {}
     int Read(void* buffer, int length) override {
-        return std::clamp(mStream->read(buffer, length), 0, length);
+        tAsksStream = true;
+        const int size = mStream->read(buffer, length);
+        tAsksStream = false;
+        return std::clamp(size, 0, length);
     }
     int Rewind() override { return mStream->rewind(); }
 
@@ -122,6 +127,10 @@ bool CallStreams::playSound(const orv::string& resource, bool repeat) {
             break;
     }
     return false;
+}
+
+bool CallStreams::isAskingStream() {
+    return tAsksStream;
 }
 
 void CallStreams::playStream(PlaySoundStream* stream) {

@@ -45,6 +45,8 @@ public:
     /// False for a text that names none, and for a file that cannot be read.
     bool playSound(const orv::string& resource, bool repeat);
     void playStream(PlaySoundStream* stream);
+    /// Whether this thread is just asking one: `stopSound` waits for that.
+    static bool isAskingStream();
     void stopSound();
 
     /// 0 to 15, by these ways: see DtmfMode.

@@ -422,8 +422,10 @@ int SipAVConversationManagerInterface::playSound(SipConversationHandle call,
 
 int SipAVConversationManagerInterface::stopPlaySound(SipConversationHandle call) {
     LOG_AT(Info, LogSubsystem::SIP_CALL, "stopPlaySound (conversation=" << call << ")");
+    const auto stop = [](SipCall& found) { found.streams().stopSound(); };
+    if (CallStreams::isAskingStream()) return with(call, stop);
     sdkReactor()->execute(resip::makeStaticReadCallback([=, this] {
-        if (const auto found = find(call)) found->streams().stopSound();
+        if (const auto found = find(call)) stop(*found);
     }));
     return 0;
 }

@@ -72,6 +72,24 @@ TEST_F(CallEnemies, WhatEndsInsideACall) {
     }
 }
 
+TEST_F(CallEnemies, ASoundThatStopsItself) {
+    struct Tune final : PlaySoundStream {
+        int read(void*, int) override {
+            stop();
+            isOver = true;
+            return 0;
+        }
+        int rewind() override { return -1; }
+        std::function<void()> stop;
+        std::atomic<bool> isOver{false};
+    } tune;
+    Using<CallingPerson> alice("alice"), bob("bob");
+    ASSERT_TRUE(connect(*alice, *bob)) << alice->heard;
+    tune.stop = [&] { alice->calls->stopPlaySound(alice->latest); };
+    alice->calls->playSoundStream(alice->latest, &tune, false);
+    EXPECT_TRUE(alice->until([&] { return tune.isOver.load(); }));
+}
+
 TEST_F(CallEnemies, AnswersFromInsideEachEvent) {
     // A handler that ends the call at whatever it hears, be it the first word or the last.
     for (const char* const word : {"calls", "ringing", "media", "connected", "called", "rings"}) {
