@@ -72,6 +72,11 @@ std::string sha256(std::string_view bytes) {
     return result;
 }
 
+/// The database knows no larger number.
+long long toSql(std::uint64_t millis) {
+    return static_cast<long long>(std::min<std::uint64_t>(millis, INT64_MAX));
+}
+
 /// How many rows it has changed.
 template <typename... Uses>
 long long change(soci::session& session, const std::string& sql, const Uses&... uses) {
@@ -502,7 +507,7 @@ bool MessageStoreImpl::updateReactions(const std::string& participant, const std
 }
 
 bool MessageStoreImpl::deleteMessagesBefore(std::uint64_t untilMillis) {
-    const auto until = static_cast<long long>(untilMillis);
+    const long long until = toSql(untilMillis);
     return write("deleting messages", [&](soci::session& session) {
         session << "DELETE FROM Messages WHERE timestampMillis < :untilMillis;", use(until);
         return true;
@@ -540,7 +545,7 @@ bool MessageStoreImpl::queryForward(std::uint64_t sinceMillis, orv::vector<Messa
     std::vector<MessageInfo> found;
     const bool isDone =
         query(" WHERE timestampMillis >= :sinceMillis ORDER BY timestampMillis, ROWID",
-              static_cast<long long>(sinceMillis), limit, found);
+              toSql(sinceMillis), limit, found);
     for (MessageInfo& message : found) messages.push_back(std::move(message));
     return isDone;
 }
@@ -550,7 +555,7 @@ bool MessageStoreImpl::queryBackward(std::uint64_t untilMillis, orv::vector<Mess
     std::vector<MessageInfo> found;
     const bool isDone =
         query(" WHERE timestampMillis < :untilMillis ORDER BY timestampMillis DESC, ROWID DESC",
-              static_cast<long long>(untilMillis), limit, found);
+              toSql(untilMillis), limit, found);
     std::reverse(found.begin(), found.end());
     for (MessageInfo& message : found) messages.push_back(std::move(message));
     return isDone;
