@@ -8,6 +8,7 @@
 #include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViEConference.h"
 #include "media/engine/video/ViERTP_RTCP.h"
+#include "media/engine/video/render/ControlCall.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "media/stack/MixerImpl.h"
@@ -70,7 +71,9 @@ int VideoInterface::post(const char* call, Work work, const Args&... args) {
 template <typename Work, typename... Args>
 int VideoInterface::execute(const char* call, Work work, const Args&... args) {
     log(call, args...);
-    mMedia->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback(std::move(work)));
+    resip::Reactor& worker = *mMedia->phone()->getSdkReactor();
+    auto* const callback = resip::makeStaticReadCallback(std::move(work));
+    webrtc::ControlCall::isUnderWay() ? worker.post(callback) : worker.execute(callback);
     return 0;
 }
 
@@ -330,11 +333,12 @@ int VideoInterface::startScreenshare(ScreenShareHandler* handler) {
     });
 }
 int VideoInterface::stopScreenshare() {
+    log("stopScreenshare");
     ScreenShareHandler* former = nullptr;
-    execute("stopScreenshare", [&, this] {
+    mMedia->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&, this] {
         mImpl.stopShare();
         former = std::exchange(mShareHandler, nullptr);
-    });
+    }));
     retire(former);
     return 0;
 }

@@ -84,6 +84,16 @@ TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
     EXPECT_EQ(person.heard, "H.264 VP8 state4 state0 state1 ");
 }
 
+TEST(Video, StopsWhenAPictureIsDrawn) {
+    Viewer viewer;
+    VideoPerson person;
+    viewer.onPicture = [&](const auto&) { person.video->stopCapture(); };
+    person.video->setLocalVideoRenderTarget(viewer.surface(), VideoSurfaceType_Detect);
+    person.video->setCaptureDevice(Video::kCustomSourceDevice);
+    person.video->startCapture();
+    EXPECT_TRUE(person.hears("state0 state1")) << person.heard;
+}
+
 TEST(Video, LetsTheApplicationExitWhileSomebodyIsShown) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the sanitizer wants every thread to have ended";

@@ -27,6 +27,8 @@ Registry& registry() {
     return *only;
 }
 
+thread_local int tCalls = 0;
+
 /// Returns when none of its callbacks is under way.
 void takeOut(unsigned id, std::unique_lock<std::mutex>& lock) {
     auto& controls = registry().controls;
@@ -48,17 +50,23 @@ ControlCall::ControlCall(unsigned id, unsigned registration) : mId(id) {
     Control& control = found->second;
     if (registration != 0 && registration != control.registration) return;
     ++control.calls;
+    ++tCalls;
     mRegistration = control.registration;
     mDetails = control.details;
 }
 
 ControlCall::~ControlCall() {
     if (!mDetails) return;
+    --tCalls;
     {
         const std::lock_guard lock(registry().mutex);
         --registry().controls[mId].calls;
     }
     registry().returned.notify_all();
+}
+
+bool ControlCall::isUnderWay() {
+    return tCalls > 0;
 }
 
 }  // namespace engine

@@ -20,6 +20,8 @@ public:
     /// Null when there is no such control.
     const Details* details() const { return mDetails; }
     unsigned registration() const { return mRegistration; }
+    /// Whether there is one on this thread: who stops what is seen waits for it.
+    static bool isUnderWay();
 
 private:
     const unsigned mId;
