@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "SilentPort.h"
 #include "base/Timer.h"
 #include "sip/Dnsmasq.h"
 #include "sip/Peer.h"
@@ -238,6 +239,30 @@ TEST_F(TransactionTest, ASilentServerIsLeftForTheNext) {
     EXPECT_NE(next.str().find("results=([UDP 127.0.0.1:" + port.toString()), std::string::npos)
         << "whoever has left a call without an answer comes last: " << next.str();
     closeSocket(fd);
+}
+
+TEST_F(TransactionTest, AFirewallIsWaitedForOnce) {
+    if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    const SilentPort silent;
+    Peer open({}, TransportType::TCP);
+    const std::string srv = "--srv-host=_sip._tcp.pair.test,here.test,";
+    Dnsmasq dns({"--host-record=here.test,127.0.0.1", srv + std::to_string(silent.port) + ",1,0",
+                 srv + std::to_string(open.transport->port()) + ",2,0"});
+    Peer caller({.nameServers = {dns.address()}, .useSystemNameServers = false},
+                TransportType::TCP);
+    const auto send = [&] {
+        auto request = caller.request(REGISTER, open);
+        request->header(h_RequestLine).setUri(Uri("sip:pair.test;transport=tcp"));
+        caller.stack.send(std::move(request), &caller);
+        return await(open, caller, 500);
+    };
+    EXPECT_FALSE(send()) << "the first port may still answer";
+    Clock::skip(10'000);
+    const auto first = await(open, caller);
+    ASSERT_TRUE(first);
+    open.stack.send(makeResponse(*first, 401), &open);
+    EXPECT_EQ(status(await(caller, open)), 401);
+    EXPECT_TRUE(send()) << "with the login";
 }
 
 TEST_F(TransactionTest, AProbeGoesToEveryAddressAtOnce) {
