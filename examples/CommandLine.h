@@ -39,8 +39,9 @@ inline bool readOptions(int argc, char** argv, const std::set<std::string>& othe
         options[name.substr(2)] = argv[i + 1];
     }
     if (const char* password = std::getenv("SIP_PASSWORD")) settings.password = password;
-    settings.ipVersion = Orvane::IpVersion_Auto;     // many mobile networks have IPv6 alone
-    settings.autoRetryOnTransportDisconnect = true;  // or nobody calls once a connection breaks
+    settings.ipVersion = Orvane::IpVersion_Auto;  // many mobile networks have IPv6 alone
+    settings.useOptionsPing = true;  // or nobody calls once a firewall forgets the connection
+    settings.optionsPingInterval = 30'000;
     for (const auto& [name, value] : options) {
         if (name == "user")
             settings.username = value;

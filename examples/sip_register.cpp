@@ -67,7 +67,8 @@ int main(int argc, char** argv) {
     settings.username = argv[1];
     settings.domain = argv[2];
     settings.password = password;
-    settings.autoRetryOnTransportDisconnect = true;  // or calls stop when a connection breaks
+    settings.useOptionsPing = true;  // or calls stop when a firewall forgets the connection
+    settings.optionsPingInterval = 30'000;
     if (argc > 3) settings.outboundProxy = argv[3];
 
     Reporter reporter;
