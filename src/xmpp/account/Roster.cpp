@@ -87,6 +87,15 @@ void Roster::detach() {
     for (auto& [contact, item] : mItems) item.online.clear();
 }
 
+void Roster::forgetPresence() {
+    mSelf.online.clear();  // our own presence comes back, and then observers hear of it
+    for (auto& [contact, item] : mItems) {
+        if (item.online.empty()) continue;
+        item.online.clear();
+        tell(&RosterObserver::onPresence, contact);
+    }
+}
+
 void Roster::fetch(std::function<void()> onFetched) {
     Xmpp::Element iq("iq");
     iq.set("type", "get").add(Xmpp::Element("query", kRoster));

@@ -61,6 +61,8 @@ public:
     void fetch(std::function<void()> onFetched);
     /// Nobody is online any more.
     void detach();
+    /// Nobody is known to be online until he says so again.
+    void forgetPresence();
 
 private:
     void readAll(const Xmpp::Element& query);

@@ -115,9 +115,12 @@ void XmppAccountImpl::publishPresence(XmppRoster::PresenceType type, const orv::
                                       XmppRoster::UserActivitySpecificType specific,
                                       const orv::string& activityText) {
     if (!mStream) return;
+    const bool wasUnavailable = mPresence.attribute("type") == "unavailable";
     setOwnPresence(type, text);
     const XmppRoster::OrvXepUserActivity activity{general, specific, std::string(activityText)};
     if (auto element = activity.write()) mPresence.add(std::move(*element));
+    // Since then no contact was heard. Now servers tell who is there; who has left, not all do.
+    if (wasUnavailable && type != XmppRoster::PresenceType_Unavailable) mRoster.forgetPresence();
     sendPresence();
 }
 

@@ -205,5 +205,25 @@ TEST_F(XmppRosterTest, WhoeverIsDeclaredGoneShowsHimselfAgain) {
     EXPECT_TRUE(alice.until([&] { return alice.item("bob@example.test").resources.size() == 1; }));
 }
 
+/// Whoever is unavailable hears of nobody, and some servers tell only who is there when he is back.
+TEST_F(XmppRosterTest, WhoeverLeftWhileWeWereUnavailableHasGone) {
+    ScriptedServer server({"<presence from='bob@example.test/left'/>", "",
+                           "<presence from='bob@example.test/still-there'/>"});
+    RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
+    ASSERT_TRUE(alice.enable());
+    const auto sees = [&](const char* device) {
+        return alice.until([&] {
+            const auto devices = alice.item("bob@example.test").resources;
+            return devices.size() == 1 && devices[0].resource == orv::string(device);
+        });
+    };
+    EXPECT_TRUE(sees("left"));
+    for (const auto status :
+         {XmppRoster::XmppCannedStatus_Unavailable, XmppRoster::XmppCannedStatus_Available}) {
+        alice.accounts->publishCannedPresence(alice.account, status, "");
+    }
+    EXPECT_TRUE(sees("still-there"));
+}
+
 }  // namespace
 }  // namespace Orvane
