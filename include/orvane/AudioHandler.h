@@ -67,6 +67,7 @@ struct AudioStreamStoppedEvent {
     int streamId = 0;
 };
 
+/// 0 to 99 each.
 struct AudioDeviceLevelChangeEvent {
     unsigned int inputDeviceLevel = 0;
     unsigned int outputDeviceLevel = 0;

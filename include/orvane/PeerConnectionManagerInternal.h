@@ -27,7 +27,7 @@ public:
     /// 2000 at least, from the next start of the log on.
     virtual int setLoggingMediaStatisticsFrequencyMsecs(PeerConnectionHandle connection,
                                                         int msecs) = 0;
-    /// Stops what goes to the audio lines of this description, or begins it again.
+    /// Stops what goes to the audio lines of this description, for good.
     virtual int pauseTxMedia(PeerConnectionHandle connection,
                              const SessionDescription& receiver) = 0;
     virtual int queryMediaStatistics(PeerConnectionHandle connection) = 0;  ///< does nothing

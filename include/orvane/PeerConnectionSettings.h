@@ -61,7 +61,7 @@ struct PeerConnectionSettings {
     int mixContribution = 1;  ///< 0: the phone's other calls do not hear this one, nor it them
 
     // For video
-    bool startPaused = false;
+    bool startPaused = false;       ///< no pictures until the camera, or a share, is next started
     int videoCaptureDeviceId = -1;  ///< Media::Video::kScreenShareDevice: the shared screen
     bool adaptVideoCodecOnRemotePacketLoss = false;
     bool isScreenshare = false;  ///< sends it in full size, so that it can be read

@@ -175,6 +175,7 @@ struct ConversationStatisticsUpdatedEvent {
     JitterBufferStatistics jitterBufferStatistics;
 };
 
+/// 0 to 99 each.
 struct ConversationAudioDeviceLevelChangeEvent {
     unsigned int inputDeviceLevel = 0;
     unsigned int outputDeviceLevel = 0;

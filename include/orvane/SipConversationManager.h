@@ -151,8 +151,9 @@ public:
 
     // ---- Sounds for the peer, and how loud it is
 
-    /// Stays yours, and in use until `stopPlaySound` returns or the call's end is reported. Its
-    /// `read` knows when the sound is over: no event tells, here or below. `repeat` does nothing.
+    /// Stays yours, and in use until `stopPlaySound` returns or the call's end is reported; only
+    /// the latter counts when `read` calls it. That knows when the sound is over: no event tells,
+    /// here or below. `repeat` does nothing.
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
     /// "tone:" is a whistle of 1000 Hz; "silence:"; "file:/tmp/hello.wav", with 8 or 16 bits; tones

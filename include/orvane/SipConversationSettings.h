@@ -98,7 +98,7 @@ struct MediaInfo {
     bool isLocallyDisabled = false;
     /// Calls with different ones do not hear each other. Counts in a new call alone.
     int conferenceMixId = -1;
-    int mediaStreamId = -1;  ///< of the phone's media, while there is a stream
+    int mediaStreamId = -1;  ///< of the phone's media; only in lists of the peer's
     unsigned int videoCaptureDeviceId = 0xFFFFFFFF;
 };
 
@@ -204,7 +204,7 @@ struct SipConversationSettings {
     orv::string natTraversalServer;
     NatTraversalServerType natTraversalServerType = NatTraversalServerType_StunAndTurn;
     HoldMode holdMode = HoldMode_RFC3264;
-    PrackMode prackMode = PrackMode_Disabled;
+    PrackMode prackMode = PrackMode_Disabled;  ///< from the next `enable` on
     AnswerModeSettings answerMode;
     NetworkChangeHandoverMode networkChangeHandoverMode = NetworkChangeHandoverMode_Reinvite;
     orv::string networkChangeHandoverStarcode;
@@ -219,8 +219,8 @@ struct SipConversationSettings {
 
     orv::string turnUsername;
     orv::string turnPassword;
-    bool includePPreferredIdentity = false;
-    bool includePAssertedIdentity = false;
+    bool includePPreferredIdentity = false;   ///< when we call
+    bool includePAssertedIdentity = false;    ///< when we answer
     bool includeAttribsForStaticPLs = false;  ///< a=rtpmap also for codecs that everybody knows
     bool adornTransferMessages = false;  ///< offers them to the SipConversationAdornmentHandler
 };

@@ -78,6 +78,7 @@ public:
     // ---- The camera
 
     virtual int queryDeviceList() = 0;
+    /// Another camera takes over at once; what is no camera, from the next `startCapture` on.
     virtual int setCaptureDevice(unsigned int deviceId) = 0;
     virtual int setCaptureDeviceOrientation(VideoOrientation orientation) = 0;
     virtual int setCaptureImageOrientation(VideoImageOrientation orientation) = 0;
@@ -90,6 +91,7 @@ public:
     virtual int setIncomingVideoRenderTarget(void* surface, VideoSurfaceType type) = 0;
     /// Our own picture.
     virtual int setLocalVideoRenderTarget(void* surface, VideoSurfaceType type) = 0;
+    /// Of the camera itself: peers get no larger pictures either.
     virtual int setLocalVideoPreviewResolution(VideoCaptureResolution resolution) = 0;
 
     /// Until then calls send no pictures. The first camera, unless one was chosen.

@@ -36,6 +36,7 @@ public:
 
     virtual int queryScreenshareDeviceList(ScreenshareDeviceListHandler* handler,
                                            bool includeScreens, bool includeWindows) = 0;
+    /// From the next `startScreenshare` on: until then the former one is shared.
     virtual int setScreenshareCaptureDevice(unsigned int deviceId) = 0;
     /// `keep`: for every phone of the process, in place of what they ask for; 0 ends that.
     virtual int setScreenshareCaptureMaxFramerate(unsigned int maxFramerate, bool keep) = 0;
