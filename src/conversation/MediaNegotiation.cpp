@@ -185,6 +185,7 @@ void MediaNegotiation::sendOffer() {
     listen();
     try {
         resip::ServerInviteSession* const call = mLeg.unanswered();
+        mLeg.inviteSession()->forgetWaitingOffer();
         mLeg.inviteSession()->provideOffer(*mProposed.description);
         if (call && mWith == With::Acceptance) call->accept(200);
     } catch (const resip::BaseException& e) {
@@ -240,6 +241,12 @@ void MediaNegotiation::keepBack() {
 bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
     const bool isRepeated =
         mRemote && mRemote->session().origin.version == offer.session().origin.version;
+    // Ours may have met it, and wait. The answer says what we want by then, which may be something
+    // else; only new media have no place there.
+    const bool addsMedia =
+        mProposed.description && std::as_const(*mProposed.description).session().media().size() >
+                                     offer.session().media().size();
+    if (!addsMedia) mLeg.inviteSession()->forgetWaitingOffer();
     mPeerOffer = std::make_shared<resip::SdpContents>(offer);
     mState = State::Asked;  // an offer of ours that has not left yet is made again later
     return !isRepeated;

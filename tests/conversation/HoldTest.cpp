@@ -109,6 +109,26 @@ TEST_F(HoldTest, IsSilentWhileOffersCollide) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Its hold waits for another try when the peer's offer comes, and is over before that.
+TEST_F(HoldTest, IsNotHeldAgainAfterACollision) {
+    const std::string offer =
+        "v=0|o=- 1 2 IN IP4 127.0.0.1|s=-|c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0";
+    connect({"< INVITE", "> 491", "< ACK", "> INVITE|Content-Type: application/sdp||" + offer,
+             "< 200", "> ACK", "< BYE", "> 200"});
+    phone.manager->on["offer"] = [&] {
+        resume();
+        phone.manager->answerParticipant(call, {});
+    };
+    hold();
+    ASSERT_TRUE(phone.waitFor("offer")) << phone.manager->heard;
+    goOn(200);
+    resip::Clock::skip(4000);
+    goOn(200);
+    EXPECT_EQ(phone.manager->audio.local, MediaDirection::SendReceive);
+    EXPECT_TRUE(isHeard());
+    EXPECT_TRUE(bobIsContent());
+}
+
 TEST_F(HoldTest, HearsThatThePeerRefusesTheNewAddress) {
     connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
     phone.manager->updateMediaConnection(call);

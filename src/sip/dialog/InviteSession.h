@@ -22,6 +22,8 @@ public:
     /// The offer that `onOfferRequired` asks for, or a new one: a re-INVITE, or an UPDATE while the
     /// call is not answered yet and the peer allows it.
     virtual void provideOffer(const SdpContents& offer) = 0;
+    /// An offer that has met one of the peer's waits, and goes out once more. This one will not.
+    virtual void forgetWaitingOffer() = 0;
     /// The answer to `onOffer`. For an incoming call it waits for `provisional` or `accept`.
     virtual void provideAnswer(const SdpContents& answer) = 0;
     /// Refuses the call, or, in an answered one, the peer's new offer alone: 300 to 699.

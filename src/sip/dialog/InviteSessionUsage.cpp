@@ -95,6 +95,10 @@ void InviteSessionUsage::sendOffer(OwnOffer::State state, OfferAnswer::Sdp offer
     if (request->method() == INVITE && seconds) startTimer(kStaleOffer, seconds * 1000);
 }
 
+void InviteSessionUsage::forgetWaitingOffer() {
+    if (mOwnOffer.state() == OwnOffer::State::Waiting) mOwnOffer.takeUp();
+}
+
 void InviteSessionUsage::provideAnswer(const SdpContents& answer) {
     if (isTerminated()) refuseNow("the call is over");
     if (!mOffers.weOweAnswer()) refuseNow("nothing was offered");

@@ -32,6 +32,7 @@ public:
 
     // ---- As in InviteSession
     void provideOffer(const SdpContents& offer);
+    void forgetWaitingOffer();
     void provideAnswer(const SdpContents& answer);
     void reject(int code, const Warning* warning);
     void reject415(const std::vector<Mime>& accepted);

@@ -19,6 +19,7 @@ public:
     void send(std::shared_ptr<SipMessage> message) final { transmit(message); }
 
     void provideOffer(const SdpContents& offer) final { Call::provideOffer(offer); }
+    void forgetWaitingOffer() final { Call::forgetWaitingOffer(); }
     void provideAnswer(const SdpContents& answer) final { Call::provideAnswer(answer); }
     void reject(int code, const Warning* warning) final { Call::reject(code, warning); }
     void reject415(const std::vector<Mime>& accepted) final { Call::reject415(accepted); }
