@@ -18,7 +18,7 @@ constexpr std::size_t kLargestUdpRequest = 1300;
 constexpr std::size_t kSpareInPacket = 200;
 constexpr std::size_t kLeastMtu = 1280;  // of lines that carry IPv6
 
-/// A server that lets connections wait without an answer comes last for so long.
+/// A server that lets TCP connections wait without an answer is asked by UDP alone for so long.
 constexpr std::uint64_t kWithoutStreamMs = 300'000;
 
 /// Lines through a VPN take less than others, and many a firewall drops the pieces of a packet.
@@ -142,13 +142,12 @@ void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
         return sendAgain();
     }
     noteFailure(reason, detail);
-    // Nobody there even refuses a connection, as behind a firewall that lets some ports out. The
-    // next request, with a login that this one lacks, shall not wait for that again.
-    if (reason == TransportFailure::BadConnect && detail == ETIMEDOUT) {
-        mController.marks().mark(mTarget, TupleMarkManager::Mark::Grey, kWithoutStreamMs);
-    }
     if (mDatagramTarget) {
-        // The server takes no stream: the large request goes as a datagram after all.
+        // The server takes no stream: the large request goes as a datagram after all. Where it does
+        // not even refuse one, the next request shall not wait for that again.
+        if (detail == ETIMEDOUT) {
+            mController.marks().mark(mTarget, TupleMarkManager::Mark::Grey, kWithoutStreamMs);
+        }
         mTarget = *std::exchange(mDatagramTarget, std::nullopt);
         if (transmit()) return;
     }

@@ -74,7 +74,9 @@ void TupleMarkManager::judgeHome(const Tuple& server, const SipMessage& response
     const bool isRegister = response.method() == REGISTER;
     if (response.isFromWire()) {
         if (mInDoubt == server) mInDoubt.reset();
-        if (isRegister && response.header(h_StatusLine).statusCode() / 100 == 2) mHome = server;
+        const int code = response.header(h_StatusLine).statusCode();
+        const bool wantsLogin = code == 401 || code == 407;
+        if (isRegister && (code / 100 == 2 || wantsLogin)) mHome = server;
         return;
     }
     // Other requests may go unanswered though the server is well (RFC 4320 4.2).

@@ -27,8 +27,8 @@ public:
     Mark markOf(const Tuple& tuple) const;
     /// On the monotonic clock; 0 when it has none.
     std::uint64_t endOfMark(const Tuple& tuple) const;
-    /// Where the last REGISTER was accepted, until a request to it stays without any answer. The
-    /// others follow it there: what is registered elsewhere cannot call from here.
+    /// Where the last REGISTER was accepted, or wants a login, until a request to it stays without
+    /// any answer. The others follow it there: what is registered elsewhere cannot call from here.
     const std::optional<Tuple>& home() const noexcept { return mHome; }
     /// It has left a call without any answer, and has said nothing since.
     bool isInDoubt(const Tuple& tuple) const noexcept { return mInDoubt == tuple; }
