@@ -171,8 +171,10 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
     const auto isRed = [](unsigned colour) { return (colour & 0xf0f0f0) == 0xf00000; };
     EXPECT_TRUE(person.phone.drive([&] { return isRed(colourAt(320, 240)); }));
     own->resize(800, 480);
-    EXPECT_TRUE(person.phone.drive([&] { return isRed(colourAt(400, 240)); }));
-    EXPECT_EQ(colourAt(20, 240) & 0xf0f0f0, 0u) << "the picture has lost its shape";
+    const auto hasShape = [&] {  // black beside it
+        return isRed(colourAt(400, 240)) && (colourAt(20, 240) & 0xf0f0f0) == 0;
+    };
+    EXPECT_TRUE(person.phone.drive(hasShape)) << "the picture has lost its shape";
 
     own.reset();  // the process lives on
     person.phone.drive([n = 0]() mutable { return ++n == 40; });
