@@ -362,21 +362,30 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
     }
 }
 
-TEST(VideoEngine, ShowsPicturesAlsoToWhoComesLateAndCannotAskForThem) {
-    Viewer viewer;
-    Phone alice, bob;
-    int channel = -1;
-    bob.base->CreateChannel(channel);
-    Wire toBob(*bob.network, channel, {});
-    const int call = alice.call(toBob, codec("VP8"));
-    bob.codecs->SetReceiveCodecs(channel, std::vector{codec("VP8")});
-    bob.show(channel, viewer);
-    alice.start(call);
-    film(alice, 10);
-    bob.base->StartReceive(channel);
-    film(alice, 60, 640, 360, 10);
-    EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 69; }).bars(),
-              "red green blue");
+/// A server on the way may keep back what the peer asks for.
+TEST(VideoEngine, SendsKeyFramesUnaskedToWhoCannotAskForThem) {
+    for (const bool canAsk : {false, true}) {
+        SCOPED_TRACE(canAsk);
+        Viewer viewer;
+        Phone alice, bob;
+        int channel = -1;
+        bob.base->CreateChannel(channel);
+        Wire toBob(*bob.network, channel, {});
+        Wire toAlice(*alice.network, canAsk ? 0 : -1, {});
+        const int call = alice.call(toBob, codec("VP8"));
+        bob.connect(channel, toAlice, codec("VP8"));
+        bob.rtp->SetNACKStatus(channel, true);
+        bob.show(channel, viewer);
+        alice.start(call);
+        film(alice, 10);
+        bob.base->StartReceive(channel);
+        film(alice, 60, 640, 360, 10);
+        const auto isLast = [](const auto& picture) { return picture.number() == 69; };
+        EXPECT_EQ(viewer.wait(isLast).bars(), "red green blue");
+        VideoReceiveStatistics seen;
+        bob.codecs->GetReceiveStatistics(channel, seen);
+        EXPECT_EQ(seen.keyFrames, canAsk ? 1U : 2U);
+    }
 }
 
 TEST(VideoEngine, RepeatsNoMoreThanItSends) {

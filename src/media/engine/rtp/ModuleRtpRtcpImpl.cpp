@@ -161,6 +161,7 @@ bool ModuleRtpRtcpImpl::receivedRtcp(std::span<const std::uint8_t> bytes) {
     for (const auto& data : news->application) {
         client.onApplicationData(data.subType, data.name, data.data);
     }
+    if (news->hasFeedback) client.onFeedback();
     if (news->needsKeyFrame) client.onKeyFrameRequested();
     if (!news->missingPackets.empty()) client.onPacketsRequested(news->missingPackets);
     if (news->rateLimit) {

@@ -30,6 +30,8 @@ public:
         virtual void onVoipMetric(const RTCPVoIPMetric&) {}
         virtual void onApplicationData(std::uint8_t /*subType*/, std::uint32_t /*name*/,
                                        std::span<const std::uint8_t> /*data*/) {}
+        /// What the peer wants at once gets through to us. Some servers keep it to themselves.
+        virtual void onFeedback() {}
         /// The peer cannot go on without a picture that stands alone.
         virtual void onKeyFrameRequested() {}
         /// The peer misses these. `resend` gives them again.

@@ -45,6 +45,7 @@ std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uin
             const auto data = ApplicationData::read(packet);
             if (data) news.application.push_back(*data);
         } else if (packet.type == Feedback::kTransport || packet.type == Feedback::kPayload) {
+            news.hasFeedback = true;
             const auto feedback = Feedback::read(packet);
             if (feedback && feedback->source == mLocalSsrc) read(*feedback, news);
         } else if (packet.type == SourceDescription::kType) {

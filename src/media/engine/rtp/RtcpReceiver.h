@@ -23,6 +23,7 @@ public:
         std::vector<ReportBlock> blocks;
         std::optional<RTCPVoIPMetric> voipMetric;
         std::vector<ApplicationData> application;
+        bool hasFeedback = false;  ///< of whatever kind
         bool needsKeyFrame = false;
         std::vector<std::uint16_t> missingPackets;
         std::optional<Feedback> rateLimit;

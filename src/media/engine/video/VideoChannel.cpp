@@ -121,7 +121,7 @@ void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {
 }
 
 void VideoChannel::onKeyFrameRequested() {
-    mSender.keyFrameRequested();
+    mSender.requestKeyFrame();
     mNeighbours.passthrough.requestKeyFrame(*this);
 }
 

@@ -70,6 +70,7 @@ private:
     }
     void keepInStep();
     void onReportBlocks(const std::vector<ReportBlock>& blocks) override;
+    void onFeedback() override { mSender.setPeerCanAsk(); }
     void onKeyFrameRequested() override;
     void onPacketsRequested(std::span<const std::uint16_t> numbers) override;
     void onRateLimit(int bitsPerSecond) override;

@@ -22,7 +22,7 @@ void VideoReceiver::start() {
     mAssembler.clear();
     {
         const std::lock_guard lock(mMutex);
-        mIsReceiving = true;
+        mIsReceiving = mMustGreet = true;
     }
     mThread = std::thread([this] { run(); });
 }
@@ -55,7 +55,7 @@ void VideoReceiver::setCodecs(std::span<const VideoCodec> codecs) {
 }
 
 void VideoReceiver::setRepairs(bool on) {
-    mLimits.repairs = on;
+    mHasRepairs = mLimits.repairs = on;
     mAssembler.setLimits(mLimits);
 }
 
@@ -106,7 +106,9 @@ bool VideoReceiver::insert(RtpPacket packet) {
     if (std::exchange(mSsrc, packet.ssrc) != packet.ssrc) {
         mAssembler.clear();
         mParameters = {};
+        mMustGreet = true;
     }
+    if (std::exchange(mMustGreet, false)) mGreeting = packet.sequenceNumber;
     VideoPayload payload;
     VideoDepacketizer* const depacketizer = mPayloads[packet.payloadType].depacketizer.get();
     const bool isPicture = depacketizer && depacketizer->parse(packet.payload, payload);
@@ -148,6 +150,7 @@ ModuleRtpRtcpImpl::Moment VideoReceiver::shown() const {
 
 void VideoReceiver::process() {
     const std::int64_t nowMs = EngineClock::ms();
+    greet();
     const auto missing = mAssembler.missing(nowMs, mRtp.statistics().rttMs);
     if (!missing.empty()) mRtp.requestPackets(missing);
     if (!mAssembler.needsKeyFrame(nowMs)) return;
@@ -156,6 +159,16 @@ void VideoReceiver::process() {
     const std::lock_guard lock(mMutex);
     mHasNews = true;
     mChanged.notify_all();
+}
+
+/// Asks for a packet that is there, so that the sender knows that he hears when we miss something.
+void VideoReceiver::greet() {
+    std::optional<std::uint16_t> number;
+    {
+        const std::lock_guard lock(mMutex);
+        number.swap(mGreeting);
+    }
+    if (number && mHasRepairs) mRtp.requestPackets({{*number}});
 }
 
 // ---- The thread

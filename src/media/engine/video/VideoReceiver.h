@@ -68,6 +68,7 @@ private:
     };
 
     bool insert(RtpPacket packet);
+    void greet();
     void run();
     VideoCodecType typeOf(const EncodedImage& image) const;
     void addParameters(EncodedImage& image) const;
@@ -88,6 +89,8 @@ private:
     std::array<Payload, 128> mPayloads;
     std::uint32_t mSsrc = 0;     // of the packets that wait
     H264Parameters mParameters;  // in the same stream
+    bool mMustGreet = false;
+    std::optional<std::uint16_t> mGreeting;
     ModuleRtpRtcpImpl::Moment mShown;
 
     FrameAssembler::Limits mLimits;  // the owner's
@@ -104,7 +107,7 @@ private:
     std::atomic<int> mPayloadType{-1};  // decoded last
     std::atomic<int> mWidth{0}, mHeight{0}, mDelayMs{0};
     std::atomic<unsigned> mKeyFrames{0}, mDeltaFrames{0};
-    std::atomic<bool> mAllowDamaged{false};
+    std::atomic<bool> mAllowDamaged{false}, mHasRepairs{false};
     std::atomic<int> mLeastDelayMs{0};
     RateMeter mPictures;
 };

@@ -31,7 +31,7 @@ void VideoSender::start() {
         mIsNew = mPicture != nullptr;
     }
     mNeedsKeyFrame = true;
-    mHasPeerAsked = false;
+    mCanPeerAsk = false;
     mStartMs = EngineClock::ms();
     mThread = std::thread([this] { run(); });
 }
@@ -118,11 +118,6 @@ void VideoSender::requestKeyFrame() {
     mNeedsKeyFrame = true;
 }
 
-void VideoSender::keyFrameRequested() {
-    mHasPeerAsked = true;
-    requestKeyFrame();
-}
-
 void VideoSender::setPeerLimit(int bitsPerSecond) {
     mBudget.setPeerLimit(bitsPerSecond);
 }
@@ -139,7 +134,6 @@ void VideoSender::reported(ReportBlock block) {
 }
 
 void VideoSender::resend(std::span<const std::uint16_t> numbers) {
-    mHasPeerAsked = true;
     for (const std::uint16_t number : numbers) {
         const std::int64_t nowMs = EngineClock::ms();
         // A peer may ask for everything, again and again.
@@ -254,7 +248,7 @@ bool VideoSender::isKeyFrameDue(std::int64_t nowMs) const {
     constexpr std::int64_t kLeastMs = 300, kFirstUnaskedMs = 1000, kUnaskedMs = 5000;
     const std::int64_t sinceMs = nowMs - mKeyFrameMs;
     if (mNeedsKeyFrame) return sinceMs >= kLeastMs;
-    return !mHasPeerAsked &&
+    return !mCanPeerAsk &&
            sinceMs >= std::clamp(mKeyFrameMs - mStartMs, kFirstUnaskedMs, kUnaskedMs);
 }
 

@@ -56,8 +56,8 @@ public:
     /// Something that the picture is composed of is new.
     void wake();
     void requestKeyFrame();
-    /// The peer wants one. Until he says so for the first time, they also come unasked.
-    void keyFrameRequested();
+    /// The peer's requests reach us. Until that is known, key frames also come unasked.
+    void setPeerCanAsk() { mCanPeerAsk = true; }
 
     /// A picture that was coded elsewhere, in place of our own.
     void forward(const EncodedImage& image, VideoCodecType type);
@@ -102,7 +102,7 @@ private:
 
     SendBudget mBudget;
     std::atomic<bool> mNeedsKeyFrame{false};
-    std::atomic<bool> mHasPeerAsked{false};  // for anything
+    std::atomic<bool> mCanPeerAsk{false};
     std::atomic<int> mTargetRate{0};
     std::int64_t mNextMs = 0;  // when the next picture may leave, at the codec's frame rate
 
