@@ -21,7 +21,10 @@ void OutgoingTransfer::begin(Target target) {
     }
     if (isBusy || namesNobody) return reportFailure(406, {}, nullptr);
     if (target.session.isValid()) {
-        target.address = resip::NameAddr(target.session->peerAddress().uri());
+        const resip::Uri& name = target.session->peerAddress().uri();
+        // RFC 3323 4.1.1.3: of a caller who hides his number we know no more than where he is.
+        const bool isHidden = resip::equalsNoCase(name.host(), "anonymous.invalid");
+        target.address = resip::NameAddr(isHidden ? target.session->remoteTarget() : name);
     }
     if (resip::ServerInviteSession* const call = mLeg.unanswered()) {
         return answerInvite(*call, target);

@@ -84,6 +84,18 @@ TEST_F(ThreePhones, OneAsksTheThirdFirst) {
     EXPECT_TRUE(carol.manager->has("terminated:Replaced")) << carol.manager->heard;
 }
 
+TEST_F(ThreePhones, OneConnectsACallerWhoHidesHisNumber) {
+    alice.manager->on["incoming"] = [&] { alice.answer(); };
+    bob.manager->on["refer"] = [&] { bob.answer(); };
+    carol.manager->on["replacing"] = [&] { carol.answer(); };
+    OutgoingCallOptions options;
+    options.anonymous = true;
+    carol.call(alice.port(), options);
+    ASSERT_TRUE(wait([&] { return alice.manager->count("connected") == 2; }));
+    alice.manager->redirectToParticipant(call, alice.manager->asked);
+    EXPECT_TRUE(wait([&] { return alice.manager->has("moved"); })) << alice.manager->heard;
+}
+
 /// Who wants the place of another call and has no common codec with us leaves it alone.
 TEST_F(ThreePhones, ReplacesOnlyWhatItCanGoOnWith) {
     carol.manager->on["replacing"] = [&] { carol.answer(); };
