@@ -1,6 +1,7 @@
 #include "NetworkCallMedia.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include "NetworkMediaFactory.h"
 #include "PostedWork.h"
@@ -215,7 +216,13 @@ void NetworkCallMedia::follow(const StreamPlan& plan, bool controlling) {
         }
         mPeerKnowsIce = false;
     }
-    medium->follow(plan, controlling);
+    try {
+        medium->follow(plan, controlling);
+    } catch (const std::system_error& error) {
+        // The user may have no more threads. A call without sound has to end, and say so.
+        LOG_AT(Err, kUserAgentLog, "the media cannot start: " << error.what());
+        onMediaStreamError(medium->network(), static_cast<unsigned>(error.code().value()));
+    }
 }
 
 std::shared_ptr<RtpStream> NetworkCallMedia::stream(MediaType type) const {
