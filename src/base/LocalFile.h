@@ -50,13 +50,17 @@ inline std::string shortFileName(std::string_view name) {
 }
 
 /// The name under which a file that somebody else has named can be stored: the last part, so that
-/// it stays in its folder. What is left of it may be the name of a file that is there already.
+/// it stays in its folder, and not hidden there: in a home, such files tell the shell what to run.
+/// What is left of it may be the name of a file that is there already.
 inline std::string safeFileName(std::string_view name) {
     name = name.substr(name.find_last_of("/\\") + 1);
     const auto isControl = [](char c) { return static_cast<unsigned char>(c) < 32 || c == 127; };
     const bool isBad = name.empty() || name == "." || name == ".." ||
                        std::find_if(name.begin(), name.end(), isControl) != name.end();
-    return isBad ? "unknown.bin" : shortFileName(name);
+    if (isBad) return "unknown.bin";
+    std::string safe = shortFileName(name);
+    if (safe.front() == '.') safe.front() = '_';
+    return safe;
 }
 
 }  // namespace Orvane

@@ -232,7 +232,7 @@ TEST_F(XmppFileTransferTest, WhatIsOfferedCannotHurt) {
     ASSERT_TRUE(alice.with(bob, [&] { return !bob.transfers.empty(); })) << server.log();
     const auto& item = bob.transfers[0].fileItems[0];
     EXPECT_EQ(item.fileSizeBytes, kHuge);
-    EXPECT_EQ(item.localfileName.view(), ".profile");
+    EXPECT_EQ(item.localfileName.view(), "_profile");
     EXPECT_EQ(item.remotefileName.view(), ".profile");
     XmppFileTransferState state;
     for (transfer = 1; states->getState(transfer, state) != 0; ++transfer)
