@@ -51,6 +51,9 @@ public:
     // ---- Presence. It ends with the connection: publish it again at each Status_Connected. Until
     // then contacts see the account as available, unless `publishInitialPresenceAsAvailable` is
     // false.
+    //
+    // Whoever becomes unavailable or invisible leaves all rooms: join them again. While he is
+    // unavailable, he hears nothing new of his contacts, and what they write waits for him.
 
     virtual int publishPresence(
         XmppAccountHandle account, XmppRoster::PresenceType presenceType,
@@ -73,7 +76,8 @@ public:
     virtual int setNetworkRestriction(XmppAccountHandle account, NetworkTransport transport,
                                       bool restricted) = 0;
 
-    /// Contacts stay silent about their presence.
+    /// Contacts stay silent about their presence, if the server has privacy lists. What they did
+    /// meanwhile is not told afterwards: they are seen as before until they change again.
     virtual int blockIncomingPresence(XmppAccountHandle account, bool block) = 0;
     /// Tells the server that nobody looks: it may hold back what can wait.
     virtual int setInactive(XmppAccountHandle account, bool inactive) = 0;

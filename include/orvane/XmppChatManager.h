@@ -83,7 +83,8 @@ public:
     virtual int setIsComposingMessage(XmppChatHandle chat, int refreshInterval,
                                       int idleInterval) = 0;
 
-    // ---- For items of a sync server: see RemoteSyncXmppHelper. At once, on the caller's thread.
+    // ---- For items of a sync server: see RemoteSyncXmppHelper. Ask for its interface before the
+    // first chat, or these know nothing of it. At once, on the caller's thread.
 
     virtual orv::string getRemoteSyncFromAddress(XmppChatHandle chat,
                                                  XmppChatMessageHandle message) = 0;

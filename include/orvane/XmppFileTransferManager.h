@@ -21,6 +21,9 @@ namespace XmppFileTransfer {
 ///     files->configureFileTransferItems(transfer, {photo});
 ///     files->start(transfer);
 ///
+/// The person has to be online, and a contact whose presence we see. Of others name the device as
+/// well: "bob@example.org/phone". Empty files cannot be sent.
+///
 /// To upload a file, in place of a person name the `service` that onServiceAvailability has told.
 ///
 /// Any thread may call. Calls return at once and are carried out in their order on the phone's own

@@ -67,7 +67,7 @@ struct XmppMultiUserChatParticipant {
 };
 
 struct XmppMultiUserChatRoomState {
-    bool isCreatedBySelf = false;
+    bool isCreatedBySelf = false;  ///< always false: see MultiUserChatReadyEvent::isNewRoom
     bool isReady = false;
     orv::string subject;
     orv::string name;

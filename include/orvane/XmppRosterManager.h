@@ -13,6 +13,9 @@ namespace XmppRoster {
 ///     contacts->setHandler(account, &handler);
 ///     const auto roster = contacts->createRoster(account);
 ///
+/// What has changed comes back as XmppRosterHandler::onRosterUpdate. Without a connection, or for
+/// an address that is none, nothing happens, and nobody is told.
+///
 /// Any thread may call. Calls return at once and are carried out in their order on the phone's own
 /// thread; one with a handle that does not exist is reported to the phone's error handler.
 class ORVANE_API XmppRosterManager {
@@ -49,7 +52,8 @@ public:
                                   const orv::string& message) = 0;
     virtual int unsubscribePresence(XmppRosterHandle roster, const orv::string& address) = 0;
 
-    /// At once, on the caller's thread. kFailed, and nothing in `items`, for an unknown roster.
+    /// At once, on the caller's thread; without a connection, as it was last. kFailed, and nothing
+    /// in `items`, for an unknown roster.
     virtual int getRosterState(XmppRosterHandle roster, orv::vector<RosterItem>& items) = 0;
 
 protected:

@@ -49,7 +49,9 @@ struct XmppVCardPhoto {
     orv::string extval;  ///< where the picture is, if not here
     orv::vector<unsigned char> binval;
     orv::string type;  ///< "image/png"
-    orv::string hash;  ///< SHA-1 of `binval`, in lower-case digits
+    /// SHA-1 of `binval`, in lower-case digits. Whoever stores a card fills it in as well: it tells
+    /// contacts that the photo is new.
+    orv::string hash;
 };
 
 struct XmppVCardDetail {

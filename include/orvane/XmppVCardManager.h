@@ -26,7 +26,8 @@ public:
     /// Once for an account, after `setHandler`.
     virtual XmppVCardHandle create(XmppAccountHandle account) = 0;
     virtual int fetchVCard(XmppVCardHandle handle, const orv::string& jid) = 0;
-    /// Replaces the account's own card.
+    /// Replaces the account's own card. Make the photo small, 100 KB at most: many servers end the
+    /// connection for a card of 256 KB, and take only some KB a second, while all else waits.
     virtual int storeVCard(XmppVCardHandle handle, const XmppVCardDetail& detail) = 0;
     virtual int cancelVCardOperations(XmppVCardHandle handle) = 0;
 
