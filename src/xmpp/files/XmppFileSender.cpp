@@ -95,6 +95,7 @@ void XmppFileSender::onHostChosen(const Element& answer) {
 void XmppFileSender::onConnected(const std::string& jid) {
     if (!jid.empty()) return activate(Xmpp::Jid(jid));
     LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, mSide << "stream failed to connect" << mName);
+    mEngine.forgetProxy();
     end(FileTransferItemEndReason_BadConnection);
 }
 

@@ -67,6 +67,9 @@ public:
     FilesThread& filesThread() const;
     /// Through whom we offer to send.
     std::vector<StreamHost> streamHosts() const;
+    /// It cannot be reached from here, as from an office whose firewall closes its port. Peers that
+    /// can would choose it again; without it the next file goes in band. Until the next connection.
+    void forgetProxy() { mProxyHosts.clear(); }
     Turnstile& outgoing() { return mOutgoing; }
     Turnstile& incoming() { return mIncoming; }
     /// The file goes to this resource; what it was offered to besides is over.
