@@ -3,6 +3,7 @@
 #include <orvane/AnalyticsManagerInternal.h>
 #include <orvane/Result.h>
 
+#include "CallEvents.h"
 #include "CallRecords.h"
 #include "CallSettingsDocument.h"
 #include "SipAVConversationManagerImpl.h"
@@ -337,6 +338,8 @@ int SipAVConversationManagerInterface::transfer(SipConversationHandle target,
                    << target << " transfer-target: " << (other != nullptr)
                    << " transfereeConversation: " << transferee
                    << " transferee: " << (found != nullptr));
+        // The target may have hung up this very moment, and the other waits on hold.
+        if (found) found->onTransferProgress(describeProgress(481));
     });
 }
 

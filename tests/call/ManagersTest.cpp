@@ -37,6 +37,8 @@ TEST_F(CallManagers, MistakesAreToldAndCostNothing) {
         << alice->heard << " / " << bob->heard;
     EXPECT_EQ(bob->count("error"), 2u) << bob->heard;
     EXPECT_EQ(alice->count("has begun"), 1u) << alice->heard;
+    alice->calls->transfer(nobody, call);
+    EXPECT_TRUE(alice->hears("transfer481")) << alice->heard;
 
     // Who is disabled during a call waits until it is over.
     alice->accounts->disable(alice->account, false);
