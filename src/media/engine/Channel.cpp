@@ -1,5 +1,7 @@
 #include "Channel.h"
 
+#include <algorithm>
+
 #include "EngineClock.h"
 
 namespace webrtc {
@@ -36,28 +38,49 @@ void Channel::stopSend() {
 }
 
 bool Channel::bind(const CodecInst& codec) {
-    const int identifier = CodecTable::decoderIdentifier(codec);
-    if (identifier < 0 || codec.pltype > 127) return false;
-    const CodecInst* before = bound(codec);
-    if (before && before->pltype == codec.pltype) return true;
-    if (before) {
-        const auto type = static_cast<std::uint8_t>(before->pltype);
-        mJitter.unbind(type);
-        mReceiveCodecs.erase(type);
-    }
-    if (codec.pltype < 0) return true;
+    if (CodecTable::decoderIdentifier(codec) < 0 || codec.pltype > 127) return false;
+    std::vector<CodecInst> codecs = mReceiveCodecs;
+    std::erase_if(codecs, [&](const CodecInst& other) {
+        return isSameCodec(other, codec) || other.pltype == codec.pltype;
+    });
+    if (codec.pltype >= 0) codecs.push_back(codec);
+    return bindOnly(codecs);
+}
 
-    auto decoder = CreateAudioDecoder(identifier);
+bool Channel::bindOnly(std::span<const CodecInst> codecs) {
+    const auto has = [](std::span<const CodecInst> list, const CodecInst& codec) {
+        return std::any_of(list.begin(), list.end(), [&](const CodecInst& other) {
+            return other.pltype == codec.pltype && isSameCodec(other, codec);
+        });
+    };
+    const auto before = std::exchange(mReceiveCodecs, {});
+    for (const CodecInst& codec : before) {
+        if (!has(codecs, codec)) mJitter.unbind(static_cast<std::uint8_t>(codec.pltype));
+    }
+    bool areKnown = true;
+    for (const CodecInst& codec : codecs) {
+        // Who is bound already goes on in the middle of his sound.
+        if (has(before, codec) || addDecoder(codec)) {
+            mReceiveCodecs.push_back(codec);
+        } else {
+            areKnown = false;
+        }
+    }
+    return areKnown;
+}
+
+bool Channel::addDecoder(const CodecInst& codec) {
+    if (codec.pltype < 0 || codec.pltype > 127) return false;
+    auto decoder = CreateAudioDecoder(CodecTable::decoderIdentifier(codec));
     if (!decoder) return false;
     const auto type = static_cast<std::uint8_t>(codec.pltype);
     mRtp.setReceivePayload(type, decoder->timestampRate(), codec.plfreq);
     mJitter.bind(type, std::move(decoder));
-    mReceiveCodecs.insert_or_assign(type, codec);
     return true;
 }
 
 const CodecInst* Channel::bound(const CodecInst& codec) const {
-    for (const auto& [type, candidate] : mReceiveCodecs) {
+    for (const CodecInst& candidate : mReceiveCodecs) {
         if (isSameCodec(candidate, codec)) return &candidate;
     }
     return nullptr;
@@ -65,8 +88,10 @@ const CodecInst* Channel::bound(const CodecInst& codec) const {
 
 const CodecInst* Channel::lastDecoded() const {
     const int type = mJitter.lastPayloadType();
-    const auto codec = mReceiveCodecs.find(static_cast<std::uint8_t>(type));
-    return type < 0 || codec == mReceiveCodecs.end() ? nullptr : &codec->second;
+    for (const CodecInst& codec : mReceiveCodecs) {
+        if (codec.pltype == type) return &codec;
+    }
+    return nullptr;
 }
 
 void Channel::startReceive() {

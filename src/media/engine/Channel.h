@@ -1,9 +1,10 @@
 #pragma once
 
 #include <atomic>
-#include <map>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <vector>
 
 #include "Block.h"
 #include "ChannelObservers.h"
@@ -59,8 +60,10 @@ public:
 
     /// Binds the codec's payload type, or unbinds the codec when that is -1.
     bool bind(const CodecInst& codec);
+    /// Binds these and unbinds all others. A codec may have several types.
+    bool bindOnly(std::span<const CodecInst> codecs);
 
-    /// The bound codec of the same name, rate and number of channels; null for none.
+    /// The first bound codec of the same name, rate and number of channels; null for none.
     const CodecInst* bound(const CodecInst& codec) const;
     const CodecInst* lastDecoded() const;
 
@@ -130,6 +133,7 @@ private:
                            std::span<const std::uint8_t> data) override {
         mObservers.reported(subType, name, data);
     }
+    bool addDecoder(const CodecInst& codec);
     void sendDigits();
     void play(FileSlot& slot, std::unique_ptr<FilePlayer> player);
 
@@ -149,8 +153,8 @@ private:
     Limiter mMicrophoneLimiter;
     Voice mVoice;
 
-    std::map<std::uint8_t, CodecInst> mReceiveCodecs;  // the owner's
-    std::mutex mReceivingPacket;                       // so that none slips in behind a stop
+    std::vector<CodecInst> mReceiveCodecs;  // the owner's
+    std::mutex mReceivingPacket;            // so that none slips in behind a stop
     bool mReceiving = false;
     JitterBuffer mJitter;
     PayloadForwarder mForwarder;

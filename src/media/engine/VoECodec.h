@@ -30,6 +30,10 @@ public:
     /// the new one. Type 13 is comfort noise without being bound (RFC 3551).
     virtual int SetRecPayloadType(int channel, const CodecInst&) = 0;
 
+    /// Binds these and unbinds all others. A codec may have several types: GetRecPayloadType tells
+    /// the first.
+    virtual int SetRecPayloadTypes(int channel, std::span<const CodecInst>) = 0;
+
     /// Fills in the type bound to this name, rate and number of channels; -1 when there is none.
     virtual int GetRecPayloadType(int channel, CodecInst&) = 0;
 

@@ -162,8 +162,9 @@ void planCodecs(const SdpMediaLine& local, const SdpMediaLine& remote, CodecFact
     }
 }
 
-/// Pictures come as the peer describes them, and from some under the number of his own answer.
-void planPictures(StreamPlan& plan) {
+/// Pictures come as the peer describes them; and whatever comes has, from some, the number of their
+/// own answer.
+void planReceiving(StreamPlan& plan) {
     const auto find = [&](unsigned payloadType) {
         return std::find_if(plan.receiveLocal.begin(), plan.receiveLocal.end(),
                             [&](const auto& codec) { return codec.payloadType == payloadType; });
@@ -172,7 +173,9 @@ void planPictures(StreamPlan& plan) {
         const auto& theirs = plan.sendRemote[i];
         if (repairedType(theirs)) continue;
         const auto ours = find(plan.sendLocal[i].payloadType);
-        if (ours != plan.receiveLocal.end()) ours->formatParameters = theirs.formatParameters;
+        if (plan.type == MediaType::Video && ours != plan.receiveLocal.end()) {
+            ours->formatParameters = theirs.formatParameters;
+        }
         if (find(theirs.payloadType) == plan.receiveLocal.end())
             plan.receiveLocal.push_back(theirs);
     }
@@ -208,8 +211,8 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
 
     planCodecs(local, remote, codecs, plan);
     RtpNegotiatedOptions& negotiated = plan.negotiated;
+    planReceiving(plan);
     const bool isVideo = plan.type == MediaType::Video;
-    if (isVideo) planPictures(plan);
     negotiated.bandwidth = static_cast<int>(isVideo ? bandwidthOf(session, remote) : 64'000);
     negotiated.nackPli = hasFeedback(remote, "nack pli");
     negotiated.nack = hasFeedback(remote, "nack");

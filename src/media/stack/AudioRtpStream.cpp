@@ -218,7 +218,6 @@ void AudioRtpStream::startRtpReceive(const recon::SdpCodecs& local,
 }
 
 void AudioRtpStream::bindPayloadTypes(const recon::SdpCodecs& local) {
-    webrtc::VoECodec& engine = *mChannel->engine().codec;
     std::vector<webrtc::CodecInst> wanted;
     for (const auto& line : local) {
         const auto codec =
@@ -227,15 +226,7 @@ void AudioRtpStream::bindPayloadTypes(const recon::SdpCodecs& local) {
         wanted.push_back(codec->codec);
         wanted.back().pltype = static_cast<int>(line.payloadType);
     }
-    for (webrtc::CodecInst codec : webrtc::VoECodec::codecs()) {
-        const bool isWanted = std::any_of(wanted.begin(), wanted.end(), [&](const auto& other) {
-            return resip::equalsNoCase(codec.plname, other.plname) && codec.plfreq == other.plfreq;
-        });
-        if (isWanted) continue;
-        codec.pltype = -1;
-        engine.SetRecPayloadType(mChannel->number(), codec);
-    }
-    for (const auto& codec : wanted) engine.SetRecPayloadType(mChannel->number(), codec);
+    mChannel->engine().codec->SetRecPayloadTypes(mChannel->number(), wanted);
 }
 
 void AudioRtpStream::observe() {

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <orvane/MediaTransportsReactorFactory.h>
 
+#include <regex>
+
 #include "AiortcPeer.h"
 #include "Pitch.h"
 #include "media/TestPicture.h"
@@ -360,6 +362,29 @@ TEST(AVOfferAnswerSession, GivesEachMediumItsKeysAndPlace) {
     EXPECT_EQ(alice.run([&] { return alice.session->streams().size(); }), 1u);
 
     std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+    alice.end();
+    const auto heard = webrtc::TestFolder::read(alice.folder / "heard.wav");
+    ASSERT_GT(heard.size(), 48'000u);
+    EXPECT_GT(resip::pitch(std::span(heard).last(24'000), 48'000, 440), 0.97);
+}
+
+/// Desk phones have a number of their own for Opus. Some answer and send with it.
+TEST(AVOfferAnswerSession, HearsAPeerWhoNumbersCodecsHisWay) {
+    Side alice("127.0.0.1"), bob("127.0.0.1", 440);
+    for (Side* side : {&alice, &bob}) {
+        side->run(
+            [&] { side->session->configureAudioStream("1", MediaDirection::SendReceive, {}); });
+    }
+    const std::string offer = alice.create(SdpType::Offer);
+    const std::string renumbered = std::regex_replace(offer, std::regex("\\b120\\b"), "96");
+    ASSERT_NE(renumbered.find("rtpmap:96 opus"), offer.npos) << offer;
+    ASSERT_EQ(alice.set(SdpType::Offer, offer, true), 0);
+    ASSERT_EQ(bob.set(SdpType::Offer, renumbered, false), 0);
+    const std::string answer = bob.create(SdpType::Answer);
+    ASSERT_EQ(bob.set(SdpType::Answer, answer, true), 0) << answer;
+    ASSERT_EQ(alice.set(SdpType::Answer, answer, false), 0) << answer;
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
     alice.end();
     const auto heard = webrtc::TestFolder::read(alice.folder / "heard.wav");
     ASSERT_GT(heard.size(), 48'000u);

@@ -49,6 +49,14 @@ int VoECodecImpl::SetRecPayloadType(int id, const CodecInst& codec) {
     return 0;
 }
 
+int VoECodecImpl::SetRecPayloadTypes(int id, std::span<const CodecInst> codecs) {
+    const auto channel = mCore.channel(id, "SetRecPayloadTypes");
+    if (!channel) return -1;
+    const bool areKnown = channel->bindOnly(codecs);
+    mCore.passthrough.updateCodecs(*channel);
+    return areKnown ? 0 : mCore.fail(8005, "SetRecPayloadTypes() invalid codec");
+}
+
 int VoECodecImpl::GetRecPayloadType(int id, CodecInst& codec) {
     const auto channel = mCore.channel(id, "GetRecPayloadType");
     if (!channel) return -1;

@@ -16,6 +16,7 @@ public:
     int GetSendCodec(int channel, CodecInst& codec) override;
     int GetRecCodec(int channel, CodecInst& codec) override;
     int SetRecPayloadType(int channel, const CodecInst& codec) override;
+    int SetRecPayloadTypes(int channel, std::span<const CodecInst> codecs) override;
     int GetRecPayloadType(int channel, CodecInst& codec) override;
     int SetVADStatus(int channel, bool on, int mode, bool disableDTX, bool comfortNoise) override;
     int SetCodecFECStatus(int channel, bool on) override;
