@@ -211,6 +211,9 @@ struct SipAccountSettings {
     /// others are led to that connection. `sipTransportType` has to be TCP or TLS.
     bool autoRetryOnTransportDisconnect = false;
     KeepAliveMode keepAliveMode = KeepAliveMode_Default;
+    /// Marks our contact at the registrar with a number that only the server learns. Over UDP that
+    /// tells the server's own calls from forged ones. Without it, or without a registrar, they are
+    /// not answered by themselves, and cannot make the phone dial.
     bool useRinstance = true;
     bool enableNat64Support = true;
     /// Anonymous calls tell the server who calls, and ask it to hide that from the other end.
