@@ -155,7 +155,9 @@ void InviteSessionUsage::answerWithSdp(const SipMessage& request, int code,
     addCapabilities(*response, *core().masterProfile, *dialogSet().profile());
     response->setContents(sdp);
     const bool setsTimer = request.method() == INVITE || request.method() == UPDATE;
-    if (setsTimer) mSessionTimer.answer(*response, request, *core().masterProfile);
+    if (setsTimer) {
+        mSessionTimer.answer(*response, request, *core().masterProfile, *dialogSet().profile());
+    }
     if (request.method() == INVITE) {
         sendAccept(response);
     } else {

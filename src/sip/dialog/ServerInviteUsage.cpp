@@ -154,7 +154,7 @@ void ServerInviteUsage::accept(int code) {
                                              : "the offer has no answer yet");
     }
     auto response = makeAnswer(code, true);
-    mSessionTimer.answer(*response, *mInvite, *core().masterProfile);
+    mSessionTimer.answer(*response, *mInvite, *core().masterProfile, *dialogSet().profile());
     mState = State::Accepted;
     // RFC 3262 3: not before the caller has our session description.
     if (mReliable && mSdpIsOut) {

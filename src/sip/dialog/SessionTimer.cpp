@@ -25,8 +25,8 @@ bool SessionTimer::isSupported(const MasterProfile& master) {
 void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
                          const UserProfile& profile) {
     if (!isSupported(master)) return;
-    const bool ask = isOn() || profile.getDefaultSessionTimerMode() == 0;
-    if (!ask) return;
+    const bool isWanted = profile.getDefaultSessionTimerMode() == 0;
+    if (!isOn() && !isWanted) return;
     const auto agreed = static_cast<std::uint32_t>(mIntervalMs / 1000);
     const std::uint32_t seconds =
         std::max({agreed ? agreed : profile.getDefaultSessionTime(), mLeastSeconds});
@@ -34,17 +34,26 @@ void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
     // Whoever refreshes goes on doing so.
     request.header(h_SessionExpires).setParam("refresher", !isOn() || mWeRefresh ? "uac" : "uas");
     request.header(h_MinSE).setNumber(mLeastSeconds);
+    if (isWanted) mWantedSeconds = seconds;
 }
 
 void SessionTimer::answer(SipMessage& response, const SipMessage& request,
-                          const MasterProfile& master) {
+                          const MasterProfile& master, const UserProfile& profile) {
     mIntervalMs = 0;  // a peer that no longer asks sends no signs of life either
-    if (!isSupported(master) || !request.isWellFormed(h_SessionExpires)) return;
-    const std::uint32_t seconds =
-        std::clamp(request.header(h_SessionExpires).number(), kLeastSeconds, kMostSeconds);
-    Data refresher = request.header(h_SessionExpires).param("refresher");
+    if (!isSupported(master)) return;
+    std::uint32_t seconds = profile.getDefaultSessionTime();
+    Data refresher = "uas";
     const bool peerCan = lists(request, "timer");
-    if (refresher.empty()) refresher = peerCan ? "uac" : "uas";
+    if (request.isWellFormed(h_SessionExpires)) {
+        seconds = request.header(h_SessionExpires).number();
+        refresher = request.header(h_SessionExpires).param("refresher");
+        if (refresher.empty()) refresher = peerCan ? "uac" : "uas";
+    } else if (profile.getDefaultSessionTimerMode() != 0) {
+        return;
+    } else if (request.isWellFormed(h_MinSE)) {
+        seconds = std::max(seconds, request.header(h_MinSE).number());
+    }
+    seconds = std::clamp(seconds, kLeastSeconds, kMostSeconds);
     response.header(h_SessionExpires) = UIntValue(seconds);
     response.header(h_SessionExpires).setParam("refresher", refresher);
     if (peerCan) response.header(h_Requires).push_back(TokenValue("timer"));
@@ -55,7 +64,12 @@ void SessionTimer::answer(SipMessage& response, const SipMessage& request,
 void SessionTimer::agree(const SipMessage& message, bool weAsked) {
     mIntervalMs = 0;
     mIsRaised = false;
-    if (!message.isWellFormed(h_SessionExpires)) return;
+    if (!message.isWellFormed(h_SessionExpires)) {
+        // RFC 4028 7.2: the timer is ours alone then.
+        mIntervalMs = mWantedSeconds * 1000ull;
+        mWeRefresh = true;
+        return;
+    }
     const std::uint32_t seconds = message.header(h_SessionExpires).number();
     mIntervalMs = std::clamp(seconds, kLeastSeconds, kMostSeconds) * 1000ull;
     const bool uacRefreshes = message.header(h_SessionExpires).param("refresher") != "uas";

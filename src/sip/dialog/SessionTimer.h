@@ -12,8 +12,9 @@ class SessionTimer {
 public:
     /// Asks for a session timer in a request of ours, when the profile wants one.
     void addTo(SipMessage& request, const MasterProfile& master, const UserProfile& profile);
-    /// Answers a peer that asked for one.
-    void answer(SipMessage& response, const SipMessage& request, const MasterProfile& master);
+    /// Answers a peer that asked for one, or one that did not when the profile wants one.
+    void answer(SipMessage& response, const SipMessage& request, const MasterProfile& master,
+                const UserProfile& profile);
     /// What both have agreed on by now. `weAsked`: `message` is the answer to a request of ours.
     void agree(const SipMessage& message, bool weAsked);
     /// A request was refused. True when a longer interval mends that (422): once for each attempt,
@@ -31,6 +32,7 @@ private:
 
     std::uint64_t mIntervalMs = 0;
     std::uint32_t mLeastSeconds = 90;
+    std::uint32_t mWantedSeconds = 0;  ///< what the profile had us ask for
     bool mWeRefresh = false;
     bool mIsRaised = false;  ///< in this attempt
 };

@@ -156,5 +156,26 @@ TEST_F(SippTest, WeAreCalled) {
     }
 }
 
+TEST_F(SippTest, WeNoticeThatAPeerWithoutSessionTimersIsGone) {
+    if (!Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    alice.profile->addSupportedOptionTag("timer", INVITE);
+    const std::vector<std::string> gone{"< INVITE", "> 481", "< ACK", "< BYE", "> 200"};
+    for (const bool weCall : {false, true}) {
+        SCOPED_TRACE(weCall);
+        std::vector<std::string> steps{"> INVITE sdp|Min-SE: 2400", "<? 100", "< 180", "< 200",
+                                       "> ACK"};
+        if (weCall) steps = {"< INVITE", "> 200 sdp", "< ACK"};
+        steps.insert(steps.end(), gone.begin(), gone.end());
+        Sipp bob(steps, weCall ? 0 : alice.transport->port());
+        const SdpContents offer = sdp(4000);
+        const NameAddr place("<sip:bob@127.0.0.1:" + std::to_string(bob.port) + ">");
+        if (weCall) alice.dum->send(alice.dum->makeInviteSession(place, &offer));
+        drive({&alice}, [&] { return log.has("connected"); });
+        Clock::skip((weCall ? alice.profile->getDefaultSessionTime() : 2400) * 1000 / 2);
+        EXPECT_EQ(play(bob), weCall ? "new200 answer200 connected200 terminated:Error"
+                                    : "new offer connected terminated:Error");
+    }
+}
+
 }  // namespace
 }  // namespace resip
