@@ -486,9 +486,10 @@ void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage
 }
 
 void SipCall::onTransferRequested(const std::shared_ptr<SipCall>& request) {
-    // A peer can have one wish at a time, or it could fill the memory with them.
+    // A peer can have one wish at a time, or it could fill the memory with them. Whoever does not
+    // answer need not ring on when somebody else is called.
     const auto former = std::exchange(mTransferRequest, request).lock();
-    if (former && former->state() == State::Requested) former->end();
+    if (former && former->state() != State::Connected) former->end();
     const resip::NameAddr& target = request->mRemote;
     mBridge.owner().fire(mHandle, TransferRequestEvent{target.uri().getAOR(false).percentDecoded(),
                                                        target.displayName(), request->handle()});

@@ -331,7 +331,7 @@ void ConversationManager::onReferNotify(const char* name, resip::ClientSubscript
                                         const SipMessage& notify) {
     auto* const leg = hear(name, progress, notify);
     progress->acceptUpdate();
-    if (leg) leg->transfer().onNotify(notify);
+    if (leg) leg->transfer().onNotify(progress, notify);
 }
 
 int ConversationManager::onRequestRetry(resip::ClientSubscriptionHandle progress, int,
@@ -342,7 +342,7 @@ int ConversationManager::onRequestRetry(resip::ClientSubscriptionHandle progress
 void ConversationManager::onTerminated(resip::ClientSubscriptionHandle progress,
                                        const SipMessage* message) {
     auto* const leg = hear("onTerminated(ClientSub)", progress, message);
-    if (leg) leg->transfer().onSubscriptionEnded(message);
+    if (leg) leg->transfer().onSubscriptionEnded(progress, message);
 }
 
 // ---- Those who follow a REFER of theirs

@@ -10,7 +10,7 @@
 namespace recon {
 
 void OutgoingTransfer::begin(Target target) {
-    const bool isBusy = mIsOpen || mWaiting;
+    const bool isBusy = mIsUnanswered || mWaiting;
     const bool namesNobody = !target.session.isValid() && target.address.uri().empty();
     if (isBusy)
         LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::redirect error: request pending");
@@ -57,6 +57,8 @@ bool OutgoingTransfer::proceed() {
         } else {
             session->refer(target.address, true);
         }
+        const auto reports = mLeg.clientSubscriptions();
+        mReports = reports.empty() ? resip::ClientSubscriptionHandle() : reports.back();
     } catch (const resip::BaseException& e) {
         LOG_AT(Warning, kUserAgentLog, "RemoteParticipant::redirect exception: " << e);
         fail(406, {}, nullptr);
@@ -91,7 +93,8 @@ void OutgoingTransfer::onRejected(const resip::SipMessage& response) {
     fail(static_cast<unsigned>(line.statusCode()), line.reason(), &response);
 }
 
-void OutgoingTransfer::onNotify(const resip::SipMessage& notify) {
+void OutgoingTransfer::onNotify(const resip::ClientSubscriptionHandle& reports,
+                                const resip::SipMessage& notify) {
     const auto* body = dynamic_cast<const resip::SipFragContents*>(notify.getContents());
     if (!mIsOpen || !body) return;
     const resip::StatusLine* line = nullptr;
@@ -101,17 +104,21 @@ void OutgoingTransfer::onNotify(const resip::SipMessage& notify) {
         LOG_AT(Info, kUserAgentLog, "the peer reports nonsense: " << e);
     }
     if (!line || line->statusCode() <= 0) return;
+    const bool isAccepted = line->statusCode() >= 200 && line->statusCode() < 300;
+    if (reports != mReports && !isAccepted) return;  // the next one is being tried
     if (line->statusCode() < 200) {
         mLeg.manager().onParticipantRedirectProgress(mLeg.handle(), notify);
-    } else if (line->statusCode() < 300) {
+    } else if (isAccepted) {
         succeed(&notify);
     } else {
         fail(static_cast<unsigned>(line->statusCode()), line->reason(), &notify);
     }
 }
 
-void OutgoingTransfer::onSubscriptionEnded(const resip::SipMessage* message) {
-    if (message && message->isRequest()) onNotify(*message);
+void OutgoingTransfer::onSubscriptionEnded(const resip::ClientSubscriptionHandle& reports,
+                                           const resip::SipMessage* message) {
+    if (message && message->isRequest()) onNotify(reports, *message);
+    if (reports != mReports) return;
     if (message && message->isResponse()) onRejected(*message);
     if (mIsOpen) fail(408, {}, nullptr);
 }

@@ -10,8 +10,8 @@ namespace recon {
 
 class RemoteParticipant;
 
-/// Sends the peer of a call to somebody else, and follows what becomes of it. One at a time; each
-/// has one outcome, unless the peer hangs up before.
+/// Sends the peer of a call to somebody else, and follows what becomes of it. That has one outcome,
+/// unless the peer hangs up before. While he only tries, he can be sent on to the next one.
 class OutgoingTransfer {
 public:
     struct Target {
@@ -38,9 +38,10 @@ public:
 
     void onAccepted(const resip::SipMessage& response);
     void onRejected(const resip::SipMessage& response);
-    void onNotify(const resip::SipMessage& notify);
+    void onNotify(const resip::ClientSubscriptionHandle& reports, const resip::SipMessage& notify);
     /// Null: no NOTIFY came.
-    void onSubscriptionEnded(const resip::SipMessage* message);
+    void onSubscriptionEnded(const resip::ClientSubscriptionHandle& reports,
+                             const resip::SipMessage* message);
 
 private:
     void answerInvite(resip::ServerInviteSession& call, const Target& target);
@@ -50,7 +51,8 @@ private:
     void reportFailure(unsigned code, const resip::Data& reason, const resip::SipMessage* message);
 
     RemoteParticipant& mLeg;
-    std::optional<Target> mWaiting;  ///< until the leg is free
+    std::optional<Target> mWaiting;            ///< until the leg is free
+    resip::ClientSubscriptionHandle mReports;  ///< of the latest REFER
     bool mIsOpen = false;
     bool mIsUnanswered = false;
 };

@@ -63,6 +63,25 @@ TEST_F(ThreePeople, BobIsSentToCarol) {
     EXPECT_EQ(bob->calls->getActiveCallCount(), 1u);
 }
 
+/// Alice need not wait until the phone that nobody answers gives up.
+TEST_F(ThreePeople, BobIsSentOnToTheNext) {
+    bob->on["refer"] = [&](auto) {
+        bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
+    };
+    carol->on["called"] = [&](auto call) {
+        carol->count("called") == 1 ? carol->calls->sendRingingResponse(call)
+                                    : carol->calls->accept(call);
+    };
+    const auto call = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    for (const char* outcome : {"transfer180", "transfer200"}) {
+        alice->calls->transfer(call, carol->uri.c_str());
+        ASSERT_TRUE(until([&] { return alice->count(outcome) > 0; })) << said();
+    }
+    EXPECT_TRUE(until([&] { return alice->count("ended") && carol->count("ended"); })) << said();
+    EXPECT_TRUE(until([&] { return bob->calls->getActiveCallCount() == 1; })) << said();
+}
+
 TEST_F(ThreePeople, AliceAsksCarolFirst) {
     bob->on["refer"] = [&](auto) {
         bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
