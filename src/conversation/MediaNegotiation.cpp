@@ -375,10 +375,10 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     setRemote(std::make_shared<resip::SdpContents>(answer));
     mWeOffered = true;
     mState = State::Idle;
-    mCodecs.keepAnswered(answer);
     mAgreed = mProposed.terms;
     mHasMoved = mHasMoved && !mProposed.terms;
     if (!follow(&message)) return;
+    mCodecs.keepAnswered(answer);
     forgetRefusedPictures();
     mLeg.settleSoon();
 }

@@ -26,6 +26,9 @@ TEST_F(SippCall, WhatBecomesOfOutgoingCalls) {
              {{"< INVITE", "> 180", "> 486", "< ACK"},
               "new alerting180 terminated:Rejected486 destroyed"},
              {{"< INVITE", "> 503", "< ACK"}, "terminated:Rejected503 destroyed"},
+             {{"< INVITE", "> 200|Content-Type: application/sdp||nonsense", "< ACK", "< BYE",
+               "> 200"},
+              "new terminated:LocalBye destroyed"},
          }) {
         phone.manager->heard.clear();
         phone.network.plan.clear();
