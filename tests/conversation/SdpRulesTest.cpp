@@ -238,6 +238,31 @@ TEST_F(SdpRules, LaterOffersKeepLinesAndPayloadTypes) {
     EXPECT_EQ(secure.session().media().size(), 3u);
 }
 
+/// Some answer and send with numbers of their own, whatever those mean in our offer.
+TEST_F(SdpRules, KnowWhatComesUnderThePeersNumbers) {
+    const SdpContents offer(resip::Data(SESSION "m=video 5000 RTP/AVP 126 100\r\n"
+                                                "a=rtpmap:126 H264/90000\r\n"
+                                                "a=rtpmap:100 VP8/90000\r\n"));
+    struct Case {
+        const char* answer;
+        const char* comes;
+    };
+    for (const auto& c : std::initializer_list<Case>{
+             {"99\r\na=rtpmap:99 H264/90000\r\n", "126 H264 100 VP8 99 H264 "},
+             {"100\r\na=rtpmap:100 H264/90000\r\n", "126 H264 100 H264 "},
+             {"100 126\r\na=rtpmap:100 H264/90000\r\na=rtpmap:126 VP8/90000\r\n",
+              "126 H264 100 VP8 "},
+         }) {
+        const SdpContents answer(resip::Data(SESSION "m=video 6000 RTP/AVP ") + c.answer);
+        std::string comes;
+        const auto plans = planStreams(offer, &answer, {}, codecs);
+        for (const auto& codec : plans.at(1).receiveLocal) {
+            comes += std::to_string(codec.payloadType) + ' ' + codec.mimeSubtype.toString() + ' ';
+        }
+        EXPECT_EQ(comes, c.comes);
+    }
+}
+
 TEST_F(SdpRules, ReadWhatACallerWants) {
     struct Case {
         const char* offer;

@@ -169,6 +169,10 @@ void planReceiving(StreamPlan& plan) {
         return std::find_if(plan.receiveLocal.begin(), plan.receiveLocal.end(),
                             [&](const auto& codec) { return codec.payloadType == payloadType; });
     };
+    const auto isAgreed = [&](unsigned payloadType) {
+        return std::any_of(plan.sendLocal.begin(), plan.sendLocal.end(),
+                           [&](const auto& codec) { return codec.payloadType == payloadType; });
+    };
     for (std::size_t i = 0; i < plan.sendLocal.size(); ++i) {
         const auto& theirs = plan.sendRemote[i];
         if (repairedType(theirs)) continue;
@@ -176,8 +180,12 @@ void planReceiving(StreamPlan& plan) {
         if (plan.type == MediaType::Video && ours != plan.receiveLocal.end()) {
             ours->formatParameters = theirs.formatParameters;
         }
-        if (find(theirs.payloadType) == plan.receiveLocal.end())
+        const auto sameNumber = find(theirs.payloadType);
+        if (sameNumber == plan.receiveLocal.end()) {
             plan.receiveLocal.push_back(theirs);
+        } else if (!isAgreed(theirs.payloadType)) {
+            *sameNumber = theirs;  // what we meant by it, the peer does not take
+        }
     }
 }
 
