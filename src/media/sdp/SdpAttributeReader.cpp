@@ -206,6 +206,15 @@ SdpRtcpFeedback readRtcpFeedback(std::string_view value) {
     return feedback;
 }
 
+SdpHeaderExtension readHeaderExtension(std::string_view value) {
+    ParseBuffer in(value);  // "3 urn:...", "3/sendonly urn:... more"
+    SdpHeaderExtension extension;
+    extension.id = resip::Data(in.skipTo(' ')).toInt();
+    in.skipWhile(" ");
+    extension.uri = in.skipTo(' ');
+    return extension;
+}
+
 std::optional<SdpPrecondition> readPrecondition(std::string_view value) {
     ParseBuffer in(value);
     const SdpPrecondition precondition = readPrecondition(in, false);

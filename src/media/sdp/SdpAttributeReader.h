@@ -21,6 +21,7 @@ SdpConnection readRtcp(std::string_view value, const SdpConnection& rtp);
 SdpSsrcAttribute readSsrc(std::string_view value);
 /// RFC 4585
 SdpRtcpFeedback readRtcpFeedback(std::string_view value);
+SdpHeaderExtension readHeaderExtension(std::string_view value);
 /// RFC 3312 4
 std::optional<SdpPrecondition> readPrecondition(std::string_view value);
 std::optional<SdpDesiredPrecondition> readDesiredPrecondition(std::string_view value);

@@ -232,6 +232,7 @@ SdpMediaLine convertMediaLine(const resip::SdpMedium& medium,
     line.mid = text("mid");
     line.rtcpMux = medium.exists("rtcp-mux");
     line.rtcpFeedback = readAll<SdpRtcpFeedback>(medium, "rtcp-fb", readRtcpFeedback);
+    line.headerExtensions = readAll<SdpHeaderExtension>(medium, "extmap", readHeaderExtension);
     line.ssrcs = readAll<SdpSsrcAttribute>(medium, "ssrc", readSsrc);
 
     const auto& key = medium.encryption.method == resip::SdpEncryption::Method::None

@@ -49,6 +49,12 @@ struct SdpRtcpFeedback {
     resip::Data feedback;  ///< "nack pli"
 };
 
+/// a=extmap
+struct SdpHeaderExtension {
+    int id = 0;
+    resip::Data uri;
+};
+
 /// a=curr and a=conf
 struct SdpPrecondition {
     PreconditionType type = PreconditionType::None;
@@ -94,6 +100,7 @@ struct SdpMediaLine {
     resip::Data descriptionLanguage, language;
     unsigned frameRate = 0, quality = 0;
     std::vector<SdpRtcpFeedback> rtcpFeedback;
+    std::vector<SdpHeaderExtension> headerExtensions;
     bool rtcpMux = false;
     std::vector<SdpSsrcAttribute> ssrcs;
     resip::Data label;

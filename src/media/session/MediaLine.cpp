@@ -86,6 +86,15 @@ resip::Data toCrypto(unsigned tag, const flowmanager::SrtpKey& key) {
     return resip::Data(tag) + " " + sdpcontainer::toWord(suite) + " inline:" + key.key.toBase64();
 }
 
+int transportNumbersOf(const SdpMediaLine& line) {
+    constexpr int kMost = 14;  // of one byte
+    for (const auto& extension : line.headerExtensions) {
+        const bool isUsable = extension.id > 0 && extension.id <= kMost;
+        if (isUsable && extension.uri == kTransportNumbers) return extension.id;
+    }
+    return 0;
+}
+
 unsigned videoPartOf(unsigned bandwidth) {
     constexpr unsigned audio = 64'000, least = 32'000;
     return bandwidth < audio + least ? least : bandwidth - audio;

@@ -39,6 +39,12 @@ std::optional<flowmanager::SrtpKey> keyOf(const sdpcontainer::SdpCrypto& crypto)
 /// The value of an a=crypto.
 resip::Data toCrypto(unsigned tag, const flowmanager::SrtpKey& key);
 
+/// The extension in which packets have the numbers by which browsers measure the line.
+inline constexpr const char* kTransportNumbers =
+    "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01";
+/// 0: the line has none.
+int transportNumbersOf(const sdpcontainer::SdpMediaLine& line);
+
 /// bit/s that are left for video of all that a call has.
 unsigned videoPartOf(unsigned bandwidth);
 

@@ -34,6 +34,13 @@ void keepIdentity(const SdpMedium& before, SdpMedium& line) {
     }
 }
 
+/// A number of an extension keeps its meaning (RFC 8285 6).
+void keepExtension(SdpMedium& line, const Data& agreed) {
+    if (!line.existsOwn("extmap")) return;
+    line.clearAttribute("extmap");
+    if (!agreed.empty()) line.addAttribute("extmap", agreed);
+}
+
 void writeFingerprint(SdpMedium& line, const Data& fingerprint, const char* setup) {
     line.addAttribute("setup", setup);
     line.addAttribute("fingerprint", Data("SHA-256 ") + fingerprint);
@@ -246,6 +253,7 @@ SdpMedium offerMedium(const SdpMedium& capability, const SdpMedium* before,
     if (before) {
         line.protocol = before->protocol;
         keepIdentity(*before, line);
+        if (before->existsOwn("extmap")) keepExtension(line, before->getFirstValue("extmap"));
         if (before->port != 0) {  // else the codecs are the peer's
             line.codecs = before->codecs;
             addCodecs(line, capability.codecs);
@@ -281,6 +289,8 @@ std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLi
     line.protocol = offered.protocol.toUpper();
     line.port = kPortToCome;
     keepIdentity(offered, line);
+    const int numbers = transportNumbersOf(meaning);
+    keepExtension(line, numbers > 0 ? Data(numbers) + " " + kTransportNumbers : Data());
     line.codecs.clear();
     answerCodecs(line, meaning, capability, codecs);
     if (std::none_of(line.codecs.begin(), line.codecs.end(), isSpeech)) return std::nullopt;

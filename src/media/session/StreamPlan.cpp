@@ -226,6 +226,7 @@ void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,
     negotiated.nack = hasFeedback(remote, "nack");
     negotiated.ccmFir = hasFeedback(remote, "ccm fir");
     negotiated.googRemb = hasFeedback(remote, "goog-remb");
+    negotiated.transportNumbers = transportNumbersOf(remote);
     negotiated.rtcpMux = local.rtcpMux && remote.rtcpMux;
     negotiated.ptime = static_cast<int>(remote.packetTime);
     negotiated.maxptime = static_cast<int>(remote.maxPacketTime);

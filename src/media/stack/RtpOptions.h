@@ -39,6 +39,7 @@ struct RtpNegotiatedOptions {
     bool nack = false;
     bool ccmFir = false;
     bool googRemb = false;
+    int transportNumbers = 0;  ///< the extension with the numbers of all packets; 0: none
 
     bool rtcpMux = false;
     int ptime = 0;     ///< ms; 0: none given

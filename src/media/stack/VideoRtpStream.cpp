@@ -243,6 +243,7 @@ void VideoRtpStream::startRtpReceive(const recon::SdpCodecs& local,
     mEngine.codec->SetReceiveCodecs(mChannel, toReceiveCodecs(mStack.codecs(), local));
     mEngine.codec->SetAllowBrokenKeyFrames(mChannel, mStack.config().brokenKeyFrameSupport);
     mEngine.rtpRtcp->SetNACKStatus(mChannel, negotiated.nack);
+    mEngine.rtpRtcp->SetTransportNumbers(mChannel, negotiated.transportNumbers);
     if (mEngine.rtpRtcp->SetKeyFrameRequestMethod(
             mChannel, negotiated.nackPli ? kPictureLoss : kKeyFrameCommand) != 0) {
         LOG_AT(Err, kStreamLog,

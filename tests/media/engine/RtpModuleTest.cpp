@@ -91,6 +91,44 @@ TEST_F(RtpModule, KeepsASilentStreamAliveWithNumbersOfTheirOwn) {
     }
 }
 
+TEST_F(RtpModule, TellsABrowserWhenEachPacketCame) {
+    End end;
+    end.module.setTransportNumbers(3);
+    const auto come = [&](std::uint16_t number) {
+        Bytes packet(20);
+        const auto high = static_cast<std::uint8_t>(number >> 8);
+        const Bytes extension{0xbe, 0xde, 0, 1, 0x31, high, static_cast<std::uint8_t>(number), 0};
+        packet[0] = 0x90;
+        std::copy(extension.begin(), extension.end(), packet.begin() + 12);
+        end.module.noteArrival(*RtpPacket::parse(packet));
+    };
+    const auto told = [&] {
+        end.reports.clear();
+        pass(200, {&end});
+        if (end.reports.size() != 1) return std::string("nothing");
+        std::string text;
+        const Bytes& report = end.reports[0];
+        const Bytes header{0x8f, 205};
+        auto at = std::search(report.begin(), report.end(), header.begin(), header.end());
+        for (at += std::min<std::ptrdiff_t>(12, report.end() - at); at != report.end(); ++at) {
+            char hex[3];
+            std::snprintf(hex, sizeof hex, "%02x", *at);
+            text += hex;
+        }
+        return text;
+    };
+    // First number, count, time / 64 ms, count of reports; what came; quarters of a millisecond.
+    come(0);
+    now += 20;
+    come(65534);
+    EXPECT_EQ(told(), "fffe0003003d0900e2000050ffb00000");
+    EXPECT_EQ(told(), "nothing");
+    come(3);
+    EXPECT_EQ(told().substr(0, 8), "00010003") << "1 and 2 are lost";
+    come(30000);
+    EXPECT_EQ(told().substr(0, 8), "75300001") << "another stream";
+}
+
 TEST_F(RtpModule, ADigitTakesThePlaceOfTheVoice) {
     End end;
     end.module.setSendPayload(111, 48000);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "ArrivalLog.h"
 #include "ReceiveStatistics.h"
 #include "RtcpReceiver.h"
 #include "RtpSender.h"
@@ -21,6 +22,7 @@ namespace {
 using rtc::TextLog;
 
 constexpr int kBetweenReportsMs = 100;  // beside those at their time
+constexpr int kBetweenArrivalsMs = 200;
 
 /// RFC 3550 4: seconds since 1900, then their fraction.
 std::uint64_t ntpAt(std::int64_t engineMs) {
@@ -47,6 +49,7 @@ struct ModuleRtpRtcpImpl::Impl {
     void addReception(Report& report, std::int64_t nowMs);
     std::vector<std::uint8_t> compound(std::int64_t nowMs);
     void sendReports(std::int64_t nowMs);
+    void sendArrivals(std::int64_t nowMs);
 
     Client& client;
     const Clock clock;
@@ -58,9 +61,11 @@ struct ModuleRtpRtcpImpl::Impl {
     std::atomic<int> forcedBitrate{0};
     std::atomic<int> reportIntervalMs{5000};
     std::atomic<std::uint8_t> keyFrameCommand{0};
+    std::atomic<int> transportNumbers{0};
     std::atomic<std::int64_t> lastRtpMs{0}, lastRtcpMs{0};
     std::atomic<std::uint32_t> packetsReceived{0}, octetsReceived{0};
     std::int64_t nextReportMs = 0;  // the module thread's; 0: nobody is to hear us
+    std::int64_t arrivalsMs = 0;    // when it last told of them
 
     // Around what follows: packets arrive on any thread, reports leave on the module thread.
     std::mutex mutex;
@@ -78,6 +83,7 @@ struct ModuleRtpRtcpImpl::Impl {
         int rate = 0;  // 0: none came
         std::int64_t arrivalMs = 0;
     } latest;
+    ArrivalLog arrivals;
     double jitterSum = 0, jitterMax = 0;  // ms
     std::uint32_t jitterCount = 0;
     RtcpReceiver receiver;
@@ -216,6 +222,31 @@ void ModuleRtpRtcpImpl::requestKeyFrame(bool fir) {
     mImpl->sendFeedback(feedback);
 }
 
+void ModuleRtpRtcpImpl::setTransportNumbers(int extension) {
+    mImpl->transportNumbers = extension;
+}
+
+void ModuleRtpRtcpImpl::noteArrival(const RtpPacket& packet) {
+    const int extension = mImpl->transportNumbers;
+    const auto number = extension > 0 ? packet.transportNumber(extension) : std::nullopt;
+    if (!number) return;
+    const std::lock_guard lock(mImpl->mutex);
+    mImpl->arrivals.add(*number, mImpl->clock());
+}
+
+void ModuleRtpRtcpImpl::Impl::sendArrivals(std::int64_t nowMs) {
+    if (nowMs - arrivalsMs < kBetweenArrivalsMs) return;
+    arrivalsMs = nowMs;
+    Feedback feedback;
+    feedback.kind = Feedback::Kind::Arrivals;
+    {
+        const std::lock_guard lock(mutex);
+        feedback.arrivals = arrivals.take();
+        if (source) feedback.source = source->ssrc();
+    }
+    if (!feedback.arrivals.empty()) sendFeedback(feedback);
+}
+
 /// Behind a report, so that many peers take it: RFC 3550 6.1. What is lost or late tells the peer
 /// how much the line takes, so it hears of that at once.
 void ModuleRtpRtcpImpl::Impl::sendFeedback(const Feedback& feedback) {
@@ -240,6 +271,7 @@ void ModuleRtpRtcpImpl::process() {
     const std::int64_t nowMs = mImpl->clock();
     mImpl->sender.process(nowMs);
     mImpl->sendReports(nowMs);
+    mImpl->sendArrivals(nowMs);
 }
 
 void ModuleRtpRtcpImpl::Impl::sendReports(std::int64_t nowMs) {

@@ -77,6 +77,10 @@ public:
     // Feedback to the sender of what we receive. It leaves at once.
     void requestPackets(std::span<const std::uint16_t> numbers);
     void requestKeyFrame(bool fir);
+    /// The extension in which packets have the numbers by which the sender wants to hear when each
+    /// came; 0: there is none.
+    void setTransportNumbers(int extension);
+    void noteArrival(const RtpPacket& packet);
 
     /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);

@@ -136,6 +136,7 @@ void RtcpReceiver::read(const Feedback& feedback, News& news) {
             news.rateLimit = feedback;
             break;
         case Feedback::Kind::RateConfirmation:
+        case Feedback::Kind::Arrivals:
             break;
     }
 }

@@ -18,6 +18,11 @@ struct RtpPacket {
     std::uint32_t timestamp = 0;
     std::uint32_t ssrc = 0;
     std::span<const std::uint8_t> payload;  ///< without extension and padding; may be empty
+    std::span<const std::uint8_t> extensions;
+
+    /// The number under which the packet left among all of its sender (RFC 8285 4.2), if it has one
+    /// in this extension.
+    std::optional<std::uint16_t> transportNumber(int extension) const;
 };
 
 }  // namespace engine

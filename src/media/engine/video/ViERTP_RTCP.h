@@ -50,6 +50,10 @@ public:
     /// Keeps to the rate that the peer allows (TMMBR). On at first.
     virtual int SetObeyTMMBR(int channel, bool on) = 0;
 
+    /// Tells the peer when each packet came, by the numbers in this extension of theirs; 0: does
+    /// not.
+    virtual int SetTransportNumbers(int channel, int extension) = 0;
+
     /// How key frames are asked for: 0 not at all, 1 by PLI, 3 by FIR.
     virtual int SetKeyFrameRequestMethod(int channel, int method) = 0;
     virtual int RequestKeyFrame(int channel) = 0;

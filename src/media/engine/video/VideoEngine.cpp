@@ -86,6 +86,7 @@ public:
     int SetNACKStatus(int channel, bool on) override;
     int SetNACKSettings(int channel, const NackSettings& settings) override;
     int SetObeyTMMBR(int channel, bool on) override;
+    int SetTransportNumbers(int channel, int extension) override;
     int SetKeyFrameRequestMethod(int channel, int method) override;
     int RequestKeyFrame(int channel) override;
     int SetRtxSendPayloadType(int channel, int rtx, int repairs) override;
@@ -368,6 +369,10 @@ int VideoEngineImpl::SetNACKSettings(int id, const NackSettings& settings) {
 }
 int VideoEngineImpl::SetObeyTMMBR(int id, bool on) {
     return withRtp(id, [&](VideoChannel& channel) { channel.setObeysPeerLimit(on); });
+}
+int VideoEngineImpl::SetTransportNumbers(int id, int extension) {
+    return withRtp(id,
+                   [&](VideoChannel& channel) { channel.rtp().setTransportNumbers(extension); });
 }
 int VideoEngineImpl::SetKeyFrameRequestMethod(int id, int method) {
     if (method != 0 && method != 1 && method != 3) {

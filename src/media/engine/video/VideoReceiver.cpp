@@ -83,6 +83,7 @@ bool VideoReceiver::received(std::span<const std::uint8_t> bytes) {
     {
         const std::lock_guard lock(mMutex);
         if (!mIsReceiving) return false;
+        mRtp.noteArrival(*peek);
         const VideoCodec& codec = mPayloads[peek->payloadType].codec;
         if (codec.codecType == VideoCodecType::Rtx) {
             // RFC 4588 4: what is repeated, behind the number that it had.

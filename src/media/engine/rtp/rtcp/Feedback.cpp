@@ -15,7 +15,7 @@ struct Format {
 constexpr Format kFormats[] = {
     {Kind::MissingPackets, Feedback::kTransport, 1},   {Kind::RateLimit, Feedback::kTransport, 3},
     {Kind::RateConfirmation, Feedback::kTransport, 4}, {Kind::PictureLoss, Feedback::kPayload, 1},
-    {Kind::KeyFrameCommand, Feedback::kPayload, 4},
+    {Kind::KeyFrameCommand, Feedback::kPayload, 4},    {Kind::Arrivals, Feedback::kTransport, 15},
 };
 
 /// RFC 4585 6.2.1: a number, and which of the 16 behind it are missing, too.
@@ -65,6 +65,7 @@ std::uint32_t writeRate(int bitsPerSecond) {
 std::optional<Feedback> Feedback::read(const RtcpPacket& packet) {
     for (const auto& known : kFormats) {
         if (known.type != packet.type || known.format != packet.count) continue;
+        if (known.kind == Kind::Arrivals) break;  // nobody has our numbers
         resip::ByteReader reader(packet.body);
         Feedback feedback;
         feedback.kind = known.kind;
@@ -88,10 +89,12 @@ void Feedback::write(resip::ByteWriter& out) const {
     for (const auto& known : kFormats) {
         if (known.kind != kind) continue;
         const RtcpPacket::Writer header(out, known.type, known.format);
-        const bool hasEntry = kind != Kind::MissingPackets && kind != Kind::PictureLoss;
+        const bool hasEntry = kind == Kind::RateLimit || kind == Kind::RateConfirmation ||
+                              kind == Kind::KeyFrameCommand;
         out.u32(sender);
         out.u32(hasEntry ? 0 : source);
         if (kind == Kind::MissingPackets) writeMissing(out, packets);
+        if (kind == Kind::Arrivals) out.bytes(arrivals);
         if (!hasEntry) return;
         out.u32(source);
         out.u32(kind == Kind::KeyFrameCommand ? std::uint32_t{command} << 24

@@ -17,6 +17,7 @@ struct Feedback {
         RateConfirmation,  ///< TMMBN
         PictureLoss,       ///< PLI
         KeyFrameCommand,   ///< FIR
+        Arrivals,          ///< as an ArrivalLog gives them; not read
     };
 
     /// Null for other kinds, and when it is malformed.
@@ -27,6 +28,7 @@ struct Feedback {
     std::uint32_t sender = 0;
     std::uint32_t source = 0;  ///< whose stream it is about
     std::vector<std::uint16_t> packets;
+    std::vector<std::uint8_t> arrivals;
     int bitsPerSecond = 0;
     std::uint8_t command = 0;  ///< the same number repeats a command
 };
