@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::size_t kKeptPackets = 1000;
 constexpr int kReportIntervalMs = 500;
-constexpr std::int64_t kBetweenRequestsMs = 300;
+constexpr std::int64_t kBetweenRequestsMs = 300, kMostBetweenRequestsMs = 3000;
 constexpr std::int64_t kBetweenReportsMs = 100;  // for observers, whatever a peer sends
 constexpr std::int64_t kInStepMs = 1000;
 constexpr int kLeastFrameRate = 8;
@@ -78,7 +78,10 @@ void VideoChannel::setObeysPeerLimit(bool on) {
 
 void VideoChannel::requestKeyFrame() {
     const std::int64_t nowMs = EngineClock::ms();
-    if (nowMs - mKeyFrameRequestMs < kBetweenRequestsMs) return;
+    // Browsers answer each one. What was asked for is on its way, perhaps in a long queue.
+    const std::int64_t leastMs =
+        std::clamp(mRtp.statistics().rttMs, kBetweenRequestsMs, kMostBetweenRequestsMs);
+    if (nowMs - mKeyFrameRequestMs < leastMs) return;
     mKeyFrameRequestMs = nowMs;
     const int method = mKeyFrameMethod;
     if (method == kPictureLoss || method == kKeyFrameCommand) {
