@@ -48,6 +48,11 @@ void OutgoingTransfer::answerInvite(resip::ServerInviteSession& call, const Targ
 bool OutgoingTransfer::proceed() {
     if (!mWaiting) return false;
     const Target target = *std::exchange(mWaiting, std::nullopt);
+    const bool hasHungUp = target.session.getId() != 0 && !target.session.isValid();
+    if (hasHungUp) {  // whoever said no meanwhile is not called again
+        fail(481, {}, nullptr);
+        return false;
+    }
     const auto session = mLeg.inviteSession();
     mIsOpen = mIsUnanswered = true;
     mLeg.logState();

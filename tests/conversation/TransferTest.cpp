@@ -84,6 +84,20 @@ TEST_F(ThreePhones, OneAsksTheThirdFirst) {
     EXPECT_TRUE(carol.manager->has("terminated:Replaced")) << carol.manager->heard;
 }
 
+/// The transfer waits for Bob's answer to a hold, and Carol is gone by then.
+TEST_F(ThreePhones, TheThirdHangsUpAtTheLastMoment) {
+    const auto atCarol = alice.call(carol.port());
+    ASSERT_TRUE(wait([&] { return carol.manager->has("connected"); })) << carol.manager->heard;
+    bob.manager->on["offer"] = [&] { carol.manager->destroyParticipant(carol.manager->asked); };
+    alice.manager->removeParticipant(alice.conversation, alice.device);
+    ASSERT_TRUE(wait([&] { return bob.manager->has("offer"); })) << bob.manager->heard;
+    alice.manager->redirectToParticipant(call, atCarol);
+    ASSERT_TRUE(wait([&] { return alice.manager->has("terminated"); })) << alice.manager->heard;
+    bob.answer();
+    EXPECT_TRUE(wait([&] { return alice.manager->has("unmoved481"); })) << alice.manager->heard;
+    EXPECT_FALSE(bob.manager->has("refer"));
+}
+
 TEST_F(ThreePhones, OneConnectsACallerWhoHidesHisNumber) {
     alice.manager->on["incoming"] = [&] { alice.answer(); };
     bob.manager->on["refer"] = [&] { bob.answer(); };
