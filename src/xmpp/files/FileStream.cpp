@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "FilesThread.h"
+#include "base/Clock.h"
 #include "base/LogSubsystem.h"
 #include "base/PartFile.h"
 #include "base/SourceFile.h"
@@ -14,10 +15,11 @@ namespace {
 constexpr std::size_t kChunk = 1 << 17;
 constexpr std::size_t kBlock = 4096;
 constexpr std::size_t kMostGuests = 16;
-/// For a peer to close, or at least to take some of what is still under way.
+/// For a peer who has everything to close.
 constexpr std::uint32_t kFarewellMs = 10'000;
-/// For a peer who sends. His machine may have gone to sleep, and nobody else would tell us: he is
-/// online again when it wakes up, and has given up the file.
+/// For a peer who neither sends nor takes what is under way. The line may only stall, but his
+/// machine may have gone to sleep, and nobody else would tell us: he is online again when it wakes
+/// up, and has given up the file.
 constexpr std::uint32_t kSilenceMs = 60'000;
 
 }  // namespace
@@ -126,10 +128,11 @@ private:
         }
         // It counts when the peer has it: he closes then.
         mStream->finish();
+        mUnderWay = mStream->bytesUnderWay();
+        mTakenAtMs = resip::Clock::monoMs();
         awaitFarewell();
     }
     void awaitFarewell() {
-        mUnderWay = mStream->bytesUnderWay();
         mTimer.expires_from_now(kFarewellMs);
         mTimer.async_wait(this, 0, nullptr);
     }
@@ -137,7 +140,9 @@ private:
     void checkFarewell() {
         const int left = mStream->bytesUnderWay();
         if (left == 0) return end(FileTransferItemEndReason_Complete);  // he does not close
-        if (left == mUnderWay) return end(FileTransferItemEndReason_BadConnection);
+        const std::uint64_t now = resip::Clock::monoMs();
+        if (left != std::exchange(mUnderWay, left)) mTakenAtMs = now;
+        if (now - mTakenAtMs >= kSilenceMs) return end(FileTransferItemEndReason_BadConnection);
         awaitFarewell();
     }
 
@@ -241,6 +246,7 @@ private:
     bool mIsOpen = false;
     bool mIsStarted = false;        ///< to send
     int mUnderWay = 0;              ///< bytes, when we last looked
+    std::uint64_t mTakenAtMs = 0;   ///< when there were last fewer of them
     std::uint64_t mDoneBefore = 0;  ///< the same of a file that comes
     resip::DeadlineTimer mTimer;    ///< for the next look
 };

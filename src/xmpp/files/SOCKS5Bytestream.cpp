@@ -15,6 +15,9 @@ constexpr std::uint32_t kGuestMs = 10'000;
 /// For a host that has accepted the connection: others may wait behind it.
 constexpr std::uint32_t kHostMs = 5'000;
 constexpr std::uint32_t kAllHostsMs = 15'000;
+/// For a peer who takes nothing. A file does not survive its line, as a chat does: a VPN that
+/// reconnects or a walk through the house must not end it.
+constexpr std::chrono::seconds kPatience{60};
 
 // RFC 1928. Neither side logs in.
 constexpr std::string_view kMethods = "\x05\x01\x00"sv;
@@ -76,6 +79,7 @@ void SOCKS5Bytestream::greetNext() {
 void SOCKS5Bytestream::use(int socket) {
     mSocket = socket;
     mConnection.adopt(socket);
+    mConnection.setPatience(kPatience);
 }
 
 int SOCKS5Bytestream::bytesUnderWay() const {

@@ -101,9 +101,8 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
 class Ending : public FileStream::Handler {
 public:
     /// Ten minutes pass in the wink of an eye.
-    FileTransferItemEndReason after(FilesThread& thread) {
-        auto end = reason.get_future();
-        for (int i = 0; i < 600; ++i) {
+    FileTransferItemEndReason after(FilesThread& thread, int seconds = 600) {
+        for (int i = 0; i < seconds; ++i) {
             if (end.wait_for(std::chrono::milliseconds(20)) == std::future_status::ready) {
                 return end.get();
             }
@@ -115,6 +114,7 @@ public:
 
 private:
     std::promise<FileTransferItemEndReason> reason;
+    std::future<FileTransferItemEndReason> end = reason.get_future();
 
     void onConnected(const std::string&) override {}
     void onBlock(const std::string&) override {}
@@ -150,6 +150,8 @@ TEST(FilesThread, AFileIsThereWhenThePeerHasAllOfIt) {
         }
         EXPECT_EQ(answer, "\x05\0\x05\x02\0\x03\0\0\0"s);
         stream.start();
+        // A line may stall for a while.
+        EXPECT_EQ(ending.after(thread, 30), FileTransferItemEndReason_None);
         const std::size_t read = isReading ? kSize : 0;  // and he does not close
         EXPECT_EQ(peer.hear(read).size(), read);
         EXPECT_EQ(ending.after(thread), isReading ? FileTransferItemEndReason_Complete
