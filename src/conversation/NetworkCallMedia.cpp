@@ -9,6 +9,7 @@
 #include "UserAgentLog.h"
 #include "media/session/MediumRules.h"
 #include "media/transport/Flow.h"
+#include "media/transport/MediaKeys.h"
 #include "sip/dialog/DialogUsageManager.h"
 #include "sip/message/SdpContents.h"
 
@@ -106,8 +107,9 @@ void NetworkCallMedia::renew(const CallMediaSettings& settings,
     for (const MediaType type : kMediaTypes) {
         if (!isOpen(type)) continue;
         of(type)->keepDevice();
+        auto keys = of(type)->network().handOverKeys();
         close(type);
-        open(type, settings, profile);
+        if (open(type, settings, profile)) of(type)->network().inheritKeys(std::move(keys));
     }
 }
 

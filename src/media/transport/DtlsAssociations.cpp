@@ -58,11 +58,17 @@ DtlsAssociations::DtlsAssociations(resip::Reactor& reactor,
 DtlsAssociations::~DtlsAssociations() = default;
 
 std::shared_ptr<SrtpSession> DtlsAssociations::outboundSession() const {
-    return mEstablished ? mEstablished->outbound : nullptr;
+    return mEstablished ? mEstablished->outbound : mFormer.outbound;
 }
 
 std::shared_ptr<SrtpSession> DtlsAssociations::inboundSession() const {
-    return mEstablished ? mEstablished->inbound : nullptr;
+    return mEstablished ? mEstablished->inbound : mFormer.inbound;
+}
+
+DtlsAssociations::Keys DtlsAssociations::handOver() {
+    if (!mEstablished) return std::exchange(mFormer, {});
+    mEstablished->socket.leave();
+    return {mEstablished->outbound, mEstablished->inbound, mFingerprint};
 }
 
 DtlsAssociations::Association& DtlsAssociations::open(const Peer& peer, DtlsSocket::Role role) {
@@ -169,6 +175,7 @@ void DtlsAssociations::establish(Association& one) {
     LOG_AT(Info, FLOWMANAGER,
            "Remote fingerprint = " << mFingerprint << " is valid!  ComponentId=" << mComponent);
     mEstablished = take(one);
+    mFormer = {};
     mOwner.onDtlsEstablished();
 }
 
@@ -176,6 +183,7 @@ void DtlsAssociations::setRemoteFingerprint(const resip::Data& fingerprint) {
     if (fingerprint.empty() || fingerprint == mFingerprint) return;
     mFingerprint = fingerprint;
     mEstablished = nullptr;
+    if (mFormer.fingerprint != fingerprint) mFormer = {};
     // Of several that have finished meanwhile, the right one may be any.
     Association* wrong = nullptr;
     for (const auto& one : mOpen) {
@@ -187,7 +195,7 @@ void DtlsAssociations::setRemoteFingerprint(const resip::Data& fingerprint) {
 }
 
 void DtlsAssociations::onEnded(Association& one, DtlsFailure why) {
-    const bool isOfNoAccount = mEstablished && mEstablished.get() != &one;
+    const bool isOfNoAccount = outboundSession() && mEstablished.get() != &one;
     const auto ended = take(one);
     if (!isOfNoAccount) mOwner.onDtlsFailed(ended->peer, why);
 }

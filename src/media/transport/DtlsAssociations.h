@@ -29,6 +29,12 @@ public:
         Stranger,
     };
 
+    /// What was agreed on with the peer that shows this certificate.
+    struct Keys {
+        std::shared_ptr<SrtpSession> outbound, inbound;
+        resip::Data fingerprint;
+    };
+
     class Owner {
     public:
         virtual void sendRecord(const Peer& peer, std::span<const std::uint8_t> bytes) = 0;
@@ -55,11 +61,17 @@ public:
     /// Strangers begin nothing. One that is not the peer of `setPeer` may do so now and then.
     void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, Whose whose);
 
-    bool isEmpty() const noexcept { return !mEstablished && mOpen.empty(); }
+    /// For the flow that takes the place of this one. The peer hears no goodbye.
+    Keys handOver();
+    /// RFC 8842 4 has both sides agree on new keys when our address changes, but many peers go on
+    /// with those that they have. These serve until there are others.
+    void inherit(Keys former) { mFormer = std::move(former); }
+
+    bool isEmpty() const noexcept { return !outboundSession() && mOpen.empty(); }
     /// Whether we or the peer of `setPeer` have begun, and not just a stranger.
     bool hasBegun() const;
     bool isEstablished() const noexcept { return mEstablished != nullptr; }
-    /// Null: nothing is established.
+    /// Null: nothing is established, here or before.
     std::shared_ptr<SrtpSession> outboundSession() const;
     std::shared_ptr<SrtpSession> inboundSession() const;
 
@@ -84,6 +96,7 @@ private:
     std::optional<Peer> mPath;      ///< where the flow's path leads
     std::uint64_t mStrangerMs = 0;  ///< when somebody else began last
     AssociationPtr mEstablished;
+    Keys mFormer;  ///< of the flow before this one; none once something is established
     std::vector<AssociationPtr> mOpen;  ///< the others, oldest first
 };
 

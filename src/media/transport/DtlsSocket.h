@@ -46,6 +46,8 @@ public:
     /// A second call changes nothing.
     void startClient();
     void handlePacket(std::span<const std::uint8_t> datagram);
+    /// Its keys go on elsewhere: the peer hears no goodbye.
+    void leave() { mState = State::Ended; }
 
     /// Of the peer's certificate; "" before it has come.
     resip::Data remoteFingerprint() const;

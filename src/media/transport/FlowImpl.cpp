@@ -574,6 +574,14 @@ void FlowImpl::forgetDtls() {
     beginDtls();
 }
 
+DtlsAssociations::Keys FlowImpl::handOverDtls() {
+    return mDtls ? mDtls->handOver() : DtlsAssociations::Keys();
+}
+
+void FlowImpl::inheritDtls(DtlsAssociations::Keys former) {
+    if (mDtls) mDtls->inherit(std::move(former));
+}
+
 void FlowImpl::beginDtls() {
     if (mDtls && mPath) mDtls->setPeer(*mPath);
 }

@@ -80,6 +80,8 @@ public:
     void goByDescription();
     /// The peer does not want it after all.
     void forgetDtls();
+    DtlsAssociations::Keys handOverDtls();
+    void inheritDtls(DtlsAssociations::Keys former);
     bool isDtlsEstablished() const { return mDtls && mDtls->isEstablished(); }
     reTurn::TurnAsyncSocket& socket() const noexcept { return *mSocket; }
     void publishRoute();

@@ -9,6 +9,7 @@
 namespace flowmanager {
 
 class Flow;
+struct MediaKeys;
 
 /// One medium on the network: a flow for RTP, and another for RTCP unless that shares the first.
 ///
@@ -55,6 +56,10 @@ public:
     /// The newest key counts. One that does not fit its suite changes nothing.
     virtual void createInboundSRTPSession(SrtpKey key) = 0;
     virtual void createOutboundSRTPSession(SrtpKey key) = 0;
+    /// When our address changes, the peer goes on with his keys, and with his counters. The stream
+    /// ends next. Waits for the reactor, like `resetFlows`.
+    virtual MediaKeys handOverKeys() = 0;
+    virtual void inheritKeys(MediaKeys former) = 0;
     virtual bool hasInboundSrtpSession() const = 0;
     /// Whether a DTLS association has begun.
     virtual bool isDtlsEnabled() const = 0;

@@ -18,6 +18,17 @@ constexpr unsigned kRtcp = 2;
 constexpr std::uint8_t kEvenPort = 0;
 constexpr std::uint8_t kEvenPortAndNext = 0x80;
 
+/// A key that is known goes on with its counters.
+void use(const SrtpKey& key, SrtpSession::Direction direction,
+         const std::shared_ptr<SrtpSession>& former, std::shared_ptr<SrtpSession>& session) {
+    if (session && session->changeSuite(key)) return;
+    if (former && former->changeSuite(key)) {
+        session = former;
+    } else if (auto made = SrtpSession::create(direction, key)) {
+        session = std::move(made);
+    }
+}
+
 std::uint64_t nextId() {
     static std::atomic<std::uint64_t> last{0};
     return ++last;
@@ -286,22 +297,36 @@ void MediaStreamImpl::setSrtpOutboundActive(bool active) {
 
 void MediaStreamImpl::createInboundSRTPSession(SrtpKey key) {
     post([this, key = std::move(key)] {
-        if (mInbound && mInbound->changeSuite(key)) return;
-        if (auto session = SrtpSession::create(SrtpSession::Direction::Inbound, key)) {
-            mInbound = std::move(session);
-            mHasInbound = true;
-        }
+        use(key, SrtpSession::Direction::Inbound, mFormerInbound, mInbound);
+        mHasInbound = mInbound != nullptr;
         requireSecurity();
     });
 }
 
 void MediaStreamImpl::createOutboundSRTPSession(SrtpKey key) {
     post([this, key = std::move(key)] {
-        if (mOutbound && mOutbound->changeSuite(key)) return;
-        if (auto session = SrtpSession::create(SrtpSession::Direction::Outbound, key)) {
-            mOutbound = std::move(session);
-        }
+        use(key, SrtpSession::Direction::Outbound, mFormerOutbound, mOutbound);
         requireSecurity();
+    });
+}
+
+MediaKeys MediaStreamImpl::handOverKeys() {
+    MediaKeys keys;
+    mReactor->execute(resip::makeStaticReadCallback([&] {
+        keys.outbound = mOutbound ? mOutbound : mFormerOutbound;
+        keys.inbound = mInbound ? mInbound : mFormerInbound;
+        if (mRtp) keys.rtp = mRtp->handOverDtls();
+        if (mRtcp) keys.rtcp = mRtcp->handOverDtls();
+    }));
+    return keys;
+}
+
+void MediaStreamImpl::inheritKeys(MediaKeys former) {
+    post([this, former = std::move(former)] {
+        mFormerOutbound = former.outbound;
+        mFormerInbound = former.inbound;
+        if (mRtp) mRtp->inheritDtls(former.rtp);
+        if (mRtcp) mRtcp->inheritDtls(former.rtcp);
     });
 }
 

@@ -5,6 +5,7 @@
 
 #include "FlowImpl.h"
 #include "IceAgent.h"
+#include "MediaKeys.h"
 #include "MediaStream.h"
 #include "TurnSocketFactory.h"
 
@@ -55,6 +56,8 @@ public:
     void setSrtpOutboundActive(bool active) override;
     void createInboundSRTPSession(SrtpKey key) override;
     void createOutboundSRTPSession(SrtpKey key) override;
+    MediaKeys handOverKeys() override;
+    void inheritKeys(MediaKeys former) override;
     bool hasInboundSrtpSession() const override { return mHasInbound; }
     bool isDtlsEnabled() const override { return mHasDtls; }
 
@@ -139,6 +142,8 @@ private:
     bool mRtcpMux = false;
     bool mSecure = false;
     std::shared_ptr<SrtpSession> mInbound, mOutbound;
+    std::shared_ptr<SrtpSession> mFormerInbound,
+        mFormerOutbound;  ///< of the stream before this one
     IceAgent mIce;
 };
 

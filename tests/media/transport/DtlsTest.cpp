@@ -1,5 +1,6 @@
 #include "Introduction.h"
 #include "media/transport/DatagramSocket.h"
+#include "media/transport/MediaKeys.h"
 
 namespace flowmanager {
 namespace {
@@ -93,6 +94,41 @@ TEST(Dtls, PeerThatMovesGetsAnotherHandshake) {
         const std::string word = peer == &before ? "before" : "after";
         EXPECT_TRUE(getsThrough(word, a, *peer));
         EXPECT_TRUE(getsThrough(word, *peer, a));
+    }
+}
+
+/// Many peers go on with the keys that they have, and with their counters.
+TEST(Dtls, KeysOutliveAChangeOfOurAddress) {
+    const TestReactors reactors;
+    FlowManager first(*reactors.pool), second(*reactors.pool);
+    first.initializeDtlsFactory("a@example.org", 1001, "", "");
+    second.initializeDtlsFactory("b@example.org", 1001, "", "");
+    const resip::Data ours = first.getMyCertFingerprint(), theirs = second.getMyCertFingerprint();
+    for (const bool isDtls : {true, false}) {
+        const auto agree = [&](TestStream& one, const resip::Data& fingerprint, bool isClient) {
+            if (isDtls) return secure(one, fingerprint, isClient);
+            const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
+            one.stream->createInboundSRTPSession(key);
+            one.stream->createOutboundSRTPSession(key);
+        };
+        TestStream peer(second);
+        peer.sequence = 65'530;  // begins anew every 22 minutes, which the keys remember
+        ASSERT_TRUE(peer.log.waitFor("ready"));
+        agree(peer, ours, true);
+        MediaKeys keys;
+        for (const std::string word : {"before", "after"}) {
+            TestStream us(first);
+            us.stream->inheritKeys(keys);
+            ASSERT_TRUE(us.log.waitFor("ready"));
+            agree(us, theirs, false);
+            us.sendTo(peer.rtpAddress());
+            peer.sendTo(us.rtpAddress());
+            ASSERT_TRUE(getsThrough(word, us, peer)) << word << (isDtls ? ", DTLS" : ", SDES");
+            for (int i = 0; i < 10; ++i) {
+                ASSERT_TRUE(getsThrough(word, peer, us)) << word << (isDtls ? ", DTLS" : ", SDES");
+            }
+            keys = us.stream->handOverKeys();
+        }
     }
 }
 

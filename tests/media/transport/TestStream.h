@@ -105,8 +105,8 @@ public:
         std::string packet = isRtcp ? std::string("\x80\xC9\0\1\0\0\0\1", 8)
                                     : std::string("\x80\0\0\0\0\0\0\0\0\0\0\1", 12);
         if (!isRtcp) {
-            packet[2] = static_cast<char>(++mSequence >> 8);
-            packet[3] = static_cast<char>(mSequence);
+            packet[2] = static_cast<char>(++sequence >> 8);
+            packet[3] = static_cast<char>(sequence);
         }
         packet += text;
         const auto flow = isRtcp && stream->rtcpFlow() ? stream->rtcpFlow() : stream->rtpFlow();
@@ -134,6 +134,7 @@ public:
     RtpRtcpTuples tuples;                ///< once "ready" is there
     reTurn::IceCandidate local, remote;  ///< once "ice" is there
     MediaStreamPtr stream;
+    unsigned sequence = 0;  ///< of the latest packet
 
 private:
     class Receiver final : public FlowHandler {
@@ -174,8 +175,6 @@ private:
     void onDtlsFailed(MediaStream&, DtlsFailure why) override {
         log.add("dtls failed " + std::to_string(static_cast<int>(why)));
     }
-
-    unsigned mSequence = 0;
 };
 
 }  // namespace flowmanager
