@@ -219,6 +219,25 @@ TEST_F(PhoneLoggingTest, APhonesFileHoldsItsOwnLinesAndThoseOfNobody) {
     EXPECT_EQ(count("bob", "worker's"), 0);
 }
 
+TEST_F(PhoneLoggingTest, APhonesFileOutlivesAFolderThatTakesNoNewOne) {
+    PhoneInternal* alice = newPhone();
+    ASSERT_EQ(alice->createLocalFileLogger("alice", true), 0);
+    alice->setLogLevel(LogLevel_Debug);
+    const fs::path logs = folder / "logs";
+    fs::remove_all(logs);
+    std::ofstream(logs) << "in the way";
+    const std::string filler(1000, '.');
+    for (int i = 0; i < 9000; ++i) alice->log(LogLevel_Info, filler.substr(i % 900).c_str());
+    const auto hasFile = [&] { return fs::exists(logs / "alice.log"); };
+    for (int i = 0; i < 1000 && !hasFile(); ++i) {
+        if (i == 20) fs::remove(logs);
+        alice->log(LogLevel_Info, "again");
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(hasFile());
+    release(alice);
+}
+
 TEST_F(PhoneLoggingTest, IdentifiersNameFilesInsideTheFolderOnly) {
     struct Case {
         const char* id;

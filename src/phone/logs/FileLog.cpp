@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "base/Clock.h"
 #include "base/LocalFile.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
@@ -92,10 +93,8 @@ private:
 
 class FileLog::MyLogger final : public spdlog::logger {
 public:
-    explicit MyLogger(const std::string& path)
-        : logger(path, std::make_shared<spdlog::sinks::rotating_file_sink_st>(
-                           path, kMaxFileSize, kOlderFiles, false, keepFromOthers())) {
-        set_pattern("[%D %H:%M:%S:%e][%^%L%$][thrd %t] %v");
+    explicit MyLogger(const std::string& path) : logger(path) {
+        open();
         set_level(spdlog::level::trace);
         flush_on(spdlog::level::trace);
     }
@@ -109,8 +108,34 @@ public:
         spdlog::details::log_msg line(record->time, {}, name(), fileLevel(record->level),
                                       spdlog::string_view_t(text.data(), text.size()));
         line.thread_id = record->threadId;
-        sink_it_(line);
+        if (isOpen()) sink_it_(line);
     }
+
+private:
+    void open() {
+        spdlog::file_event_handlers handlers = keepFromOthers();
+        handlers.after_open = [open = mIsOpen](const auto&, auto*) { *open = true; };
+        handlers.before_close = [open = mIsOpen](const auto&, auto*) { *open = false; };
+        sinks() = {std::make_shared<spdlog::sinks::rotating_file_sink_st>(
+            name(), kMaxFileSize, kOlderFiles, false, handlers)};
+        set_pattern("[%D %H:%M:%S:%e][%^%L%$][thrd %t] %v");
+    }
+
+    /// When the next file cannot be opened, as on a full disk, spdlog is left without any and
+    /// writes through a null pointer. Until one can be, lines are lost.
+    bool isOpen() {
+        constexpr std::uint64_t kBetweenTriesMs = 1000;  // each takes 50 ms
+        if (*mIsOpen || resip::Clock::monoMs() < mNextTryMs) return *mIsOpen;
+        try {
+            open();
+        } catch (const spdlog::spdlog_ex&) {
+            mNextTryMs = resip::Clock::monoMs() + kBetweenTriesMs;
+        }
+        return *mIsOpen;
+    }
+
+    const std::shared_ptr<bool> mIsOpen = std::make_shared<bool>(false);
+    std::uint64_t mNextTryMs = 0;
 };
 
 FileLog::FileLog(const std::string& name, const std::string& directory, const void* worker,
