@@ -42,17 +42,26 @@ bool isStanza(const Element& element) {
 /// Of stanzas that the server has not acknowledged. Some agree to do it and never do.
 constexpr std::size_t kMostUnacknowledged = 100'000'000;
 
-/// Without what opens a door: passwords, and the tickets for uploads.
-Element masked(Element element) {
+/// A form (XEP-0004) names its fields itself: "muc#roomconfig_roomsecret", or just "secret".
+bool isSecretField(const Element& element) {
+    return element.is("field") && (element.attribute("type") == "text-private" ||
+                                   element.attribute("var").ends_with("secret") ||
+                                   element.attribute("var").ends_with("password"));
+}
+
+/// Without what opens a door: passwords, and the tickets for uploads and push services.
+Element masked(const Element& element, bool isSecret = false) {
     constexpr std::array kSecret{"auth",     "response", "challenge", "success",
                                  "password", "digest",   "header"};
+    isSecret = isSecret || std::any_of(kSecret.begin(), kSecret.end(),
+                                       [&](const char* name) { return element.is(name); });
     Element result(element.name(), element.ns());
-    for (const auto& [name, value] : element.attributes()) result.set(name, value);
-    const bool isSecret = std::any_of(kSecret.begin(), kSecret.end(),
-                                      [&](const char* name) { return element.is(name); });
+    for (const auto& [name, value] : element.attributes()) {
+        result.set(name, name == "password" ? "XXXXX" : value);  // of an invitation: XEP-0249
+    }
     result.setText(isSecret && !element.text().empty() ? "XXXXX" : element.text());
     for (const Element& child : element.children()) {
-        result.add(masked(child)).addText(child.tail());
+        result.add(masked(child, isSecretField(element))).addText(child.tail());
     }
     return result;
 }

@@ -200,8 +200,10 @@ TEST_F(StreamTest, TheLogTellsAllButSecrets) {
         EXPECT_TRUE(alice.isReady());
         alice.run([&] {
             const auto message = XmlReader::parse(
-                "<message to='bob@example.test'><body>Hello</body><x xmlns='jabber:x:conference'>"
-                "<password>entrance</password></x></message>");
+                "<message to='bob@example.test'><body>Hello</body><x xmlns='jabber:x:conference'"
+                " jid='room@example.test' password='entrance1'/><x><password>entrance2</password>"
+                "</x><x xmlns='jabber:x:data'><field var='entry_password'><value>"
+                "entrance3</value></field></x></message>");
             alice.stream().send(message->front());
         });
     }
