@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "base/ByteWriter.h"
 #include "media/engine/rtp/ModuleRtpRtcpImpl.h"
+#include "media/engine/rtp/rtcp/Report.h"
 
 namespace webrtc {
 namespace {
@@ -254,7 +256,7 @@ TEST_F(RtpModule, FollowsAStreamThatBeginsAfreshAndNoStray) {
         int number;
         bool isHeard;
     } cases[] = {{1, 10, true},     {1, 12, true},      {1, 11, true},  {2, 500, false},
-                 {1, 13, true},     {2, 501, false},    {2, 502, true}, {1, 14, false},
+                 {1, 15, true},     {2, 501, false},    {2, 502, true}, {1, 14, false},
                  {2, 503, true},    {2, 40'000, false}, {2, 504, true}, {2, 40'001, false},
                  {2, 40'002, true}, {2, 40'003, true}};
     for (const auto& c : cases) {
@@ -262,7 +264,23 @@ TEST_F(RtpModule, FollowsAStreamThatBeginsAfreshAndNoStray) {
         EXPECT_EQ(end.module.received(bytes).has_value(), c.isHeard) << c.number;
     }
     EXPECT_EQ(end.module.remoteSsrc(), 2u);
-    EXPECT_EQ(end.module.statistics().cumulativeLost, 0u);
+    EXPECT_EQ(end.module.statistics().cumulativeLost, 2u) << "of both streams";
+}
+
+// Behind a PBX a transferred call goes on with another source, whose number may be any.
+TEST_F(RtpModule, TellsFirstWhatWasReportedLast) {
+    End end;
+    for (const std::uint32_t peer : {2, 1, 3}) {
+        Report report;
+        report.ssrc = peer;
+        report.blocks.emplace_back().source = end.module.localSsrc();
+        Bytes bytes(100);
+        resip::ByteWriter out(bytes);
+        report.write(out);
+        pass(1000, {&end});
+        ASSERT_TRUE(end.module.receivedRtcp(out.written()));
+        EXPECT_EQ(end.module.reportBlocks().at(0).sender_SSRC, peer);
+    }
 }
 
 TEST(RtpPacket, ReadsWithinItsEnd) {

@@ -76,6 +76,7 @@ struct ModuleRtpRtcpImpl::Impl {
     int clockRate = 0;  // of what came last
     StreamFollower follower;
     std::optional<ReceiveStatistics> source;
+    std::uint32_t lostBefore = 0;  // of earlier sources
     bool isHeardSinceReport = false;
     std::int64_t reportedMs = 0;  // when the peer last heard of its stream
     struct {
@@ -138,7 +139,10 @@ std::optional<RtpPacket> ModuleRtpRtcpImpl::received(std::span<const std::uint8_
     const std::lock_guard lock(mImpl->mutex);
     const auto verdict = mImpl->follower.judge(*packet);
     if (verdict == StreamFollower::Verdict::Stray) return std::nullopt;
-    if (verdict == StreamFollower::Verdict::Begins) mImpl->source.emplace(packet->ssrc);
+    if (verdict == StreamFollower::Verdict::Begins) {
+        if (mImpl->source) mImpl->lostBefore += mImpl->source->lost();
+        mImpl->source.emplace(packet->ssrc);
+    }
     ReceiveStatistics& source = *mImpl->source;
     const Impl::Type type =
         packet->payload.empty() ? Impl::Type() : mImpl->types[packet->payloadType];
@@ -422,7 +426,7 @@ CallStatistics ModuleRtpRtcpImpl::statistics() const {
     CallStatistics figures;
     if (mImpl->source) {
         figures.fractionLost = mImpl->source->fractionLost();
-        figures.cumulativeLost = mImpl->source->lost();
+        figures.cumulativeLost = mImpl->lostBefore + mImpl->source->lost();
         figures.extendedMax = mImpl->source->extendedMax();
         figures.jitterSamples =
             static_cast<std::uint32_t>(mImpl->source->jitterMs() * mImpl->clockRate / 1000);

@@ -169,10 +169,13 @@ std::optional<RtcpReceiver::Clock> RtcpReceiver::clockOf(std::uint32_t ssrc) con
 }
 
 std::vector<ReportBlock> RtcpReceiver::reportBlocks() const {
-    std::vector<ReportBlock> blocks;
+    std::vector<const Source*> heard;
     for (const auto& [ssrc, source] : mSources) {
-        if (source.block) blocks.push_back(*source.block);
+        if (source.block) heard.push_back(&source);
     }
+    std::ranges::stable_sort(heard, std::greater(), &Source::lastHeard);
+    std::vector<ReportBlock> blocks;
+    for (const Source* const source : heard) blocks.push_back(*source->block);
     return blocks;
 }
 

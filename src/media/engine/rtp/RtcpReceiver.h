@@ -49,6 +49,8 @@ public:
     std::optional<Clock> clockOf(std::uint32_t ssrc) const;
 
     std::int64_t roundTripMs() const { return mRoundTripMs; }
+    /// The one that was heard last comes first: a peer that goes on as another source, as behind a
+    /// PBX that has transferred the call, leaves its old report behind.
     std::vector<ReportBlock> reportBlocks() const;
     const std::optional<RTCPVoIPMetric>& voipMetric() const { return mVoipMetric; }
     const std::optional<StatisticsSummary>& summary() const { return mSummary; }

@@ -420,7 +420,7 @@ int VideoEngineImpl::GetRTPStatistics(int id, CallStatistics& statistics) {
 int VideoEngineImpl::GetSentRTCPStatistics(int id, ReportBlock& block) {
     return ask(id, [&](VideoChannel& channel) {
         const auto blocks = channel.rtp().reportBlocks();
-        if (!blocks.empty()) block = blocks.back();
+        if (!blocks.empty()) block = blocks.front();
         return !blocks.empty();
     });
 }
