@@ -274,11 +274,12 @@ TEST_F(HTTPClientTest, LogsNoSecrets) {
                                 response);
         client.DoSessionRequest(page.c_str(), config, response);
         EXPECT_EQ(response.responseCode, 200) << page;
-        config.customHeaders = {{"Authorization", "Bearer s3cret"}};
-        client.HTTPSendMessage(page.c_str(), config, response);
+        config.customHeaders = {{"Authorization", "Bearer s3cret"}, {"X-Api-Key", "s3cret"}};
+        client.HTTPSendMessage((page + "?access_token=s3cret&a=b").c_str(), config, response);
     }
     resip::Log::clearExternalLogger(&log);
-    for (const char* const expected : {"Authorization: ***", "Cookie: ***", "200 OK"}) {
+    for (const char* const expected :
+         {"Authorization: ***", "Cookie: ***", "token=***&a=b", "200 OK"}) {
         EXPECT_NE(log.text.find(expected), std::string::npos) << expected;
     }
     for (const char* const secret : {"s3cret", "Ym9iOnMzY3JldA"}) {
