@@ -1,6 +1,7 @@
 #include "XmppChatManagerImpl.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "MessageContent.h"
 #include "XmppChatManagerInterface.h"
@@ -455,6 +456,15 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
                "XmppChatManagerImpl::handleMessage(): from=" << message.attribute("from")
                                                              << " got empty message ID");
     }
+    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) sendEvent(chat, "delivered", id);
+    // After a broken line the server sends again what we could not acknowledge. The text counts as
+    // well: some peers number their messages anew each time they start.
+    const std::string copy = message.attribute("from") + '\n' + keptId(id) + '\n' +
+                             std::to_string(std::hash<std::string>()(body));
+    if (!keptId(id).empty()) {
+        if (message.child("delay", Xmpp::kDelay) && mTaken.find(copy)) return false;
+        mTaken.set(copy, {});
+    }
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
     chat.incoming.add(handle, keptId(id));
     onMessageReceived(&chat);
@@ -491,7 +501,6 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
         fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage,
              std::move(event));
     }
-    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) sendEvent(chat, "delivered", id);
     return true;
 }
 

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <string>
+#include <variant>
+
 #include "SentMessages.h"
 #include "XmppChatInfo.h"
 #include "XmppChatRecords.h"
+#include "base/RecentMap.h"
 #include "xmpp/account/XmppFeatureModule.h"
 
 namespace Orvane::XmppChat {
@@ -110,6 +114,7 @@ private:
     std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
     std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;  ///< by the peer's bare address
     Sent mSent;
+    RecentMap<std::string, std::monostate> mTaken{1000};  ///< messages, by sender, id and text
     std::vector<Xmpp::Subscription> mSubscriptions;
 
     // As the settings were when the account connected.

@@ -207,6 +207,24 @@ TEST_F(XmppChatTest, WhoWroteAndLeftBeforeWeCameCanBeAnswered) {
     EXPECT_TRUE(bob.ended.empty());
 }
 
+/// As after a line that broke before the server heard that we have it.
+TEST_F(XmppChatTest, WhatTheServerSendsAgainIsHeardOnce) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, false), bob("bob", server.port, false);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    const auto write = [&](const std::string& text, const std::string& delay) {
+        alice.accounts->send(alice.account, "<message type='chat' id='1' to='" +
+                                                std::string(bob.address) + "'><body>" + text +
+                                                "</body>" + delay + "</message>");
+    };
+    const std::string delay = "<delay xmlns='urn:xmpp:delay' stamp='2026-01-01T00:00:00Z'/>";
+    write("Hello", "");
+    write("Hello", delay);
+    write("I have begun to count anew", delay);
+    ASSERT_TRUE(bob.until([&] { return bob.messages.size() > 1; }));
+    EXPECT_EQ(bob.messages[1].messageContent.view(), "I have begun to count anew");
+}
+
 TEST_F(XmppChatTest, WhatGoesNowhereIsNotToldAsSent) {
     // Connects, and hears nothing more.
     const resip::Tuple address("127.0.0.1", resip::freePort());
