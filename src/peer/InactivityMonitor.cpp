@@ -9,6 +9,11 @@ namespace {
 constexpr int kDefaultMs = 2000, kShortestMs = 1000;
 constexpr std::uint32_t kTickMs = 1000;
 
+bool receives(const Medium& medium) {
+    return !medium.stream.expired() && (medium.info.mediaDirection == MediaDirection_SendRecv ||
+                                        medium.info.mediaDirection == MediaDirection_RecvOnly);
+}
+
 }  // namespace
 
 void InactivityMonitor::setTimeout(int ms) {
@@ -40,7 +45,7 @@ void InactivityMonitor::onTimer(unsigned short, void*) {
     wait();
     std::size_t streams = 0, silent = 0;
     for (const auto& [handle, medium] : mMedia) {
-        if (medium.stream.expired()) continue;
+        if (!receives(medium)) continue;
         ++streams;
         if (isSilent(handle, medium)) ++silent;
     }
@@ -55,9 +60,7 @@ void InactivityMonitor::onTimer(unsigned short, void*) {
 
 bool InactivityMonitor::isSilent(MediaStreamHandle handle, const Medium& medium) {
     const auto stream = medium.stream.lock();
-    const bool receives = medium.info.mediaDirection == MediaDirection_SendRecv ||
-                          medium.info.mediaDirection == MediaDirection_RecvOnly;
-    if (!stream || !receives) return false;
+    if (!stream) return false;
     const std::uint64_t now = resip::Clock::monoMs();
     const std::uint32_t packets = stream->getReceivedPacketCounts().rtp;
     const auto [entry, isNew] = mSeen.try_emplace(handle, Seen{packets, now});

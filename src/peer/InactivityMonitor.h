@@ -7,8 +7,7 @@
 namespace Orvane {
 namespace PeerConnection {
 
-/// Looks every second whether anything still comes. Only streams count, and one that only sends
-/// keeps the connection active. Phone's worker.
+/// Looks every second whether anything still comes, on the streams that receive. Phone's worker.
 class InactivityMonitor final : private resip::DeadlineTimerHandler {
 public:
     InactivityMonitor(PeerEvents& events, PeerConnectionHandle connection, const MediaTable& media)

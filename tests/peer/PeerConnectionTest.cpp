@@ -343,6 +343,10 @@ TEST(PeerConnection, NoticesSilenceAndKeepsItsQueues) {
     queues->registerEventQueue(queue, {});
     for (TestPeer* peer : {&alice, &bob}) {
         peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+        PeerConnectionMediaInfo camera = peer->audio;  // alice only shows hers
+        camera.mediaType = MediaType_Video;
+        camera.mediaDirection = peer == &alice ? MediaDirection_SendOnly : MediaDirection_RecvOnly;
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), camera);
     }
     const auto second = alice.peers->createPeerConnection();
     agree(alice, bob);
@@ -365,7 +369,7 @@ TEST(PeerConnection, NoticesSilenceAndKeepsItsQueues) {
     EXPECT_EQ(events[0].triggerEvent, EventType_CreateOfferResult);
     EXPECT_EQ(std::string(events[0].resultSdp.sdpString), std::string(alice.created.sdpString));
     EXPECT_EQ(events[1].signalingState, SignalingState_HaveLocalOffer);
-    EXPECT_EQ(events[1].resultMediaInfo.size(), 1u);
+    EXPECT_EQ(events[1].resultMediaInfo.size(), 2u);
     EXPECT_EQ(events[2].signalingState, SignalingState_Stable);
     EXPECT_EQ(events[2].settings.rtcpMux, true);
 
