@@ -223,7 +223,56 @@ private:
     webrtc::VideoReceiveStatistics mReceived;
 };
 
+void add(StreamDataCounters& sum, const StreamDataCounters& earlier) {
+    sum.bytesSent += earlier.bytesSent;
+    sum.packetsSent += earlier.packetsSent;
+    sum.bytesReceived += earlier.bytesReceived;
+    sum.packetsReceived += earlier.packetsReceived;
+}
+
+void add(AudioStatistics& sum, const AudioStatistics& earlier, const CallStatistics::Choice& what) {
+    if (earlier.callStartTimeNTP != 0) sum.callStartTimeNTP = earlier.callStartTimeNTP;
+    if (!what.network && !what.jitter) return;
+    sum.maxJitterMs = std::max(sum.maxJitterMs, earlier.maxJitterMs);
+    sum.discardedPackets += earlier.discardedPackets;
+    if (!what.network) return;
+    const std::uint64_t before = earlier.streamDataCounters.packetsReceived;
+    const std::uint64_t since = sum.streamDataCounters.packetsReceived;
+    if (before + since > 0) {
+        sum.averageJitterMs = static_cast<unsigned>(
+            (earlier.averageJitterMs * before + sum.averageJitterMs * since) / (before + since));
+    }
+    sum.streamStatistics.cumulativeLost += earlier.streamStatistics.cumulativeLost;
+    add(sum.streamDataCounters, earlier.streamDataCounters);
+}
+
+void add(VideoStatistics& sum, const VideoStatistics& earlier, const CallStatistics::Choice& what) {
+    if (!what.network) return;
+    sum.streamStatistics.cumulativeLost += earlier.streamStatistics.cumulativeLost;
+    add(sum.streamDataCounters, earlier.streamDataCounters);
+    sum.discardedPackets += earlier.discardedPackets;
+}
+
+/// What the peer reports.
+template <typename Remote>
+void add(Remote& sum, const Remote& earlier, const CallStatistics::Choice& what) {
+    if (what.remote) sum.streamStatistics.cumulativeLost += earlier.streamStatistics.cumulativeLost;
+}
+
+template <typename Channel>
+Channel withEarlier(Channel channel, const orv::vector<Channel>& earlier,
+                    const CallStatistics::Choice& what) {
+    if (!earlier.empty()) add(channel, earlier.front(), what);
+    return channel;
+}
+
 }  // namespace
+
+void CallStatistics::carryOver(const CallStreams& streams, const CallVideo& video,
+                               webrtc_recon::MediaStackImpl& stack) {
+    const auto figures = collect(streams, video, stack, {true, true, true});
+    if (figures) mEarlier = figures->conversationStatistics;
+}
 
 bool CallStatistics::isDue() {
     const std::uint64_t now = resip::Clock::monoMs();
@@ -285,9 +334,11 @@ std::optional<ConversationStatisticsUpdatedEvent> CallStatistics::collect(
     if (stream) collect(*stream, stack, choice, event);
     if (pictures) {
         const VideoReader reader(*pictures, stack);
-        const VideoStatistics local = reader.local(choice);
+        const VideoStatistics local =
+            withEarlier(reader.local(choice), mEarlier.videoChannels, choice);
         event.conversationStatistics.videoChannels.push_back(local);
-        event.conversationStatistics.remoteVideoChannels.push_back(reader.remote(choice));
+        event.conversationStatistics.remoteVideoChannels.push_back(
+            withEarlier(reader.remote(choice), mEarlier.remoteVideoChannels, choice));
         if (choice.jitter) {
             event.jitterBufferStatistics.videoChannels.push_back(reader.jitterBuffer(local));
         }
@@ -300,8 +351,9 @@ void CallStatistics::collect(const webrtc_recon::RtpStreamImpl& stream,
                              webrtc_recon::MediaStackImpl& stack, const Choice& choice,
                              ConversationStatisticsUpdatedEvent& event) {
     const ChannelReader reader(stream, stack);
-    const AudioStatistics local = reader.local(choice);
-    const RemoteAudioStatistics remote = reader.remote(choice);
+    const AudioStatistics local = withEarlier(reader.local(choice), mEarlier.audioChannels, choice);
+    const RemoteAudioStatistics remote =
+        withEarlier(reader.remote(choice), mEarlier.remoteAudioChannels, choice);
     if (choice.network) rate(local, remote);
 
     event.conversationStatistics.audioChannels.push_back(local);

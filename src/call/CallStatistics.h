@@ -31,6 +31,10 @@ public:
                                                               webrtc_recon::MediaStackImpl& stack,
                                                               const Choice& choice);
 
+    /// To be told before a call moves to streams that count from 0: it goes on counting.
+    void carryOver(const CallStreams& streams, const CallVideo& video,
+                   webrtc_recon::MediaStackImpl& stack);
+
     /// Losses in 1/256 of either side.
     struct Figures {
         unsigned lossHere = 0;
@@ -49,6 +53,7 @@ private:
     void log(const ConversationStatisticsUpdatedEvent& event) const;
 
     std::uint64_t mNextMs = 0;
+    ConversationStatistics mEarlier;  ///< of the streams before, as they ended
     CallQuality mQuality = CallQuality_Unknown;
     unsigned mReceived = 0;
     std::uint64_t mLastRtcp = 0;

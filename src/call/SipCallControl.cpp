@@ -201,6 +201,7 @@ void SipCall::move() {
             fireError(
                 "the call cannot go on in this network, unless its peer has both IPv4 and IPv6");
         }
+        mStatistics.carryOver(mStreams, mVideo, *mBridge.mediaStack());
         return mBridge.moveLeg(mCurrent.participant);
     }
     mMovesWhenConnected = isLive();

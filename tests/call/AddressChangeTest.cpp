@@ -76,9 +76,26 @@ TEST_F(AddressChange, TheCallGoesOn) {
     alice().call(bob().uri);
     ASSERT_TRUE(both([&] { return alice().count("connected") && bob().count("connected"); }))
         << heard();
+    const auto figures = [&] {
+        const auto& channels = alice().statistics.conversationStatistics.audioChannels;
+        alice().statistics = {};
+        both([&] {
+            alice().calls->refreshConversationStatistics(alice().latest);
+            return !channels.empty();
+        });
+        return channels.empty() ? AudioStatistics() : channels.front();
+    };
+    both([] { return false; }, 3000);
+    const AudioStatistics before = figures();
     travel();
     ASSERT_TRUE(both([&] { return alice().count("media") > 1; }, 20'000)) << heard();
     expectSound();
+    const AudioStatistics after = figures();
+    EXPECT_GT(before.streamDataCounters.packetsSent, 80u);
+    EXPECT_GT(after.streamDataCounters.packetsSent, before.streamDataCounters.packetsSent + 80);
+    EXPECT_GT(after.streamDataCounters.packetsReceived,
+              before.streamDataCounters.packetsReceived + 80);
+    EXPECT_EQ(after.callStartTimeNTP, before.callStartTimeNTP);
 }
 
 TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
