@@ -25,6 +25,7 @@ void use(const SrtpKey& key, SrtpSession::Direction direction,
     if (former && former->changeSuite(key)) {
         session = former;
     } else if (auto made = SrtpSession::create(direction, key)) {
+        made->follow(session ? session : former);
         session = std::move(made);
     }
 }

@@ -6,6 +6,8 @@
 #include <nss.h>
 #endif
 
+#include <vector>
+
 #include "MediaStream.h"
 #include "TransportLog.h"
 
@@ -230,6 +232,12 @@ bool SrtpSession::changeSuite(const SrtpKey& key) {
     return true;
 }
 
+void SrtpSession::follow(const std::shared_ptr<SrtpSession>& former) {
+    if (!former) return;
+    std::scoped_lock lock(mMutex, former->mMutex);
+    mFormer = former->mHasRtp ? former : former->mFormer;
+}
+
 std::size_t SrtpSession::protect(std::span<std::uint8_t> buffer, std::size_t length, bool isRtcp) {
     if (buffer.size() < length + kTrailer) return 0;
     int size = static_cast<int>(length);
@@ -240,14 +248,23 @@ std::size_t SrtpSession::protect(std::span<std::uint8_t> buffer, std::size_t len
 }
 
 std::span<std::uint8_t> SrtpSession::unprotect(std::span<std::uint8_t> packet, bool isRtcp) {
-    int size = static_cast<int>(packet.size());
     std::lock_guard lock(mMutex);
+    if (mFormer) {
+        const std::vector<std::uint8_t> copy(packet.begin(), packet.end());
+        if (const auto media = mFormer->unprotect(packet, isRtcp); !media.empty()) return media;
+        std::copy(copy.begin(), copy.end(), packet.begin());  // GCM spoils what it refuses
+    }
+    int size = static_cast<int>(packet.size());
     const int status =
         isRtcp ? unprotectRtcp(packet.data(), size)
                : srtp_unprotect_mki(mContext.get(), packet.data(), &size, mKey.mkiLength > 0);
     if (status != srtp_err_status_ok) {
         mRefusal = status;
         return {};
+    }
+    if (!isRtcp) {
+        mHasRtp = true;
+        mFormer = nullptr;
     }
     return packet.first(static_cast<std::size_t>(size));
 }

@@ -32,6 +32,9 @@ public:
     /// Takes the key that it has under another suite. The counters go on: a new session would
     /// repeat the key stream. False for another key.
     bool changeSuite(const SrtpKey& key);
+    /// Inbound: some peers name another key in each description and go on with the one that they
+    /// have. That one counts until RTP comes by this one. Null: there was none.
+    void follow(const std::shared_ptr<SrtpSession>& former);
 
     /// The packet begins `buffer` and grows. Gives back its new length; 0 when it must not leave.
     std::size_t protect(std::span<std::uint8_t> buffer, std::size_t length, bool isRtcp);
@@ -66,6 +69,8 @@ private:
     Context mShortTagContext;  ///< inbound: RTCP with 32 bits, once some has come
     bool mShortRtcpTags = false;
     int mRefusal = 0;  ///< an srtp_err_status_t
+    std::shared_ptr<SrtpSession> mFormer;
+    bool mHasRtp = false;  ///< inbound: some has come by this key
 };
 
 }  // namespace flowmanager

@@ -132,6 +132,33 @@ TEST(Dtls, KeysOutliveAChangeOfOurAddress) {
     }
 }
 
+/// Jami names another key in each answer, and goes on with the one before.
+TEST(Srtp, PeersAreHeardByTheKeyThatTheyUse) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    for (const SrtpCryptoSuite suite : {AesCm128Tag80, AesGcm128}) {
+        const auto key = [&](char letter) {
+            const auto length = MediaStream::getSrtpCryptoPolicy(suite).cipherKeyLength;
+            return SrtpKey{suite, std::string(length, letter)};
+        };
+        TestStream us(manager), peer(manager), successor(manager);
+        for (TestStream* one : {&us, &peer, &successor}) ASSERT_TRUE(one->log.waitFor("ready"));
+        peer.stream->createOutboundSRTPSession(key('a'));
+        peer.sendTo(us.rtpAddress());
+        for (const char named : {'a', 'b', 'c'}) {
+            us.stream->createInboundSRTPSession(key(named));
+            ASSERT_TRUE(getsThrough({named}, peer, us)) << suite;
+        }
+        us.stream->createInboundSRTPSession(key('d'));
+        successor.stream->createOutboundSRTPSession(key('d'));
+        successor.sendTo(us.rtpAddress());
+        ASSERT_TRUE(getsThrough("next", successor, us)) << suite;
+        peer.send("late");
+        ASSERT_TRUE(getsThrough("again", successor, us)) << suite;
+        EXPECT_EQ(std::ranges::count(us.log.lines(), "rtp late"), 0) << suite;
+    }
+}
+
 TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     const TestReactors reactors(2);
     FlowManager manager(*reactors.pool);
