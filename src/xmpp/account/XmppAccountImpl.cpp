@@ -154,7 +154,8 @@ XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSett
       mKeepAliveTimer(module.sdkReactor()),
       mConnectTimer(module.sdkReactor()),
       mWindowTimer(module.sdkReactor()),
-      mAckTimer(module.sdkReactor()) {
+      mAckTimer(module.sdkReactor()),
+      mUnheardTimer(module.sdkReactor()) {
     mDiscovery.addObserver(this);
 }
 
@@ -322,6 +323,8 @@ void XmppAccountImpl::onTimer(unsigned short id, void*) {
             return giveUpResuming();
         case UnrequestedAck:
             return checkUnrequestedAck();
+        case Unheard:
+            return mStream->acknowledge(mStream->handled());
     }
 }
 
@@ -636,6 +639,7 @@ void XmppAccountImpl::endSession() {
     mState = State::Off;
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
+    mUnheardTimer.cancel();
     mWindowTimer.cancel();
     mDiscovery.reset();  // before its questions are answered by their end
     if (!mStream) return;
@@ -716,6 +720,25 @@ void XmppAccountImpl::breakSilentLine() {
     });
 }
 
+/// The server forgets what is acknowledged, so the application hears of it first: it may end
+/// before.
+void XmppAccountImpl::acknowledgeWhenHeard() {
+    resip::Reactor* const worker = mModule.sdkReactor();
+    const auto answer = [self = weak_from_this(), stream = std::weak_ptr(mStream),
+                         stanzas = mStream->handled()] {
+        const auto account = self.lock();
+        const auto asked = stream.lock();
+        if (!account || !asked) return;
+        account->mUnheardTimer.cancel();
+        asked->acknowledge(stanzas);
+    };
+    mModule.callbackFifo()->post(resip::makeStaticReadCallback(
+        [=] { worker->post(resip::makeStaticReadCallback(answer)); }));
+    // Some applications do not listen for long, and servers end a line that does not answer.
+    constexpr std::uint64_t kPatienceMs = 30'000;
+    arm(mUnheardTimer, Unheard, kPatienceMs);
+}
+
 void XmppAccountImpl::checkUnrequestedAck() {
     const std::uint64_t interval = mSettings.unrequestedAckSendIntervalSec;
     if (mState != State::Connected) return;
@@ -729,7 +752,7 @@ void XmppAccountImpl::checkUnrequestedAck() {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "Stanza's received: " << stanzas);
     if (stanzas != mAcknowledged) {
         LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT, "Sending unrequested ACK");
-        mStream->acknowledge();
+        acknowledgeWhenHeard();
     }
     mAcknowledged = stanzas;
     arm(mAckTimer, UnrequestedAck, interval * 1000);

@@ -112,11 +112,12 @@ private:
         Resuming,  ///< the line is lost, the session is not
         Failed,    ///< to try again would not help
     };
-    enum Timer : unsigned short { KeepAlive, Reconnect, ResumptionWindow, UnrequestedAck };
+    enum Timer : unsigned short { KeepAlive, Reconnect, ResumptionWindow, UnrequestedAck, Unheard };
 
     // Xmpp::StreamOwner
     bool onCertificate(resip::TlsConnectionInfo& info) override;
     void onStreamReady(bool isResumed) override;
+    void onStreamAsked() override { acknowledgeWhenHeard(); }
     void onStreamAcknowledged() override;
     void onStreamEnded(const Xmpp::StreamEnd& end) override;
     // XmppDiscoObserver
@@ -151,6 +152,7 @@ private:
     bool isServerSilent();
     void breakSilentLine();
     void checkUnrequestedAck();
+    void acknowledgeWhenHeard();
     template <typename Method>
     void tellObservers(Method method);
     template <typename Method>
@@ -208,6 +210,7 @@ private:
     resip::DeadlineTimer mConnectTimer;
     resip::DeadlineTimer mWindowTimer;
     resip::DeadlineTimer mAckTimer;
+    resip::DeadlineTimer mUnheardTimer;
 };
 
 }  // namespace XmppAccount

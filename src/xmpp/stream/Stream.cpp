@@ -157,7 +157,7 @@ public:
 
     void close() {
         if (mState != State::Off && mState != State::Connecting) {
-            if (mState == State::Ready) acknowledge();
+            acknowledge(mHandled);
             write("</stream:stream>");
             onSending();
             if (mTls) {
@@ -221,9 +221,12 @@ public:
             writeElement(Element("r", kManagement));
         }
     }
-    void acknowledge() {
+    std::uint32_t handled() const { return mHandled; }
+    void acknowledge(std::uint32_t stanzas) {
         if (mState != State::Ready || !mIsManaged) return;
-        writeElement(Element("a", kManagement).set("h", std::to_string(mHandled)));
+        // Never fewer than before. The numbers start again at 0 after 2^32.
+        if (static_cast<std::int32_t>(stanzas - mAcknowledged) > 0) mAcknowledged = stanzas;
+        writeElement(Element("a", kManagement).set("h", std::to_string(mAcknowledged)));
     }
     void sendBlank() {
         if (mState == State::Ready) write(" ");
@@ -544,6 +547,7 @@ private:
         }
         if (mSession.isResumable) {
             mState = State::Resuming;
+            mAcknowledged = mHandled;
             return writeElement(Element("resume", kManagement)
                                     .set("h", std::to_string(mHandled))
                                     .set("previd", mSession.id));
@@ -685,7 +689,7 @@ private:
     }
 
     void takeManagement(const Element& element) {
-        if (element.is("r")) return acknowledge();
+        if (element.is("r")) return mOwner.onStreamAsked();
         if (element.is("a")) {
             if (mIsManaged) takeAcknowledgement(element);
         } else if (mState == State::Managing) {
@@ -710,7 +714,7 @@ private:
     void takeEnabled(const Element& enabled) {
         mIsManaged = true;
         mSent = {};
-        mHandled = 0;
+        mHandled = mAcknowledged = 0;
         const std::string& resume = enabled.attribute("resume");
         const int max = resip::Data(enabled.attribute("max")).toInt();
         mSession.id = enabled.attribute("id");
@@ -800,6 +804,7 @@ private:
     Session mSession;
     SentStanzas mSent;
     std::uint32_t mHandled = 0;
+    std::uint32_t mAcknowledged = 0;  ///< of these
     Requests mRequests;
     Statistics mStatistics;
 
@@ -868,8 +873,11 @@ const Stream::Session* Stream::session() const {
 void Stream::sendBlank() {
     mImpl->sendBlank();
 }
-void Stream::acknowledge() {
-    mImpl->acknowledge();
+std::uint32_t Stream::handled() const {
+    return mImpl->handled();
+}
+void Stream::acknowledge(std::uint32_t stanzas) {
+    mImpl->acknowledge(stanzas);
 }
 Stream::Statistics Stream::statistics() const {
     return mImpl->statistics();

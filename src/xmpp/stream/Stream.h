@@ -52,6 +52,8 @@ public:
     virtual bool onCertificate(resip::TlsConnectionInfo& info) = 0;
     /// Stanzas can go both ways. Resumed: nothing was lost, and nobody needs to be told again.
     virtual void onStreamReady(bool isResumed) = 0;
+    /// The server wants to know how much we have: `acknowledge` what cannot be lost any more.
+    virtual void onStreamAsked() = 0;
     /// The server has told how much it has.
     virtual void onStreamAcknowledged() = 0;
     /// The connection is gone, or never came. `connect` may follow: with a session that can be
@@ -126,8 +128,10 @@ public:
     const Session* session() const;
 
     void sendBlank();
-    /// Tells the server how much we have.
-    void acknowledge();
+    /// Stanzas that have come in this session.
+    std::uint32_t handled() const;
+    /// Tells the server that we have so many. It forgets them.
+    void acknowledge(std::uint32_t stanzas);
 
     struct Statistics {
         std::uint64_t bytesIn = 0;

@@ -93,6 +93,7 @@ private:
     void onStreamReady(bool isResumed) override {
         note([&] { ++(isResumed ? resumed : ready); });
     }
+    void onStreamAsked() override { mStream->acknowledge(mStream->handled()); }
     void onStreamAcknowledged() override {
         note([] {});
     }

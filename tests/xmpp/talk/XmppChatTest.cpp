@@ -2,6 +2,7 @@
 #include <orvane/XmppChatManager.h>
 #include <orvane/XmppIMCommandManager.h>
 
+#include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {
@@ -223,6 +224,25 @@ TEST_F(XmppChatTest, WhatTheServerSendsAgainIsHeardOnce) {
     write("I have begun to count anew", delay);
     ASSERT_TRUE(bob.until([&] { return bob.messages.size() > 1; }));
     EXPECT_EQ(bob.messages[1].messageContent.view(), "I have begun to count anew");
+}
+
+TEST_F(XmppChatTest, WhatAProgramDidNotHearBeforeItDiedComesAgain) {
+    Xmpp::Prosody server;
+    Xmpp::Relay relay(server.port);
+    ChatPhone alice("alice", server.port, false), dying("bob", relay.port, false);
+    ASSERT_TRUE(alice.enable() && dying.enable());
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, dying.address);
+    alice.chats->start(chat);
+    for (const std::size_t count : {1, 2}) {
+        alice.chats->sendMessage(chat, "Hello", "", "");
+        ASSERT_TRUE(alice.until([&] { return alice.delivered.size() == count; }));
+    }
+    relay.cut();
+    dying.accounts->disable(dying.account);
+    ChatPhone bob("bob", server.port, false);
+    ASSERT_TRUE(bob.enable());
+    EXPECT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
 }
 
 TEST_F(XmppChatTest, WhatGoesNowhereIsNotToldAsSent) {
