@@ -1,5 +1,9 @@
 // Calls through the public API: between two phones of ours, and with a softphone of another make.
 
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/syscall.h>
+
 #include <ctime>
 
 #include "Baresip.h"
@@ -62,6 +66,30 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     EXPECT_EQ(alice->count("ended"), 1u);
     EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
     EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+}
+
+// Under what many units of systemd say: RestrictAddressFamilies=AF_INET AF_INET6 AF_UNIX.
+TEST_F(Calls, AreMadeByHardenedServices) {
+    sock_filter program[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(program), program};
+    ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+
+    Using<CallingPerson> alice("alice"), bob("bob");
+    alice->enable();
+    bob->enable();
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->call(bob->uri);
+    EXPECT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
+                             [&] { bob->phone->process(-1); }))
+        << alice->heard;
 }
 
 TEST_F(Calls, TheFirstOneHasSoundThoughNobodyStartedTheMedia) {
