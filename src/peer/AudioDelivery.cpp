@@ -1,12 +1,10 @@
 #include "AudioDelivery.h"
 
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <thread>
 
 #include "base/LogSubsystem.h"
+#include "base/ThreadPriority.h"
 
 namespace Orvane {
 namespace PeerConnection {
@@ -23,9 +21,7 @@ AudioDelivery::AudioDelivery() {
         auto& thread = mThreads.emplace_back(
             std::make_unique<resip::Reactor>("AudioDelivery " + std::to_string(i)));
         thread->start();
-        // Who may not ask for it does without.
-        thread->post(resip::makeStaticReadCallback(
-            [] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), kPriority); }));
+        thread->post(resip::makeStaticReadCallback([] { resip::raiseThisThread(kPriority); }));
     }
     LOG_AT(Info, LogSubsystem::PEERCONNECTION,
            "AudioDeliveryThread: started " << count << " worker threads");

@@ -1,7 +1,9 @@
 // Calls through the public API: between two phones of ours, and with a softphone of another make.
 
+#include <linux/capability.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 
 #include <ctime>
@@ -68,16 +70,25 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
 }
 
-// Under what many units of systemd say: RestrictAddressFamilies=AF_INET AF_INET6 AF_UNIX.
+// Under what many units of systemd say: RestrictAddressFamilies=AF_INET AF_INET6 AF_UNIX and
+// SystemCallFilter=~@resources.
 TEST_F(Calls, AreMadeByHardenedServices) {
     sock_filter program[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_setpriority, 6, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_sched_setscheduler, 5, 0),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
     };
+    __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
+    const __user_cap_data_struct nothing[_LINUX_CAPABILITY_U32S_3] = {};
+    ASSERT_EQ(syscall(SYS_capset, &self, nothing), 0);
+    const rlimit none{};
+    ASSERT_EQ(setrlimit(RLIMIT_NICE, &none) + setrlimit(RLIMIT_RTPRIO, &none), 0);
     const sock_fprog filter{std::size(program), program};
     ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
     ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);

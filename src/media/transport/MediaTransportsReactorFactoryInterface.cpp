@@ -1,12 +1,10 @@
 #include "MediaTransportsReactorFactoryInterface.h"
 
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <thread>
 
 #include "Resolver.h"
 #include "base/LogSubsystem.h"
+#include "base/ThreadPriority.h"
 #include "reactor/Reactor.h"
 
 namespace Orvane::Media {
@@ -40,9 +38,8 @@ void MediaTransportsReactorFactoryInterface::start() {
         auto* const reactor = new resip::Reactor("MediaTransportsReactor");
         reactor->addRef();
         reactor->start();
-        // Others can wait, media cannot. A refusal does no harm.
-        reactor->post(resip::makeStaticReadCallback(
-            [] { ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), kPriority); }));
+        // Others can wait, media cannot.
+        reactor->post(resip::makeStaticReadCallback([] { resip::raiseThisThread(kPriority); }));
         mReactors.push_back({reactor, std::make_shared<resip::Resolver>(*reactor)});
     }
 }
