@@ -15,7 +15,7 @@ pkg_check_modules(CARES REQUIRED IMPORTED_TARGET libcares)
 pkg_check_modules(PULSE REQUIRED IMPORTED_TARGET libpulse)
 pkg_check_modules(PIPEWIRE REQUIRED IMPORTED_TARGET libpipewire-0.3)
 set_property(TARGET PkgConfig::PULSE PkgConfig::PIPEWIRE PROPERTY INTERFACE_COMPILE_OPTIONS "")  # -D_REENTRANT
-pkg_check_modules(SYSTEMD REQUIRED IMPORTED_TARGET libsystemd)  # for D-Bus
+pkg_check_modules(DBUS REQUIRED IMPORTED_TARGET dbus-1)
 pkg_check_modules(SRTP REQUIRED IMPORTED_TARGET libsrtp2)
 pkg_check_modules(SQLITE REQUIRED IMPORTED_TARGET sqlite3)  # for SOCI, which says nothing of itself
 pkg_check_modules(OPUS REQUIRED IMPORTED_TARGET opus)

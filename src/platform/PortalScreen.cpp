@@ -1,15 +1,16 @@
 #include "PortalScreen.h"
 
-#include <fcntl.h>
+#include <dbus/dbus.h>
 #include <pipewire/pipewire.h>
 #include <spa/param/video/format-utils.h>
-#include <systemd/sd-bus.h>
 
 #include <array>
 #include <atomic>
 #include <cstring>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <variant>
 #include <vector>
 
 #include "base/LogSubsystem.h"
@@ -196,123 +197,180 @@ constexpr const char *kPortal = "org.freedesktop.portal.Desktop",
                      *kObject = "/org/freedesktop/portal/desktop",
                      *kScreenCast = "org.freedesktop.portal.ScreenCast";
 
+void endConnection(DBusConnection* bus) {
+    dbus_connection_close(bus);
+    dbus_connection_unref(bus);
+}
+
 /// A session with the portal. Each of its requests is answered by a signal, whenever the user has
 /// made up his mind; the next request follows then. It ends with the connection.
 class PortalScreen final : public Grabber {
 public:
-    PortalScreen() {
-        sd_bus* bus = nullptr;
-        if (sd_bus_open_user(&bus) < 0) return;
-        mBus.reset(bus);
-        constexpr std::uint64_t kPatienceUs = 10'000'000;
-        sd_bus_set_method_call_timeout(bus, kPatienceUs);
-        sd_bus_match_signal(bus, nullptr, kPortal, nullptr, "org.freedesktop.portal.Request",
-                            "Response", &PortalScreen::onAnswer, this);
-        sd_bus_match_signal(bus, nullptr, kPortal, nullptr, "org.freedesktop.portal.Session",
-                            "Closed", &PortalScreen::onClosed, this);
-        mIsOpen = request("CreateSession", "a{sv}", 1, "session_handle_token", "s", "orvane");
+    PortalScreen() : mBus(dbus_bus_get_private(DBUS_BUS_SESSION, nullptr)) {
+        if (!mBus) return;
+        dbus_connection_set_exit_on_disconnect(mBus.get(), false);
+        dbus_connection_add_filter(mBus.get(), &PortalScreen::onMessage, this, nullptr);
+        for (const char* const news : {"Request',member='Response'", "Session',member='Closed'"}) {
+            const std::string rule = "type='signal',sender='" + std::string(kPortal) +
+                                     "',interface='org.freedesktop.portal." + news;
+            dbus_bus_add_match(mBus.get(), rule.c_str(), nullptr);
+        }
+        mIsOpen = request("CreateSession", {{"session_handle_token", "orvane"}}) != nullptr;
     }
 
     Result grab(GrabbedImage& image) override {
-        int left = 1;
-        while (mIsOpen && left > 0) left = sd_bus_process(mBus.get(), nullptr);
-        if (!mIsOpen || left < 0 || (mPictures && mPictures->hasEnded())) return Result::Gone;
+        if (mIsOpen) dbus_connection_read_write(mBus.get(), 0);
+        while (mIsOpen && dbus_connection_dispatch(mBus.get()) == DBUS_DISPATCH_DATA_REMAINS) {
+        }
+        if (!mIsOpen || (mPictures && mPictures->hasEnded())) return Result::Gone;
         return mPictures && mPictures->take(image) ? Result::Ok : Result::Later;
     }
 
 private:
     enum class Step { Opening, Choosing, Starting };
-    using Message = std::unique_ptr<sd_bus_message, Ending<sd_bus_message_unref>>;
+    using Message = std::unique_ptr<DBusMessage, Ending<dbus_message_unref>>;
+    using Options = std::vector<std::pair<const char*, std::variant<std::uint32_t, const char*>>>;
 
-    template <class... Arguments>
-    Message call(const char* method, Arguments... arguments) {
-        sd_bus_error error = SD_BUS_ERROR_NULL;
-        sd_bus_message* reply = nullptr;
-        if (sd_bus_call_method(mBus.get(), kPortal, kObject, kScreenCast, method, &error, &reply,
-                               arguments...) < 0) {
-            LOG_AT(Warning, LogSubsystem::MEDIA,
-                   "the desktop shares no screen: " << (error.message ? error.message : method));
+    static Message makeCall(const char* interface, const char* method) {
+        return Message(dbus_message_new_method_call(kPortal, kObject, interface, method));
+    }
+    Message call(const Message& message) {
+        constexpr int kPatienceMs = 10'000;
+        DBusError error = DBUS_ERROR_INIT;
+        Message reply(dbus_connection_send_with_reply_and_block(mBus.get(), message.get(),
+                                                                kPatienceMs, &error));
+        if (!reply) {
+            LOG_AT(Warning, LogSubsystem::MEDIA, "the desktop shares no screen: " << error.message);
         }
-        sd_bus_error_free(&error);
-        return Message(reply);
+        dbus_error_free(&error);
+        return reply;
     }
-    template <class... Arguments>
-    bool request(const char* method, Arguments... arguments) {
-        return call(method, arguments...) != nullptr;
+    /// About the session, once there is one.
+    Message request(const std::string& method, const Options& options = {}) {
+        const Message message = makeCall(kScreenCast, method.c_str());
+        const char *const session = mSession.c_str(), *const noWindow = "";
+        DBusMessageIter all, list, entry, value;
+        dbus_message_iter_init_append(message.get(), &all);
+        if (!mSession.empty()) {
+            dbus_message_iter_append_basic(&all, DBUS_TYPE_OBJECT_PATH, &session);
+        }
+        if (method == "Start") dbus_message_iter_append_basic(&all, DBUS_TYPE_STRING, &noWindow);
+        dbus_message_iter_open_container(&all, DBUS_TYPE_ARRAY, "{sv}", &list);
+        for (const auto& [name, content] : options) {
+            dbus_message_iter_open_container(&list, DBUS_TYPE_DICT_ENTRY, nullptr, &entry);
+            dbus_message_iter_append_basic(&entry, DBUS_TYPE_STRING, &name);
+            const auto* const number = std::get_if<std::uint32_t>(&content);
+            const auto* const text = std::get_if<const char*>(&content);
+            dbus_message_iter_open_container(&entry, DBUS_TYPE_VARIANT, number ? "u" : "s", &value);
+            if (number) dbus_message_iter_append_basic(&value, DBUS_TYPE_UINT32, number);
+            if (text) dbus_message_iter_append_basic(&value, DBUS_TYPE_STRING, text);
+            dbus_message_iter_close_container(&entry, &value);
+            dbus_message_iter_close_container(&list, &entry);
+        }
+        dbus_message_iter_close_container(&all, &list);
+        return call(message);
     }
 
-    static int onClosed(sd_bus_message*, void* self, sd_bus_error*) {
-        static_cast<PortalScreen*>(self)->mIsOpen = false;
-        return 0;
-    }
-    static int onAnswer(sd_bus_message* answer, void* self, sd_bus_error*) {
+    static DBusHandlerResult onMessage(DBusConnection*, DBusMessage* message, void* self) {
         auto& screen = *static_cast<PortalScreen*>(self);
+        if (dbus_message_is_signal(message, "org.freedesktop.portal.Request", "Response")) {
+            screen.mIsOpen = screen.goOn(*message);
+        } else if (dbus_message_is_signal(message, "org.freedesktop.portal.Session", "Closed") ||
+                   dbus_message_is_signal(message, DBUS_INTERFACE_LOCAL, "Disconnected")) {
+            screen.mIsOpen = false;
+        }
+        return DBUS_HANDLER_RESULT_NOT_YET_HANDLED;
+    }
+
+    bool goOn(DBusMessage& answer) {
+        DBusMessageIter at, value;
         std::uint32_t refusal = 1;
-        sd_bus_message_read(answer, "u", &refusal);
-        screen.mIsOpen = refusal == 0 && screen.goOn(*answer);
-        return 0;
-    }
-
-    bool goOn(sd_bus_message& answer) {
-        switch (mStep) {
+        if (!dbus_message_has_signature(&answer, "ua{sv}")) return false;
+        dbus_message_iter_init(&answer, &at);
+        dbus_message_iter_get_basic(&at, &refusal);
+        dbus_message_iter_next(&at);
+        if (refusal != 0) return false;
+        switch (std::exchange(mStep, mStep == Step::Opening ? Step::Choosing : Step::Starting)) {
             case Step::Opening:
-                mStep = Step::Choosing;
-                return findResult(answer, "session_handle") && readSession(answer) && choose();
+                return findResult(at, "session_handle", "s", value) && readSession(value) &&
+                       choose();
             case Step::Choosing:
-                mStep = Step::Starting;
-                return request("Start", "osa{sv}", mSession.c_str(), "", 0);
+                return request("Start") != nullptr;
             case Step::Starting:
-                return findResult(answer, "streams") && open(answer);
+                return findResult(at, "streams", "a(ua{sv})", value) && open(value);
         }
         return false;
     }
 
-    /// Goes to the value of that name.
-    static bool findResult(sd_bus_message& answer, std::string_view wanted) {
-        sd_bus_message_enter_container(&answer, SD_BUS_TYPE_ARRAY, "{sv}");
-        while (sd_bus_message_enter_container(&answer, SD_BUS_TYPE_DICT_ENTRY, "sv") > 0) {
+    /// Goes to the value of that name and type.
+    static bool findResult(const DBusMessageIter& results, std::string_view wanted,
+                           std::string_view type, DBusMessageIter& value) {
+        DBusMessageIter entry, list = results;
+        for (dbus_message_iter_recurse(&list, &entry);
+             dbus_message_iter_get_arg_type(&entry) == DBUS_TYPE_DICT_ENTRY;
+             dbus_message_iter_next(&entry)) {
+            DBusMessageIter field;
             const char* name = "";
-            sd_bus_message_read(&answer, "s", &name);
-            if (name == wanted) return true;
-            sd_bus_message_skip(&answer, "v");
-            sd_bus_message_exit_container(&answer);
+            dbus_message_iter_recurse(&entry, &field);
+            dbus_message_iter_get_basic(&field, &name);
+            if (name != wanted) continue;
+            dbus_message_iter_next(&field);
+            dbus_message_iter_recurse(&field, &value);
+            const std::unique_ptr<char, Ending<dbus_free>> found(
+                dbus_message_iter_get_signature(&value));
+            return found && found.get() == type;
         }
         return false;
     }
 
-    bool readSession(sd_bus_message& answer) {
-        const char* session = nullptr;
-        if (sd_bus_message_read(&answer, "v", "s", &session) < 0) return false;
+    bool readSession(DBusMessageIter& value) {
+        const char* session = "";
+        dbus_message_iter_get_basic(&value, &session);
         mSession = session;
-        return true;
+        return dbus_validate_path(session, nullptr);
     }
 
     /// A screen, or a window where the desktop has those to offer.
     bool choose() {
         constexpr std::uint32_t kScreen = 1, kWindow = 2, kWithCursor = 2;
-        std::uint32_t offered = kScreen;
-        sd_bus_get_property_trivial(mBus.get(), kPortal, kObject, kScreenCast,
-                                    "AvailableSourceTypes", nullptr, SD_BUS_TYPE_UINT32, &offered);
-        return request("SelectSources", "oa{sv}", mSession.c_str(), 2, "types", "u",
-                       offered & (kScreen | kWindow), "cursor_mode", "u", kWithCursor);
+        return request("SelectSources", {{"types", offeredSources() & (kScreen | kWindow)},
+                                         {"cursor_mode", kWithCursor}}) != nullptr;
+    }
+    std::uint32_t offeredSources() {
+        const Message message = makeCall(DBUS_INTERFACE_PROPERTIES, "Get");
+        const char *const interface = kScreenCast, *const property = "AvailableSourceTypes";
+        dbus_message_append_args(message.get(), DBUS_TYPE_STRING, &interface, DBUS_TYPE_STRING,
+                                 &property, DBUS_TYPE_INVALID);
+        const Message reply = call(message);
+        std::uint32_t offered = 1;
+        DBusMessageIter at, value;
+        if (!reply || !dbus_message_iter_init(reply.get(), &at)) return offered;
+        dbus_message_iter_recurse(&at, &value);
+        if (dbus_message_iter_get_arg_type(&value) == DBUS_TYPE_UINT32) {
+            dbus_message_iter_get_basic(&value, &offered);
+        }
+        return offered;
     }
 
-    bool open(sd_bus_message& answer) {
+    bool open(DBusMessageIter& streams) {
+        DBusMessageIter stream, field;
+        dbus_message_iter_recurse(&streams, &stream);
+        if (dbus_message_iter_get_arg_type(&stream) != DBUS_TYPE_STRUCT) return false;
+        dbus_message_iter_recurse(&stream, &field);
         std::uint32_t node = 0;
-        if (sd_bus_message_enter_container(&answer, SD_BUS_TYPE_VARIANT, "a(ua{sv})") <= 0 ||
-            sd_bus_message_enter_container(&answer, SD_BUS_TYPE_ARRAY, "(ua{sv})") <= 0 ||
-            sd_bus_message_enter_container(&answer, SD_BUS_TYPE_STRUCT, "ua{sv}") <= 0 ||
-            sd_bus_message_read(&answer, "u", &node) <= 0) {
+        dbus_message_iter_get_basic(&field, &node);
+        const Message reply = request("OpenPipeWireRemote");
+        int file = -1;
+        if (!reply || !dbus_message_get_args(reply.get(), nullptr, DBUS_TYPE_UNIX_FD, &file,
+                                             DBUS_TYPE_INVALID)) {
             return false;
         }
-        const Message reply = call("OpenPipeWireRemote", "oa{sv}", mSession.c_str(), 0);
-        int file = -1;
-        if (!reply || sd_bus_message_read(reply.get(), "h", &file) <= 0) return false;
-        mPictures = std::make_unique<PictureStream>(fcntl(file, F_DUPFD_CLOEXEC, 3), node);
+        mPictures = std::make_unique<PictureStream>(file, node);
         return true;
     }
 
-    std::unique_ptr<sd_bus, Ending<sd_bus_close_unref>> mBus;
+    // Not sd-bus, which logs in without waiting for answers: sandboxes' xdg-dbus-proxy drops it.
+    const std::unique_ptr<DBusConnection, Ending<endConnection>> mBus;
     bool mIsOpen = false;
     Step mStep = Step::Opening;
     std::string mSession;

@@ -11,7 +11,8 @@
 namespace Orvane {
 namespace {
 
-/// A desktop whose user shares his screen with the first who asks, and with nobody else.
+/// A desktop whose user shares his screen with the first who asks, and with nobody else. Like
+/// programs of Flatpak we see no more of it than its portals.
 class WaylandDesktop {
 public:
     WaylandDesktop() {
@@ -35,8 +36,16 @@ public:
             }
         }
         ::close(ends[0]);
+        if (!mIsReady) return;
+        const std::string bus = mFolder + "/bus";
+        mFilter = std::make_unique<resip::Program>(
+            std::vector<std::string>{"xdg-dbus-proxy", ::getenv("DBUS_SESSION_BUS_ADDRESS"), bus,
+                                     "--filter", "--talk=org.freedesktop.portal.*"});
+        while (mFilter->isRunning() && !std::filesystem::exists(bus)) std::this_thread::yield();
+        ::setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + bus).c_str(), 1);
     }
     ~WaylandDesktop() {
+        mFilter.reset();
         mPrograms.reset();
         std::error_code ignored;
         std::filesystem::remove_all(mFolder, ignored);
@@ -46,7 +55,8 @@ public:
     bool isReady() const { return mIsReady; }
 
     static bool isInstalled() {
-        for (const char* program : {"mutter", "wireplumber", "/usr/libexec/xdg-desktop-portal"}) {
+        for (const char* program :
+             {"mutter", "wireplumber", "xdg-dbus-proxy", "/usr/libexec/xdg-desktop-portal"}) {
             if (!resip::Program::isInstalled(program)) return false;
         }
         return true;
@@ -55,7 +65,7 @@ public:
 private:
     bool mIsReady = false;
     std::string mFolder;
-    std::unique_ptr<resip::Program> mPrograms;
+    std::unique_ptr<resip::Program> mPrograms, mFilter;
 };
 
 /// The first picture, or why there is none.
