@@ -339,13 +339,17 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
         if (medium.isDtlsServer()) stayDtlsServer(offer.media()[i], *line);
         if (medium.streams) medium.streams->expectPeer(meanings[i].iceUfrag);
         session.addMedium(std::move(*line));
+        std::replace(draft.lines.begin(), draft.lines.end(), &medium,
+                     static_cast<SessionMedium*>(nullptr));
         draft.lines[i] = &medium;
         return true;
     };
     const auto answerAny = [&](std::size_t i) {
         return std::any_of(mMedia.begin(), mMedia.end(), [&](SessionMedium& medium) {
-            const bool isFree =
-                std::find(draft.lines.begin(), draft.lines.end(), &medium) == draft.lines.end();
+            const auto line = std::find(draft.lines.begin(), draft.lines.end(), &medium);
+            // Who was refused there, or has left it, may take another one.
+            const bool isFree = line == draft.lines.end() ||
+                                offer.media()[std::size_t(line - draft.lines.begin())].port == 0;
             return isFree && answer(medium, i);
         });
     };

@@ -368,6 +368,24 @@ TEST(AVOfferAnswerSession, GivesEachMediumItsKeysAndPlace) {
     EXPECT_GT(resip::pitch(std::span(heard).last(24'000), 48'000, 440), 0.97);
 }
 
+TEST(AVOfferAnswerSession, AgreesOnAMediumThatOneSideAddsAfterTheOther) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    const auto add = [](Side& side, const char* handle) {
+        side.run(
+            [&] { side.session->configureAudioStream(handle, MediaDirection::SendReceive, {}); });
+    };
+    add(alice, "1");
+    add(bob, "1");
+    ASSERT_TRUE(agree(alice, bob));
+    add(alice, "2");
+    ASSERT_TRUE(agree(alice, bob));  // bob refuses it
+    add(bob, "2");
+    ASSERT_TRUE(agree(bob, alice));
+    for (Side* side : {&alice, &bob}) {
+        EXPECT_EQ(side->run([&] { return side->session->streams().size(); }), 2u);
+    }
+}
+
 /// Desk phones have a number of their own for Opus. Some answer and send with it.
 TEST(AVOfferAnswerSession, HearsAPeerWhoNumbersCodecsHisWay) {
     Side alice("127.0.0.1"), bob("127.0.0.1", 440);
