@@ -210,6 +210,9 @@ private:
                                    const ConversationMediaChangedEvent& event) override {
         Call& changed = mOpen[call];
         changed.isOnHold = event.localHold;
+        if (event.localMediaInfo.empty()) {
+            say("hears nothing: " + changed.peer + " may want an encrypted call");
+        }
         if (changed.codec.empty() && !event.localMediaInfo.empty()) {
             const AudioCodec& codec = event.localMediaInfo.front().audioCodec;
             changed.codec = std::string(codec.plname) + ", " + std::to_string(codec.plfreq) + " Hz";

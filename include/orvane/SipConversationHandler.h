@@ -161,7 +161,7 @@ struct ConversationMediaChangeRequestEvent {
 };
 
 /// What the call's media have come to. Empty lists: the peer takes none of the media that were
-/// offered. He may want encryption: offer it with `configureMedia`, or end the call.
+/// offered. He may want encryption: call again with `setBestEffortMediaEncryption`.
 struct ConversationMediaChangedEvent {
     orv::vector<MediaInfo> localMediaInfo;
     orv::vector<MediaInfo> remoteMediaInfo;
