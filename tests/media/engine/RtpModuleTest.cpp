@@ -215,22 +215,34 @@ TEST_F(RtpModule, ReportsLossJitterAndRoundTripBothWays) {
 
 // Or pictures would give way to what others send in the other direction.
 TEST_F(RtpModule, KnowsHowLongReportsHaveWaitedOnTheirWay) {
+    const struct {
+        int lateMs;
+        bool saysWhenItLeft;
+    } reports[] = {{0, true}, {400, true}, {0, true}, {400, true}, {0, false}};
     End alice, bob;
     for (End* end : {&alice, &bob}) {
         end->module.setSendPayload(0, 8000);
         end->module.setSending(true);
+        end->module.setReceiving(true);
         end->speak();
     }
-    for (const int lateMs : {0, 400, 0}) {
+    const auto next = [](End& end) {
+        pass(10'000, {&end});
+        end.reports.clear();
+        while (end.reports.empty()) pass(10, {&end});
+        return end.reports.back();
+    };
+    for (const auto& report : reports) {
+        bob.module.setSending(report.saysWhenItLeft);
+        bob.module.receivedRtcp(next(alice));
         alice.speak();
-        bob.module.received(alice.sent.back());
         pass(10'000, {&bob});
+        bob.module.received(alice.sent.back());  // else there is nothing to report
         bob.reports.clear();
-        bob.module.received(alice.sent.front());  // else there is nothing to report
         while (bob.reports.empty()) pass(10, {&bob});
-        now += lateMs;
+        now += report.lateMs;
         ASSERT_TRUE(alice.module.receivedRtcp(bob.reports.back()));
-        EXPECT_NEAR(alice.blocks.at(0).returnWaitMs, lateMs, 2);
+        EXPECT_NEAR(alice.blocks.at(0).returnWaitMs, report.lateMs, 2) << &report - reports;
     }
 }
 

@@ -25,6 +25,10 @@ std::optional<std::int64_t> roundTrip(std::uint32_t sent, std::uint32_t delay, s
     return std::max<std::int64_t>(1, toMs(trip));
 }
 
+std::int64_t wholeMs(std::uint64_t ntp) {
+    return static_cast<std::int64_t>((ntp >> 16) * 1000 >> 16);
+}
+
 }  // namespace
 
 std::optional<RtcpReceiver::News> RtcpReceiver::receive(std::span<const std::uint8_t> compound,
@@ -78,9 +82,8 @@ RtcpReceiver::Source& RtcpReceiver::source(std::uint32_t ssrc, std::uint64_t ntp
 RtcpReceiver::Arrival RtcpReceiver::arrive(Source& source, std::uint64_t sent, std::uint64_t ntp) {
     const std::uint32_t trip = middle(ntp) - middle(sent);
     if (!source.firstTrip) source.firstTrip = trip;
-    const auto nowMs = static_cast<std::int64_t>((ntp >> 16) * 1000 >> 16);
     source.waitMs =
-        source.trips.add(toMs(static_cast<std::int32_t>(trip - *source.firstTrip)), nowMs);
+        source.trips.add(toMs(static_cast<std::int32_t>(trip - *source.firstTrip)), wholeMs(ntp));
     return {middle(sent), ntp};
 }
 
@@ -101,6 +104,11 @@ bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
             block.extendedMax,  block.jitter,
             trip.value_or(0),   sender.waitMs};
         isAboutUs = true;
+        if (!trip) continue;
+        // Browsers do not say when such a report left, and what an earlier one waited for may be
+        // gone. It waited no longer than both ways together.
+        sender.block->returnWaitMs =
+            std::min(sender.waitMs, sender.roundTrips.add(*trip, wholeMs(ntp)));
     }
     return isAboutUs;
 }

@@ -68,6 +68,7 @@ private:
         std::uint64_t lastHeard = 0;
         std::optional<std::uint32_t> firstTrip;  // its clock is not ours
         WaitMeter trips;                         // from there to us
+        WaitMeter roundTrips;                    // of ours there and theirs back
         std::int64_t waitMs = 0;                 // the latest packet's
     };
 
