@@ -28,7 +28,8 @@ struct ReportBlock {
     std::uint32_t extendedMax = 0;
     std::uint32_t jitterSamples = 0;
     std::int64_t rttMs = 0;
-    std::int64_t returnWaitMs = 0;  ///< of it, in a queue on the way back
+    std::int64_t returnWaitMs = 0;   ///< of it, in a queue on the way back
+    std::int64_t sinceReportMs = 0;  ///< how long ago our latest report left that came; 0: none did
 };
 
 /// The VoIP metrics of RFC 3611 4.7, in the order and widths of the wire.

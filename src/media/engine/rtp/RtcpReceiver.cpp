@@ -109,6 +109,8 @@ bool RtcpReceiver::read(const Report& report, std::uint64_t ntp) {
         // gone. It waited no longer than both ways together.
         sender.block->returnWaitMs =
             std::min(sender.waitMs, sender.roundTrips.add(*trip, wholeMs(ntp)));
+        sender.block->sinceReportMs =
+            toMs(static_cast<std::int32_t>(middle(ntp) - block.lastSenderReport));
     }
     return isAboutUs;
 }

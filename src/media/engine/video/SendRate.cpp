@@ -79,12 +79,13 @@ void SendRate::report(const Report& report, std::int64_t nowMs) {
 
 bool SendRate::isQueueing(std::int64_t roundTripMs, std::int64_t nowMs) {
     const std::int64_t waitMs = roundTripMs > 0 ? mTrips.add(roundTripMs, nowMs) : 0;
-    if (waitMs <= kQueueMs || waitMs < mLongestWaitMs / 2) {  // it does become shorter
+    const bool isQueue = waitMs > kQueueMs;
+    if (!isQueue || mLongestWaitMs == 0 || waitMs < mLongestWaitMs / 2) {  // it becomes shorter
         mQueueSinceMs = nowMs;
         mLongestWaitMs = 0;
     }
-    mLongestWaitMs = std::max(mLongestWaitMs, waitMs);
-    return waitMs > kQueueMs;
+    if (isQueue) mLongestWaitMs = std::max(mLongestWaitMs, waitMs);
+    return isQueue;
 }
 
 /// A queue that stays although no pictures leave is filled by others, or the way is another.

@@ -123,12 +123,16 @@ void VideoSender::setPeerLimit(int bitsPerSecond) {
 }
 
 /// The round trip is told by reports that had to pass the queues themselves. What should have come
-/// by now tells sooner. Queues on the way back are filled by others.
+/// by now tells sooner, unless a report of ours has overtaken it: then it is lost, and waits
+/// nowhere. Queues on the way back are filled by others.
 void VideoSender::reported(ReportBlock block) {
     constexpr unsigned kLostPerhaps = 3;
     const std::int64_t nowMs = EngineClock::ms();
     const auto leftMs = mRtp.leftMs(static_cast<std::uint16_t>(block.extendedMax + kLostPerhaps));
-    if (leftMs) block.rttMs = std::max(block.rttMs, nowMs - *leftMs);
+    const std::int64_t awayMs = leftMs ? nowMs - *leftMs : 0;
+    if (block.sinceReportMs == 0 || awayMs < block.sinceReportMs) {
+        block.rttMs = std::max(block.rttMs, awayMs);
+    }
     if (block.rttMs > 0) block.rttMs = std::max<std::int64_t>(block.rttMs - block.returnWaitMs, 1);
     mBudget.reported(block, nowMs);
 }
