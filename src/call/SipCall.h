@@ -143,6 +143,8 @@ private:
     recon::ParticipantHandle findAsking() const;
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
+    /// Whoever gives up, or is answered elsewhere, says so where the phone was.
+    void ringOnBriefly();
     /// Another call has been taken in place of this one.
     bool isReplaced() const;
     void call(LegPurpose purpose);

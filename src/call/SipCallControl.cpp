@@ -205,11 +205,21 @@ void SipCall::move() {
         return mBridge.moveLeg(mCurrent.participant);
     }
     mMovesWhenConnected = isLive();
-    if (!isLive() || mIsIncoming || !mBridge.isOutOfReach(mCurrent.participant)) return;
+    if (!isLive()) return;
+    if (mIsIncoming) return ringOnBriefly();
+    if (!mBridge.isOutOfReach(mCurrent.participant)) return;
     // RFC 3261 18.2.2: whoever answers does so where the INVITE came from.
     const auto self = shared_from_this();
     fireError("the call has ended: the network has changed, and no answer could arrive any more");
     end();
+}
+
+void SipCall::ringOnBriefly() {
+    constexpr std::uint64_t kLongEnoughMs = 30'000;
+    const auto session = mBridge.getInviteSession(mCurrent.participant);
+    if (!session.isValid()) return;
+    auto* const call = dynamic_cast<resip::ServerInviteSession*>(session.get());
+    if (call) call->ringAtMost(kLongEnoughMs);
 }
 
 void SipCall::findMedia() {

@@ -3,6 +3,7 @@
 #include "CallingPerson.h"
 #include "OwnNetwork.h"
 #include "Pitch.h"
+#include "base/Clock.h"
 
 namespace Orvane::SipConversation {
 namespace {
@@ -99,21 +100,33 @@ TEST_F(AddressChange, TheCallGoesOn) {
 }
 
 TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
-    SipConversationHandle incoming = 0;
-    alice().on["called"] = [&](auto call) { alice().calls->sendRingingResponse(incoming = call); };
+    std::vector<SipConversationHandle> incoming;
+    alice().on["called"] = [&](auto call) {
+        alice().calls->sendRingingResponse(call);
+        incoming.push_back(call);
+    };
     bob().on["called"] = [&](auto call) { bob().calls->sendRingingResponse(call); };
     bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
     alice().call(bob().uri);
-    bob().call("sip:alice@192.0.2.10:" + std::to_string(alice().port));
-    ASSERT_TRUE(both([&] { return alice().count("ringing") && bob().count("ringing"); }))
+    for (int i = 0; i < 2; ++i) bob().call("sip:alice@192.0.2.10:" + std::to_string(alice().port));
+    ASSERT_TRUE(both([&] { return alice().count("ringing") && bob().count("ringing") == 2; }))
         << heard();
     travel();
     ASSERT_TRUE(both([&] { return alice().count("ended") && bob().count("ended"); }, 20'000))
         << heard();
     EXPECT_EQ(alice().count("error(the call has ended: the network"), 1u) << heard();
-    alice().calls->accept(incoming);
+    alice().calls->accept(incoming.at(0));
     ASSERT_TRUE(both([&] { return alice().count("connected") > 0; })) << heard();
     expectSound();
+
+    // That Bob gives up can only be told to the old address.
+    const std::size_t ended = alice().count("ended");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(alice().count("ended"), ended) << heard();
+        resip::Clock::skip(15'000);  // at once it would be a sleep
+        both([] { return false; }, 100);
+    }
+    EXPECT_TRUE(both([&] { return alice().count("ended") > ended; })) << heard();
 }
 
 TEST_F(AddressChange, ACallMayNotGoOnWhereTheOtherIpIsSpoken) {

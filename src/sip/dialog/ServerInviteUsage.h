@@ -14,6 +14,7 @@ public:
 
     // ---- ServerInviteSession
     void provisional(int code, bool withSdp) override;
+    void ringAtMost(std::uint64_t ms) override { startTimer(kInviteExpires, ms); }
     void accept(int code) override;
     void redirect(const ParserContainer<NameAddr>& contacts, int code, const Data& reason) override;
 
