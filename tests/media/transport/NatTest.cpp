@@ -184,7 +184,10 @@ TEST(Nat, PeersWithIpv4AreReachedThroughTheGateway) {
             a.sendTo({reTurn::StunTuple::UDP, kPeer, b.rtpAddress().getPort()});
             a.stream->rtpFlow()->setHandler(nullptr);  // waits for what was posted before
         }
-        a.send("one");
+        for (int i = 0; i < 20; ++i) {
+            a.send("one");
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
         EXPECT_TRUE(b.log.waitFor("rtp one"));
     }
 }
