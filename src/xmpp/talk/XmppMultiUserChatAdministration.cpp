@@ -93,9 +93,10 @@ void trace(const char* operation, const What& what, const std::string& reason = 
 // ---- Requests to a room
 
 void XmppMultiUserChatManagerImpl::ask(const Info& info, const char* type, Element payload,
-                                       OnAnswer onAnswer) {
+                                       OnAnswer onAnswer, const Xmpp::Jid& occupant) {
     Element iq("iq");
-    iq.set("type", type).set("to", info.room.text()).add(std::move(payload));
+    iq.set("type", type).set("to", (occupant ? occupant : info.room).text());
+    iq.add(std::move(payload));
     mAccount.stream()->ask(std::move(iq), [weak = weak_from_this(), handle = info.handle,
                                            onAnswer = std::move(onAnswer)](const auto& answer) {
         const auto self = weak.lock();

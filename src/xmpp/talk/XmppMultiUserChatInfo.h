@@ -20,7 +20,7 @@ struct Typist final : IsComposing::IsComposingInfo {
 /// One room, as one handle of an account names it.
 struct XmppMultiUserChatInfo final : IsComposing::IsComposingInfo {
     XmppMultiUserChatInfo(XmppMultiUserChatHandle handle, resip::Reactor* reactor)
-        : handle(handle), joinTimer(reactor), inactivityTimer(reactor) {}
+        : handle(handle), visitTimer(reactor), inactivityTimer(reactor) {}
 
     enum class Stage {
         Outside,
@@ -38,7 +38,7 @@ struct XmppMultiUserChatInfo final : IsComposing::IsComposingInfo {
     Xmpp::Jid room;  ///< empty until the application says which
     Stage stage = Stage::Outside;
     std::string nickname;
-    resip::DeadlineTimer joinTimer;
+    resip::DeadlineTimer visitTimer;
     RoomConfig config{false, true};
 
     struct Invitation {

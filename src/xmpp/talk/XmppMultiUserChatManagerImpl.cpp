@@ -204,8 +204,9 @@ void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) 
                "XMPP: handleMUCError: StanzaErrorResourceConstraint error, keeping session alive");
         return;
     }
-    // XEP-0045, 7.4: to a message, "not-acceptable" says that its sender is not in the room.
-    const bool isOut = !info.isInside() || (stanza.is("message") && condition == "not-acceptable");
+    // XEP-0045, 7.4: "not-acceptable" says that whoever writes or asks is not in the room.
+    const bool isOut =
+        !info.isInside() || (!stanza.is("presence") && condition == "not-acceptable");
     constexpr const char* kHarmless[] = {"conflict", "not-acceptable", "not-allowed", "forbidden"};
     if (!isOut && std::count(std::begin(kHarmless), std::end(kHarmless), condition)) return;
     if (isOut) info.stage = Stage::Outside;
@@ -349,8 +350,8 @@ bool XmppMultiUserChatManagerImpl::enter(Info& info, const char* operation, cons
 
 /// What is no room keeps silent, and so does one whose server has gone.
 void XmppMultiUserChatManagerImpl::awaitEntry(Info& info) {
-    info.joinTimer.expires_from_now(60'000);
-    info.joinTimer.async_wait(this, Joining, &info);
+    info.visitTimer.expires_from_now(60'000);
+    info.visitTimer.async_wait(this, Joining, &info);
 }
 
 void XmppMultiUserChatManagerImpl::giveUpEntry(Info& info) {
@@ -358,6 +359,25 @@ void XmppMultiUserChatManagerImpl::giveUpEntry(Info& info) {
     if (!mAccount.stream()->isReady()) return awaitEntry(info);
     fireError(info.handle, "no answer from room: " + info.room.text());
     leave(info.handle, "");
+}
+
+/// XEP-0410: a room whose server breaks down forgets who is in it, and one that cannot reach us for
+/// a while puts us out. We hear of neither.
+void XmppMultiUserChatManagerImpl::awaitCheck(Info& info) {
+    info.visitTimer.expires_from_now(300'000);
+    info.visitTimer.async_wait(this, Checking, &info);
+}
+
+void XmppMultiUserChatManagerImpl::checkVisit(Info& info) {
+    awaitCheck(info);
+    const auto takeAnswer = [](auto& self, Info& asked, const Element& answer) {
+        const std::string condition = errorCondition(answer);
+        // All other errors come from ourselves, or from a server that cannot reach the room.
+        const bool isForgotten = condition == "not-acceptable" || condition == "item-not-found";
+        const bool isAboutUs = Xmpp::Jid(answer.attribute("from")) == asked.self();
+        if (isForgotten && isAboutUs) self.takeError(asked, answer);
+    };
+    ask(info, "get", Element("ping", "urn:xmpp:ping"), takeAnswer, info.self());
 }
 
 void XmppMultiUserChatManagerImpl::configureNewRoom(Info& info) {
@@ -428,7 +448,7 @@ void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresenc
         if (isGone) return;  // that was the visit before
         info.stage = Stage::Inside;
         info.isLogged = presence.has(RoomPresence::Logged);
-        info.joinTimer.cancel();
+        awaitCheck(info);
     }
     info.nickname = presence.occupant.nickname;
     if (presence.has(RoomPresence::RoomCreated)) configureNewRoom(info);

@@ -96,7 +96,7 @@ public:
     void setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks);
 
 private:
-    enum Timer : unsigned short { Inactivity = 10, Joining = 11 };
+    enum Timer : unsigned short { Inactivity = 10, Joining = 11, Checking = 12 };
 
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
@@ -141,6 +141,8 @@ private:
     void refuse(const Info& info, const std::string& where);
     void awaitEntry(Info& info);
     void giveUpEntry(Info& info);
+    void awaitCheck(Info& info);
+    void checkVisit(Info& info);
     void configureNewRoom(Info& info);
     void checkReady(Info& info);
     bool takePresence(const Xmpp::Element& presence);
@@ -174,7 +176,9 @@ private:
     // Requests
     using OnAnswer =
         std::function<void(XmppMultiUserChatManagerImpl&, Info&, const Xmpp::Element&)>;
-    void ask(const Info& info, const char* type, Xmpp::Element payload, OnAnswer onAnswer);
+    /// The room, or somebody in it.
+    void ask(const Info& info, const char* type, Xmpp::Element payload, OnAnswer onAnswer,
+             const Xmpp::Jid& occupant = {});
     void askOwner(const Info& info, const char* type, Xmpp::Element payload, OnAnswer onAnswer);
     void askInfo(const Info& info);
     void askConfiguration(const Info& info);

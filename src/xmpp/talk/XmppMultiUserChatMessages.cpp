@@ -438,9 +438,10 @@ void XmppMultiUserChatManagerImpl::sendState(Info& info, const std::string& stat
 }
 
 void XmppMultiUserChatManagerImpl::onTimer(unsigned short id, void* data) {
-    if (id != Inactivity && id != Joining) return IsComposingManager::onTimer(id, data);
+    if (id < Inactivity) return IsComposingManager::onTimer(id, data);
     Info& info = *static_cast<Info*>(data);  // its timers go with it
     if (id == Joining) return giveUpEntry(info);
+    if (id == Checking) return checkVisit(info);
     if (info.isActive) sendState(info, "inactive");
     info.isActive = false;
 }

@@ -312,6 +312,37 @@ TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
     EXPECT_TRUE(alice.hears("error 10: no answer from room: bob@example.test"));
 }
 
+TEST_F(XmppMultiUserChatTest, WhoeverWasPutOutWhileNothingCouldReachHimHearsOfIt) {
+    Xmpp::Prosody::Options options;
+    options.modules = "\"blocklist\";";
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    bob.join("Bob");
+    configure(bob, false);
+    ASSERT_TRUE(bob.hears("ready: kitchen, new"));
+    alice.join("Alice");
+    ASSERT_TRUE(alice.hears("ready: kitchen") && bob.hears("Alice comes as 0"));
+    const auto change = [&](const std::string& verb) {
+        alice.accounts->send(alice.account,
+                             "<iq type='set' id='1'><" + verb +
+                                 " xmlns='urn:xmpp:blocking'><item jid='rooms.example.test'/></" +
+                                 verb + "></iq><message to='" + bob.address +
+                                 "'><x xmlns='jabber:x:conference' jid='a@b.test'/></message>");
+        EXPECT_TRUE(bob.hears("invited to a: "));
+    };
+    const auto kitchen = bob.room;
+    change("block");
+    bob.rooms->kick(kitchen, "Alice", "");
+    EXPECT_TRUE(bob.hears("Alice goes"));
+    change("unblock");
+    resip::Clock::skip(300'000);
+    EXPECT_TRUE(
+        alice.untilLater([&] { return !alice.heard.empty() && alice.heard.back() == "left"; }));
+    EXPECT_TRUE(bob.heard.empty());  // he is still in
+}
+
 TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
