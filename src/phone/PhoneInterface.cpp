@@ -270,6 +270,19 @@ void PhoneInterface::onCallbackQueued() {
     if (const Hook hook = mCallbackHook; hook.function) hook();
 }
 
+int PhoneInterface::process(int timeout) {
+    const auto pump = mPump;  // the phone may end in a handler
+    try {
+        return EventPump::process(pump, timeout);
+    } catch (...) {
+        // Others wait behind the handler that threw, and the application was told of them before.
+        if (!pump->isShutDown()) {
+            getSdkReactor()->post(resip::makeStaticReadCallback([this] { onCallbackQueued(); }));
+        }
+        throw;
+    }
+}
+
 void PhoneInterface::interruptProcess() {
     mPump->interrupt();
     EventSource2::interruptProcess();

@@ -114,7 +114,7 @@ public:
     void setAddressTransformer(AddressTransformer* transformer) override;
     AddressTransformer* getAddressTransformer() override;
     const orv::string& getDeviceUuid() override { return mDeviceUuid; }
-    int process(int timeout) override { return EventPump::process(mPump, timeout); }
+    int process(int timeout) override;
     void interruptProcess() override;
 
     void setHandler(PhoneHandler* handler);

@@ -275,6 +275,28 @@ TEST_F(PhoneTest, ProcessWaitsForAnySourceAndServesAll) {
     EXPECT_EQ(waiting.get(), -1);
 }
 
+TEST_F(PhoneTest, AHandlerThatThrowsLeavesNoEventUnannounced) {
+    auto* phone = static_cast<PhoneInterface*>(Phone::create());
+    Errors errors;
+    phone->initialize(&errors, false);
+    std::atomic<bool> isCalled{false};  // as an event loop knows it
+    phone->setCallbackHook([](void* called) { *static_cast<std::atomic<bool>*>(called) = true; },
+                           &isCalled);
+    errors.then = [] { throw std::runtime_error("a bad day"); };
+    phone->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
+        for (const char* text : {"first", "second", "third"}) phone->fireError("Module", text);
+    }));
+    while (isCalled.exchange(false)) {
+        try {
+            phone->process(-1);
+        } catch (const std::runtime_error&) {
+        }
+        phone->getSdkReactor()->flush();
+    }
+    EXPECT_EQ(errors.heard.size(), 3u);
+    Phone::release(phone);
+}
+
 TEST_F(PhoneTest, AHandlerMayReleaseThePhoneThatCallsIt) {
     auto* phone = static_cast<PhoneInterface*>(Phone::create());
     Errors errors;

@@ -27,6 +27,7 @@ public:
     void interrupt();
     /// The phone ends: `process` returns -1, waiting calls included.
     void shutDown();
+    bool isShutDown() const noexcept { return mShutDown; }
     /// Another pump has ended: `awaitCalls` waits for the handlers that are still inside its calls.
     void inherit(EventPump& ended);
     /// Returns when no other thread is inside a handler of any source; at once inside a handler.
