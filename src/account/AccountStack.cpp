@@ -3,12 +3,14 @@
 #include <openssl/ssl.h>
 
 #include "AccountProfile.h"
+#include "Backlog.h"
 #include "BroadsoftCallControlMonitor.h"
 #include "ServerDetour.h"
 #include "ServerWatch.h"
 #include "SipAccountImpl.h"
 #include "ZMMessageDecorator.h"
 #include "net/DscpSocketFunction.h"
+#include "phone/events/EventCause.h"
 #include "security/XWinSecurity.h"
 #include "sip/dialog/ClientAuthManager.h"
 #include "sip/dialog/KeepAliveManager.h"
@@ -157,6 +159,8 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     const auto callControl = std::make_shared<BroadsoftCallControlMonitor>(*mDum);
     mDum->addIncomingFeature(callControl);
     mDum->addOutgoingFeature(callControl);
+    mBacklog = std::make_shared<Backlog>(*mDum, account);
+    mDum->addIncomingFeature(mBacklog);
     mDum->addIncomingFeature(std::make_shared<ServerWatch>(*mDum, account));
     mDum->addOutgoingFeature(std::make_shared<ServerDetour>(*mDum, account));
     if (settings.keepAliveMode == KeepAliveMode_NoKeepAlives) {
@@ -248,7 +252,9 @@ void AccountStack::run() {
 void AccountStack::process(resip::FdSet& fds) {
     try {
         mSip.process(fds);
-        while (mDum->process()) {
+        while (mDum->hasMessages()) {
+            const EventCause cause;  // the backlog knows it
+            mDum->process();
         }
     } catch (const resip::BaseException& error) {
         LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,

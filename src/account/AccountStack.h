@@ -24,6 +24,7 @@ namespace Orvane {
 namespace SipAccount {
 
 class Account;
+class Backlog;
 class SipAccountImpl;
 
 /// The SIP stack and the dialog layer of an account, made from its settings and driven by the
@@ -95,6 +96,7 @@ public:
     TransportHold& transportHold() noexcept { return mTransportHold; }
     ConnectivityProbes& probes() noexcept { return mProbes; }
     ServerHosts& serverHosts() noexcept { return mServerHosts; }
+    std::shared_ptr<const Backlog> backlog() const { return mBacklog; }
     ZMDialogDnsResultManager& failover() noexcept { return mFailover; }
 
 private:
@@ -113,6 +115,7 @@ private:
     resip::ClientAuthManager* mAuth;                  ///< belongs to it
     AccountTransports mTransports;
     ServerHosts mServerHosts;
+    std::shared_ptr<Backlog> mBacklog;
     TransportHold mTransportHold{mTransports};
     ConnectivityProbes mProbes;
     UnsolicitedNotifyHandler mNotifies;

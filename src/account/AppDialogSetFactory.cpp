@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Backlog.h"
+
 namespace Orvane {
 namespace SipAccount {
 
@@ -9,6 +11,11 @@ void AppDialogSetFactory::addDelegate(const std::shared_ptr<AppDialogFactoryDele
                                       bool atBack) {
     if (std::find(mDelegates.begin(), mDelegates.end(), delegate) != mDelegates.end()) return;
     mDelegates.insert(atBack ? mDelegates.end() : mDelegates.begin(), delegate);
+}
+
+int AppDialogSetFactory::objection(const resip::SipMessage& request) const {
+    constexpr int kTemporarilyUnavailable = 480;
+    return mBacklog->isFullFor(request) ? kTemporarilyUnavailable : 0;
 }
 
 std::unique_ptr<resip::AppDialogSet> AppDialogSetFactory::createAppDialogSet(

@@ -325,7 +325,7 @@ void SipAccountImpl::beginRegistration(bool isForNetworkChange) {
 void SipAccountImpl::addFeatures() {
     forEachFeature(&SipAccountAwareFeature::registerSdkPagerMessageHandler,
                    mStack->pagerHandlers());
-    auto factory = std::make_unique<AppDialogSetFactory>();
+    auto factory = std::make_unique<AppDialogSetFactory>(mStack->backlog());
     forEachFeature(&SipAccountAwareFeature::registerSdkDialogSetFactory, *factory);
     mStack->dum()->setAppDialogSetFactory(std::move(factory));
     forEachFeature(&SipAccountAwareFeature::addHandlers, mStack->dum(),

@@ -1,5 +1,9 @@
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <orvane/SipInstantMessageManager.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "TestPhone.h"
 #include "sip/Kamailio.h"
@@ -134,6 +138,40 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
             EXPECT_EQ(response->header(resip::h_StatusLine).reason(), "not now");
         }
     }
+}
+
+TEST_F(SipInstantMessageTest, NobodyFillsTheMemoryBehindABusyApplication) {
+    Using<Person> bob;
+    const int stranger = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in to{};
+    to.sin_family = AF_INET;
+    to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
+    to.sin_port = ::htons(static_cast<std::uint16_t>(bob->port));
+    ASSERT_EQ(::connect(stranger, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+    // Gives back the status of an answer that comes soon; "" when there is none.
+    const auto write = [&](const std::string& text) {
+        static int count = 0;
+        const std::string id = std::to_string(++count);
+        const std::string message =
+            "MESSAGE sip:bob@127.0.0.1 SIP/2.0\r\nVia: SIP/2.0/UDP 127.0.0.1;rport;branch=z9hG4bK" +
+            id +
+            "\r\nFrom: <sip:a@example.com>;tag=1\r\nTo: <sip:bob@127.0.0.1>\r\nCall-ID: " + id +
+            "\r\nCSeq: 1 MESSAGE\r\nMax-Forwards: 70\r\nContent-Type: text/plain\r\n" +
+            "Content-Length: " + std::to_string(text.size()) + "\r\n\r\n" + text;
+        ::send(stranger, message.data(), message.size(), 0);
+        pollfd answer{stranger, POLLIN, 0};
+        char line[12] = {};  // "SIP/2.0 480"
+        if (::poll(&answer, 1, 1) > 0) ::recv(stranger, line, sizeof line - 1, 0);
+        return std::string(line + 8 * (line[0] != 0));
+    };
+    std::string answer;
+    for (int i = 0; i < 3000 && answer.empty(); ++i) answer = write(std::string(60'000, 'x'));
+    EXPECT_EQ(answer, "480");
+    EXPECT_TRUE(bob->until("got:")) << "what was taken is there";
+    bob->phone->process(-1);
+    write("again");
+    EXPECT_TRUE(bob->until("again")) << "there is room once the application has heard the others";
+    ::close(stranger);
 }
 
 TEST_F(SipInstantMessageTest, OutgoingMessagesGetOneOutcomeEach) {

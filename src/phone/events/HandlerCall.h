@@ -5,6 +5,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "EventCause.h"
 #include "reactor/ReadCallback.h"
 
 namespace Orvane {
@@ -44,6 +45,7 @@ protected:
 private:
     const void* const mSource;
     const void* const mObject;
+    const EventCause::Token mCause = EventCause::token();
 };
 
 template <typename Handler, typename Member, typename... Args>

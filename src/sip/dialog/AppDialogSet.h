@@ -85,6 +85,8 @@ private:
 class AppDialogSetFactory {
 public:
     virtual ~AppDialogSetFactory() = default;
+    /// The status that refuses a request outside a dialog; 0 when there is nothing against it.
+    virtual int objection(const SipMessage& /*request*/) const { return 0; }
     /// For every request outside a dialog. Null refuses it, but for NOTIFY and OPTIONS, which then
     /// get a plain AppDialogSet.
     virtual std::unique_ptr<AppDialogSet> createAppDialogSet(DialogUsageManager& dum,

@@ -348,7 +348,8 @@ int DumCore::objection(const SipMessage& request) {
             handlers.serverSubscriptions.contains(Data(request.header(h_Event).value()));
         if (!known) return 489;
     }
-    return objectionToBody(request, *masterProfile);
+    if (const int code = objectionToBody(request, *masterProfile)) return code;
+    return factory ? factory->objection(request) : 0;
 }
 
 std::unique_ptr<AppDialogSet> DumCore::appFor(const SipMessage& request) {
