@@ -151,6 +151,8 @@ void MediumStreams::protect(const StreamPlan& plan) {
                 flow->setRemoteSDPFingerprint(plan.fingerprint);
                 if (plan.isDtlsClient) {
                     flow->createDtlsClient(plan.address, static_cast<std::uint16_t>(port));
+                } else {
+                    flow->leaveDtlsToPeer();
                 }
             }
             break;

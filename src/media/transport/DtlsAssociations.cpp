@@ -97,6 +97,10 @@ void DtlsAssociations::createClient(const std::optional<Peer>& moved) {
     if (isNeeded && !client()) open({}, DtlsSocket::Role::Client);
 }
 
+void DtlsAssociations::endClient() {
+    std::erase_if(mOpen, [](const auto& one) { return one->isClient(); });
+}
+
 void DtlsAssociations::setPeer(const Peer& peer) {
     mPath = peer;
     if (mEstablished) mEstablished->peer = peer;

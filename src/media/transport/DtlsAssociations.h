@@ -56,6 +56,8 @@ public:
     /// Waits for `setPeer`. There is one at most, and none where something is established, unless
     /// the peer has `moved` away from there: the old keys serve until he has agreed on new ones.
     void createClient(const std::optional<Peer>& moved = {});
+    /// Unless it is established.
+    void endClient();
     /// Where the flow's path leads now: the client begins there, the established one goes along.
     void setPeer(const Peer& peer);
     /// Strangers begin nothing. One that is not the peer of `setPeer` may do so now and then.

@@ -47,6 +47,8 @@ public:
     /// Unless the peer is the client, with each of his descriptions. The handshake begins when the
     /// path is there, or with `startDtlsClient`.
     virtual void createDtlsClient(const resip::Data& address, std::uint16_t port) = 0;
+    /// The peer is the client: a handshake that we have begun, perhaps with a former one, ends.
+    virtual void leaveDtlsToPeer() = 0;
     virtual void startDtlsClient() = 0;
 
     // ---- Quality

@@ -563,6 +563,12 @@ void FlowImpl::createDtlsClient(const resip::Data& address, std::uint16_t port) 
     });
 }
 
+void FlowImpl::leaveDtlsToPeer() {
+    post([this] {
+        if (mDtls) mDtls->endClient();
+    });
+}
+
 void FlowImpl::startDtlsClient() {
     post([this] { beginDtls(); });
 }

@@ -41,6 +41,7 @@ public:
                               bool credentialsChanged) override;
     void setRemoteSDPFingerprint(const resip::Data& fingerprint) override;
     void createDtlsClient(const resip::Data& address, std::uint16_t port) override;
+    void leaveDtlsToPeer() override;
     void startDtlsClient() override;
     void setDscp(int dscp) override;
     void setRedundancyFactor(unsigned factor) override;

@@ -197,6 +197,25 @@ TEST(AVOfferAnswerSession, LeavesTheHandshakeToAPeerThatMovesBeforeIt) {
     EXPECT_NE(ours.find("setup:passive"), ours.npos) << ours;
 }
 
+TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
+    Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
+    for (Side* side : {&we, &former, &next}) {
+        side->run([&] {
+            side->settings.natTraversalMode = 4;
+            side->session->applySettings(side->settings);
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+    }
+    ASSERT_EQ(we.set(SdpType::Offer, former.create(SdpType::Offer), false), 0);
+    former.end();
+    ASSERT_EQ(we.set(SdpType::Answer, we.create(SdpType::Answer), true), 0);  // ours to begin
+    ASSERT_TRUE(agree(we, next));
+    EXPECT_TRUE(we.waitFor("usable7")) << we.heard;
+    EXPECT_TRUE(next.waitFor("usable7")) << next.heard;
+}
+
 TEST(AVOfferAnswerSession, EncryptsWhenOnlyThePeerAsksForIt) {
     Side peer("127.0.0.1"), we("127.0.0.1");
     Session::MediaOptions options;
