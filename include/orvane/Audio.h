@@ -115,6 +115,7 @@ public:
     virtual int queryCodecList() = 0;
     virtual int setCodecEnabled(unsigned int codecId, bool enabled) = 0;
     virtual int setCodecPriority(unsigned int codecId, unsigned int priority) = 0;
+    /// 96 to 127, and not that of another codec.
     virtual int setCodecPayloadType(unsigned int codecId, unsigned int payloadType) = 0;
     virtual int setTelephoneEventPayloadType(unsigned int payloadType) = 0;
 

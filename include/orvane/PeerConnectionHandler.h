@@ -69,7 +69,7 @@ public:
     /// Nothing has come for a while; again every second until something does.
     virtual int onMediaInactivity(PeerConnectionHandle, const MediaInactivityEvent&) { return 0; }
 
-    // A sound that has started ends with one of the other two.
+    // A sound that has started ends with one of the other two, or with the connection.
     virtual int onPlaySoundStarted(PeerConnectionHandle, PlaySoundHandle) { return 0; }
     virtual int onPlaySoundComplete(PeerConnectionHandle, PlaySoundHandle) { return 0; }
     virtual int onPlaySoundFailure(PeerConnectionHandle, const PlaySoundFailureEvent&) { return 0; }

@@ -120,8 +120,8 @@ public:
     virtual int pauseAudioReceive(PeerConnectionHandle connection) = 0;
     virtual int resumeAudioReceive(PeerConnectionHandle connection) = 0;
 
-    /// Gives what the peer says to the application, on a thread that only serves such callbacks.
-    /// 0: the configuration is refused.
+    /// Gives what the peer says to the application, on a thread that only serves such callbacks and
+    /// cannot release the phone. 0: the configuration is refused.
     virtual unsigned int addAudioCallback(PeerConnectionHandle connection,
                                           const AudioCallbackConfig& config) = 0;
     /// The callback gets a final call for each stream.

@@ -111,7 +111,7 @@ public:
     virtual int setCodecDecodingHardwareAccelerationEnabled(unsigned int codecId, bool enabled) = 0;
     virtual int setPacketLossConfig(unsigned int codecId, const PacketLossConfig& config) = 0;
 
-    /// Peers keep the last picture that they had.
+    /// Not of a shared screen. Peers keep the last picture that they had.
     virtual int setVideoMute(bool enabled) = 0;
     virtual int setVideoMixMode(VideoMixMode mode) = 0;
     /// When off, calls other than those that stop, remove and configure H.264 are refused.

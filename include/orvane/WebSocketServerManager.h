@@ -63,7 +63,8 @@ public:
 
     /// Null: the settings of last time. A server that runs goes on as it is.
     virtual int start(WebSocketServerSettings* settings) = 0;
-    /// Says goodbye to everybody and waits for nobody: `start` works at once.
+    /// Says goodbye to everybody and waits for nobody: `start` works at once. One event stands for
+    /// the end of all connections.
     virtual int stop() = 0;
 
     /// One text message. Whoever does not read what he is sent is closed in the end.

@@ -35,7 +35,8 @@ protected:
 };
 
 /// A control of any toolkit that shows video. Its callbacks may come on any thread and are called
-/// without a lock.
+/// without a lock. The phone waits for them before it takes a picture away: they must not wait for
+/// another thread, remove a handler or release the phone.
 struct WindowsVideoControlDetails {
     int videoControlType = 0;  ///< 4: the control says how large its surface is
     void* videoWindow = nullptr;
