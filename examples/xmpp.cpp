@@ -111,6 +111,8 @@ public:
     void type(const std::string& name) { mChats->setIsComposingMessage(chatWith(name), 60, 10); }
     /// To a person, or to a room that we are in.
     void write(const std::string& to, const std::string& text) {
+        // A chat that is created now would never begin.
+        if (!mIsReady) return void(fail("is not logged in, and cannot write"));
         mIsDelivered = false;
         if (const auto room = mRoomsByName.find(to); room != mRoomsByName.end()) {
             mRooms->sendMessage(room->second, text, "");
@@ -172,11 +174,11 @@ private:
     int onAccountStatusChanged(XmppAccountHandle,
                                const XmppAccountStatusChangedEvent& event) override {
         using Status = XmppAccountStatusChangedEvent;
+        mIsReady = event.accountStatus == Status::Status_Connected ||
+                   event.accountStatus == Status::Status_Resumed;
         if (event.accountStatus == Status::Status_Failure) {
             return fail("cannot log in: " + std::string(event.errorText));
         }
-        mIsReady = event.accountStatus == Status::Status_Connected ||
-                   event.accountStatus == Status::Status_Resumed;
         return mIsReady ? say("is logged in") : 0;
     }
     int onError(XmppAccountHandle, const XmppAccount::ErrorEvent& event) override {

@@ -29,6 +29,7 @@ public:
     /// out of use when this returns.
     virtual int setHandler(XmppAccountHandle account, XmppChatHandler* handler) = 0;
 
+    /// Without a connection there will be no chat, and nothing can ever be done with the handle.
     virtual XmppChatHandle createChat(XmppAccountHandle account) = 0;
     /// The first one is whom the chat is with.
     virtual int addParticipant(XmppChatHandle chat, const orv::string& participantAddress) = 0;
