@@ -644,6 +644,7 @@ void XmppAccountImpl::endSession() {
     mDiscovery.reset();  // before its questions are answered by their end
     if (!mStream) return;
     logStatistics();
+    if (!std::exchange(mIsUnheard, false)) mStream->acknowledge(mStream->handled());
     mStream->close();
     tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     mRoster.detach();
@@ -730,12 +731,14 @@ void XmppAccountImpl::acknowledgeWhenHeard() {
         const auto asked = stream.lock();
         if (!account || !asked) return;
         account->mUnheardTimer.cancel();
+        account->mIsUnheard = false;
         asked->acknowledge(stanzas);
     };
     mModule.callbackFifo()->post(resip::makeStaticReadCallback(
         [=] { worker->post(resip::makeStaticReadCallback(answer)); }));
     // Some applications do not listen for long, and servers end a line that does not answer.
     constexpr std::uint64_t kPatienceMs = 30'000;
+    mIsUnheard = true;
     arm(mUnheardTimer, Unheard, kPatienceMs);
 }
 

@@ -157,7 +157,6 @@ public:
 
     void close() {
         if (mState != State::Off && mState != State::Connecting) {
-            acknowledge(mHandled);
             write("</stream:stream>");
             onSending();
             if (mTls) {
