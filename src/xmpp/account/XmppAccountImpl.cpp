@@ -738,7 +738,9 @@ void XmppAccountImpl::acknowledgeWhenHeard() {
         [=] { worker->post(resip::makeStaticReadCallback(answer)); }));
     // Some applications do not listen for long, and servers end a line that does not answer.
     constexpr std::uint64_t kPatienceMs = 30'000;
-    mIsUnheard = true;
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (std::exchange(mIsUnheard, true) && now < mAnswerAt) return;
+    mAnswerAt = now + kPatienceMs;
     arm(mUnheardTimer, Unheard, kPatienceMs);
 }
 
