@@ -72,7 +72,9 @@ public:
                      const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd) = 0;
     virtual int leave(XmppMultiUserChatHandle muc, const orv::string& reason) = 0;
 
-    // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it.
+    // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it,
+    // or the account's server has had it for five seconds, and nobody has refused it. A room at
+    // another server may never have seen it then.
 
     virtual XmppMultiUserChatMessageHandle sendMessage(XmppMultiUserChatHandle muc,
                                                        const orv::string& plain,
