@@ -24,6 +24,7 @@ public:
                               std::vector<reTurn::IceCandidate>, bool) override {}
     void setRemoteSDPFingerprint(const resip::Data&) override {}
     void createDtlsClient(const resip::Data&, std::uint16_t) override {}
+    void leaveDtlsToPeer() override {}
     void startDtlsClient() override {}
     void setRedundancyFactor(unsigned) override {}
     void addAdditionalDestinationWithQos(const resip::Data&, std::uint16_t, int) override {}
