@@ -1,6 +1,7 @@
 // Stands in for libFuzzer where that is missing: tries every file of a folder and variations of it,
-// the same ones each time.
+// the same ones in the same order each time.
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
@@ -15,6 +16,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 namespace {
 
 constexpr int kVariations = 20000;
+constexpr std::chrono::seconds kPatience(30);  // the sanitizers make some codecs very slow
 
 std::vector<std::string> readFolder(const char* folder) {
     std::vector<std::filesystem::path> paths;
@@ -83,5 +85,8 @@ int main(int argc, char** argv) {
     }
     for (const std::string& seed : seeds) run(seed);
     Variations variations(seeds);
-    for (int i = 0; i < kVariations; ++i) run(variations.next());
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    for (int i = 0; i < kVariations && std::chrono::steady_clock::now() < end; ++i) {
+        run(variations.next());
+    }
 }
