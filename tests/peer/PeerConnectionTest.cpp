@@ -361,7 +361,7 @@ TEST(PeerConnection, NoticesSilenceAndKeepsItsQueues) {
 
     const auto types = [&] {
         orv::vector<PeerConnectionSnapshot> snapshots;
-        queues->getEvents(queue.queueId, 0, snapshots, 100);
+        queues->getEvents(queue.queueId, 0, snapshots, 2000);
         return snapshots;
     };
     const auto events = types();

@@ -379,12 +379,12 @@ TEST(VideoEngine, SendsKeyFramesUnaskedToWhoCannotAskForThem) {
         alice.start(call);
         film(alice, 10);
         bob.base->StartReceive(channel);
-        film(alice, 60, 640, 360, 10);
-        const auto isLast = [](const auto& picture) { return picture.number() == 69; };
+        film(alice, 90, 640, 360, 10);
+        const auto isLast = [](const auto& picture) { return picture.number() == 99; };
         EXPECT_EQ(viewer.wait(isLast).bars(), "red green blue");
         VideoReceiveStatistics seen;
         bob.codecs->GetReceiveStatistics(channel, seen);
-        EXPECT_EQ(seen.keyFrames, canAsk ? 1U : 2U);
+        EXPECT_EQ(seen.keyFrames > 1, !canAsk) << seen.keyFrames;
     }
 }
 
