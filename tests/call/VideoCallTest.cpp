@@ -192,6 +192,16 @@ public:
                        sizeof mPeer);
     }
 
+    /// That some comes through: without, key frames come unasked now and then.
+    void sendFeedback() {
+        const std::uint8_t report[] = {0x80, 201, 0, 1, 1, 2, 3, 4, 0x81, 206,
+                                       0,    2,   1, 2, 3, 4, 0, 0, 0,    0};
+        sockaddr_in to = mPeer;
+        to.sin_port = htons(static_cast<std::uint16_t>(ntohs(to.sin_port) + 1));
+        (void)::sendto(mSocket, report, sizeof report, 0, reinterpret_cast<sockaddr*>(&to),
+                       sizeof to);
+    }
+
     const int port = resip::freePort();
 
 private:
@@ -215,7 +225,7 @@ TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
         "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0|m=video " +
         std::to_string(pictures.port) + " RTP/AVP " + std::to_string(type) +
         "|a=rtpmap:" + std::to_string(type) + " VP8/90000";
-    resip::Sipp bob({"< INVITE", answer, "< ACK", "pause 1500",
+    resip::Sipp bob({"< INVITE", answer, "< ACK", "pause 3000",
                      "> INFO|Content-Type: application/media_control+xml||<media_control>"
                      "<vc_primitive><to_encoder><picture_fast_update/></to_encoder>"
                      "</vc_primitive></media_control>",
@@ -226,9 +236,10 @@ TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
     alice->useVideoCodec("VP8");
     alice->callWithVideo("sip:bob@127.0.0.1:" + std::to_string(bob.port));
     ASSERT_TRUE(alice->hears("connected")) << alice->heard;
-    alice->pass(1200);
+    EXPECT_TRUE(alice->until([&] { return pictures.keyFrames() > 0; }));
+    pictures.sendFeedback();
+    alice->pass(1500);
     const int before = pictures.keyFrames();
-    EXPECT_GT(before, 0);
     ASSERT_TRUE(alice->until([&] { return pictures.keyFrames() > before; }));
     EXPECT_TRUE(alice->until([&] { return !bob.isRunning(); }, 8000,
                              [&] { pictures.sendDifference(type); }));
