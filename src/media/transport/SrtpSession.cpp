@@ -281,8 +281,8 @@ int SrtpSession::unprotectRtcp(std::uint8_t* packet, int& length) {
     int size = length;
     int status = mShortRtcpTags ? int{srtp_err_status_auth_fail}
                                 : srtp_unprotect_rtcp_mki(mContext.get(), packet, &size, mki);
-    if (status == srtp_err_status_auth_fail && hasShortTag(mKey.suite)) {
-        // A refused packet is unchanged.
+    if (status != srtp_err_status_ok && hasShortTag(mKey.suite)) {
+        // A refused packet is unchanged. Read with the wrong tag, half of them seem to be in clear.
         if (!mShortTagContext) mShortTagContext = open(true);
         if (!mShortTagContext) return status;
         size = length;
