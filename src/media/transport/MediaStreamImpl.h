@@ -142,8 +142,7 @@ private:
     bool mRtcpMux = false;
     bool mSecure = false;
     std::shared_ptr<SrtpSession> mInbound, mOutbound;
-    std::shared_ptr<SrtpSession> mFormerInbound,
-        mFormerOutbound;  ///< of the stream before this one
+    std::shared_ptr<SrtpSession> mFormerInbound, mFormerOutbound;  // of the stream before
     IceAgent mIce;
 };
 

@@ -644,7 +644,7 @@ void XmppAccountImpl::endSession() {
     mDiscovery.reset();  // before its questions are answered by their end
     if (!mStream) return;
     logStatistics();
-    if (!std::exchange(mIsUnheard, false)) mStream->acknowledge(mStream->handled());
+    if (std::exchange(mAnswerAt, 0) == 0) mStream->acknowledge(mStream->handled());
     mStream->close();
     tellObserversLastFirst(&XmppAccountObserver::onDidDisconnect);
     mRoster.detach();
@@ -731,7 +731,7 @@ void XmppAccountImpl::acknowledgeWhenHeard() {
         const auto asked = stream.lock();
         if (!account || !asked) return;
         account->mUnheardTimer.cancel();
-        account->mIsUnheard = false;
+        account->mAnswerAt = 0;
         asked->acknowledge(stanzas);
     };
     mModule.callbackFifo()->post(resip::makeStaticReadCallback(
@@ -739,7 +739,7 @@ void XmppAccountImpl::acknowledgeWhenHeard() {
     // Some applications do not listen for long, and servers end a line that does not answer.
     constexpr std::uint64_t kPatienceMs = 30'000;
     const std::uint64_t now = resip::Clock::monoMs();
-    if (std::exchange(mIsUnheard, true) && now < mAnswerAt) return;
+    if (now < mAnswerAt) return;
     mAnswerAt = now + kPatienceMs;
     arm(mUnheardTimer, Unheard, kPatienceMs);
 }

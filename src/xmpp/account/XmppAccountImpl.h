@@ -199,10 +199,10 @@ private:
     std::vector<Xmpp::Subscription> mServed;
     std::uint64_t mResumeUntil = 0;
     std::uint32_t mAcknowledged = 0;  ///< stanzas, by the last unrequested acknowledgement
-    bool mIsUnheard = false;          ///< the application does not know yet what came last
-    std::uint64_t mAnswerAt = 0;      ///< when the server is answered all the same
-    std::uint64_t mBytesHeard = 0;    ///< by the last keep-alive
-    std::uint64_t mAskedAt = 0;       ///< when the server was asked and then said nothing; 0: not
+    /// When the server is answered though the application has yet to hear what came; 0: it has.
+    std::uint64_t mAnswerAt = 0;
+    std::uint64_t mBytesHeard = 0;  ///< by the last keep-alive
+    std::uint64_t mAskedAt = 0;     ///< when the server was asked and then said nothing; 0: not
 
     Xmpp::Element mPresence{"presence"};
     bool mIsPresencePublished = false;
