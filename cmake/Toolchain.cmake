@@ -43,11 +43,13 @@ elseif(ORVANE_SANITIZE)
 endif()
 
 # Clones and worktrees share their objects: ccache sees paths relative to the tree. A precompiled
-# header differs in every compilation, so ccache goes by the checksum file beside it.
+# header differs in every compilation, so ccache goes by the checksum file beside it. It takes what a
+# source includes from the compiler itself: asked for beforehand, the answer may be of sources that
+# were changed before they were compiled, and the object would be found for texts that it is not of.
 find_program(CCACHE ccache)
 if(CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
-        CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_ABSSTDERR=1 CCACHE_PCH_EXTSUM=1
+        CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_ABSSTDERR=1 CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros
         ${CCACHE})
     add_compile_options(-fpch-preprocess -ffile-prefix-map=${PROJECT_SOURCE_DIR}=.)
