@@ -37,7 +37,8 @@ public:
     /// Throws unless `text` is one JSON document, nested at most 512 levels deep.
     static orv_json parse(const orv::string& text);
     /// Members come in the order of their keys. An `indent` below 0 leaves out all white space.
-    /// Throws if a text is not UTF-8.
+    /// Throws if a text is not UTF-8. Peers send such texts, too: an event handler that lets the
+    /// exception out ends the program.
     orv::string dump(int indent) const;
 
     /// Names a member of this object, which need not exist yet. The proxy must not outlive it.

@@ -9,6 +9,7 @@
 #include <boost/asio/post.hpp>
 
 #include "base/LogSubsystem.h"
+#include "base/Utf8.h"
 #include "services/websocket/AsioTimer.h"
 
 namespace Orvane::WebSocketServer {
@@ -240,7 +241,8 @@ WebSocket::WebSocketConnection* WebSocketServerManagerImpl::find(ConnectionHandl
 
 void WebSocketServerManagerImpl::send(ConnectionHandle handle, const orv::string& message) {
     Connection* const connection = find(handle, "send");
-    if (connection && !connection->send(std::string(message), false)) {
+    // Browsers end a connection that brings them other text (RFC 6455, 8.1).
+    if (connection && !connection->send(inUtf8(message.view()), false)) {
         mOwner.onError({handle, "Send failed: the connection is closing"});
     }
 }

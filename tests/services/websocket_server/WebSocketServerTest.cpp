@@ -93,9 +93,10 @@ TEST(WebSocketServer, ServesWhoeverComes) {
     auto friendly = app.client(
         "await line.send('hello'); assert await line.recv() == 'hello'; await line.send('x' * "
         "9000000);"
-        " assert len(await line.recv()) == 9000000");
-    EXPECT_TRUE(
-        app.hears("opened localhost /way?in. got hello. got xxxxxxxxxxxxxxxxxxxx. closed. "));
+        " assert len(await line.recv()) == 9000000;"
+        " await line.send(b'no \\xfc'); assert await line.recv() == 'no \\ufffd'");
+    EXPECT_TRUE(app.hears(
+        "opened localhost /way?in. got hello. got xxxxxxxxxxxxxxxxxxxx. got no \xFC. closed. "));
     EXPECT_EQ(friendly.wait(), 0);
     app.server->send(app.latest, "too late");
     EXPECT_TRUE(app.hears("error " + std::to_string(app.latest) + " Invalid connection handle. "));
