@@ -165,6 +165,8 @@ struct ConversationMediaChangeRequestEvent {
 struct ConversationMediaChangedEvent {
     orv::vector<MediaInfo> localMediaInfo;
     orv::vector<MediaInfo> remoteMediaInfo;
+    /// Our wish. A peer that has not agreed yet to take the call back is not heard, which is what
+    /// the directions in `localMediaInfo` say; he is asked again for a minute.
     bool localHold = false;
     bool remoteHold = false;
     orv::string assertedIdentity;

@@ -376,6 +376,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mTries = 0;
     mHasMoved = mHasMoved && !mProposed.terms;
     if (!follow(&message)) return;
     mCodecs.keepAnswered(answer);
@@ -395,9 +396,35 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mState = State::Idle;
     mKeptBack = mProposed.terms;
     const bool isCurrent = mProposed.terms.has_value();
-    if (isCurrent && std::exchange(mHasMoved, false))
+    const bool isOver = !isCurrent || !tryAgainLater(message);
+    if (isCurrent && isOver && std::exchange(mHasMoved, false))
         mLeg.manager().onParticipantMediaLost(mLeg.handle());
     if (follow(message)) mLeg.settleSoon();
+}
+
+bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage* refusal) const {
+    const bool isHeldForNothing = mAgreed && mAgreed->audio.held && !mLeg.isHeld();
+    const bool mayPass = !refusal || refusal->header(resip::h_StatusLine).statusCode() / 100 == 5;
+    return isHeldForNothing || (mHasMoved && mayPass);
+}
+
+bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {
+    constexpr unsigned kTries = 5;  // a minute: the peer's user may think for half of it
+    constexpr unsigned kLongest = 60;
+    if (mTries == kTries || !isSilentUntilAgreed(refusal)) return false;
+    unsigned seconds = 2u << mTries++;
+    if (refusal && refusal->isWellFormed(resip::h_RetryAfter)) {
+        const unsigned wanted = refusal->header(resip::h_RetryAfter).number();
+        seconds = std::max(seconds, std::min(wanted, kLongest));
+    }
+    mLeg.manager().post(
+        [leg = mLeg.AppDialog::getHandle(), refused = mKeptBack] {
+            if (!leg.isValid()) return;
+            auto& call = static_cast<RemoteParticipant&>(*leg);
+            if (call.media().mKeptBack == refused) call.askAgain();
+        },
+        seconds * 1000);
+    return true;
 }
 
 void MediaNegotiation::onWithdrawn() {

@@ -108,6 +108,11 @@ private:
     MediaTerms terms() const;
     bool wantsOffer() const;
     bool isSilentForNothing() const;
+    /// The peer has refused the end of a hold, or our new address, which may be a matter of the
+    /// moment: nobody hears the other until it agrees.
+    bool isSilentUntilAgreed(const resip::SipMessage* refusal) const;
+    /// False when that makes no sense, or no longer.
+    bool tryAgainLater(const resip::SipMessage* refusal);
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
     void announceStream(MediaType type);
@@ -149,6 +154,7 @@ private:
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
     std::optional<MediaTerms> mAgreed;    ///< what the peer was told last
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
+    unsigned mTries = 0;                  ///< since the peer's last answer
 };
 
 }  // namespace recon

@@ -94,6 +94,33 @@ TEST_F(HoldTest, ComesBackAfterARefusal) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Nobody presses "resume" twice, and what the peer refuses now it may take in a moment.
+TEST_F(HoldTest, AsksAgainByItself) {
+    std::vector<std::string> steps;
+    for (const char* answer : {"> 200 sdp", "> 491", "> 491", "> 500|Retry-After: 9", "> 488",
+                               "> 200 sdp", "> 503", "> 200 sdp"}) {
+        steps.insert(steps.end(), {"< INVITE", answer, "< ACK"});
+    }
+    steps.insert(steps.end(), {"< BYE", "> 200"});
+    connect(steps);
+    const auto talks = [&] { return phone.manager->audio.local == MediaDirection::SendReceive; };
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    resume();
+    for (const int seconds : {4, 2, 9, 8}) {
+        goOn(150);
+        EXPECT_FALSE(talks());
+        resip::Clock::skip(seconds * 1000);
+    }
+    EXPECT_TRUE(phone.wait(talks));
+    phone.manager->updateMediaConnection(call);
+    goOn(150);
+    resip::Clock::skip(2000);
+    goOn(150);
+    EXPECT_FALSE(phone.manager->has("lost"));
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// Both want something at once, twice. The peer hears of the hold with the next offer.
 TEST_F(HoldTest, IsSilentWhileOffersCollide) {
     connect({"< INVITE", "> 491", "< ACK", "< INVITE", "> 491", "< ACK", "< INVITE", "> 200 sdp",
