@@ -72,9 +72,10 @@ public:
                      const orv::vector<XmppMultiUserChatHistoryItem>& historyToAdd) = 0;
     virtual int leave(XmppMultiUserChatHandle muc, const orv::string& reason) = 0;
 
-    // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it,
-    // or the account's server has had it for five seconds, and nobody has refused it. A room at
-    // another server may never have seen it then.
+    // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it
+    // to all who are in it. onSendMessageFailure: it has been refused, or the visit or the
+    // connection has ended before that, or the room has kept silent for five minutes; it may come
+    // after onLocalUserLeft.
 
     virtual XmppMultiUserChatMessageHandle sendMessage(XmppMultiUserChatHandle muc,
                                                        const orv::string& plain,

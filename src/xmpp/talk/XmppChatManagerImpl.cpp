@@ -53,7 +53,7 @@ XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
                                          XmppChatManagerInterface& module)
     : XmppFeatureEngine(account, module),
       IsComposingManager(module.phone()),
-      mSent(mReactor, 0, [this](Sent::Message message, Sent::Outcome outcome, const char* why) {
+      mSent([this](SentMessages::Message message, SentMessages::Outcome outcome, const char* why) {
           tellOutcome(std::move(message), outcome, why);
       }) {
     mAccount.roster().addObserver(this);
@@ -96,17 +96,17 @@ void XmppChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
 
 void XmppChatManagerImpl::endAll() {
     while (!mChats.empty()) end(mChats.begin()->first, ChatEndReason_UserTerminatedLocally);
-    mSent.settleAll();
+    mSent.endAll();
 }
 
 void XmppChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
     mSent.takeAcknowledgement(*account.stream());
 }
 
-void XmppChatManagerImpl::tellOutcome(Sent::Message message, Sent::Outcome outcome,
+void XmppChatManagerImpl::tellOutcome(SentMessages::Message message, SentMessages::Outcome outcome,
                                       const char* why) {
     SendMessageSuccessEvent& event = message.event;
-    const bool isSent = outcome == Sent::Outcome::Sent;
+    const bool isSent = outcome == SentMessages::Outcome::Sent;
     LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
            (isSent ? "onSendMessageSuccess " : "onSendMessageFailure ")
                << why << ": message=" << event.message << ", id=" << event.messageId);
@@ -392,7 +392,7 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     if (events.child("delivered")) {
         LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
                "message delivery confirmation from " << message.attribute("from") << ", id=" << id);
-        mSent.settle(id, Sent::Outcome::Sent, "triggered by message delivery");
+        mSent.takeDelivery(id);
         MessageDeliveredEvent event;
         event.message = sent;
         event.messageId = id;

@@ -108,12 +108,11 @@ private:
         fireAbout(chat, name, member, std::forward<Event>(event));
     }
 
-    using Sent = Xmpp::SentMessages<SendMessageSuccessEvent>;
-    void tellOutcome(Sent::Message message, Sent::Outcome outcome, const char* why);
+    void tellOutcome(SentMessages::Message message, SentMessages::Outcome outcome, const char* why);
 
     std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
     std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;  ///< by the peer's bare address
-    Sent mSent;
+    SentMessages mSent;
     RecentMap<std::string, std::monostate> mTaken{1000};  ///< messages, by sender, id and text
     std::vector<Xmpp::Subscription> mSubscriptions;
 

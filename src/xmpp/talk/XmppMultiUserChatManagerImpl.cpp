@@ -16,9 +16,6 @@ namespace {
 using Xmpp::Element;
 using Stage = XmppMultiUserChatInfo::Stage;
 
-/// A room refuses a message, or repeats it; some repeat it under another id.
-constexpr std::uint32_t kRoomPatienceMs = 5'000;
-
 constexpr std::pair<const char*, XmppMultiUserChatErrorType> kErrors[] = {
     {"not-authorized", XmppMultiUserChatError_NotAuthorized},
     {"forbidden", XmppMultiUserChatError_Forbidden},
@@ -66,10 +63,9 @@ XmppMultiUserChatManagerImpl::XmppMultiUserChatManagerImpl(
     XmppAccount::XmppAccountImpl& account, XmppMultiUserChatManagerInterface& module)
     : XmppFeatureEngine(account, module),
       IsComposingManager(module.phone()),
-      mSent(mReactor, kRoomPatienceMs,
-            [this](Sent::Message message, Sent::Outcome outcome, const char* why) {
-                tellOutcome(std::move(message), outcome, why);
-            }) {}
+      mAwaited([this](const AwaitedRepeats::Message& message, AwaitedRepeats::Outcome outcome,
+                      const char* why) { tellOutcome(message, outcome, why); }),
+      mRepeatTimer(mReactor) {}
 
 XmppMultiUserChatManagerImpl::~XmppMultiUserChatManagerImpl() {
     mAccount.unregisterDiscoObserver(this);
@@ -114,7 +110,8 @@ void XmppMultiUserChatManagerImpl::endAll() {
     while (!mRooms.empty()) leave(mRooms.begin()->first, "");
     mService = {};
     mBookmarks.reset();
-    mSent.settleAll();
+    mAwaited.endAll();
+    mRepeatTimer.cancel();
 }
 
 void XmppMultiUserChatManagerImpl::onServiceDiscovered(const Xmpp::Jid& service,
@@ -209,7 +206,10 @@ void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) 
         !info.isInside() || (!stanza.is("presence") && condition == "not-acceptable");
     constexpr const char* kHarmless[] = {"conflict", "not-acceptable", "not-allowed", "forbidden"};
     if (!isOut && std::count(std::begin(kHarmless), std::end(kHarmless), condition)) return;
-    if (isOut) info.stage = Stage::Outside;
+    if (isOut) {
+        info.stage = Stage::Outside;
+        mAwaited.end(info.room, "from outside");
+    }
     leave(info.handle, "");
 }
 
@@ -426,6 +426,7 @@ void XmppMultiUserChatManagerImpl::leave(XmppMultiUserChatHandle handle,
 bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
     const Xmpp::Jid from(presence.attribute("from"));
     const std::string& type = presence.attribute("type");
+    if (type == "unavailable") takeFarewell(from, RoomPresence::read(presence));
     Info* const info = find(from.bare());
     if (!info || info->stage == Stage::Outside) return false;
     if (type == "error") {
@@ -439,6 +440,14 @@ bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
         }
     }
     return true;
+}
+
+/// A room repeats what it has taken from somebody before it tells that he is gone. This may be
+/// about a visit that we have ended already.
+void XmppMultiUserChatManagerImpl::takeFarewell(const Xmpp::Jid& from,
+                                                const RoomPresence& presence) {
+    if (presence.has(RoomPresence::NicknameChanged)) return;
+    mAwaited.end(presence.has(RoomPresence::Self) ? from.bare() : from, "at the end of the visit");
 }
 
 void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresence& presence) {

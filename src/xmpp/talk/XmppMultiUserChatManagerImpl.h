@@ -4,9 +4,9 @@
 
 #include <functional>
 
+#include "AwaitedRepeats.h"
 #include "RoomBookmarks.h"
 #include "RoomPresence.h"
-#include "SentMessages.h"
 #include "XmppMultiUserChatHandlerInternal.h"
 #include "XmppMultiUserChatInfo.h"
 #include "xmpp/account/XmppFeatureModule.h"
@@ -96,13 +96,12 @@ public:
     void setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks);
 
 private:
-    enum Timer : unsigned short { Inactivity = 10, Joining = 11, Checking = 12 };
+    enum Timer : unsigned short { Inactivity = 10, Joining = 11, Checking = 12, Repeating = 13 };
 
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
     void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onDidDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
-    void onStreamManagementAck(XmppAccount::XmppAccountImpl& account) override;
     // XmppDiscoObserver
     void onServiceDiscovered(const Xmpp::Jid& service, const Xmpp::DiscoInfo& info) override;
     void onServiceDiscoveryCompleted() override;
@@ -146,6 +145,7 @@ private:
     void configureNewRoom(Info& info);
     void checkReady(Info& info);
     bool takePresence(const Xmpp::Element& presence);
+    void takeFarewell(const Xmpp::Jid& from, const RoomPresence& presence);
     void takeOwnPresence(Info& info, const RoomPresence& presence);
     void takeOccupant(Info& info, const std::string& nickname, const RoomPresence& presence);
     void takeError(Info& info, const Xmpp::Element& stanza);
@@ -153,7 +153,6 @@ private:
     // Messages
     struct Origin;
     bool takeMessage(const Xmpp::Element& message);
-    void takeMessageError(Info& info, const Xmpp::Element& message);
     void takeSubject(Info& info, const Xmpp::Jid& from, const std::string& subject);
     void takeContent(Info& info, const Xmpp::Element& message, const Xmpp::Jid& from);
     void takeReceipts(const Info& info, const Xmpp::Element& message, const Xmpp::Jid& from,
@@ -192,11 +191,15 @@ private:
         fireAbout(handle, name, member, event);
     }
 
-    using Sent = Xmpp::SentMessages<SendMessageSuccessEvent>;
-    void tellOutcome(Sent::Message message, Sent::Outcome outcome, const char* why);
+    void awaitRepeat(AwaitedRepeats::Message message, Xmpp::Element element);
+    void startRepeatTimer();
+    void checkRepeats();
+    void tellOutcome(const AwaitedRepeats::Message& message, AwaitedRepeats::Outcome outcome,
+                     const char* why);
 
     std::map<XmppMultiUserChatHandle, std::unique_ptr<Info>> mRooms;
-    Sent mSent;
+    AwaitedRepeats mAwaited;
+    resip::DeadlineTimer mRepeatTimer;
     std::vector<Xmpp::Subscription> mSubscriptions;
     std::shared_ptr<RoomBookmarks> mBookmarks;  ///< while there is a stream
     Xmpp::Jid mService;                         ///< where the server has its rooms

@@ -32,11 +32,12 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
     const bool isError = message.attribute("type") == "error";
     const bool isFromRoom = from.resource().empty();
     if (takeInvitation(message)) return true;
+    mAwaited.take(message, from);
     Info* const info = find(from.bare());
     if (!info || info->stage == Info::Stage::Outside) return false;
     if (isError) {
         // Others in the room can send errors, too. Those are not about us.
-        if (isFromRoom || from == info->self()) takeMessageError(*info, message);
+        if (isFromRoom || from == info->self()) takeError(*info, message);
     } else if (const Element& decline = message.child("x", kMucUser).child("decline");
                isFromRoom && decline) {
         fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined",
@@ -51,11 +52,6 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
         takeContent(*info, message, from);
     }
     return true;
-}
-
-void XmppMultiUserChatManagerImpl::takeMessageError(Info& info, const Element& message) {
-    mSent.settle(message.attribute("id"), Sent::Outcome::Lost, "triggered by an error");
-    takeError(info, message);
 }
 
 void XmppMultiUserChatManagerImpl::takeSubject(Info& info, const Xmpp::Jid& from,
@@ -113,7 +109,6 @@ void XmppMultiUserChatManagerImpl::takeContent(Info& info, const Element& messag
                                                const Xmpp::Jid& from) {
     const Origin origin = originOf(info, message, from);
     const std::string& id = message.attribute("id");
-    if (from == info.self()) mSent.settle(id, Sent::Outcome::Sent, "triggered by incoming message");
     takeState(info, message, from);
     if (const auto command = XmppAccount::OrvXepIMCommand::read(message)) {
         XmppIMCommand::MultiUserChatIMCommandReceivedEvent event;
@@ -249,31 +244,45 @@ void XmppMultiUserChatManagerImpl::sendContent(Info& info, const char* operation
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
            "XmppMultiUserChatManagerImpl::" << operation << "(): handle=" << event.message
                                             << ", messageId=" << id);
-    mSent.send(*mAccount.stream(), std::move(message), {info.handle, event});
+    awaitRepeat({info.handle, event, false, info.self(), body}, std::move(message));
 }
 
-void XmppMultiUserChatManagerImpl::onStreamManagementAck(XmppAccount::XmppAccountImpl& account) {
-    mSent.takeAcknowledgement(*account.stream());
+void XmppMultiUserChatManagerImpl::awaitRepeat(AwaitedRepeats::Message message, Element element) {
+    if (mAwaited.isEmpty()) startRepeatTimer();
+    mAwaited.send(*mAccount.stream(), std::move(element), std::move(message));
 }
 
-void XmppMultiUserChatManagerImpl::tellOutcome(Sent::Message message, Sent::Outcome outcome,
-                                               const char* why) {
+void XmppMultiUserChatManagerImpl::startRepeatTimer() {
+    mRepeatTimer.expires_from_now(60'000);
+    mRepeatTimer.async_wait(this, Repeating, nullptr);
+}
+
+/// A room that keeps silent may have forgotten that we are in it.
+void XmppMultiUserChatManagerImpl::checkRepeats() {
+    for (const XmppMultiUserChatHandle room : mAwaited.grow(*mAccount.stream())) {
+        if (Info* const info = find(room)) checkVisit(*info);
+    }
+    if (!mAwaited.isEmpty()) startRepeatTimer();
+}
+
+void XmppMultiUserChatManagerImpl::tellOutcome(const AwaitedRepeats::Message& message,
+                                               AwaitedRepeats::Outcome outcome, const char* why) {
     const SendMessageSuccessEvent& event = message.event;
-    const bool isSent = outcome == Sent::Outcome::Sent;
+    const bool isSent = outcome == AwaitedRepeats::Outcome::Sent;
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT,
            (isSent ? "onSendMessageSuccess " : "onSendMessageFailure ")
                << why << ": message=" << event.message << ", id=" << event.messageId);
     if (!isSent && message.isCommand) {
-        fireError(message.chat, "IM command " + std::to_string(event.message) + " was not sent");
+        fireError(message.room, "IM command " + std::to_string(event.message) + " was not sent");
     } else if (!isSent) {
-        fail(message.chat, event.message);
+        fail(message.room, event.message);
     } else if (message.isCommand) {
         mModule.commands().fire(
             mAccount.handle(), "XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent",
             &XmppIMCommand::XmppMultiUserChatIMCommandHandler::onMultiUserChatIMCommandSent,
-            message.chat, XmppIMCommand::MultiUserChatIMCommandSentEvent{event.message});
+            message.room, XmppIMCommand::MultiUserChatIMCommandSentEvent{event.message});
     } else {
-        fire(message.chat, "XmppMultiUserChatHandler::onSendMessageSuccess",
+        fire(message.room, "XmppMultiUserChatHandler::onSendMessageSuccess",
              &XmppMultiUserChatHandler::onSendMessageSuccess, event);
     }
 }
@@ -333,7 +342,7 @@ void XmppMultiUserChatManagerImpl::sendIMCommand(Info& info, XmppMultiUserChatMe
     const std::string id = newMessageId();
     message.set("id", id).add(Element("body"));
     message.add(XmppAccount::OrvXepIMCommand{type, payload}.write());
-    mSent.send(*mAccount.stream(), std::move(message), {info.handle, {command, id, {}}, true});
+    awaitRepeat({info.handle, {command, id, {}}, true, info.self(), ""}, std::move(message));
 }
 
 void XmppMultiUserChatManagerImpl::notifyRead(Info& info, const std::string& id) {
@@ -439,6 +448,7 @@ void XmppMultiUserChatManagerImpl::sendState(Info& info, const std::string& stat
 
 void XmppMultiUserChatManagerImpl::onTimer(unsigned short id, void* data) {
     if (id < Inactivity) return IsComposingManager::onTimer(id, data);
+    if (id == Repeating) return checkRepeats();
     Info& info = *static_cast<Info*>(data);  // its timers go with it
     if (id == Joining) return giveUpEntry(info);
     if (id == Checking) return checkVisit(info);

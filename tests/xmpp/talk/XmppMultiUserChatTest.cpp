@@ -343,6 +343,47 @@ TEST_F(XmppMultiUserChatTest, WhoeverWasPutOutWhileNothingCouldReachHimHearsOfIt
     EXPECT_TRUE(bob.heard.empty());  // he is still in
 }
 
+TEST_F(XmppMultiUserChatTest, AMessageIsSentOnceTheRoomHasRepeatedIt) {
+    // This one loses some messages, and leaves nothing but the text of others.
+    const Xmpp::TestFolder plugins;
+    plugins.write("mod_careless.lua", R"(
+module:hook("muc-broadcast-message", function(event)
+    local text = event.stanza:get_child_text("body")
+    if text == "bare" then
+        event.stanza.attr.id = "1"
+        event.stanza:maptags(function(child) return child.name == "body" and child or nil end)
+    end
+    return text == "lost" or nil
+end, 100))");
+    Xmpp::Prosody::Options options;
+    options.global =
+        "plugin_paths = { \"/usr/lib/prosody/modules\", \"" + plugins.path() + "\" }\n";
+    options.end = "Component \"rooms.example.test\" \"muc\"\nmodules_enabled = { \"careless\" }\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    const auto send = [&](const char* text) {
+        return std::to_string(alice.rooms->sendMessage(alice.room, text, ""));
+    };
+    alice.join("Alice");
+    configure(alice, false);
+    ASSERT_TRUE(alice.hears("ready: kitchen, new"));
+    const std::string silent = send("lost");
+    for (int minute = 0; minute < 5; ++minute) {
+        resip::Clock::skip(60'000);
+        EXPECT_TRUE(alice.hears("sent " + send("bare")));
+    }
+    resip::Clock::skip(60'000);
+    EXPECT_TRUE(alice.untilLater(
+        [&] { return std::count(alice.heard.begin(), alice.heard.end(), "not sent " + silent); }));
+
+    // The answer may come when he has left.
+    const std::string lost = send("lost"), last = send("bye");
+    alice.rooms->leave(alice.room, "");
+    EXPECT_TRUE(alice.hears("left") && alice.hears("sent " + last));
+    EXPECT_TRUE(alice.hears("not sent " + lost));
+}
+
 TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
