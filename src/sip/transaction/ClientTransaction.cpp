@@ -132,8 +132,11 @@ bool ClientTransaction::transmit() {
 
 void ClientTransaction::onSendFailed(TransportFailure reason, int detail) {
     if (!isTrying() || isEnded()) return;
+    // On another network everybody begins anew but who has hung up: without the BYE the peer would
+    // stay in the call for good.
     const bool lostConnection = reason == TransportFailure::ConnectionUnknown ||
-                                reason == TransportFailure::ConnectionException;
+                                reason == TransportFailure::ConnectionException ||
+                                (reason == TransportFailure::FlowGone && mRequest->method() == BYE);
     if (lostConnection && mTarget.flowKey()) {
         reason = TransportFailure::FlowGone;
     } else if (lostConnection && !std::exchange(mHasReconnected, true)) {

@@ -278,5 +278,18 @@ TEST(TcpTransport, AnAnswerFollowsItsRequestToAnotherConnection) {
     EXPECT_EQ(status(await(client, server)), 486);
 }
 
+TEST(TcpTransport, AByeOutlivesTheNetworkThatItWasSentFrom) {
+    TransportOptions unreachable = Peer::local();
+    unreachable.listen = false;
+    Peer client({}, TransportType::TCP, unreachable), server({}, TransportType::TCP);
+    client.stack.send(client.request(BYE, server), &client);
+    const auto request = await(server, client);
+    ASSERT_TRUE(request);
+    client.stack.closeConnections(client.transport);
+    await(server, client, 50);
+    server.stack.send(makeResponse(*request, 200), &server);
+    EXPECT_EQ(status(await(client, server)), 200);
+}
+
 }  // namespace
 }  // namespace resip
