@@ -3,23 +3,32 @@
 #include <orvane/SipPresenceXml.h>
 
 #include "CannedStatuses.h"
+#include "base/Data.h"
 #include "base/Log.h"
-#include "base/Random.h"
+#include "phone/PhoneInterface.h"
 
 namespace Orvane {
 namespace SipPresence {
 namespace {
 
 constexpr const char* kPackage = "presence";
-constexpr std::size_t kIdBytes = 9;
+constexpr std::size_t kIdLength = 18;
+
+/// The same after every start: servers then put the latest document in the place of one that the
+/// last start left behind. Others they merge, and contacts cannot tell which of the states counts.
+orv::string idOf(const char* what, const SipAccount::Account& account) {
+    const std::string name =
+        what + std::string(account.address()) + std::string(account.phone()->getDeviceUuid());
+    return resip::Data(name).md5Hex().toString().substr(0, kIdLength);
+}
 
 }  // namespace
 
 SipPresenceInternalEventHandler::SipPresenceInternalEventHandler(
     SipPresenceManagerInterface* module, SipAccount::Account& account)
     : FeatureEngine(module, account),
-      mTupleId(resip::Random::randomHex(kIdBytes).c_str()),
-      mPersonId(resip::Random::randomHex(kIdBytes).c_str()) {
+      mTupleId(idOf("tuple ", account)),
+      mPersonId(idOf("person ", account)) {
     module->events().setHandlerInternal(this, account.handle(), kPackage);
     module->publications().setHandlerInternal(this, account.handle(), kPackage);
 }

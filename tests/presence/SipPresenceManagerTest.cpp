@@ -176,6 +176,15 @@ request_route {
     bob->presence->endPublish(mine);
     EXPECT_TRUE(alice->hears("1600 ", *bob)) << "signed off";
     EXPECT_TRUE(bob->hears("removed ", *alice));
+
+    // He starts anew without having signed off.
+    for (const CannedStatus status : {CannedStatus_Away, CannedStatus_Busy}) {
+        Using<Friend> again("bob", server.port);
+        again->presence->publish(again->presence->createPublication(again->account, {}), status);
+        EXPECT_TRUE(alice->hears(std::to_string(status) + " ", *again));
+        std::this_thread::sleep_for(
+            std::chrono::milliseconds(1100));  // the server dates by seconds
+    }
 }
 
 }  // namespace
