@@ -28,7 +28,7 @@ struct PresenceSubscriptionEndedEvent {
 /// What the contact says in words of its own is in the notes of `presence.persons`.
 struct IncomingPresenceStatusEvent {
     Presence presence;  ///< without the notes that only repeat `cannedStatus`
-    CannedStatus cannedStatus = CannedStatus_Other;
+    CannedStatus cannedStatus = CannedStatus_Other;  ///< also when his devices disagree
     bool hasXml = false;
     orv::string xml;  ///< the document as it was received
 };

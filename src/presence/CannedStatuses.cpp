@@ -111,18 +111,8 @@ CannedStatus readAlternate(const Activity& last, std::string_view text,
     }
 }
 
-}  // namespace
-
-CannedStatus cannedStatusFromPresence(const Presence& presence, int mapping) {
-    if (presence.persons.size() > 1) return CannedStatus_Other;
-    const auto basic = basicOf(presence);
-    if (presence.persons.empty()) {
-        // All that some servers say of a contact that has signed off.
-        if (!basic) return CannedStatus_Other;
-        return *basic == BasicStatus_Open ? CannedStatus_Available : CannedStatus_AppearOffline;
-    }
+CannedStatus statusOf(const Person& person, std::optional<BasicStatus> basic, int mapping) {
     const bool isAlternate = mapping == CannedStatusMapping_Alternate;
-    const Person& person = presence.persons[0];
     const auto& activities = person.activities.value.values;
     const bool isIdle = !person.activities.present || activities.empty();
     if (basic == BasicStatus_Closed && (isIdle || !isAlternate)) return CannedStatus_AppearOffline;
@@ -131,6 +121,23 @@ CannedStatus cannedStatusFromPresence(const Presence& presence, int mapping) {
         person.notes.size() == 1 ? person.notes[0].text.view() : std::string_view();
     return isAlternate ? readAlternate(activities.back(), note, basic)
                        : readStandard(activities, note);
+}
+
+}  // namespace
+
+CannedStatus cannedStatusFromPresence(const Presence& presence, int mapping) {
+    const auto basic = basicOf(presence);
+    if (presence.persons.empty()) {
+        // All that some servers say of a contact that has signed off.
+        if (!basic) return CannedStatus_Other;
+        return *basic == BasicStatus_Open ? CannedStatus_Available : CannedStatus_AppearOffline;
+    }
+    // Servers name the user once for each of his devices.
+    const CannedStatus first = statusOf(presence.persons[0], basic, mapping);
+    const bool doAllAgree = std::all_of(
+        presence.persons.begin(), presence.persons.end(),
+        [&](const Person& person) { return statusOf(person, basic, mapping) == first; });
+    return doAllAgree ? first : CannedStatus_Other;
 }
 
 void applyCannedStatus(CannedStatus status, Presence& presence, int mapping) {
