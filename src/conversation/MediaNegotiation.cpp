@@ -494,7 +494,12 @@ void MediaNegotiation::stop() {
 void MediaNegotiation::listen() {
     logDescription("setProposedSdp", mLeg, "proposedSdp", *mProposed.description);
     for (const StreamPlan& plan : plan(*mProposed.description, nullptr)) {
-        if (plan.direction != MediaDirection::None) mLeg.set().media().follow(plan, true);
+        // Until the peer answers, what it has agreed to holds.
+        const auto stream = mRemote ? mLeg.set().media().stream(plan.type) : nullptr;
+        const bool isAgreed = stream && stream->isReceiving();
+        if (!isAgreed && plan.direction != MediaDirection::None) {
+            mLeg.set().media().follow(plan, true);
+        }
     }
 }
 

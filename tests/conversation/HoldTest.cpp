@@ -50,6 +50,17 @@ TEST_F(HoldTest, HoldsAndComesBack) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Its people may be asked first. Meanwhile it sends, and hears what came, as before.
+TEST_F(HoldTest, GoesOnAsAgreedUntilThePeerAnswers) {
+    connect({"< INVITE", "pause 500", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    const std::string agreed = phone.network.plan;
+    hold();
+    goOn(300);
+    EXPECT_EQ(phone.network.plan, agreed);
+    EXPECT_TRUE(phone.wait([&] { return phone.network.plan != agreed; }));
+    EXPECT_TRUE(bobIsContent());
+}
+
 TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
     hold();

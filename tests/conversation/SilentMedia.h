@@ -238,9 +238,11 @@ public:
         text << plan;
         mNetwork.plan = text.str();
         mNetwork.contribution = plan.contribution;
-        if (const auto medium = mOpen.find(plan.type); medium != mOpen.end() && plan.rtpPort) {
-            medium->second.stream->paused = plan.send != StreamPlan::Way::Running;
-        }
+        const auto medium = mOpen.find(plan.type);
+        if (medium == mOpen.end()) return;
+        SilentStream& stream = *medium->second.stream;
+        stream.startRtpReceive(plan.receiveLocal, plan.negotiated);
+        if (plan.rtpPort) stream.paused = plan.send != StreamPlan::Way::Running;
     }
     std::shared_ptr<RtpStream> stream(MediaType type) const override {
         const auto medium = mOpen.find(type);
