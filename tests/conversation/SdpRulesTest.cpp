@@ -263,6 +263,33 @@ TEST_F(SdpRules, KnowWhatComesUnderThePeersNumbers) {
     }
 }
 
+/// By that they measure the line. Their number for it stays.
+TEST_F(SdpRules, TellBrowsersWhenTheirPacketsCame) {
+    const std::string browser =
+        SESSION DTLS "m=video 5000 UDP/TLS/RTP/SAVPF 97\r\na=rtpmap:97 VP8/90000\r\n";
+    const std::string numbers =
+        "a=rtcp-fb:97 transport-cc\r\na=extmap:5 "
+        "http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01\r\n";
+    const auto told = [](const SdpContents& description) {
+        const auto& video = description.session().media().front();
+        const auto feedback = video.getValues("rtcp-fb");
+        const auto count = std::count(feedback.begin(), feedback.end(), "* transport-cc");
+        return std::to_string(count) + video.getFirstValue("extmap").toString().substr(0, 7);
+    };
+    profile.videoCapabilitiesEnabled = true;
+    auto wanted = terms(Dtls, false);
+    std::swap(wanted.video, wanted.audio);
+    EXPECT_EQ(told(offer(wanted)), "13 http:");
+    for (const auto& [offered, expected] :
+         std::initializer_list<std::pair<std::string, std::string>>{{browser + numbers, "15 http:"},
+                                                                    {browser, "0"}}) {
+        const auto answered = answer(SdpContents{resip::Data(offered)}, wanted);
+        ASSERT_TRUE(answered);
+        EXPECT_EQ(told(*answered), expected);
+        EXPECT_EQ(told(offer(wanted, &*answered)), expected);
+    }
+}
+
 TEST_F(SdpRules, ReadWhatACallerWants) {
     struct Case {
         const char* offer;

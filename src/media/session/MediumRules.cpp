@@ -17,6 +17,7 @@ namespace {
 
 constexpr int kFirstDynamicType = 96;  // RFC 3551 6
 constexpr int kDynamicTypes = 32;
+constexpr int kOurExtension = 3;  // for the numbers of packets, in our offers
 
 bool isTelephoneEvent(const Data& codec) {
     return codec.equalsNoCase("telephone-event");
@@ -34,11 +35,12 @@ void keepIdentity(const SdpMedium& before, SdpMedium& line) {
     }
 }
 
-/// A number of an extension keeps its meaning (RFC 8285 6).
-void keepExtension(SdpMedium& line, const Data& agreed) {
-    if (!line.existsOwn("extmap")) return;
-    line.clearAttribute("extmap");
-    if (!agreed.empty()) line.addAttribute("extmap", agreed);
+/// Browsers measure the line by when their packets came, and want to be told.
+void tellArrivals(SdpMedium& line, int extension) {
+    const bool hasFeedback = line.existsOwn("rtcp-fb");
+    if (!hasFeedback || extension == 0) return;
+    line.addAttribute("rtcp-fb", "* transport-cc");
+    line.addAttribute("extmap", Data(extension) + " " + kTransportNumbers);
 }
 
 void writeFingerprint(SdpMedium& line, const Data& fingerprint, const char* setup) {
@@ -253,7 +255,6 @@ SdpMedium offerMedium(const SdpMedium& capability, const SdpMedium* before,
     if (before) {
         line.protocol = before->protocol;
         keepIdentity(*before, line);
-        if (before->existsOwn("extmap")) keepExtension(line, before->getFirstValue("extmap"));
         if (before->port != 0) {  // else the codecs are the peer's
             line.codecs = before->codecs;
             addCodecs(line, capability.codecs);
@@ -261,6 +262,11 @@ SdpMedium offerMedium(const SdpMedium& capability, const SdpMedium* before,
     }
     line.port = kPortToCome;
     offerProtection(line, wanted, fingerprint);
+    if (line.existsOwn("fingerprint")) {
+        // A number of an extension keeps its meaning (RFC 8285 6).
+        const bool isNew = !before || before->port == 0;
+        tellArrivals(line, isNew ? kOurExtension : before->getFirstValue("extmap").toInt());
+    }
     line.addAttribute(toString(toldDirection(wanted)));
     return line;
 }
@@ -289,8 +295,7 @@ std::optional<SdpMedium> answerMedium(const SdpMedium& offered, const SdpMediaLi
     line.protocol = offered.protocol.toUpper();
     line.port = kPortToCome;
     keepIdentity(offered, line);
-    const int numbers = transportNumbersOf(meaning);
-    keepExtension(line, numbers > 0 ? Data(numbers) + " " + kTransportNumbers : Data());
+    tellArrivals(line, transportNumbersOf(meaning));
     line.codecs.clear();
     answerCodecs(line, meaning, capability, codecs);
     if (std::none_of(line.codecs.begin(), line.codecs.end(), isSpeech)) return std::nullopt;

@@ -50,8 +50,6 @@ resip::SdpMedium SessionMedium::describe(CodecFactory& factory) const {
     if (isVideo) {
         line.addAttribute("rtcp-fb", "* nack");
         line.addAttribute("rtcp-fb", "* nack pli");
-        line.addAttribute("rtcp-fb", "* transport-cc");
-        line.addAttribute("extmap", resip::Data("3 ") + kTransportNumbers);
     }
     return line;
 }
