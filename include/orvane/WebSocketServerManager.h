@@ -35,9 +35,10 @@ enum CloseReason : int {
 ///     while (server->process(WebSocketServerManager::kBlockingModeInfinite) == 0) {}
 ///
 /// It listens on all addresses, whatever host `serverUrl` names. Whoever reaches the port may
-/// connect, a web page in the user's browser too: let the first message carry a secret. While the
-/// process has used three quarters of its descriptors, somebody new takes the place of whoever has
-/// been there longest without a message; where there is none, he is sent away.
+/// connect, a web page in the user's browser too: let the first message carry a secret, and refuse
+/// a long one before you parse it, since a message may have 32 MB. While the process has used three
+/// quarters of its descriptors, somebody new takes the place of whoever has been there longest
+/// without a message; where there is none, he is sent away.
 ///
 /// Any thread may call. Calls return at once, with 0, and are carried out in their order; without a
 /// handler they do nothing. Events come from the manager's own `process` alone.
