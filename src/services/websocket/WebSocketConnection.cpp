@@ -361,10 +361,16 @@ private:
     auto step(Next next) {
         return [self = self(), attempt = mAttempt, next](const Error& error) {
             if (!self->isOpening() || attempt != self->mAttempt) return;
-            if (error) return self->giveUpAddress(error.message());
+            if (error) return self->giveUpAddress(self->reasonOf(error));
             self->limitStep();
             next(*self);
         };
+    }
+    /// Whether it is the path, the token or the server's own trouble, its HTTP status tells.
+    std::string reasonOf(const Error& error) const {
+        const bool isDeclined = error == websocket::error::upgrade_declined;
+        return error.message() +
+               (isDeclined ? " (" + std::to_string(mAnswer.result_int()) + ")" : "");
     }
     void limitStep() {
         limit([this] { giveUpAddress("no answer within five seconds"); });
@@ -392,7 +398,8 @@ private:
     }
     void upgrade() {
         const WebSocketUrl& url = mServer.url;
-        this->mStream->async_handshake(url.authority(), url.target, step([](Client& client) {
+        this->mStream->async_handshake(mAnswer, url.authority(), url.target,
+                                       step([](Client& client) {
                                            client.mRaceNews.close();
                                            client.mRace.reset();
                                            client.onUpgraded();
@@ -403,6 +410,7 @@ private:
     Resolver mResolver;
     std::optional<resip::ConnectRace> mRace;  ///< until one of them is the server
     asio::posix::basic_stream_descriptor<Executor> mRaceNews;
+    websocket::response_type mAnswer;
     std::string mRefusal;  ///< by the last one that had connected
     unsigned mAttempt = 0;
     resip::BaseSecurity::Peer mPeer;

@@ -264,7 +264,7 @@ TEST(WebSocketStateMachine, TellsEachReasonOnce) {
     }
     server.refuse(503);
     const std::string declined = "localhost:" + std::to_string(server.port) +
-                                 ": The WebSocket handshake was declined by the remote peer ";
+                                 ": The WebSocket handshake was declined by the remote peer (503) ";
     EXPECT_TRUE(service.hears(declined + "Failed1006 Connecting Failed1006 "));
     service.go(WebSocketStateId::Disconnected);
     service.go(WebSocketStateId::Connecting);
