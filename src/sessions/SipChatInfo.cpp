@@ -18,6 +18,8 @@ constexpr std::size_t kMostArriving = 10 * kLongestMessage;  ///< in all message
 constexpr std::size_t kMostUntold = 10 * kLongestMessage;  ///< to an application that is busy
 constexpr std::size_t kCostOfEvent = 10'000;               ///< besides its text
 
+constexpr int kLastWordsMs = 5000;  ///< for what is still to arrive when the user ends a chat
+
 constexpr const char* kServiceTag = "+g.3gpp.icsi-ref";
 constexpr const char* kChatService = "urn%3Aurn-7%3A3gpp-service.ims.icsi.oma.cpm.session";
 constexpr const char* kWrappedTypes =
@@ -211,6 +213,17 @@ bool SipChatInfo::send(Sent sent, std::string text) {
     return true;
 }
 
+bool SipChatInfo::endOnceSent() {
+    if (mSent.empty()) return false;
+    if (std::exchange(mEndsOnceSent, true)) return true;
+    account().phone()->getSdkReactor()->postMS(
+        resip::makeStaticReadCallback([self = resip::Handle<SipChatInfo>(*this)] {
+            if (self.isValid() && self->state() != State::Ended) self->end();
+        }),
+        kLastWordsMs);
+    return true;
+}
+
 std::string SipChatInfo::senderOf(const std::string& from) const {
     try {
         const resip::NameAddr sender(from);
@@ -242,6 +255,7 @@ void SipChatInfo::onSent(const std::string& id, Msrp::Outcome outcome) {
     if (const auto sent = mSent.extract(id); !sent.empty()) {
         mEngine.onSent(*this, sent.mapped(), outcome == Msrp::Outcome::Delivered);
     }
+    if (mEndsOnceSent && mSent.empty()) end();
 }
 
 void SipChatInfo::onLost() {

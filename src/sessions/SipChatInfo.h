@@ -41,6 +41,8 @@ public:
     void start();
     /// False when there is no connection, and will be none.
     bool send(Sent sent, std::string text);
+    /// Lets a goodbye arrive that the user has just written. False when nothing is on its way.
+    bool endOnceSent();
     /// Who wrote a message that names `from`: whoever is neither at the other end nor well-formed
     /// gives way to the peer.
     std::string senderOf(const std::string& from) const;
@@ -75,8 +77,9 @@ private:
         std::make_shared<std::atomic<std::size_t>>(0);
     std::unique_ptr<Msrp::Session> mSession;
     std::vector<Msrp::Uri> mRemotePath;
-    bool mIsActive = false;                        ///< we make the connection
-    bool mHasMoved = false;                        ///< the peer, to another path
+    bool mIsActive = false;  ///< we make the connection
+    bool mHasMoved = false;  ///< the peer, to another path
+    bool mEndsOnceSent = false;
     std::map<std::string, Sent> mSent;             ///< without outcome yet, by MSRP id
     std::map<std::string, std::string> mArriving;  ///< by MSRP id
 };

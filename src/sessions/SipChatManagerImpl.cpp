@@ -42,6 +42,10 @@ void SipChatManagerImpl::start(SipChatInfo& chat) {
     chat.start();
 }
 
+void SipChatManagerImpl::end(SipChatInfo& chat) {
+    if (!chat.endOnceSent()) SessionEngine::end(chat);
+}
+
 void SipChatManagerImpl::onNewChat(SipChatInfo& chat, ChatType type) {
     if (mModule) mModule->know(chat.handle, mAccount.handle());
     resetIsComposingInfo(&chat);

@@ -15,6 +15,7 @@ class SipChatManagerImpl final
 public:
     SipChatManagerImpl(SipChatManagerInterface* module, SipAccount::Account& account);
     void start(SipChatInfo& chat);
+    void end(SipChatInfo& chat);
     void sendMessage(SipChatInfo& chat, const std::string& id, const orv::string& content,
                      CPM::MimeType type, const std::tm& dateTime,
                      const std::vector<CPM::DispositionNotificationType>& notifications);

@@ -122,8 +122,9 @@ TEST_F(SipChatTest, TwoPeopleWriteReadAndType) {
     const auto empty =
         std::string(alice->chats->sendMessage(alice->chat, "", MimeType_TextPlain, nullptr, {}));
     EXPECT_TRUE(alice->until("failed:" + empty, *bob));
+    bob->chats->sendMessage(bob->chat, "Goodbye!", MimeType_TextPlain, nullptr, {});
     bob->chats->end(bob->chat);
-    EXPECT_TRUE(alice->until("ended1120", *bob));
+    EXPECT_TRUE(alice->until("got:Goodbye! ended1120", *bob)) << alice->log;
     EXPECT_TRUE(bob->until("ended1110", *alice));
     EXPECT_EQ(alice->chats->sendMessage(alice->chat, "x", MimeType_TextPlain, nullptr, {}), "");
 }
