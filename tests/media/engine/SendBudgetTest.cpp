@@ -155,10 +155,11 @@ TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {
         int rate;
         bool isHalved;
     } steps[] = {
-        {"all leave", 10, 28, 500, false},        {"few leave", 1, 10, 500, true},
-        {"all leave again", 20, 30, 600, true},   {"the rate has grown", 1, 30, 750, false},
-        {"few leave at most", 5, 10, 2000, true}, {"all leave, for long", 20, 30, 2000, false},
-        {"few leave once", 1, 10, 1200, true},    {"it never had more", 200, 30, 1200, false},
+        {"all leave", 10, 28, 500, false},         {"few leave", 1, 10, 500, true},
+        {"all leave again", 20, 30, 600, true},    {"the rate has grown", 1, 30, 750, false},
+        {"few leave at most", 5, 10, 2000, true},  {"all leave, for long", 20, 30, 2000, false},
+        {"few leave once", 1, 10, 1200, true},     {"it never had more", 200, 30, 1200, false},
+        {"the line is too slow", 1, 10, 50, true}, {"it stays so", 1000, 30, 100, true},
     };
     SizeChoice choice;
     std::int64_t nowMs = 1;

@@ -19,7 +19,8 @@ public:
         // What was too little in a bad moment may do in a better one.
         const bool isEnough = rate >= std::min(mTooLittle * 3 / 2, most / 10 * 9) ||
                               sinceMs > kLongEnough * mPatienceMs;
-        if (mIsHalved ? isEnough && sinceMs > mPatienceMs : 2 * left < came) {
+        const bool isHopeless = rate < most / 16;  // a large key frame alone takes seconds
+        if (mIsHalved ? isEnough && !isHopeless && sinceMs > mPatienceMs : 2 * left < came) {
             mIsHalved = !mIsHalved;
             mChangedMs = nowMs;
             if (mIsHalved) mTooLittle = rate;
