@@ -34,6 +34,16 @@ XmppMultiUserChatErrorType errorTypeOf(const std::string& condition) {
     return XmppMultiUserChatError_Other;
 }
 
+/// The id of our goodbye. A room that is not there refuses it, which is no answer to the next
+/// `join`.
+constexpr const char* kGoodbye = "goodbye";
+
+/// Whether a room refuses a message or a request since we are not in it, or since there is none
+/// (XEP-0045, 7.4).
+bool isForgotten(const std::string& condition) {
+    return condition == "not-acceptable" || condition == "item-not-found";
+}
+
 /// "message:20", "char:1000", "seconds:60" or "since:0" becomes what a room understands.
 Element historyRequest(const std::string& requester) {
     const auto colon = requester.find(':');
@@ -201,9 +211,7 @@ void XmppMultiUserChatManagerImpl::takeError(Info& info, const Element& stanza) 
                "XMPP: handleMUCError: StanzaErrorResourceConstraint error, keeping session alive");
         return;
     }
-    // XEP-0045, 7.4: "not-acceptable" says that whoever writes or asks is not in the room.
-    const bool isOut =
-        !info.isInside() || (!stanza.is("presence") && condition == "not-acceptable");
+    const bool isOut = !info.isInside() || (!stanza.is("presence") && isForgotten(condition));
     constexpr const char* kHarmless[] = {"conflict", "not-acceptable", "not-allowed", "forbidden"};
     if (!isOut && std::count(std::begin(kHarmless), std::end(kHarmless), condition)) return;
     if (isOut) {
@@ -373,9 +381,8 @@ void XmppMultiUserChatManagerImpl::checkVisit(Info& info) {
     const auto takeAnswer = [](auto& self, Info& asked, const Element& answer) {
         const std::string condition = errorCondition(answer);
         // All other errors come from ourselves, or from a server that cannot reach the room.
-        const bool isForgotten = condition == "not-acceptable" || condition == "item-not-found";
         const bool isAboutUs = Xmpp::Jid(answer.attribute("from")) == asked.self();
-        if (isForgotten && isAboutUs) self.takeError(asked, answer);
+        if (isForgotten(condition) && isAboutUs) self.takeError(asked, answer);
     };
     ask(info, "get", Element("ping", "urn:xmpp:ping"), takeAnswer, info.self());
 }
@@ -414,7 +421,8 @@ void XmppMultiUserChatManagerImpl::leave(XmppMultiUserChatHandle handle,
     mRooms.erase(entry);
     if (info->stage != Stage::Outside && mAccount.isConnected()) {
         Element presence = XmppAccount::presenceOf(XmppRoster::PresenceType_Unavailable, reason);
-        mAccount.stream()->send(std::move(presence.set("to", info->self().text())));
+        presence.set("id", kGoodbye).set("to", info->self().text());
+        mAccount.stream()->send(std::move(presence));
     }
     if (!info->isNamed()) return;
     fire(handle, "XmppMultiUserChatHandler::onLocalUserLeft",
@@ -430,7 +438,7 @@ bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
     Info* const info = find(from.bare());
     if (!info || info->stage == Stage::Outside) return false;
     if (type == "error") {
-        takeError(*info, presence);
+        if (presence.attribute("id") != kGoodbye) takeError(*info, presence);
     } else if (type.empty() || type == "unavailable") {
         const RoomPresence told = RoomPresence::read(presence);
         if (told.has(RoomPresence::Self) || from.resource() == info->nickname) {
