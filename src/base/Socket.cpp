@@ -1,10 +1,15 @@
 #include "Socket.h"
 
 #include <fcntl.h>
+#include <linux/sockios.h>
+#include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <utility>
+
+#include "Clock.h"
 
 namespace resip {
 namespace {
@@ -51,6 +56,21 @@ int setReceiveBuffer(int fd, int bytes) {
 
 int setSendBuffer(int fd, int bytes) {
     return growBuffer(fd, SO_SNDBUF, bytes);
+}
+
+std::uint64_t waitedMs(int fd) {
+    tcp_info stream{};
+    socklen_t length = sizeof stream;
+    if (getsockopt(fd, IPPROTO_TCP, TCP_INFO, &stream, &length) == 0) {
+        return stream.tcpi_last_data_recv;
+    }
+    timeval arrival{};
+    if (ioctl(fd, SIOCGSTAMP, &arrival) != 0) return 0;
+    const std::uint64_t arrivalMs = Clock::kUnixEpochMs +
+                                    static_cast<std::uint64_t>(arrival.tv_sec) * 1000 +
+                                    static_cast<std::uint64_t>(arrival.tv_usec) / 1000;
+    const std::uint64_t now = Clock::wallMs();
+    return now > arrivalMs ? now - arrivalMs : 0;  // the clock may have been set back
 }
 
 bool setDscp(int fd, int dscp) {

@@ -18,6 +18,10 @@ int closeSocket(int fd);
 int setReceiveBuffer(int fd, int bytes);
 int setSendBuffer(int fd, int bytes);
 
+/// For how many milliseconds at least that had waited which was read last. Of datagrams it is known
+/// from the second call on.
+std::uint64_t waitedMs(int fd);
+
 /// Marks what the socket sends with a DSCP value, 0 to 63 (RFC 2474). False on failure (errno).
 bool setDscp(int fd, int dscp);
 

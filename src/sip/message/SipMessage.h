@@ -169,6 +169,9 @@ public:
     const Tuple& getDestination() const noexcept { return mDestination; }
     void setSource(const Tuple& source, const Transport* transport);
     void setDestination(const Tuple& destination) { mDestination = destination; }
+    /// So long at least had it waited for us when it was read: minutes, if we were frozen.
+    std::uint64_t waitedMs() const noexcept { return mWaitedMs; }
+    void setWaited(std::uint64_t ms) noexcept { mWaitedMs = ms; }
     /// What went wrong: with the request that a response made by the stack answers, or with the
     /// parsing of this message. "" when nothing did.
     const Data& getReason() const noexcept { return mReason; }
@@ -232,6 +235,7 @@ private:
     TransportFailure mFailure = TransportFailure::None;
     mutable Data mTransactionId;
 
+    std::uint64_t mWaitedMs = 0;
     std::optional<Uri> mForceTarget;
     std::optional<Tuple> mForceTuple;
     std::uint32_t mTimerF = 0;

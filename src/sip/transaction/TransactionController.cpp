@@ -221,8 +221,14 @@ void TransactionController::openServer(const Data& key, std::unique_ptr<SipMessa
     if (!user) return respondStatelessly(*request, 404, {});
     // Timers know a transaction only once it is kept, so that comes before it begins.
     if (request->method() == INVITE) {
-        keep(mServers, key, std::make_unique<InviteServerTransaction>(*this, *request, user))
-            .start();
+        auto& transaction =
+            keep(mServers, key, std::make_unique<InviteServerTransaction>(*this, *request, user));
+        // We were frozen, and the caller's Timer B has ended the call: nobody shall ring for it.
+        // The transaction also takes the copies that he sent meanwhile.
+        if (request->waitedMs() > 64 * Timer::T1) {
+            return transaction.onResponse(*makeResponse(*request, 408));
+        }
+        transaction.start();
     } else {
         keep(mServers, key, std::make_unique<NonInviteServerTransaction>(*this, *request, user))
             .start();

@@ -276,6 +276,7 @@ void StreamTransport::receive(Connection& connection, std::string bytes) {
         auto message = SipMessage::fromWire(std::move(bytes));
         message->setSource(connection.peer(), this);
         message->setDestination(mTuple);
+        message->setWaited(waitedMs(connection.socket()));
         noteAlias(connection, *message);
         mListener.onMessage(std::move(message));
     } catch (const ParseException& error) {

@@ -46,6 +46,7 @@ void UdpTransport::open() {
     setReceiveBuffer(mSocket, kBufferBytes);
     setSendBuffer(mSocket, kBufferBytes);
     notePort(mSocket);
+    waitedMs(mSocket);  // so that it is known of the first datagram, too
     mTuple.setFlowKey(newFlowKey());
 }
 
@@ -115,6 +116,7 @@ void UdpTransport::receive(std::string_view datagram, const Tuple& source) {
         auto message = SipMessage::fromWire(std::string(datagram));
         message->setSource(source, this);
         message->setDestination(mTuple);
+        message->setWaited(waitedMs(mSocket));
         ++mCounts.handedOn;
         mListener.onMessage(std::move(message));
     } catch (const ParseException& error) {

@@ -45,6 +45,19 @@ TEST_F(TransactionTest, ARequestAndItsAnswer) {
     EXPECT_TRUE(response->exists(h_XResponseTime));
 }
 
+TEST_F(TransactionTest, NobodyHearsOfACallThatWasGivenUpWhileWeWereFrozen) {
+    Timer::T1 = 5;
+    Timer::TB = 64 * Timer::T1;
+    for (const auto type : {TransportType::UDP, TransportType::TCP}) {
+        Peer caller({}, type), called({}, type);
+        for (const int frozenMs : {0, 400}) {
+            caller.stack.send(caller.request(INVITE, called), &caller);
+            await(caller, caller, frozenMs);
+            EXPECT_EQ(await(called, caller, 100) == nullptr, frozenMs > 0) << type;
+        }
+    }
+}
+
 TEST_F(TransactionTest, NewSocketsTakeTheOldPorts) {
     const int port = server.transport->port();
     const auto flow = server.transport->tuple().flowKey();
