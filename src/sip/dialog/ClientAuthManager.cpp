@@ -62,7 +62,8 @@ bool canBeRepeated(const Auth& challenge) {
 }
 
 Data hostOf(const Uri& uri) {
-    return uri.hasParam("maddr") ? uri.param("maddr") : Data(uri.host());
+    const Data maddr = uri.param("maddr");
+    return maddr.empty() ? Data(uri.host()) : maddr;
 }
 
 }  // namespace

@@ -11,7 +11,8 @@
 namespace resip {
 
 Dialog::Dialog(DialogSet& set, const SipMessage& message, std::unique_ptr<AppDialog> app)
-    : mSet(set), mId(message), mApp(std::move(app)) {
+    : mSet(set), mId(message), mOrigin(message.getSource()), mApp(std::move(app)) {
+    mOrigin.setFlowKey(0);  // that connection may be gone one day
     if (message.isRequest()) {
         if (message.isWellFormed(h_RecordRoutes)) mRoute = message.header(h_RecordRoutes);
         // Theirs: our tag is the one that every answer will carry.
@@ -87,6 +88,9 @@ std::shared_ptr<SipMessage> Dialog::makeRequest(MethodTypes method) {
         const auto proxy = mSet.profile()->getOutboundProxy();
         if (proxy) request->setForceTarget(*proxy);
     }
+    // Gateways name themselves by hosts and transports that only their own network knows. A call
+    // has to be acknowledged and ended all the same; RFC 3261 8.1.2 lets us choose.
+    request->setLastResort(mOrigin);
     if (method != BYE && method != CANCEL) request->header(h_Contacts).push_back(mLocalContact);
     addCapabilities(*request, *mSet.core().masterProfile, *mSet.profile());
     return request;

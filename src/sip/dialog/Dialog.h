@@ -52,6 +52,8 @@ private:
     NameAddr mRemote;
     NameAddr mLocalContact;
     Uri mRemoteTarget;
+    /// Of the message that made it. Later ones may be anybody's, and a digest might go there.
+    Tuple mOrigin;
     ParserContainer<NameAddr> mRoute;
     std::uint32_t mLocalSequence = 0;
     std::optional<std::uint32_t> mRemoteSequence;

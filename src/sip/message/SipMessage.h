@@ -187,6 +187,9 @@ public:
     void clearForceTarget();
     const std::optional<Uri>& forceTarget() const noexcept { return mForceTarget; }
     const std::optional<Tuple>& forceTuple() const noexcept { return mForceTuple; }
+    /// Taken when the URI leads nowhere: there is no such host, or we have no such transport.
+    void setLastResort(const Tuple& address) { mLastResort = address; }
+    const std::optional<Tuple>& lastResort() const noexcept { return mLastResort; }
     /// How long this request may take, in milliseconds. 0: Timer F as it is.
     void overrideTimerF(std::uint32_t ms) { mTimerF = ms; }
     std::uint32_t timerF() const noexcept { return mTimerF; }
@@ -238,6 +241,7 @@ private:
     std::uint64_t mWaitedMs = 0;
     std::optional<Uri> mForceTarget;
     std::optional<Tuple> mForceTuple;
+    std::optional<Tuple> mLastResort;
     std::uint32_t mTimerF = 0;
     std::shared_ptr<MessageDecorator> mDecorator;
 };

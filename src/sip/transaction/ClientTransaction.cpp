@@ -77,6 +77,11 @@ void ClientTransaction::tryNext() {
         if (send()) return;
     }
     if (mTargets && mTargets->state() == DnsResult::State::Pending) return;
+    const auto& lastResort = mRequest->lastResort();
+    if (mTargets && lastResort && !std::exchange(mIsAtLastResort, true)) {
+        mTarget = *lastResort;
+        if (send()) return;
+    }
     if (mTargets && !mController.has(mTargets->transport())) {
         noteFailure(TransportFailure::NoTransport, 0);
     }
@@ -97,12 +102,18 @@ bool ClientTransaction::send() {
 bool ClientTransaction::isForTcp() const {
     const bool isLarge = mTarget.getType() == TransportType::UDP && mTargets &&
                          mController.selector().has(TransportType::TCP, mTarget.ipVersion()) &&
-                         !nextHop(*mRequest).hasParam("transport") &&
+                         nextHop(*mRequest).param("transport").empty() &&
                          isTooLongForUdp(mRequest->toWire().size(), mTarget);
     if (!isLarge) return false;
     Tuple stream = mTarget;
     stream.setType(TransportType::TCP);
     return mController.marks().markOf(stream) != TupleMarkManager::Mark::Grey;
+}
+
+bool ClientTransaction::mayBecomeDatagram() const {
+    const auto& lastResort = mRequest->lastResort();
+    return mDatagramTarget || (isReliable() && !mIsAtLastResort && lastResort &&
+                               lastResort->getType() == TransportType::UDP);
 }
 
 bool ClientTransaction::sendOverTcp() {

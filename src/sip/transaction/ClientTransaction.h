@@ -60,8 +60,8 @@ protected:
     const std::deque<Tuple>& untriedTargets() const { return mTargets->untriedTuples(); }
     bool transmitTo(const Tuple& target);
     bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
-    /// It went over TCP for its size, and goes as a datagram if the server takes no stream.
-    bool mayBecomeDatagram() const noexcept { return mDatagramTarget.has_value(); }
+    /// It went over a stream, and goes as a datagram if the server takes none.
+    bool mayBecomeDatagram() const;
 
     /// It has its answer, and stays for a while to absorb what comes again.
     void forgetRequest();
@@ -85,6 +85,7 @@ private:
     Tuple mTarget;
     /// A large request went to mTarget over TCP in place of this one.
     std::optional<Tuple> mDatagramTarget;
+    bool mIsAtLastResort = false;
     std::uint64_t mFlowKey = 0;
     bool mHasReconnected = false;
     std::unique_ptr<SipMessage> mSent;

@@ -88,10 +88,11 @@ int DnsResult::defaultPort(TransportType type) const {
 void DnsResult::lookup(const Uri& uri) {
     mIsSecure = uri.scheme() == "sips";
     mName = uri.host();
-    mTarget = uri.hasParam("maddr") ? uri.param("maddr") : mName;
+    mTarget = uri.param("maddr");
+    if (mTarget.empty()) mTarget = mName;
     mPort = uri.port();
     mSeeksHome = mMarks.home() && mMarks.home()->targetDomain().equalsNoCase(mName);
-    const bool leavesChoice = !uri.hasParam("transport");
+    const bool leavesChoice = uri.param("transport").empty();
     const auto usable = usableTransports();
     if (leavesChoice) {
         if (!usable.empty()) mTransport = usable.front();

@@ -101,6 +101,7 @@ TEST_F(DnsResultTest, FollowsTheStandard) {
              // Numeric, or with a port: no question about services.
              {"sip:192.0.2.9", "UDP 192.0.2.9:5060 Finished"},
              {"sip:192.0.2.9;transport=tls", "TLS 192.0.2.9:5061 Finished"},
+             {"sip:192.0.2.9;transport=;maddr=", "UDP 192.0.2.9:5060 Finished"},
              {"sips:192.0.2.9:5080;transport=tcp", "TLS 192.0.2.9:5080 Finished"},
              {"sip:full.test;maddr=192.0.2.9", "UDP 192.0.2.9:5060 Finished"},
              {"sip:c.test:5090", "UDP 192.0.2.3:5090 UDP 192.0.2.4:5090 Finished"},
