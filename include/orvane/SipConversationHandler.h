@@ -14,6 +14,8 @@ enum ConversationState : int {
     ConversationState_None = 0,
     ConversationState_LocalOriginated = 1000,
     ConversationState_RemoteOriginated = 1010,
+    /// The caller's program may play a tone. After Early it should not: the network's sound goes
+    /// on.
     ConversationState_RemoteRinging = 1020,
     ConversationState_LocalRinging = 1030,
     ConversationState_Connected = 1040,
