@@ -75,7 +75,8 @@ public:
     // ---- Talk. These return the message's handle. onSendMessageSuccess: the room has repeated it
     // to all who are in it. onSendMessageFailure: it has been refused, or the visit or the
     // connection has ended before that, or the room has kept silent for five minutes; it may come
-    // after onLocalUserLeft.
+    // after onLocalUserLeft. What is written to a room that has ended already has no outcome but an
+    // error of the phone.
 
     virtual XmppMultiUserChatMessageHandle sendMessage(XmppMultiUserChatHandle muc,
                                                        const orv::string& plain,
