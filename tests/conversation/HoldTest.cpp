@@ -167,6 +167,19 @@ TEST_F(HoldTest, IsNotHeldAgainAfterACollision) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Who suddenly hears nothing presses "hold" before the other phone has noticed its new network.
+TEST_F(HoldTest, DoesNotKeepThePeerFromMoving) {
+    const std::string offer =
+        "v=0|o=- 1 2 IN IP4 127.0.0.2|s=-|c=IN IP4 127.0.0.2|t=0 0|m=audio 5000 RTP/AVP 0";
+    connect({"< INVITE", "> 100",
+             "> INVITE|Contact: <sip:sipp@127.0.0.2>|Content-Type: application/sdp||" + offer,
+             "< 200", "> ACK"});
+    phone.manager->on["offer"] = [&] { phone.manager->answerParticipant(call, {}); };
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    EXPECT_EQ(bob->wait(), 0);
+}
+
 TEST_F(HoldTest, HearsThatThePeerRefusesTheNewAddress) {
     connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
     phone.manager->updateMediaConnection(call);

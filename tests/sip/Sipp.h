@@ -21,6 +21,7 @@ namespace resip {
 ///     "> BYE"                 sends a request
 ///     "> INFO|Content-Type: text/plain||line|line"       with a body
 ///     "> INFO|CSeq: 9 INFO"   out of its turn
+///     "> INVITE|Contact: <sip:sipp@127.0.0.2>"   from another address
 ///     "< 180|RSeq"            keeps a number from that header for "[$kept]" in later steps
 ///     "pause 200"             milliseconds
 ///
@@ -99,7 +100,11 @@ private:
             "v=0\no=- 1 1 IN IP4 127.0.0.1\ns=-\nc=IN IP4 127.0.0.1\nt=0 0\n"
             "m=audio 5000 RTP/AVP 0\n";
         return std::string("<send") + (repeats ? " retrans=\"500\"" : "") + "><![CDATA[\n" +
-               message + "Contact: <sip:sipp@[local_ip]:[local_port]>\n" + step.headers +
+               message +
+               (step.headers.starts_with("Contact:")
+                    ? ""
+                    : "Contact: <sip:sipp@[local_ip]:[local_port]>\n") +
+               step.headers +
                (step.hasSdp ? "Content-Type: application/sdp\nContent-Length: [len]\n\n" + sdp
                             : "Content-Length: [len]\n\n" + step.body) +
                "]]></send>\n";

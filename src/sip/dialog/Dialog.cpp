@@ -42,6 +42,12 @@ void Dialog::refreshTarget(const SipMessage& message) {
     if (!target.empty()) mRemoteTarget = target;
 }
 
+bool Dialog::hasMoved(const SipMessage& request) const {
+    if (!request.isWellFormed(h_Contacts) || request.header(h_Contacts).empty()) return false;
+    const Uri& target = request.header(h_Contacts).front().uri();
+    return target.host() != mRemoteTarget.host() || target.port() != mRemoteTarget.port();
+}
+
 void Dialog::takeRoute(const SipMessage& response) {
     mRoute.clear();
     if (!response.isWellFormed(h_RecordRoutes)) return;

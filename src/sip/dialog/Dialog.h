@@ -28,6 +28,8 @@ public:
 
     /// Takes the remote target out of a message: RFC 3261 12.2.1.2.
     void refreshTarget(const SipMessage& message);
+    /// Whether the peer has another address now than we know.
+    bool hasMoved(const SipMessage& request) const;
     /// Of a 2xx: provisional responses need not name every proxy (RFC 3261 13.2.2.4).
     void takeRoute(const SipMessage& response);
     /// False for a request that is older than one we have seen, unless it ends the call.

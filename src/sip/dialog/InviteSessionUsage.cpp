@@ -365,6 +365,11 @@ void InviteSessionUsage::onRequest(const SipMessage& request) {
 }
 
 void InviteSessionUsage::onReinvite(const SipMessage& request) {
+    if (mOwnOffer.isUnderWay() && mState == State::Connected && mDialog.hasMoved(request)) {
+        // Ours went where the peer is no more. Until the proxy gave up on it, and the call with it,
+        // both would hear nothing.
+        onOfferResponse(*makeResponse(*mOwnOffer.request(), 491));
+    }
     if (mOwnOffer.isUnderWay() || mState != State::Connected) {
         return transmit(mDialog.makeResponse(request, 491));
     }
@@ -468,11 +473,11 @@ void InviteSessionUsage::onOfferResponse(const SipMessage& response) {
     const int code = response.header(h_StatusLine).statusCode();
     if (code < 200) return;
     if (!mOwnOffer.isAnsweredBy(response)) {
+        if (code >= 300 || response.method() != INVITE) return;
         const bool isRepeated =
-            mAck && code < 300 && response.method() == INVITE &&
-            mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence();
-        if (isRepeated) transmit(mAck);  // it was lost
-        return;
+            mAck && mAck->header(h_CSeq).sequence() == response.header(h_CSeq).sequence();
+        // It was lost; or the peer took an offer after all that we had given up.
+        return isRepeated ? transmit(mAck) : acknowledge(response, nullptr);
     }
     const auto offer = mOwnOffer.end();
     if (mOffers.peerOwesAnswer()) mOffers.giveUp();
