@@ -129,7 +129,6 @@ std::vector<flowmanager::SrtpKey> RemoteParticipantDialogSet::keys(
 }
 
 void RemoteParticipantDialogSet::renewMedia(const CallMediaSettings& settings) {
-    for (auto& keys : mKeys) keys.clear();  // no key serves two streams
     mMedia->renew(settings, *mProfile);
 }
 

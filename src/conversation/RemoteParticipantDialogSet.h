@@ -121,6 +121,7 @@ private:
     std::shared_ptr<ConversationProfile> mProfile;
     std::optional<resip::GenericIPAddress> mDirectPeer;  ///< whom no server hides
     std::unique_ptr<CallMedia> mMedia;
+    /// Ours, for the whole call: many peers go on with the first, whatever a later offer names.
     std::vector<flowmanager::SrtpKey> mKeys[std::size(kMediaTypes)];
 
     std::shared_ptr<resip::SipMessage> mInvite;    ///< until it is sent

@@ -187,6 +187,17 @@ TEST_P(ProtectedCall, OutAndIn) {
     expectBothHearTwice(baresip);
 }
 
+/// It goes on with the keys that the call began with, whatever a later offer names.
+TEST_P(ProtectedCall, OutlivesAChangeOfOurAddress) {
+    ParticipantHandle call = 0;
+    alice.run([&] { call = alice.phone->call(baresip.uri()); });
+    ASSERT_TRUE(alice.waitFor("connected")) << heard();
+    alice.talk(500);
+    alice.run([&] { alice.phone->manager->updateMediaConnection(call); });
+    alice.talk(2500);
+    expectBothHear(baresip, "#{15}");
+}
+
 /// The path is checked, and who called names it in a second offer.
 TEST_F(BaresipCall, FindsAPathByIce) {
     Baresip baresip("ausine,440", ";medianat=ice", "module ice.so\n");
