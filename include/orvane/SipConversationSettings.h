@@ -50,7 +50,9 @@ enum MediaCryptoSuite : int {
 struct MediaEncryptionOptions {
     MediaEncryptionMode mediaEncryptionMode = MediaEncryptionMode_Unencrypted;
     bool secureMediaRequired = false;  ///< rather no call than one in clear
-    /// The preferred one first.
+    /// The preferred one first. Keys of the AEAD suites lose their padding in some media relays,
+    /// and some phones behind those hear nothing then: AES_CM_128_HMAC_SHA1_80 at the front serves
+    /// them.
     orv::vector<MediaCryptoSuite> mediaCryptoSuites{
         MediaCryptoSuite_AEAD_AES_128_GCM,        MediaCryptoSuite_AEAD_AES_256_GCM,
         MediaCryptoSuite_AES_CM_128_HMAC_SHA1_80, MediaCryptoSuite_AES_CM_192_HMAC_SHA1_80,
