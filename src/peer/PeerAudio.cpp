@@ -32,7 +32,7 @@ void PeerAudio::onStreams() {
     if (!mSink) return;
     for (const auto& [handle, medium] : mMedia) {
         const auto stream = medium.stream.lock();
-        if (!stream || stream->mediaType() != 0 || stream->channel() < 0) continue;
+        if (!stream || stream->mediaType() != 0) continue;
         stream->recordChannelOutput(mSink->input(handle), webrtc::kSampleRate);
     }
 }
@@ -41,7 +41,8 @@ void PeerAudio::end() {
     if (!mSink) return;
     for (const auto& [handle, medium] : mMedia) {
         const auto stream = medium.stream.lock();
-        if (!stream || stream->channel() < 0 || !mStack->engine()) continue;
+        // A picture's channel may have the number of somebody else's sound.
+        if (!stream || stream->mediaType() != 0 || !mStack->engine()) continue;
         mStack->engine()->file->StopRecordingPlayout(stream->channel());
     }
     mSink->end();

@@ -47,6 +47,37 @@ TEST(AudioDelivery, GivesEachCallbackItsRateAndLength) {
     EXPECT_EQ(finals(full), 2);
 }
 
+TEST(AudioDelivery, GoesOnWhenAnotherConnectionEnds) {
+    Listener alicesVoice, nobody;
+    TestPeer alice("127.0.0.1", 440), bob("127.0.0.1"), carol("127.0.0.1");
+    const auto meet = [&](TestPeer& peer, const PeerConnectionMediaInfo& medium,
+                          const Listener& listener) {
+        for (TestPeer* end : {&peer, &bob}) {
+            end->peers->configureMedia(end->pc, end->peers->createMediaStream(), medium);
+        }
+        bob.peers->addAudioCallback(bob.pc, listener.config);
+        agree(peer, bob);
+    };
+    meet(alice, alice.audio, alicesVoice);
+    EXPECT_TRUE(bob.until([&] { return alicesVoice.pitch(440) > .5; }));
+
+    const auto talk = std::exchange(bob.pc, bob.peers->createPeerConnection());
+    bob.peers->setHandler(bob.pc, &bob);
+    bob.peers->setDefaultSettings(bob.pc, bob.settings);
+    PeerConnectionMediaInfo pictures = carol.audio;
+    pictures.mediaType = MediaType_Video;
+    meet(carol, pictures, nobody);
+    bob.heard.clear();
+    bob.peers->close(bob.pc);
+    bob.peers->createOffer(talk);
+    EXPECT_TRUE(bob.hears("offer"));  // and has closed the other
+    {
+        const std::lock_guard lock(alicesVoice.mutex);
+        alicesVoice.sound.clear();
+    }
+    EXPECT_TRUE(bob.until([&] { return alicesVoice.pitch(440) > .5; }));
+}
+
 /// A callback that takes two seconds, and uses the module when it wakes.
 struct Sleeper {
     TestPeer* peer;
