@@ -167,8 +167,10 @@ void AudioImpl::reportLostService() {
 
 void AudioImpl::reportDevices() {
     LOG_AT(Debug, LogSubsystem::MEDIA, "device add/remove detected (via internal detection)");
-    if (mMissesCaptureDevice) applyCaptureDevice();
-    if (mMissesRenderDevice) applyRenderDevice();
+    // Until they are there another phone may choose a device for all.
+    if (mMissesCaptureDevice && captureDeviceIndex(*mCaptureDevice)) applyCaptureDevice();
+    if (mMissesRenderDevice && renderDeviceIndex(*mRenderDevice)) applyRenderDevice();
+    moveSounds();
     if (engine()) engine()->audioProcessing->ForgetEcho();
     if (const auto devices = deviceList()) mEvents.fireAudioDeviceListUpdated(*devices);
 }
@@ -197,15 +199,15 @@ void AudioImpl::setRenderDevice(unsigned int id, AudioDeviceRole role) {
         mRenderDevice = id;
         applyRenderDevice();
     }
-    for (const auto& [handle, sound] : mSounds) {
-        if (sound.role == role && sound.player) sound.player->moveTo(soundDeviceIndex(role));
-    }
+    moveSounds();
 }
 
 void AudioImpl::applyCaptureDevice() {
     if (!engine() || !mCaptureDevice) return;
     const auto index = captureDeviceIndex(*mCaptureDevice);
-    mMissesCaptureDevice = !index || engine()->hardware->SetRecordingDevice(*index) != 0;
+    const bool isChosen =
+        engine()->hardware->SetRecordingDevice(index.value_or(kDefaultCommIndex)) == 0;
+    mMissesCaptureDevice = !index || !isChosen;
     if (mMissesCaptureDevice) return logRefusal("to record");
     engine()->audioProcessing->ForgetEcho();
     std::string name = "predefined", guid;
@@ -217,7 +219,9 @@ void AudioImpl::applyCaptureDevice() {
 void AudioImpl::applyRenderDevice() {
     if (!engine() || !mRenderDevice) return;
     const auto index = renderDeviceIndex(*mRenderDevice);
-    mMissesRenderDevice = !index || engine()->hardware->SetPlayoutDevice(*index) != 0;
+    const bool isChosen =
+        engine()->hardware->SetPlayoutDevice(index.value_or(kDefaultCommIndex)) == 0;
+    mMissesRenderDevice = !index || !isChosen;
     if (mMissesRenderDevice) return logRefusal("to play");
     engine()->audioProcessing->ForgetEcho();
     std::string name = "predefined", guid;
@@ -269,6 +273,13 @@ void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
                "psh->playSound(..) failed: " << handle << ", " << index << ", " << usage << ", "
                                              << resource << ", " << repeat);
         endSound(handle, false);
+    }
+}
+
+/// Each to the device of its role, if that has changed, gone or come. The others go on.
+void AudioImpl::moveSounds() {
+    for (const auto& [handle, sound] : mSounds) {
+        if (sound.player) sound.player->moveTo(soundDeviceIndex(sound.role));
     }
 }
 

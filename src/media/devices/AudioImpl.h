@@ -109,6 +109,7 @@ private:
     void applyCaptureDevice();
     void applyRenderDevice();
     void applyVolumes();
+    void moveSounds();
     void endSound(unsigned int handle, bool complete);
     bool hasMeter();
 

@@ -79,8 +79,18 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
     EXPECT_TRUE(phone.hears("complete:" + std::to_string(ringing)));
 
     // The list follows what is plugged in and what the system prefers, and a chosen device serves
-    // calls once it is there.
-    phone.audio->setRenderDevice(audioId("new"), AudioDeviceRole_SpeakerPhone);
+    // calls and sounds once it is there; until then the default one does.
+    phone.audio->setRenderDevice(audioId("headset"), AudioDeviceRole_SpeakerPhone);
+    for (const auto role : {AudioDeviceRole_SpeakerPhone, AudioDeviceRole_Ringing}) {
+        phone.audio->setRenderDevice(audioId("new"), role);
+    }
+    phone.onWorker([](auto& stack) {
+        int index = 0;
+        EXPECT_EQ(stack.engine()->hardware->GetPlayoutDeviceIndex(index), 0);
+        EXPECT_LT(index, 0);
+    });
+    phone.audio->playSound(AudioDeviceRole_Ringing, ring, true);
+    EXPECT_TRUE(sounds("speaker", 500, 0.2));
     for (const char* change :
          {"load-module module-null-sink sink_name=new", "set-default-sink headset"}) {
         phone.heard.clear();
@@ -96,6 +106,7 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
         EXPECT_EQ(hardware.GetPlayoutDeviceName(index, name, guid), 0);
         EXPECT_EQ(guid, "new");
     });
+    EXPECT_TRUE(sounds("new", 500));
 
     // A server that hangs holds up nobody.
     phone.audio->playSound(AudioDeviceRole_Headset, ring, true);
