@@ -2,7 +2,6 @@
 
 #include "AccountTransports.h"
 #include "base/LogSubsystem.h"
-#include "base/Random.h"
 #include "net/DnsClient.h"
 
 namespace Orvane {
@@ -144,7 +143,7 @@ NameAddr capabilitiesOf(const SipAccountSettings& settings) {
 }  // namespace
 
 void fillMasterProfile(MasterProfile& profile, const SipAccountSettings& settings,
-                       const Data& instanceId) {
+                       const Data& instanceId, const Data& rinstance) {
     profile.clearSupportedOptionTags();
     profile.clearSupportedMethods();
     // The account itself answers these: servers ask whether it is still there.
@@ -171,9 +170,7 @@ void fillMasterProfile(MasterProfile& profile, const SipAccountSettings& setting
     profile.setIgnoreRegistrationRetryAfter(true);
     profile.setRportEnabled(settings.useRport);
     profile.setRinstanceEnabled(settings.useRinstance);
-    if (settings.useRinstance && profile.getFixedRinstance().empty()) {
-        profile.setFixedRinstance(resip::Random::randomHex(8));
-    }
+    if (settings.useRinstance) profile.setFixedRinstance(rinstance);
     profile.setUserAgent(settings.userAgent.view());
     profile.setUserAgentCapabilities(capabilitiesOf(settings));
 

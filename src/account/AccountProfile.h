@@ -9,9 +9,10 @@ namespace Orvane {
 namespace SipAccount {
 
 /// Writes what the settings say into the profile of an account's user agent, over whatever stood
-/// there; only the rinstance stays. `instanceId` names this device; "" when that is not known.
+/// there. `instanceId` names this device; "" when that is not known. `rinstance` marks the
+/// account's contact.
 void fillMasterProfile(resip::MasterProfile& profile, const SipAccountSettings& settings,
-                       const resip::Data& instanceId);
+                       const resip::Data& instanceId, const resip::Data& rinstance);
 void applyKeepAliveTimes(resip::MasterProfile& profile, const SipAccountSettings& settings);
 /// RFC 5626 ends here: the registrar does not know it.
 void switchOffOutbound(resip::MasterProfile& profile, const SipAccountSettings& settings);

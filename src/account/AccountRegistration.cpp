@@ -188,6 +188,7 @@ void AccountRegistration::startAnew() {
     resetBackoff();
     mRouteFailures = 0;
     mHasCorrected = false;
+    mHasTidied = false;
     mReconnects.reset();
     if (mState == AccountRegState::WaitingToRegister) {
         enter(AccountRegState::Registering);
@@ -503,6 +504,7 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                                  mAccount.getSettings());
     if (correctContact(binding)) return;
     mHasCorrected = false;
+    removeFormerBindings(binding);
 
     const NameAddr contact = binding.accepted();
     if (!contact.uri().empty()) {
@@ -535,6 +537,15 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
                                             mOwner.networkTransport());
     }
     mOwner.onRegistered(*mServer, contact);
+}
+
+/// Without a network nobody could tell the registrar to remove them.
+void AccountRegistration::removeFormerBindings(const ContactBinding& binding) {
+    const auto former = binding.leftBehind();
+    if (former.empty() || std::exchange(mHasTidied, true)) return;
+    mIsMoving = true;
+    mRegistration->removeToo(former);
+    mRegistration->requestRefresh();
 }
 
 bool AccountRegistration::leaveOutbound(const SipMessage& response) {
@@ -570,6 +581,7 @@ bool AccountRegistration::correctContact(const ContactBinding& binding) {
     mStack.profile()->setOverrideHostAndPort(seen);
     mStack.sip().addAlias(contact->uri().host(), contact->uri().port());
     mRegistration->removeToo(binding.leftBehind());
+    mHasTidied = true;
     replaceBinding(std::move(*contact), AccountRegState::DoingRportReReg);
     return true;
 }

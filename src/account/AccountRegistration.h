@@ -97,6 +97,7 @@ private:
     bool correctContact(const ContactBinding& binding);
     void replaceBinding(resip::NameAddr contact, AccountRegState reason);
     bool isReplacingBinding() const;
+    void removeFormerBindings(const ContactBinding& binding);
     void reportRegistered(const resip::SipMessage& response, const resip::NameAddr& contact);
 
     AccountStack& mStack;
@@ -112,6 +113,7 @@ private:
     bool mLacksDns = false;                   ///< and the application knows
     bool mHasCorrected = false;               ///< once, until a binding is found right
     bool mIsMoving = false;                   ///< one REGISTER replaces the binding
+    bool mHasTidied = false;                  ///< once on each network: some registrars keep all
     resip::NameAddr mNextContact;             ///< takes the place of the one that is being removed
     std::optional<resip::Tuple> mServer;
     resip::Data mLocalHost;

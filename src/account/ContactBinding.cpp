@@ -81,13 +81,16 @@ std::optional<NameAddr> ContactBinding::correction() const {
 
 ContactBinding::List ContactBinding::leftBehind() const {
     List result;
+    bool isListed = false;
     for (const NameAddr& contact : mOurs) {
         const Address address = Address::of(contact);
         const bool isPresent =
             address.isSameAs(Address::of(mOwn)) || (mSeen && mSeen->isSameAs(address));
         if (!isPresent) result.push_back(NameAddr(contact.uri()));
+        isListed |= isPresent;
     }
-    return result;
+    // Otherwise one of them may be the present one, as a border controller writes it.
+    return isListed ? result : List();
 }
 
 NameAddr ContactBinding::accepted() const {

@@ -305,7 +305,7 @@ void SipAccountImpl::start() {
 void SipAccountImpl::fillProfile() {
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::populateMasterProfile()");
     const auto profile = mStack->profile();
-    fillMasterProfile(*profile, getSettings(), mInstanceId);
+    fillMasterProfile(*profile, getSettings(), mInstanceId, mRinstance);
     forEachFeature(&SipAccountAwareFeature::adornMasterProfile, *profile);
     mStack->serverHosts().setNames(*profile);
 }

@@ -17,6 +17,7 @@
 #include "SipAccountOwner.h"
 #include "TimedEventCounter.h"
 #include "Whereabouts.h"
+#include "base/Random.h"
 #include "net/StunClient.h"
 #include "phone/PhoneInterface.h"
 #include "reactor/ReactorBinded.h"
@@ -225,6 +226,8 @@ private:
     SipAccountOwner* mOwner;
     const SipAccountHandle mHandle;
     const resip::Data mInstanceId;
+    /// Finds the contact again that the registrar could not be told to remove.
+    const resip::Data mRinstance = resip::Random::randomHex(8);
 
     State mState = State::Created;
     AfterShutdown mAfterShutdown = AfterShutdown::Stay;

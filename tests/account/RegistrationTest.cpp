@@ -317,6 +317,29 @@ TEST(Registration, MovesItsBindingInOneStep) {
     EXPECT_EQ(contacts.back().param("expires"), "0");
 }
 
+/// As after a loss of the network, of which nobody can tell the registrar.
+TEST(Registration, RemovesTheBindingThatItHadToLeave) {
+    ScriptedRegistrar registrar;
+    TestAccount account;
+    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::REGISTER, 403);
+    account.onWorker([&] { account->disable(false); });
+    account.awaitStatus(Status::Status_Unregistered);
+    registrar.answer(resip::REGISTER, 200);
+    account.onWorker([&] { account->enable(); });
+
+    const auto former = registrar.requests().front().header(resip::h_Contacts).front().uri();
+    EXPECT_TRUE(account.await([&] {
+        const auto last = registrar.requests().back().header(resip::h_Contacts).back();
+        return last.uri().port() == former.port() && last.param("expires") == "0";
+    }));
+    const auto count = registrar.requests().size();
+    account.passTime(2000);
+    EXPECT_EQ(registrar.requests().size(), count) << "this registrar keeps all, and is asked again";
+}
+
 /// Its server sees that first, in the answer to anything.
 TEST(Registration, FollowsARouterThatHasForgottenIt) {
     ScriptedRegistrar registrar;
