@@ -105,7 +105,6 @@ void XmppFileTransferManagerImpl::onDidConnect(XmppAccount::XmppAccountImpl& acc
 }
 
 void XmppFileTransferManagerImpl::cleanUp() {
-    mAnnouncements.clear();
     while (!mReceivers.empty()) {
         std::shared_ptr(mReceivers.begin()->second)->end(FileTransferItemEndReason_Cancelled);
     }
@@ -571,6 +570,8 @@ void XmppFileTransferManagerImpl::onPassageEnded(const XmppFilePassage& passage,
 
 void XmppFileTransferManagerImpl::endItem(const Place& place, FileTransferItemEndReason reason,
                                           int streamTypes, const std::string& text) {
+    // An offer that is over before anybody has heard of it.
+    if (mAnnouncements.contains(place.transfer)) onTimer(0, &mTransfers[place.transfer]);
     tell(place.transfer, "XmppFileTransferHandler::onFileTransferItemEnded",
          &XmppFileTransferHandler::onFileTransferItemEnded,
          FileTransferItemEndedEvent{place.item, reason,

@@ -299,8 +299,8 @@ TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
 
 TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
     Xmpp::Prosody server(withFiles(resip::freePort()));
-    enum { Offered, Accepted, Under, Uploading, Last };
-    for (int when = Offered; when < Last; ++when) {
+    enum { Unheard, Offered, Accepted, Under, Uploading, Last };
+    for (int when = Unheard; when < Last; ++when) {
         SCOPED_TRACE(when);
         auto alice = std::make_unique<FilePhone>("alice", server.port);
         FilePhone bob("bob", server.port);
@@ -313,12 +313,19 @@ TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
         }
         bob.accepts = when != Offered;
         alice->send(bob.address, "film", FileTransferStreamType_InBand);
-        ASSERT_TRUE(alice->with(
-            bob, [&] { return when == Under ? bob.percent > 0 : !bob.transfers.empty(); }));
+        ASSERT_TRUE(alice->with(bob, [&] {
+            if (when == Under) return bob.percent > 0;
+            return !(when == Unheard ? *alice : bob).transfers.empty();
+        }));
+        if (when == Unheard) {  // of contacts the server tells it
+            alice->accounts->send(alice->account,
+                                  "<presence type='unavailable' to='" + bob.address + "'/>");
+        }
         alice.reset();
         if (when == Offered) continue;  // and bob leaves with it
         ASSERT_TRUE(bob.untilLater([&] { return bob.hasEnded(); }));
         EXPECT_NE(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
+        EXPECT_EQ(bob.transfers.size(), 1u);  // and of that he had heard before
     }
 }
 
