@@ -223,6 +223,11 @@ void MediaNegotiation::renew() {
     mLeg.settleSoon();
 }
 
+void MediaNegotiation::request() {
+    mIsRequested = true;
+    renew();
+}
+
 void MediaNegotiation::renewMedia() {
     mLeg.set().renewMedia(mSettings);
     mHasMoved = true;
@@ -242,11 +247,8 @@ bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
     const bool isRepeated =
         mRemote && mRemote->session().origin.version == offer.session().origin.version;
     // Ours may have met it, and wait. The answer says what we want by then, which may be something
-    // else; only new media have no place there.
-    const bool addsMedia =
-        mProposed.description && std::as_const(*mProposed.description).session().media().size() >
-                                     offer.session().media().size();
-    if (!addsMedia) mLeg.inviteSession()->forgetWaitingOffer();
+    // else; what has no place there is offered after it.
+    mLeg.inviteSession()->forgetWaitingOffer();
     mPeerOffer = std::make_shared<resip::SdpContents>(offer);
     mState = State::Asked;  // an offer of ours that has not left yet is made again later
     return !isRepeated;
@@ -323,6 +325,8 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     mWeOffered = false;
     mState = State::AnswerWaits;
     if (!follow(nullptr)) return;
+    mIsRequested = mIsRequested && lacksMedia();
+    if (mIsRequested) mProposed.terms.reset();  // it is worth an offer of ours
     forgetRefusedPictures();
     sendAnswer();
 }
@@ -378,6 +382,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mAgreed = mProposed.terms;
     mTries = 0;
     mHasMoved = mHasMoved && !mProposed.terms;
+    mIsRequested = mIsRequested && !mProposed.terms;
     if (!follow(&message)) return;
     mCodecs.keepAnswered(answer);
     forgetRefusedPictures();
@@ -397,21 +402,25 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mKeptBack = mProposed.terms;
     const bool isCurrent = mProposed.terms.has_value();
     const bool isOver = !isCurrent || !tryAgainLater(message);
-    if (isCurrent && isOver && std::exchange(mHasMoved, false))
-        mLeg.manager().onParticipantMediaLost(mLeg.handle());
+    if (isCurrent && isOver) {
+        mIsRequested = false;
+        if (std::exchange(mHasMoved, false)) {
+            mLeg.manager().onParticipantMediaLost(mLeg.handle());
+        }
+    }
     if (follow(message)) mLeg.settleSoon();
 }
 
-bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage* refusal) const {
+bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {
     const bool isHeldForNothing = mAgreed && mAgreed->audio.held && !mLeg.isHeld();
-    const bool mayPass = !refusal || refusal->header(resip::h_StatusLine).statusCode() / 100 == 5;
+    const bool mayPass = refusal.header(resip::h_StatusLine).statusCode() / 100 == 5;
     return isHeldForNothing || (mHasMoved && mayPass);
 }
 
 bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {
     constexpr unsigned kTries = 5;  // a minute: the peer's user may think for half of it
     constexpr unsigned kLongest = 60;
-    if (mTries == kTries || !isSilentUntilAgreed(refusal)) return false;
+    if (mTries == kTries || (refusal && !isSilentUntilAgreed(*refusal))) return false;
     unsigned seconds = 2u << mTries++;
     if (refusal && refusal->isWellFormed(resip::h_RetryAfter)) {
         const unsigned wanted = refusal->header(resip::h_RetryAfter).number();
@@ -452,9 +461,17 @@ void MediaNegotiation::setRemote(Sdp description) {
     logDescription("setRemoteSdp", mLeg, "remoteSdp", *mRemote);
 }
 
+bool MediaNegotiation::lacksMedia() const {
+    const CallMedia& media = mLeg.set().media();
+    const MediaTerms wanted = terms();
+    return std::any_of(std::begin(kMediaTypes), std::end(kMediaTypes), [&](MediaType type) {
+        return wanted[type].direction != MediaDirection::None && !media.isOpen(type);
+    });
+}
+
 void MediaNegotiation::forgetRefusedPictures() {
     // Many refuse them only for the time of a hold.
-    if (mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
+    if (mIsRequested || mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
     mSettings.videoDirection = MediaDirection::None;
     for (auto* terms : {&mProposed.terms, &mAgreed}) {
         if (*terms) (*terms)->video.direction = MediaDirection::None;

@@ -55,6 +55,8 @@ public:
     void settle();
     /// The peer has to hear of us anew.
     void renew();
+    /// The application wants an offer of its settings.
+    void request();
     /// The network has changed: our addresses are others, and so are the streams.
     void renewMedia();
     /// What the peer has refused is worth another offer.
@@ -110,8 +112,9 @@ private:
     bool isSilentForNothing() const;
     /// The peer has refused the end of a hold, or our new address, which may be a matter of the
     /// moment: nobody hears the other until it agrees.
-    bool isSilentUntilAgreed(const resip::SipMessage* refusal) const;
-    /// False when that makes no sense, or no longer.
+    bool isSilentUntilAgreed(const resip::SipMessage& refusal) const;
+    /// Without a refusal the offer has met another one, or a refresh of the session, and nobody has
+    /// decided. False when that makes no sense, or no longer.
     bool tryAgainLater(const resip::SipMessage* refusal);
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
@@ -125,6 +128,8 @@ private:
     /// Our offer is out: what the peer sends may come before its answer.
     void listen();
     void setRemote(Sdp description);
+    /// We want a medium that is not in use.
+    bool lacksMedia() const;
     /// A peer that does without pictures is not offered them again by each hold. The application
     /// may.
     void forgetRefusedPictures();
@@ -151,6 +156,7 @@ private:
     bool mWeOffered = false;              ///< they came from an offer of ours
     bool mIsDtlsServer = false;           ///< the peer has begun the handshake
     bool mHasMoved = false;               ///< and the peer has not agreed to it yet
+    bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
     std::optional<MediaTerms> mAgreed;    ///< what the peer was told last
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer

@@ -150,7 +150,7 @@ void RemoteParticipant::reject(unsigned code) {
 void RemoteParticipant::updateMedia(const CallMediaSettings& settings, bool sendOffer) {
     LOG_AT(Info, kUserAgentLog, "RemoteParticipant::updateMedia");
     mMedia.setSettings(settings);
-    sendOffer ? mMedia.renew() : mMedia.keepBack();
+    sendOffer ? mMedia.request() : mMedia.keepBack();
 }
 
 void RemoteParticipant::updateMediaConnection() {

@@ -1,6 +1,7 @@
 // What changes inside a call: hold, new terms, a new network.
 
 #include "CallingPhone.h"
+#include "conversation/RemoteParticipant.h"
 #include "sip/Sipp.h"
 
 namespace recon {
@@ -235,6 +236,45 @@ TEST(PeerTest, LeavesTheConferenceAndJoinsItInTheCall) {
     alice.wanted.audioDirection = MediaDirection::SendOnly;  // else nobody is asked
     alice.manager->updateMedia(call, alice.wanted, true);
     EXPECT_TRUE(wait(0, 50)) << alice.network.contribution << ' ' << bob.network.contribution;
+}
+
+/// Pictures have no place in the answer to a hold, nor in an offer that is out already.
+TEST(HoldOfTwoPhones, LetsPicturesComeThatWereAddedMeanwhile) {
+    for (const bool peerHolds : {false, true}) {
+        CallingPhone alice, bob;
+        for (CallingPhone* phone : {&alice, &bob}) {
+            phone->manager->getDefaultOutgoingConversationProfile()->videoCapabilitiesEnabled =
+                true;
+            phone->beginConversation();
+        }
+        bob.manager->on["incoming"] = [&] { bob.answer(); };
+        const auto call = alice.call(bob.port());
+        const auto until = [&](const std::function<bool()>& done) {
+            return resip::drive({&alice.sip, &bob.sip}, done);
+        };
+        ASSERT_TRUE(until([&] { return bob.manager->has("connected"); })) << bob.manager->heard;
+        alice.wanted.videoDirection = bob.wanted.videoDirection = MediaDirection::SendReceive;
+        const auto addPictures = [&] { alice.manager->updateMedia(call, alice.wanted, true); };
+        alice.manager->on["offer"] = [&] { alice.manager->answerParticipant(call, alice.wanted); };
+        bob.manager->on["offer"] = [&] {
+            if (bob.manager->count("offer") == 1 && !peerHolds) addPictures();
+            bob.answer();
+        };
+        if (peerHolds) {
+            addPictures();
+            ASSERT_TRUE(until([&] {
+                return alice.manager->getRemoteParticipant(call)->media().state() ==
+                       MediaNegotiation::State::Offered;
+            }));
+            bob.manager->removeParticipant(bob.conversation, bob.device);
+        } else {
+            alice.manager->updateMediaConnection(call);
+        }
+        EXPECT_TRUE(until([&] {
+            return alice.manager->getRtpStream(call, MediaType::Video) &&
+                   bob.manager->getRtpStream(bob.manager->asked, MediaType::Video);
+        })) << peerHolds;
+    }
 }
 
 /// Who had no wish to be seen when the call began is not asked again by each hold.
