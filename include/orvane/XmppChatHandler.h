@@ -125,6 +125,8 @@ struct MessageReadEvent {
     bool isDelayedDelivery = false;
 };
 
+/// The peer does not get the message. This may be told minutes after onSendMessageSuccess, and
+/// after the chat has ended.
 struct MessageDeliveryErrorEvent {
     XmppChatMessageHandle message = 0;
     MessageDeliveryStatus messageDeliveryStatus = MessageDeliveryStatus_Error;

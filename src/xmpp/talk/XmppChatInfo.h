@@ -14,6 +14,7 @@ namespace Orvane::XmppChat {
 /// The last messages of one direction, by handle and id.
 class RecentMessages {
 public:
+    bool isEmpty() const { return mMessages.empty(); }
     void add(XmppChatMessageHandle message, std::string id) {
         if (mMessages.size() == 100) mMessages.pop_front();
         mMessages.emplace_back(message, std::move(id));

@@ -28,6 +28,8 @@ constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknow
 constexpr std::size_t kLongestId = 1000;
 constexpr std::size_t kLargestMessage = 8 << 10;
 
+constexpr std::size_t kMostEnded = 100;
+
 /// An id to keep; "" for one that nobody needs to have.
 std::string keptId(const std::string& id) {
     return id.size() <= kLongestId ? id : "";
@@ -193,6 +195,8 @@ void XmppChatManagerImpl::end(XmppChatHandle handle, ChatEndReason reason) {
     const bool isTold = reason == ChatEndReason_UserTerminatedRemotely;
     if (isValid(*chat) && !isTold && mAccount.isConnected()) sendState(*chat, "gone");
     mStarted.erase({chat->peer.bare(), handle});
+    if (!chat->outgoing.isEmpty()) mEnded.emplace_back(handle, std::move(chat->outgoing));
+    if (mEnded.size() > kMostEnded) mEnded.pop_front();
     mChats.erase(handle);
     fire(handle, "XmppChatHandler::onChatEnded", &XmppChatHandler::onChatEnded,
          ChatEndedEvent{mAccount.handle(), handle, reason});
@@ -257,6 +261,7 @@ void XmppChatManagerImpl::warnOfMissing(const Xmpp::DiscoInfo& info, const orv::
 bool XmppChatManagerImpl::takeMessage(Element& message) {
     const Xmpp::Jid from(message.attribute("from"));
     if (!from || message.attribute("type") == "groupchat") return false;
+    if (message.attribute("type") == "error" && takeLateError(message)) return true;
     XmppChatInfo* const chat = chatFor(message, from);
     if (!chat) return false;
     LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
@@ -335,13 +340,27 @@ void XmppChatManagerImpl::takeError(XmppChatInfo& chat, const Element& message) 
     LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
            "XmppChatManagerImpl::handleMessage() error: " << message.toXml());
     if (errorCondition(message) == "feature-not-implemented") chat.peerRefusesEvents = true;
+    tellError(chat.handle, chat.outgoing.handleOf(message.attribute("id")), message);
+}
+
+/// Servers may try for minutes before they give up, and people end a chat when they sign off.
+bool XmppChatManagerImpl::takeLateError(const Element& message) {
+    for (const auto& [chat, outgoing] : mEnded) {
+        const XmppChatMessageHandle refused = outgoing.handleOf(message.attribute("id"));
+        if (!refused) continue;
+        tellError(chat, refused, message);
+        return true;
+    }
+    return false;
+}
+
+void XmppChatManagerImpl::tellError(XmppChatHandle chat, XmppChatMessageHandle refused,
+                                    const Element& message) {
     const std::string& type = message.child("error").attribute("type");
-    const std::string& id = message.attribute("id");
-    if (id.empty() || type.empty() || type == "continue") return;
-    fire(chat.handle, "XmppChatHandler::onMessageDeliveryError",
-         &XmppChatHandler::onMessageDeliveryError,
-         MessageDeliveryErrorEvent{chat.outgoing.handleOf(id), MessageDeliveryStatus_Error,
-                                   message.attribute("from")});
+    if (message.attribute("id").empty() || type.empty() || type == "continue") return;
+    fire(
+        chat, "XmppChatHandler::onMessageDeliveryError", &XmppChatHandler::onMessageDeliveryError,
+        MessageDeliveryErrorEvent{refused, MessageDeliveryStatus_Error, message.attribute("from")});
 }
 
 void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& message) {

@@ -85,6 +85,10 @@ private:
     std::vector<XmppChatInfo*> chatsWith(const Xmpp::Jid& peer) const;
     void begin(XmppChatInfo& chat, ChatType type, const Xmpp::Jid& peer);
     void takeError(XmppChatInfo& chat, const Xmpp::Element& message);
+    /// True when it was about a message of a chat that has ended.
+    bool takeLateError(const Xmpp::Element& message);
+    void tellError(XmppChatHandle chat, XmppChatMessageHandle refused,
+                   const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
@@ -111,7 +115,8 @@ private:
     void tellOutcome(SentMessages::Message message, SentMessages::Outcome outcome, const char* why);
 
     std::map<XmppChatHandle, std::unique_ptr<XmppChatInfo>> mChats;
-    std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;  ///< by the peer's bare address
+    std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;       ///< by the peer's bare address
+    std::deque<std::pair<XmppChatHandle, RecentMessages>> mEnded;  ///< what we wrote in them
     SentMessages mSent;
     RecentMap<std::string, std::monostate> mTaken{1000};  ///< messages, by sender, id and text
     std::vector<Xmpp::Subscription> mSubscriptions;

@@ -33,7 +33,7 @@ public:
     std::vector<NewMessageRetractionEvent> retractions;
     std::vector<ChatDiscoEvent> discovered;
     std::string lastSentId;
-    std::vector<unsigned int> sent, failed, delivered;
+    std::vector<unsigned int> sent, failed, delivered, refused;
     std::vector<std::string> complaints;
     std::vector<std::string> read;
     std::vector<int> typing;
@@ -79,6 +79,10 @@ private:
     }
     int onMessageDelivered(XmppChatHandle, const MessageDeliveredEvent& event) override {
         delivered.push_back(event.message);
+        return 0;
+    }
+    int onMessageDeliveryError(XmppChatHandle, const MessageDeliveryErrorEvent& event) override {
+        refused.push_back(event.message);
         return 0;
     }
     int onMessageRead(XmppChatHandle, const MessageReadEvent& event) override {
@@ -150,6 +154,19 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         EXPECT_EQ(bob.ended[0], ChatEndReason_UserTerminatedRemotely);
         EXPECT_EQ(alice.complaints.size() + bob.complaints.size(), 0u);
     }
+}
+
+TEST_F(XmppChatTest, TellsOfLostMessagesAfterTheirChatToo) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, false);
+    ASSERT_TRUE(alice.enable()) << server.log();
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, "nobody@example.test");
+    alice.chats->start(chat);
+    const auto message = alice.chats->sendMessage(chat, "Are you there?", "", "");
+    alice.chats->end(chat);
+    EXPECT_TRUE(alice.until([&] { return !alice.refused.empty(); })) << server.log();
+    EXPECT_EQ(alice.refused, std::vector{message});
 }
 
 TEST_F(XmppChatTest, AllDevicesHearUntilTheirUserAnswersOnOne) {
