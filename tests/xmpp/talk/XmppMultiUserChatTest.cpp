@@ -343,6 +343,28 @@ TEST_F(XmppMultiUserChatTest, WhoeverWasPutOutWhileNothingCouldReachHimHearsOfIt
     EXPECT_TRUE(bob.heard.empty());  // he is still in
 }
 
+TEST_F(XmppMultiUserChatTest, WhoeverTakesAnotherNameAloneKnowsWhetherTheRoomIsStillThere) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    const auto join = [](RoomPhone& phone, const char* nickname) {
+        phone.room = phone.rooms->create(phone.account, "kitchen");
+        phone.rooms->join(phone.room, {true, true}, nickname, "", "", {});
+    };
+    join(alice, "Alice");
+    ASSERT_TRUE(alice.hears("ready: kitchen, new"));
+    alice.rooms->changeNickname(alice.room, "Ally");
+    ASSERT_TRUE(alice.hears("role 3"));
+    join(bob, "Bob");
+    EXPECT_TRUE(alice.until([&] {
+        return std::any_of(alice.heard.begin(), alice.heard.end(), [](const std::string& line) {
+            return line == "left" || line.starts_with("Bob comes");
+        });
+    })) << server.log();
+}
+
 TEST_F(XmppMultiUserChatTest, AMessageIsSentOnceTheRoomHasRepeatedIt) {
     // This one loses some messages, and leaves nothing but the text of others.
     const Xmpp::TestFolder plugins;
