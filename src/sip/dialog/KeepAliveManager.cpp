@@ -9,6 +9,11 @@ namespace {
 
 constexpr std::uint64_t kPongMs = 10'000;
 
+/// A little early: many routers forget a flow after the very half a minute that is usual here.
+constexpr std::uint64_t pauseMs(int seconds) {
+    return seconds * 900ull;
+}
+
 std::pair<Tuple, std::uint64_t> keyOf(const Tuple& flow) {
     return {flow, flow.flowKey()};
 }
@@ -51,7 +56,7 @@ void KeepAliveManager::add(const Tuple& target, int seconds, bool expectPong) {
     const auto [entry, isNew] =
         mFlows.try_emplace(keyOf(target), Flow{seconds, expectPong, 0, ++mSerial, 0});
     ++entry->second.users;
-    if (isNew) schedule(target, entry->second, seconds * 1000ull, false);
+    if (isNew) schedule(target, entry->second, pauseMs(seconds), false);
 }
 
 void KeepAliveManager::remove(const Tuple& target) {
@@ -73,7 +78,7 @@ void KeepAliveManager::ping(const Tuple& target, unsigned serial) {
         flow.unansweredSinceMs = Clock::monoMs();
         schedule(target, flow, kPongMs, true);
     }
-    schedule(target, flow, flow.seconds * 1000ull, false);
+    schedule(target, flow, pauseMs(flow.seconds), false);
 }
 
 void KeepAliveManager::checkPong(const Tuple& target, unsigned serial) {

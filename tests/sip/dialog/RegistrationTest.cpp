@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include "base/Clock.h"
 #include "base/Socket.h"
 #include "sip/Peer.h"
 #include "sip/UserAgent.h"
@@ -189,7 +190,7 @@ TEST_F(RegistrationTest, AnswersTheFirstChallengeThatItCan) {
 }
 
 TEST_F(RegistrationTest, KeepsTheWayOpenToTheServerThatAnsweredLast) {
-    alice.profile->setKeepAliveTimeForDatagram(1);
+    alice.profile->setKeepAliveTimeForDatagram(1000);
     alice.dum->setKeepAliveManager(std::make_unique<KeepAliveManager>());
     const auto first = beginRegistration();
     ASSERT_TRUE(first);
@@ -198,6 +199,7 @@ TEST_F(RegistrationTest, KeepsTheWayOpenToTheServerThatAnsweredLast) {
     registration->requestRefresh();
     const auto second = hear();
     ASSERT_TRUE(second);
+    registration = {};
 
     const Tuple other("127.0.0.1", 0, TransportType::UDP);
     const int socket = createSocketFor(other);
@@ -205,8 +207,11 @@ TEST_F(RegistrationTest, KeepsTheWayOpenToTheServerThatAnsweredLast) {
     const auto ok = makeResponse(*second, 200)->toWire();
     const Tuple& source = second->getSource();
     ::sendto(socket, ok.data(), ok.size(), 0, &source.getSockaddr(), source.length());
+    ASSERT_TRUE(drive({&alice}, [&] { return registration.isValid(); }));
+    Clock::skip(950'000);
     char ping[8];
-    EXPECT_TRUE(drive({&alice}, [&] { return ::recv(socket, ping, sizeof ping, 0) == 4; }));
+    EXPECT_TRUE(drive({&alice}, [&] { return ::recv(socket, ping, sizeof ping, 0) == 4; }))
+        << "routers forget after the same time";
     closeSocket(socket);
 }
 
