@@ -282,8 +282,10 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
         }
         if (!isPossible) continue;
         const auto offered = std::as_const(*mPeerOffer).session().media();
-        for (std::size_t i = 0; mIsDtlsServer && i < offered.size(); ++i) {
-            stayDtlsServer(offered[i], answer->session().media()[i]);
+        for (std::size_t i = 0; i < offered.size(); ++i) {
+            const auto type = typeOf(offered[i].name);
+            const bool isServer = type && mIsDtlsServer[static_cast<std::size_t>(*type)];
+            if (isServer) stayDtlsServer(offered[i], answer->session().media()[i]);
         }
         mCodecs.take(mLeg.manager().userAgent().getCodecFactory(), *answer);
         return answer;
@@ -569,7 +571,9 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     const bool othersMayWant = session.isValid() && session->isEarly();
     for (const StreamPlan& plan : plans) {
         logPlan(plan);
-        if (plan.secureMode == SecureMediaMode::Dtls) mIsDtlsServer = !plan.isDtlsClient;
+        if (plan.secureMode == SecureMediaMode::Dtls) {
+            mIsDtlsServer[static_cast<std::size_t>(plan.type)] = !plan.isDtlsClient;
+        }
         const bool isRefused = plan.direction == MediaDirection::None;
         if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
     }

@@ -154,13 +154,14 @@ private:
 
     Sdp mLocal, mRemote;                  ///< in force
     bool mWeOffered = false;              ///< they came from an offer of ours
-    bool mIsDtlsServer = false;           ///< the peer has begun the handshake
     bool mHasMoved = false;               ///< and the peer has not agreed to it yet
     bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
     std::optional<MediaTerms> mAgreed;    ///< what the peer was told last
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer
+    /// The peer has begun the handshake of this medium.
+    bool mIsDtlsServer[std::size(kMediaTypes)] = {};
 };
 
 }  // namespace recon

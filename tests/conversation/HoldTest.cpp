@@ -220,6 +220,31 @@ TEST(PeerTest, HoldsUsAndWeHoldIt) {
     EXPECT_TRUE(wait(MediaDirection::Inactive));
 }
 
+/// Who has begun one handshake may be called in the next. Browsers end calls in which that changes.
+TEST(PeerTest, KeepsItsPartInTheHandshakeOfEachMedium) {
+    CallingPhone alice, bob;
+    for (CallingPhone* phone : {&alice, &bob}) {
+        phone->manager->getDefaultOutgoingConversationProfile()->videoCapabilitiesEnabled = true;
+        phone->beginConversation();
+        phone->wanted.secureAudioMode = phone->wanted.secureVideoMode = SecureMediaMode::Dtls;
+    }
+    const auto until = [&](const std::function<bool()>& done) {
+        return resip::drive({&alice.sip, &bob.sip}, done);
+    };
+    std::map<MediaType, bool>& isClient = bob.network.isDtlsClient;
+    bob.manager->on["incoming"] = bob.manager->on["offer"] = [&] { bob.answer(); };
+    const auto call = alice.call(bob.port());
+    alice.manager->on["offer"] = [&] { alice.manager->answerParticipant(call, alice.wanted); };
+    ASSERT_TRUE(until([&] { return alice.manager->has("connected"); })) << alice.manager->heard;
+    alice.wanted.videoDirection = bob.wanted.videoDirection = MediaDirection::SendReceive;
+    bob.manager->updateMedia(bob.manager->asked, bob.wanted, true);
+    ASSERT_TRUE(until([&] { return isClient.contains(MediaType::Video); }));
+    alice.manager->removeParticipant(alice.conversation, alice.device);
+    EXPECT_TRUE(until([&] { return bob.manager->audio.local == MediaDirection::ReceiveOnly; }));
+    EXPECT_TRUE(isClient[MediaType::Audio]);
+    EXPECT_FALSE(isClient[MediaType::Video]);
+}
+
 TEST(PeerTest, LeavesTheConferenceAndJoinsItInTheCall) {
     CallingPhone alice, bob;
     bob.manager->on["incoming"] = bob.manager->on["offer"] = [&] { bob.answer(); };

@@ -118,6 +118,7 @@ public:
     std::string plan;       ///< the latest that was followed: "audio sendrecv PCMU 127.0.0.1:5000"
     resip::Data address;    ///< from which media go out
     int contribution = -1;  ///< of the same
+    std::map<MediaType, bool> isDtlsClient;
     CallMedia::Listener* call = nullptr;  ///< the latest, to tell it more
 
     ~SilentNetwork() {
@@ -238,6 +239,7 @@ public:
         text << plan;
         mNetwork.plan = text.str();
         mNetwork.contribution = plan.contribution;
+        mNetwork.isDtlsClient[plan.type] = plan.isDtlsClient;
         const auto medium = mOpen.find(plan.type);
         if (medium == mOpen.end()) return;
         SilentStream& stream = *medium->second.stream;
