@@ -4,12 +4,14 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
 #include "SinkPitch.h"
 #include "TestEngine.h"
 #include "media/engine/VoEVolumeControl.h"
+#include "media/engine/device/SoundServerDevice.h"
 
 namespace webrtc {
 namespace {
@@ -133,6 +135,29 @@ TEST(SoundServer, TheDefaultSpeakerServesWhileTheHeadsetIsUnplugged) {
         unplug("headset");
         EXPECT_TRUE(isHeardAt("speaker")) << i;
     }
+}
+
+// The server gives what it had kept back all at once; silence has stood in for that.
+TEST(SoundServer, AMicrophoneIsNoLaterAfterItsServerHung) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer server;
+    struct Ear final : AudioDevice::Client {
+        void recorded(std::span<const std::int16_t, 480>, int) override { ++blocks; }
+        void playout(std::span<std::int16_t, 480>, int) override {}
+        std::atomic<int> blocks{0};
+    } ear;
+    const std::atomic<bool> isFast{false};
+    SoundServerDevice device(isFast, true);
+    device.start(AudioDevice::Record, ear);
+    std::this_thread::sleep_for(1s);
+    const auto begin = std::chrono::steady_clock::now();
+    const int before = ear.blocks;
+    server.hang();
+    std::this_thread::sleep_for(2s);
+    server.resume();
+    std::this_thread::sleep_for(2s);
+    const int blocks = ear.blocks - before;
+    EXPECT_LT(blocks * 10ms, std::chrono::steady_clock::now() - begin + 150ms);
 }
 
 // The server moves streams when the default changes, and has two names for a wireless headset.

@@ -68,7 +68,7 @@ void SoundServerDevice::stop(Direction direction) {
 
 void SoundServerDevice::run(Direction direction, Client& client) {
     using Clock = std::chrono::steady_clock;
-    constexpr auto kBlock = 10ms, kMostToCatchUp = 500ms;
+    constexpr auto kBlock = 10ms, kMostToCatchUp = 500ms, kMostAhead = 60ms;
     constexpr int kUsual = 20, kFast = 10;
     AudioThread::begin(direction == Record ? "VoiceRecord" : "VoicePlayout");
 
@@ -88,13 +88,18 @@ void SoundServerDevice::run(Direction direction, Client& client) {
         if (direction == Record) {
             block.fill(0);
             if (isInTime) device.stream().read(block);
+            // Silence has stood in for what comes late. With both, peers would hear us later.
+            if (isInTime && due > Clock::now() + kMostAhead) continue;
             client.recorded(block, latencyMs);
         } else {
             const int knownMs = isInTime ? device.stream().delayMs() : 0;
             client.playout(block, std::max(knownMs, latencyMs));
             if (isInTime) device.stream().write(block);
         }
-        due = std::max(isInTime ? Clock::now() : due, Clock::now() - kMostToCatchUp) + kBlock;
+        // A speaker sets the pace; a microphone may come in bursts, and its clock drifts.
+        const auto now = Clock::now();
+        if (isInTime) due = direction == Record ? due + (now - due) / 1000 : now;
+        due = std::max(due, now - kMostToCatchUp) + kBlock;
     }
 }
 
