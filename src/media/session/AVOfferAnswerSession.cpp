@@ -32,15 +32,16 @@ bool namesKey(const SdpContents& sdp) {
                        [](const auto& line) { return line.existsOwn("fingerprint"); });
 }
 
-MediaStream::NatTraversalMode toNatTraversal(int mode) {
-    switch (mode) {
+MediaStream::NatTraversalMode toNatTraversal(const SessionSettings& settings) {
+    switch (settings.natTraversalMode) {
         case 1:
         case 4:
             return MediaStream::Ice;
         case 2:
             return MediaStream::StunBindDiscovery;
-        case 3:
-            return MediaStream::TurnAllocation;
+        case 3:  // without a relay there is nothing but the direct way
+            return settings.natTraversalServerHostname.empty() ? MediaStream::NoNatTraversal
+                                                               : MediaStream::TurnAllocation;
         default:
             return MediaStream::NoNatTraversal;
     }
@@ -203,7 +204,7 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
         const MediumStreams::Options options{
             .localAddress = mSettings.localInterface,
             .rtcp = mSettings.rtcpEnabled && peerWantsRtcp,
-            .natTraversal = toNatTraversal(mSettings.natTraversalMode),
+            .natTraversal = toNatTraversal(mSettings),
             .serverHost = mSettings.natTraversalServerHostname,
             .serverPort = static_cast<std::uint16_t>(mSettings.natTraversalServerPort),
             .serverUser = mSettings.natTraversalServerUsername,

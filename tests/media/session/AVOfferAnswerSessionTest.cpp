@@ -481,7 +481,7 @@ TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
     EXPECT_EQ(bob.create(SdpType::Answer), "");
     EXPECT_EQ(bob.set(SdpType::Offer, "v=0\r\nnonsense", false), -1);
 
-    // Without a relay there is no way, and nothing to offer.
+    // A relay that cannot be reached leaves no way, and nothing to offer.
     Side carol("127.0.0.1");
     carol.settings.natTraversalMode = 3;
     carol.settings.natTraversalServerHostname = "nowhere.invalid";
@@ -492,6 +492,17 @@ TEST(AVOfferAnswerSession, TellsWhatCannotBe) {
     });
     EXPECT_TRUE(carol.waitFor("failed1:0"));
     EXPECT_EQ(carol.run([&] { return carol.heard; }), "failed1:0 ");
+}
+
+TEST(AVOfferAnswerSession, OffersTheDirectWayWhenNoRelayIsNamed) {
+    Side alice("127.0.0.1");
+    alice.settings.natTraversalMode = 3;
+    alice.run([&] {
+        alice.session->applySettings(alice.settings);
+        alice.session->configureAudioStream("1", MediaDirection::SendReceive, {});
+    });
+    const std::string offer = alice.create(SdpType::Offer);
+    EXPECT_EQ(count(offer, "m=audio 0"), 0u) << offer;
 }
 
 }  // namespace
