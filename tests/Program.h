@@ -84,4 +84,20 @@ inline int freePort() {
     }
 }
 
+/// Waits for a program that takes connections there. On a busy machine its start takes seconds.
+inline void waitForPort(int port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<std::uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    for (int i = 0; i < 2000; ++i) {
+        const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
+        const bool listens =
+            ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+        ::close(fd);
+        if (listens) return;
+        ::usleep(10'000);
+    }
+}
+
 }  // namespace resip

@@ -265,7 +265,6 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
     std::ofstream(secure.folder() + "/root.pem") << authority.rootPem();
     ::setenv("SSL_CERT_FILE", (secure.folder() + "/root.pem").c_str(), 1);
     secure.start();
-    ::usleep(500'000);
 
     Using<CallingPerson> alice("alice"), bob("bob", 440.0);
     for (CallingPerson* const person : {&*alice, &*bob}) {

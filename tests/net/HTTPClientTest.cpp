@@ -298,7 +298,7 @@ TEST_F(HTTPClientTest, GoesThroughTheSystemsProxy) {
                                         "\nListen 127.0.0.1\nViaProxyName \"p\"\n"
                                         "ConnectPort " +
                                         std::to_string(mTlsPort) + "\n")});
-    waitForPort(port);
+    resip::waitForPort(port);
     const std::string proxy = "http://127.0.0.1:" + std::to_string(port);
     const std::string nobody = "http://127.0.0.1:" + std::to_string(freePort());
     const struct {
@@ -336,7 +336,7 @@ TEST_F(HTTPClientTest, SaysThatAProxyWantsALogin) {
                              mFolder.write("tinyproxy", "Port " + std::to_string(port) +
                                                             "\nListen 127.0.0.1\n"
                                                             "BasicAuth bob s3cret\n")});
-    waitForPort(port);
+    resip::waitForPort(port);
     const std::string at = "127.0.0.1:" + std::to_string(port);
     Config config{.verb = GET, .ignoreCertVerification = true};
     config.overrideProxyAddress = ("http://" + at).c_str();

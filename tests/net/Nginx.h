@@ -12,18 +12,6 @@ namespace Orvane {
 
 namespace fs = std::filesystem;
 
-/// Waits until somebody listens on that port of this host.
-inline void waitForPort(int port) {
-    const resip::Tuple address("127.0.0.1", port, resip::TransportType::TCP);
-    for (int i = 0; i < 500; ++i) {
-        const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
-        const bool listens = ::connect(fd, &address.getSockaddr(), address.length()) == 0;
-        resip::closeSocket(fd);
-        if (listens) return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-}
-
 /// A folder that ends with the test.
 class TestFolder {
 public:
@@ -53,7 +41,7 @@ public:
     Nginx(const TestFolder& folder, const std::string& servers, int port)
         : mProgram({"nginx", "-e", "stderr", "-p", folder.path(), "-c",
                     folder.write("nginx.conf", kFrame + servers + "}")}) {
-        waitForPort(port);
+        resip::waitForPort(port);
     }
 
 private:

@@ -46,23 +46,13 @@ public:
                                          "--port=" + std::to_string(mAddress.getPort())};
         options.insert(options.end(), records.begin(), records.end());
         mProgram.emplace(std::move(options));
-        waitUntilItListens();
+        waitForPort(mAddress.getPort());
     }
 
     void stop() { mProgram.reset(); }
     const GenericIPAddress& address() const { return mAddress; }
 
 private:
-    void waitUntilItListens() const {
-        for (int i = 0; i < 500; ++i) {
-            const int fd = socket(AF_INET, SOCK_STREAM, 0);
-            const bool listens = connect(fd, &mAddress.getSockaddr(), mAddress.length()) == 0;
-            closeSocket(fd);
-            if (listens) return;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-    }
-
     const GenericIPAddress mAddress;
     std::optional<Program> mProgram;
 };

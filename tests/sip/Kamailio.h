@@ -36,6 +36,7 @@ public:
             "kamailio", "-DD", "-E", "-f", mFolder + "/kamailio.cfg", "-l",
             std::string(transportParameter(type)) + ":127.0.0.1:" + std::to_string(port), "-m",
             "16", "-M", "4", "-Y", mFolder});
+        if (type != TransportType::UDP) waitForPort(port);
     }
     void stop() { mProgram.reset(); }
 
