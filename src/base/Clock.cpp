@@ -31,11 +31,8 @@ std::uint64_t monoMs() {
     return monoMicros() / 1000;
 }
 
-std::uint64_t sleptMs() {
-    // In this order: whatever happens between the two readings looks like no sleep.
-    const std::uint64_t boot = microsOf(CLOCK_BOOTTIME);
-    const std::uint64_t awake = microsOf(CLOCK_MONOTONIC);
-    return boot > awake ? (boot - awake) / 1000 : 0;
+std::uint64_t bootMs() {
+    return microsOf(CLOCK_BOOTTIME) / 1000;
 }
 
 void skip(std::uint64_t ms) {

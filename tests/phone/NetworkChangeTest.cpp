@@ -35,10 +35,10 @@ public:
             mScript.insert(mScript.end(), times, word.substr(0, star));
         }
     }
-    /// A "z" among the addresses: the machine has slept for a minute before that reading.
-    std::uint64_t slept() {
+    /// A "z" among the addresses: nothing has run for a minute before that reading.
+    std::uint64_t now() {
         std::lock_guard lock(mMutex);
-        return mSleptMs;
+        return mNowMs;
     }
     /// A "w": the system has turned to another way out.
     resip::Data wayOut() {
@@ -57,7 +57,7 @@ public:
         LocalAddresses addresses;
         for (char c : mScript.front()) {
             if (c == 'z') {
-                mSleptMs += 60'000;
+                mNowMs += 60'000;
             } else if (c == 'w') {
                 ++mWay;
             } else if (c != '-') {
@@ -73,7 +73,7 @@ public:
         mCondition.wait(lock, [&] { return mScript.size() == 1 && mExtra >= enough; });
     }
     NetworkChangeManagerImpl::Source source() {
-        return {[this] { return read(); }, 1, [this] { return slept(); },
+        return {[this] { return read(); }, 1, [this] { return now(); },
                 [this] { return wayOut(); }};
     }
 
@@ -82,7 +82,7 @@ private:
     std::condition_variable mCondition;
     std::deque<std::string> mScript{"-"};
     int mExtra = 0;
-    std::uint64_t mSleptMs = 0;
+    std::uint64_t mNowMs = 0;
     int mWay = 0;
 };
 

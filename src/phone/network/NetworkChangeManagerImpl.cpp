@@ -14,7 +14,7 @@ namespace {
 constexpr int kPeriodMs = 1200;
 constexpr int kSettledReadings = 5;
 /// Routers remember who is silent for half a minute at least.
-constexpr std::uint64_t kLongSleepMs = 10'000;
+constexpr std::uint64_t kLongPauseMs = 10'000;
 
 NetworkTransport transportOf(const LocalAddresses& addresses) {
     return addresses.empty() ? TransportNone : TransportWiFi;
@@ -97,11 +97,11 @@ void NetworkChangeManagerImpl::thread() {
     const LogOwner owner(mLogOwner);
     LocalAddresses current = mKnown;
     int unchanged = kSettledReadings;
-    mSleptMs = mSource.sleptMs();
+    mReadMs = mSource.nowMs();
     mWayOut = mSource.wayOut();
     while (!waitForShutdown(mSource.periodMs)) {
         LocalAddresses latest = readOr(current);
-        const bool hasSlept = hasSleptLong(), hasTurned = hasOtherWayOut();
+        const bool hasSlept = hasPaused(), hasTurned = hasOtherWayOut();
         mIsNews |= hasSlept || hasTurned;
         if (latest != current || hasSlept || hasTurned) {
             current = std::move(latest);
@@ -122,9 +122,9 @@ LocalAddresses NetworkChangeManagerImpl::readOr(const LocalAddresses& last) cons
     }
 }
 
-bool NetworkChangeManagerImpl::hasSleptLong() {
-    const std::uint64_t slept = mSource.sleptMs();
-    return slept >= std::exchange(mSleptMs, slept) + kLongSleepMs;
+bool NetworkChangeManagerImpl::hasPaused() {
+    const std::uint64_t now = mSource.nowMs();
+    return now >= std::exchange(mReadMs, now) + mSource.periodMs + kLongPauseMs;
 }
 
 bool NetworkChangeManagerImpl::hasOtherWayOut() {

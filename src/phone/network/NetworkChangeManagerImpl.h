@@ -18,8 +18,9 @@ using LocalAddresses = std::set<resip::Data>;
 ///
 /// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
 /// once five readings in a row have found it unchanged. So are two things that may leave them as
-/// they are: a long sleep, since nobody out there has heard of the machine meanwhile, and another
-/// way out of the machine, as when the cable's network has died and the system turns to the WiFi.
+/// they are: a long pause, of the machine or of this process alone, since nobody out there has
+/// heard of it meanwhile, and another way out of the machine, as when the cable's network has died
+/// and the system turns to the WiFi.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
 public:
     /// Throws when the system cannot tell.
@@ -30,7 +31,7 @@ public:
     struct Source {
         std::function<LocalAddresses()> read;
         int periodMs;
-        std::function<std::uint64_t()> sleptMs = resip::Clock::sleptMs;
+        std::function<std::uint64_t()> nowMs = resip::Clock::bootMs;
         /// The address from which the system sends to the internet; "" when no way leads there.
         std::function<resip::Data()> wayOut = systemWayOut;
     };
@@ -55,7 +56,7 @@ public:
 private:
     void thread() override;
     LocalAddresses readOr(const LocalAddresses& last) const;
-    bool hasSleptLong();
+    bool hasPaused();
     bool hasOtherWayOut();
     void report(const LocalAddresses& latest);
 
@@ -66,10 +67,10 @@ private:
     std::atomic<NetworkTransport> mTransport{TransportNone};
 
     // Of the watching thread, once it runs.
-    LocalAddresses mKnown;  ///< the listener's last state
-    bool mIsNews = true;    ///< even if nothing has changed in the end
-    std::uint64_t mSleptMs = 0;
-    resip::Data mWayOut;  ///< the last one that there was
+    LocalAddresses mKnown;      ///< the listener's last state
+    bool mIsNews = true;        ///< even if nothing has changed in the end
+    std::uint64_t mReadMs = 0;  ///< when the addresses were read last
+    resip::Data mWayOut;        ///< the last one that there was
 };
 
 }  // namespace Orvane
