@@ -388,7 +388,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     if (!follow(&message)) return;
     mCodecs.keepAnswered(answer);
     forgetRefusedPictures();
-    mLeg.settleSoon();
+    mLeg.settleAfterAck();
 }
 
 void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,

@@ -167,13 +167,15 @@ void RemoteParticipant::destroy(const resip::Data& reason) {
 
 // ---- What becomes of it
 
-void RemoteParticipant::settleSoon() {
+void RemoteParticipant::settleSoon(std::uint32_t pauseMs) {
     if (mLife != Life::Connected || mWillSettle) return;
     if (mMedia.isSettled() && !mTransfer.isWaiting()) return;
     mWillSettle = true;
-    mManager.post([leg = AppDialog::getHandle()] {
-        if (leg.isValid()) static_cast<RemoteParticipant&>(*leg).settle();
-    });
+    mManager.post(
+        [leg = AppDialog::getHandle()] {
+            if (leg.isValid()) static_cast<RemoteParticipant&>(*leg).settle();
+        },
+        pauseMs);
 }
 
 void RemoteParticipant::settle() {
@@ -274,7 +276,7 @@ void RemoteParticipant::connect(const SipMessage& message) {
     enter(Life::Connected);
     if (mMedia.remote() && mSet.isElsewhere(*mMedia.remote())) mMedia.renewMedia();
     if (handle()) mManager.onParticipantConnected(handle(), message);
-    settleSoon();
+    settleAfterAck();
 }
 
 void RemoteParticipant::onTerminated(TerminatedReason reason, const SipMessage* message) {

@@ -56,7 +56,10 @@ public:
     // ---- What becomes of it
 
     /// Does what had to wait until the leg is free, as soon as this turn is over.
-    void settleSoon();
+    void settleSoon(std::uint32_t pauseMs = 0);
+    /// The same once the peer has the ACK that leaves now. An offer may overtake it at a proxy;
+    /// some web pages then take neither, and end the call half a minute later.
+    void settleAfterAck() { settleSoon(100); }
     /// Tells the application that the call is over, once.
     void terminate(unsigned code, TerminatedReason reason, const SipMessage* message);
     /// Another place has answered.

@@ -62,6 +62,23 @@ TEST_F(HoldTest, GoesOnAsAgreedUntilThePeerAnswers) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// A proxy may turn the order of what leaves together.
+TEST_F(HoldTest, OffersNothingTogetherWithAnAck) {
+    connect({"< INVITE", "pause 100", "> 200 sdp", "< ACK", "< INVITE", "> 200 sdp", "< ACK",
+             "< BYE", "> 200"});
+    hold();
+    goOn(50);
+    resume();
+    const auto becomes = [&](MediaDirection direction) {
+        return phone.wait([&] { return phone.manager->audio.local == direction; });
+    };
+    EXPECT_TRUE(becomes(MediaDirection::SendOnly));
+    const std::uint64_t acknowledgedMs = resip::Clock::monoMs();
+    EXPECT_TRUE(becomes(MediaDirection::SendReceive));
+    EXPECT_GE(resip::Clock::monoMs(), acknowledgedMs + 50);
+    EXPECT_TRUE(bobIsContent());
+}
+
 TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
     hold();
