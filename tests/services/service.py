@@ -37,6 +37,7 @@ async def dribble(connection, message):
     """For seven seconds this message is on its way, and nothing else: no pong, too."""
     text = json.dumps(message).encode()
     connection.transport.pause_reading()
+    await asyncio.sleep(0.1)  # a ping that has been read is answered before, not in its midst
     connection.transport.write(bytes([0x81, len(text)]))
     for byte in text:
         await asyncio.sleep(7 / len(text))
