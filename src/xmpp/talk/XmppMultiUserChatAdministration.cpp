@@ -140,8 +140,6 @@ void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
     if (const std::string condition = errorCondition(answer); !condition.empty()) {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfoError: " << condition);
         const bool isAbsent = condition == "item-not-found" || condition == "service-unavailable";
-        // Some versions of prosody forget a room when the only one in it takes another name.
-        if (isAbsent && info.isInside()) checkVisit(info);
         return fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
                     &XmppMultiUserChatHandler::onMultiUserChatError,
                     MultiUserChatErrorEvent{isAbsent ? XmppMultiUserChatError_ItemNotFound

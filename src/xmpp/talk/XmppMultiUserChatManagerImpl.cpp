@@ -479,6 +479,9 @@ void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresenc
         info.stage = Stage::Outside;
         return leave(info.handle, presence.reason);
     }
+    // Some versions of prosody forget a room when the only one in it takes another name. Somebody
+    // else may have made a new one by now, so that only a question about ourselves tells.
+    if (isNicknameChange && info.others.empty()) checkVisit(info);
     checkReady(info);
     if (!info.isConfiguring) askInfo(info);
 }
