@@ -8,6 +8,7 @@
 #include <strophe.h>
 #include <sys/resource.h>
 
+#include "base/Tuple.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {

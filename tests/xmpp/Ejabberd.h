@@ -52,7 +52,7 @@ modules:
 )" + global + "\n");
         std::system(("chown -R ejabberd:ejabberd " + folder).c_str());
         mProgram.emplace(command({"foreground"}));
-        awaitPort(port);
+        resip::waitForPort(port);
         for (const char* user : {"alice", "bob"}) {
             // It may be slow to begin.
             for (int i = 0; i < 20; ++i) {

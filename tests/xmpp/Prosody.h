@@ -9,7 +9,6 @@
 
 #include "Program.h"
 #include "TestAuthority.h"
-#include "base/Socket.h"
 
 namespace Orvane::Xmpp {
 
@@ -35,19 +34,6 @@ public:
 private:
     std::string mPath;
 };
-
-/// Whether somebody listens on a port of this host, within ten seconds.
-inline bool awaitPort(int port) {
-    for (int i = 0; i < 1000; ++i) {
-        const resip::Tuple address("127.0.0.1", port);
-        const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
-        const bool listens = ::connect(fd, &address.getSockaddr(), address.length()) == 0;
-        ::close(fd);
-        if (listens) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return false;
-}
 
 /// A prosody for the domain example.test, with users alice, bob and carol, whose password is
 /// "secret".
@@ -98,7 +84,7 @@ ssl = { key = ")" + folder + R"(/key.pem"; certificate = ")" + folder +
 
     void start() {
         mProgram.emplace(std::vector<std::string>{"prosody", "-F", "--config", mConfiguration});
-        awaitPort(port);
+        resip::waitForPort(port);
     }
     void stop() { mProgram.reset(); }
 

@@ -55,7 +55,8 @@ public:
             std::vector<std::string>{"slapd", "-f", path("slapd.conf"), "-d", "0", "-h",
                                      "ldap://127.0.0.1:" + std::to_string(port) +
                                          " ldaps://127.0.0.1:" + std::to_string(tlsPort)});
-        for (int i = 0; i < 1000 && !(answers(port) && answers(tlsPort)); ++i) ::usleep(10'000);
+        resip::waitForPort(port);
+        resip::waitForPort(tlsPort);
     }
 
     const int port = resip::freePort();
@@ -77,18 +78,6 @@ private:
         ldif.close();
         resip::Program fill({"slapadd", "-q", "-f", path("slapd.conf"), "-l", path("people.ldif")});
         if (fill.wait() != 0) throw std::runtime_error("slapadd does not take the people");
-    }
-
-    static bool answers(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
-        const bool isThere =
-            ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-        ::close(fd);
-        return isThere;
     }
 
     const std::filesystem::path mFolder = [] {

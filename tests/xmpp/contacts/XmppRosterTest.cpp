@@ -4,6 +4,7 @@
 #include <deque>
 #include <thread>
 
+#include "base/Tuple.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {

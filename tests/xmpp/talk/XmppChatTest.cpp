@@ -2,6 +2,7 @@
 #include <orvane/XmppChatManager.h>
 #include <orvane/XmppIMCommandManager.h>
 
+#include "base/Tuple.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {
