@@ -49,11 +49,14 @@ TEST_F(TransactionTest, NobodyHearsOfACallThatWasGivenUpWhileWeWereFrozen) {
     Timer::T1 = 5;
     Timer::TB = 64 * Timer::T1;
     for (const auto type : {TransportType::UDP, TransportType::TCP}) {
-        Peer caller({}, type), called({}, type);
-        for (const int frozenMs : {0, 400}) {
+        for (const bool frozen : {false, true}) {
+            Peer caller({}, type), called({}, type);
             caller.stack.send(caller.request(INVITE, called), &caller);
-            await(caller, caller, frozenMs);
-            EXPECT_EQ(await(called, caller, 100) == nullptr, frozenMs > 0) << type;
+            if (frozen) {
+                EXPECT_EQ(status(await(caller, caller)), 408);
+                await(caller, caller, 100);
+            }
+            EXPECT_EQ(await(called, caller, 200) == nullptr, frozen) << type;
         }
     }
 }
