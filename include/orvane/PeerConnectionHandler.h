@@ -40,7 +40,7 @@ struct ErrorEvent {
         Reason_RemoteDescription,
 
         // The connection has
-        Reason_NoPath,    ///< ICE found no way to the peer
+        Reason_NoPath,    ///< ICE found no way to the peer, or its relay has ended
         Reason_NoKeys,    ///< DTLS failed, or the fingerprint is another
         Reason_PeerLeft,  ///< it has closed the connection
     };

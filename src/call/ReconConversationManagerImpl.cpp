@@ -407,6 +407,10 @@ void ReconConversationManagerImpl::onParticipantMediaChanged(ParticipantHandle p
     if (const auto call = callOf(participant)) call->onMediaChanged(audio, video, message);
 }
 
+void ReconConversationManagerImpl::onParticipantRelayLost(ParticipantHandle participant) {
+    if (const auto call = callOf(participant)) call->onRelayLost();
+}
+
 void ReconConversationManagerImpl::onParticipantMediaLost(ParticipantHandle participant) {
     if (const auto call = callOf(participant)) call->onMediaLost();
 }

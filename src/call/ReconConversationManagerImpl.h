@@ -108,6 +108,7 @@ public:
     void onParticipantMediaChanged(recon::ParticipantHandle, const recon::NegotiatedMedium& audio,
                                    const recon::NegotiatedMedium& video,
                                    const SipMessage* message) override;
+    void onParticipantRelayLost(recon::ParticipantHandle) override;
     void onParticipantMediaLost(recon::ParticipantHandle) override;
     void onParticipantOutOfReach(recon::ParticipantHandle) override;
     bool onLocalSdpOffer(recon::ParticipantHandle, const recon::CallMediaSettings& local) override;

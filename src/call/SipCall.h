@@ -109,6 +109,7 @@ public:
     void onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message);
     void onMediaChanged(const recon::NegotiatedMedium& audio, const recon::NegotiatedMedium& video,
                         const SipMessage* message);
+    void onRelayLost();
     void onMediaLost();
     void onOutOfReach();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);

@@ -226,6 +226,11 @@ void SipCall::findMedia() {
     if (mHasLostMedia) move();
 }
 
+void SipCall::onRelayLost() {
+    if (mState == State::Connected) return move();
+    mMovesWhenConnected = isLive();
+}
+
 void SipCall::onMediaLost() {
     mHasLostMedia = true;
     fireError("the call cannot go on in this network: its peer refuses the new address");

@@ -24,6 +24,8 @@ public:
         /// Every open medium knows its addresses.
         virtual void onReady() = 0;
         virtual void onFailed(unsigned code) = 0;
+        /// A server has forgotten the way by which media go; `renew` finds another.
+        virtual void onRelayLost() = 0;
         /// ICE has come to an end, for one medium when the peer controls it, else for all.
         /// `found`: the next description shall name the path, if it was `controlling` that found
         /// it.

@@ -116,6 +116,8 @@ public:
                                            const NegotiatedMedium& video,
                                            const SipMessage* message) = 0;
 
+    /// The relay between both has forgotten them: `updateMediaConnection` finds another way.
+    virtual void onParticipantRelayLost(ParticipantHandle) {}
     /// The phone's address is another one, and the peer refuses to send its media there: neither
     /// side hears the other.
     virtual void onParticipantMediaLost(ParticipantHandle) {}

@@ -143,6 +143,10 @@ void NetworkCallMedia::onMediaStreamError(MediaStream& stream, unsigned code) {
     post(stream, [code](NetworkCallMedia& self, MediumStreams&) { self.mListener.onFailed(code); });
 }
 
+void NetworkCallMedia::onRelayLost(MediaStream& stream) {
+    post(stream, [](NetworkCallMedia& self, MediumStreams&) { self.mListener.onRelayLost(); });
+}
+
 void NetworkCallMedia::onIceComplete(MediaStream& stream, const reTurn::IceCandidate& localRtp,
                                      const reTurn::IceCandidate& localRtcp,
                                      const reTurn::IceCandidate& remoteRtp,

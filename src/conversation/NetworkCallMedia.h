@@ -43,6 +43,7 @@ private:
     void onMediaStreamReady(flowmanager::MediaStream& stream,
                             const flowmanager::RtpRtcpTuples& tuples) override;
     void onMediaStreamError(flowmanager::MediaStream& stream, unsigned code) override;
+    void onRelayLost(flowmanager::MediaStream& stream) override;
     void onIceComplete(flowmanager::MediaStream& stream, const reTurn::IceCandidate& localRtp,
                        const reTurn::IceCandidate& localRtcp, const reTurn::IceCandidate& remoteRtp,
                        const reTurn::IceCandidate& remoteRtcp, bool controlling) override;

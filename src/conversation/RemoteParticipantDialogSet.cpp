@@ -187,6 +187,13 @@ void RemoteParticipantDialogSet::onFailed(unsigned code) {
     for (RemoteParticipant* leg : std::vector(mLegs)) leg->destroy(reason);
 }
 
+void RemoteParticipantDialogSet::onRelayLost() {
+    if (!mManager) return;
+    for (RemoteParticipant* leg : std::vector(mLegs)) {
+        if (!hasLost(*leg)) mManager->onParticipantRelayLost(leg->handle());
+    }
+}
+
 void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
     if (!controlling) {
         for (RemoteParticipant* leg : std::vector(mLegs)) {

@@ -105,6 +105,7 @@ public:
 private:
     void onReady() override;
     void onFailed(unsigned code) override;
+    void onRelayLost() override;
     void onPath(bool found, bool controlling) override;
     void tellOfPath();
 

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "AiortcPeer.h"
+#include "OwnNetwork.h"
 #include "TestPeer.h"
 #include "media/TestPicture.h"
 #include "media/Viewer.h"
@@ -175,6 +176,36 @@ TEST(PeerConnection, FindsItsServerBeforehand) {
     const std::string offer(alice.created.sdpString);
     EXPECT_NE(offer.find("typ relay"), offer.npos) << offer;
     EXPECT_TRUE(bob.until([&] { return listener.pitch(440) > 0.97; })) << bob.heard;
+}
+
+TEST(PeerConnection, TakesAnotherRelayWhenItsOwnHasForgottenIt) {
+    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    if (!resip::enterOwnNetwork() || !resip::addSecludedHosts()) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    const int port = resip::freePort();
+    const std::vector<std::string> arguments{"--listening-ip=10.9.9.1", "--relay-ip=10.9.9.1"};
+    auto server = std::make_unique<resip::Coturn>(port, arguments);
+    Listener atAlice, atBob;
+    TestPeer alice(resip::kSecluded[0], 440), bob(resip::kSecluded[1], 1000);
+    for (TestPeer* peer : {&alice, &bob}) {
+        peer->settings.natTraversalServerHostname = resip::kOwnAddress;
+        peer->settings.natTraversalServerPort = port;
+        peer->settings.natTraversalServerUsername = resip::Coturn::kUser;
+        peer->settings.natTraversalServerPassword = resip::Coturn::kPassword;
+        peer->peers->setDefaultSettings(peer->pc, peer->settings);
+        peer->peers->configureMedia(peer->pc, peer->peers->createMediaStream(), peer->audio);
+        peer->peers->addAudioCallback(peer->pc, (peer == &alice ? atAlice : atBob).config);
+    }
+    const auto doTalk = [&] { return atAlice.pitch(1000) > 0.97 && atBob.pitch(440) > 0.97; };
+    agree(alice, bob);
+    ASSERT_TRUE(alice.until(doTalk));
+    server = nullptr;
+    server = std::make_unique<resip::Coturn>(port, arguments);
+    const std::string noPath = "error:" + std::to_string(ErrorEvent::Reason_NoPath);
+    EXPECT_TRUE(alice.hears(noPath)) << alice.heard;
+    agree(alice, bob);
+    EXPECT_TRUE(alice.until(doTalk)) << alice.heard << "/ " << bob.heard;
 }
 
 TEST(PeerConnection, LeavesNothingBehind) {

@@ -197,8 +197,10 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
     const auto lines = draft.sdp.session().media();
     const auto offered = mRemote ? SdpBodyConverter::convert(*mRemote) : sdpcontainer::Sdp();
     for (std::size_t i = 0; i < lines.size(); ++i) {
-        if (lines[i].port == 0 || draft.lines[i]->streams) continue;
+        if (lines[i].port == 0) continue;
         SessionMedium& medium = *draft.lines[i];
+        if (medium.streams && !medium.hasLostRelay) continue;
+        auto keys = medium.streams ? medium.handOver() : flowmanager::MediaKeys();
         const bool peerWantsRtcp =
             i >= offered.mediaLines.size() || wantsRtcp(offered.mediaLines[i]);
         const MediumStreams::Options options{
@@ -221,6 +223,7 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
             refuse(medium, StreamFailure::NoPath);
             continue;
         }
+        medium.streams->network().inheritKeys(std::move(keys));
         LOG_AT(Info, kSessionLog,
                "AVOfferAnswerSession::configure"
                    << nameOf(medium.type) << "Stream(): adding a new " << toString(medium.type)
@@ -608,6 +611,13 @@ void AVOfferAnswerSession::onMediaStreamError(MediaStream& stream, unsigned code
             self.refuse(medium, StreamFailure::NoPath);
             self.finishProposal();
         }
+    });
+}
+
+void AVOfferAnswerSession::onRelayLost(MediaStream& stream) {
+    post(stream, [](AVOfferAnswerSession& self, SessionMedium& medium) {
+        if (std::exchange(medium.hasLostRelay, true)) return;  // its other flow has told already
+        self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
     });
 }
 

@@ -81,7 +81,16 @@ MediumTerms SessionMedium::termsOfAnswer(const sdpcontainer::SdpMediaLine& offer
 
 void SessionMedium::close() {
     streams.reset();
-    hasFailed = mHasPeer = mHasKeys = mIsUsable = false;
+    hasFailed = hasLostRelay = mHasPeer = mHasKeys = mIsUsable = false;
+}
+
+flowmanager::MediaKeys SessionMedium::handOver() {
+    streams->keepDevice();
+    auto keys = streams->network().handOverKeys();
+    const bool hadKeys = mHasKeys;
+    close();
+    mHasKeys = hadKeys;
+    return keys;
 }
 
 void SessionMedium::follow(const StreamPlan& plan, bool controlling, bool mayReceive) {

@@ -4,6 +4,7 @@
 
 #include "MediumStreams.h"
 #include "SessionSettings.h"
+#include "media/transport/MediaKeys.h"
 #include "sip/message/SdpMedium.h"
 
 namespace recon {
@@ -31,10 +32,13 @@ public:
     std::unique_ptr<MediumStreams> streams;  ///< null: none yet, or no more
     bool isAvailable = true;                 ///< else there is no port, or no server, for it
     bool hasFailed = false;                  ///< ICE has found no path
+    bool hasLostRelay = false;               ///< the next description needs new streams
     bool hasPeer() const { return mHasPeer; }
     /// False while the addresses are on their way.
     bool isReady() const { return !streams || streams->state() != MediumStreams::State::Opening; }
     void close();
+    /// The same for streams that others replace, which go on with these keys.
+    flowmanager::MediaKeys handOver();
 
     void follow(const StreamPlan& plan, bool controlling, bool mayReceive);
     void pauseReceive(bool paused);

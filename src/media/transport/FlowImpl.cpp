@@ -258,9 +258,9 @@ void FlowImpl::onRefreshSuccess(unsigned lifetime) {
 void FlowImpl::onRefreshFailure(const asio_error_code& error) {
     logFailure("onRefreshFailure", error);
     if (mSocket->hasAllocation()) return;
-    const bool carriedMedia = mPath && mPath->viaRelay;
+    const bool isNeeded = !mMuxed && (!mPath || mPath->viaRelay);
     publishRoute();
-    if (carriedMedia) mStream->onFlowError(mComponent, static_cast<unsigned>(error.value));
+    if (isNeeded) mStream->onRelayLost();
 }
 
 void FlowImpl::onChannelBindSuccess(std::uint16_t) {

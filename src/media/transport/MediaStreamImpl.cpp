@@ -199,6 +199,10 @@ void MediaStreamImpl::gatherWithoutServer() {
     forEachFlow([](FlowImpl& flow) { flow.activate(TurnAsyncSocket::kNoPortProperties); });
 }
 
+void MediaStreamImpl::onRelayLost() {
+    tell([this](auto& handler) { handler.onRelayLost(*this); });
+}
+
 void MediaStreamImpl::onIceComplete(bool controlling) {
     const auto candidates = [this](unsigned component) {
         const IceCandidatePair* const pair = mIce.nominated(component);

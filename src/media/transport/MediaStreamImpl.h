@@ -88,6 +88,7 @@ public:
 
     void onFlowReady(unsigned component);
     void onFlowError(unsigned component, unsigned code);
+    void onRelayLost();
     void onIceComplete(bool controlling);
     void onIceFailed(bool controlling);
     void onDtlsBegun() { mHasDtls = true; }

@@ -17,6 +17,7 @@ constexpr std::uint16_t kLastChannel = 0x4FFF;
 constexpr unsigned kUdp = 17;
 constexpr std::size_t kMostPeers = 500;  ///< one that checks us can do so from any number of ports
 constexpr int kAllocationMismatch = 437;
+constexpr std::uint64_t kSilenceMs = 1000;
 
 constexpr unsigned short kAllocationTimer = 0;
 constexpr unsigned short kPeerTimer = 1;
@@ -151,6 +152,7 @@ void TurnAllocation::setActivePeer(const StunTuple& address) {
     LOG_AT(Debug, RETURN,
            "TurnAsyncSocket::doSetActiveDestination: Active Destination set to: " << address);
     mActivePeer = &peer(address);
+    refresh(mLifetime);                     // from now on it matters more
     if (mActivePeer->channel != 0) return;  // a peer has one number for all its time
     mLastChannel = mLastChannel == kLastChannel ? kFirstChannel : mLastChannel + 1;
     mActivePeer->channel = mLastChannel;
@@ -175,6 +177,10 @@ bool TurnAllocation::describe(const StunTuple& address, flowmanager::SendRoute& 
     if (!isActive() || (mPeers.size() >= kMostPeers && !mPeers.contains(address))) return false;
     fill(route, peer(address));
     return true;
+}
+
+void TurnAllocation::onData() {
+    mDataMs = resip::Clock::monoMs();
 }
 
 std::optional<StunTuple> TurnAllocation::peerOf(std::uint16_t channel) const {
@@ -239,7 +245,8 @@ void TurnAllocation::onRefreshed(const StunMessage& response) {
     }
     mExpiryMs = resip::Clock::monoMs() + std::uint64_t{mLifetime} * 1000;
     startTimer(static_cast<std::uint32_t>(
-        std::min<std::uint64_t>(std::uint64_t{mLifetime} * 1000 * 5 / 8, mPeriods.allocationMs)));
+        std::min<std::uint64_t>(std::uint64_t{mLifetime} * 1000 * 5 / 8,
+                                mActivePeer ? mPeriods.inUseMs : mPeriods.allocationMs)));
 }
 
 void TurnAllocation::onFailed(const StunMessage& request, int error) {
@@ -249,16 +256,25 @@ void TurnAllocation::onFailed(const StunMessage& request, int error) {
             if (mHandler) mHandler->onAllocationFailure({error});
             return;
         case StunMessage::Refresh:
-            if (mState != State::Active || error == kAllocationMismatch) return end(error);
+            if (mState != State::Active || isLost(error)) return end(error);
             LOG_AT(Warning, RETURN,
                    "TURN server " << mServer << ": " << request << ", error " << error);
-            return startTimer(mPeriods.retryMs);
+            return startTimer(mActivePeer ? mPeriods.inUseMs : mPeriods.retryMs);
         default:
             return onPeerAnswered(request, error);
     }
 }
 
+bool TurnAllocation::isLost(int error) const {
+    // One that is silent may come back, with all that it knew. And some refuse to renew what still
+    // works: credentials may run out during a long call.
+    const bool isRefused = error != asio_error_code::ResponseTimeout;
+    const bool isSilent = resip::Clock::monoMs() >= mDataMs + kSilenceMs;
+    return isRefused && isSilent && (mActivePeer || error == kAllocationMismatch);
+}
+
 void TurnAllocation::onPeerAnswered(const StunMessage& request, int error) {
+    if (error == kAllocationMismatch && isActive()) refresh(mLifetime);  // it says so there, too
     Peer* const one = peerOf(request);
     if (!one) return;
     const bool isChannel = request.getMethod() == StunMessage::ChannelBind;

@@ -45,6 +45,8 @@ public:
     bool describe(flowmanager::SendRoute& route) const;
     /// The same for anybody. The server lets his data through from now on.
     bool describe(const StunTuple& peer, flowmanager::SendRoute& route);
+    /// The server has brought something from a peer.
+    void onData();
     /// Whose data come on a channel; nothing for an unknown one.
     std::optional<StunTuple> peerOf(std::uint16_t channel) const;
 
@@ -66,6 +68,8 @@ private:
     void onRefreshed(const StunMessage& response);
     void onPeerAnswered(const StunMessage& request, int error);
     void onFailed(const StunMessage& request, int error);
+    /// Whether the server knows no more of the allocation that it has not renewed.
+    bool isLost(int error) const;
     void startTimer(std::uint32_t ms);
     void end(int error);
 
@@ -78,6 +82,7 @@ private:
     StunTuple mServer;
     unsigned mLifetime = 0;       ///< seconds
     std::uint64_t mExpiryMs = 0;  ///< when the server forgets it
+    std::uint64_t mDataMs = 0;    ///< when it last brought something
     std::map<StunTuple, std::unique_ptr<Peer>> mPeers;
     Peer* mActivePeer = nullptr;
     std::uint16_t mLastChannel;

@@ -300,6 +300,7 @@ void TurnAsyncUdpSocket::handleDataIndication(const StunMessage& message, const 
 
 void TurnAsyncUdpSocket::handleRelayedData(const StunTuple& peer, std::span<std::uint8_t> data) {
     if (data.empty()) return;
+    mAllocation.onData();
     if (isStun(data)) {
         const auto message = StunMessage::parse(data);
         if (message) handleStunMessage(*message, peer, true);

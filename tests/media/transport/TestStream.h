@@ -160,6 +160,7 @@ private:
     void onMediaStreamError(MediaStream&, unsigned code) override {
         log.add("error " + std::to_string(code));
     }
+    void onRelayLost(MediaStream&) override { log.add("relay lost"); }
     void onIceComplete(MediaStream&, const reTurn::IceCandidate& rtp, const reTurn::IceCandidate&,
                        const reTurn::IceCandidate& peer, const reTurn::IceCandidate&,
                        bool) override {

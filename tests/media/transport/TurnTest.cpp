@@ -20,7 +20,7 @@ TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     auto sockets = std::make_unique<TurnSocketFactory>();
-    sockets->periods = {.allocationMs = 300, .peerMs = 300, .retryMs = 300};
+    sockets->periods = {.allocationMs = 300, .peerMs = 300, .retryMs = 300, .inUseMs = 300};
     manager.setTurnSocketFactory(std::move(sockets));
     const auto options = [&](const std::string& address, const std::string& password) {
         return TestStreamOptions{.mode = MediaStream::TurnAllocation,
@@ -60,7 +60,7 @@ TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
 
         server = nullptr;
         server = std::make_unique<Coturn>(port, arguments);
-        EXPECT_TRUE(a.log.waitFor("error 437"));
+        EXPECT_TRUE(a.log.waitFor("relay lost"));
     }
     TestStream c(manager, options("127.0.0.1", "wrong"));
     EXPECT_TRUE(c.log.waitFor("error 401"));

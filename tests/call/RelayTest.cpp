@@ -1,0 +1,67 @@
+// A call that only a TURN server can carry.
+
+#include "CallingPerson.h"
+#include "OwnNetwork.h"
+#include "Pitch.h"
+#include "media/transport/Coturn.h"
+
+namespace Orvane::SipConversation {
+namespace {
+
+class Secluded final : public CallingPerson {
+public:
+    Secluded(const char* user, double hertz, const std::string& address, int relay)
+        : CallingPerson(user, hertz) {
+        SipAccount::SipAccountSettings settings;
+        settings.username = user;
+        settings.domain = address + ":" + std::to_string(port);
+        settings.useRegistrar = false;
+        settings.sipTransportType = SipAccount::SipAccountTransport_TCP;
+        settings.sourceAddress = address;
+        settings.minSipPort = settings.maxSipPort = port;
+        accounts->configureDefaultAccountSettings(account, settings);
+        accounts->applySettings(account);
+        uri = "sip:" + std::string(user) + "@" + std::string(settings.domain) + ";transport=tcp";
+        SipConversationSettings media;
+        media.natTraversalMode = NatTraversalMode_ICE;
+        media.natTraversalServer = resip::kOwnAddress + (":" + std::to_string(relay));
+        media.turnUsername = resip::Coturn::kUser;
+        media.turnPassword = resip::Coturn::kPassword;
+        calls->setDefaultSettings(account, media);
+        on["called"] = on["offer"] = [this](auto call) { calls->accept(call); };
+    }
+    bool isHearing(int hertz) const {
+        const auto heard = sound();
+        return heard.size() > 48'000 &&
+               resip::pitch(std::span(heard).last(28'800).first(24'000), 48'000, hertz) > 0.9;
+    }
+};
+
+TEST(Relay, MayForgetACall) {
+    if (!resip::Coturn::isInstalled()) GTEST_SKIP() << "needs coturn";
+    if (!resip::enterOwnNetwork() || !resip::addSecludedHosts()) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    const int port = resip::freePort();
+    const std::vector<std::string> arguments{"--listening-ip=10.9.9.1", "--relay-ip=10.9.9.1"};
+    auto relay = std::make_unique<resip::Coturn>(port, arguments);
+    Using<Secluded> alice("alice", 1000.0, resip::kSecluded[0], port);
+    Using<Secluded> bob("bob", 440.0, resip::kSecluded[1], port);
+    alice->enable();
+    bob->enable();
+    const auto both = [&](const std::function<bool()>& done, int ms) {
+        return alice->until(done, ms, [&] { bob->phone->process(-1); });
+    };
+    const auto doTalk = [&] { return alice->isHearing(440) && bob->isHearing(1000); };
+    const auto heard = [&] { return alice->heard + " / " + bob->heard; };
+    alice->call(bob->uri);
+    ASSERT_TRUE(both(doTalk, 10'000)) << heard();
+
+    relay = nullptr;
+    EXPECT_TRUE(both([&] { return !doTalk(); }, 5000));
+    relay = std::make_unique<resip::Coturn>(port, arguments);
+    EXPECT_TRUE(both(doTalk, 30'000)) << heard();
+}
+
+}  // namespace
+}  // namespace Orvane::SipConversation
