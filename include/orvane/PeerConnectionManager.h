@@ -24,6 +24,9 @@ namespace PeerConnection {
 /// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers.
 /// - Who may want pictures later configures them from the start, inactive if need be. Once a page
 ///   has agreed with an application that has sound alone, no camera can join: `onError` says so.
+/// - When both sides offer at the same moment, the application gives way: it takes the page's offer
+///   as any other, and makes its own anew. The page ignores ours while its `signalingState` is
+///   "have-local-offer": Chromium hears and sees nothing more once it has taken back an offer.
 /// - A page that is still "failed" after `restartIce()` offers from a new `RTCPeerConnection`; the
 ///   connection here stays the same. Firefox needs it if its address changes at the very start.
 /// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first

@@ -80,7 +80,7 @@ AVOfferAnswerSession::~AVOfferAnswerSession() = default;
 
 void AVOfferAnswerSession::close() {
     for (SessionMedium& medium : mMedia) medium.close();
-    mProposal.reset();
+    mNextOffer.isDue = mNextAnswer.isDue = false;
     mState = SignalingState::Closed;
     LOG_AT(Info, kSessionLog, "Closed AVOfferAnswerSession");
 }
@@ -173,8 +173,10 @@ int AVOfferAnswerSession::propose(SdpType type, bool rebuildCodecs) {
     if (type == SdpType::Answer) logRefusals(draft);
     if (!draft.hasMedia) return type == SdpType::Offer ? -1 : -2;
     reportBundled(draft);
-    mProposal = {type, rebuildCodecs};
-    finishProposal();
+    Proposal& proposal = type == SdpType::Offer ? mNextOffer : mNextAnswer;
+    proposal.isDue = true;
+    proposal.rebuildCodecs = rebuildCodecs;
+    finishProposals();
     return 0;
 }
 
@@ -231,10 +233,20 @@ void AVOfferAnswerSession::openMedia(const Draft& draft) {
     }
 }
 
-void AVOfferAnswerSession::finishProposal() {
-    if (!mProposal || mProposal->isReady) return;
+bool AVOfferAnswerSession::isAnswering() const {
+    return mState == SignalingState::HaveRemoteOffer &&
+           (mNextAnswer.isDue || !mNextAnswer.lines.empty());
+}
+
+void AVOfferAnswerSession::finishProposals() {
+    if (mNextAnswer.isDue) finish(mNextAnswer);
+    // An offer has the lines of the answer before it.
+    if (mNextOffer.isDue && !isAnswering()) finish(mNextOffer);
+}
+
+void AVOfferAnswerSession::finish(Proposal& proposal) {
     // There may be more of them than before, and another offer to answer.
-    const Draft plan = write(mProposal->type, mProposal->rebuildCodecs, kKeyToCome);
+    const Draft plan = write(proposal.type, proposal.rebuildCodecs, kKeyToCome);
     openMedia(plan);
     if (!std::all_of(mMedia.begin(), mMedia.end(), [](const auto& one) { return one.isReady(); })) {
         return;
@@ -246,13 +258,13 @@ void AVOfferAnswerSession::finishProposal() {
         return;
     }
     ++mVersion;
-    Draft draft = write(mProposal->type, mProposal->rebuildCodecs, mFingerprint.value_or(""));
-    if (!draft.hasMedia) return mProposal.reset();  // why, has been told of each
-    finish(draft);
-    mProposal->lines = draft.lines;
-    mProposal->isReady = true;
+    Draft draft = write(proposal.type, proposal.rebuildCodecs, mFingerprint.value_or(""));
+    proposal.isDue = false;
+    if (!draft.hasMedia) return;  // why, has been told of each
+    complete(draft, proposal.type);
+    proposal.lines = draft.lines;
     LOG_AT(Info, kSessionLog, "onMediaStreamReadyImpl: firing onSdpReady");
-    mListener.onSdpReady(mProposal->type, draft.sdp);
+    mListener.onSdpReady(proposal.type, draft.sdp);
 }
 
 void AVOfferAnswerSession::onKeyMade() {
@@ -262,7 +274,7 @@ void AVOfferAnswerSession::onKeyMade() {
                               medium.options.secureMediaRequired;
         if (needsKey && mFingerprint->empty()) refuse(medium, StreamFailure::NoKeys);
     }
-    finishProposal();
+    finishProposals();
 }
 
 AVOfferAnswerSession::Draft AVOfferAnswerSession::write(SdpType type, bool rebuildCodecs,
@@ -275,7 +287,7 @@ AVOfferAnswerSession::Draft AVOfferAnswerSession::write(SdpType type, bool rebui
     const bool isWord = !name.empty() && name.find(" ") == Data::npos;
 
     Draft draft;
-    draft.lines = mLines;
+    draft.lines = mLocal.lines;
     auto& session = draft.sdp.session();
     session.origin = resip::SdpOrigin(isWord ? name : Data("-"), mSessionId, mVersion, address);
     session.name = name.empty() ? Data("-") : name;
@@ -306,14 +318,15 @@ void AVOfferAnswerSession::writeOffer(Draft& draft, bool rebuildCodecs, const Da
     };
     // A browser refuses an offer in which a line is missing or has moved.
     const auto before =
-        mLocal ? std::as_const(*mLocal).session().media() : std::span<const SdpMedium>();
+        mLocal.sdp ? std::as_const(*mLocal.sdp).session().media() : std::span<const SdpMedium>();
+    const Lines& known = mLocal.lines;
     for (std::size_t i = 0; i < before.size(); ++i) {
-        SessionMedium* const medium = i < mLines.size() ? mLines[i] : nullptr;
+        SessionMedium* const medium = i < known.size() ? known[i] : nullptr;
         if (!medium || !offer(*medium, &before[i])) session.addMedium(refuseMedium(before[i]));
     }
-    BundleGroup(mLocal ? &*mLocal : nullptr).keep(session);
+    BundleGroup(mLocal.sdp ? &*mLocal.sdp : nullptr).keep(session);
     for (SessionMedium& medium : mMedia) {
-        const bool isThere = std::find(mLines.begin(), mLines.end(), &medium) != mLines.end();
+        const bool isThere = std::find(known.begin(), known.end(), &medium) != known.end();
         if (!isThere && offer(medium, nullptr)) draft.lines.push_back(&medium);
     }
 
@@ -357,7 +370,7 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
             return isFree && answer(medium, i);
         });
     };
-    const BundleGroup group(mLocal ? &*mLocal : nullptr);
+    const BundleGroup group(mLocal.sdp ? &*mLocal.sdp : nullptr);
     for (std::size_t i = 0; i < offer.media().size(); ++i) {
         const bool isFree = group.leavesFree(offer, session, i);
         const bool isAnswered =
@@ -368,7 +381,7 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
     group.name(offer, session, mMedia.size() == 1);
 }
 
-void AVOfferAnswerSession::finish(Draft& draft) const {
+void AVOfferAnswerSession::complete(Draft& draft, SdpType type) const {
     const auto lines = draft.sdp.session().media();
     LOG_AT(Info, kSessionLog,
            "updateLocalSDPforNATtraversal: number of media streams: " << lines.size());
@@ -376,7 +389,7 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
         if (lines[i].port == 0) continue;
         lines[i].alwaysWriteRtpmap = true;  // RFC 8829 5.2.1
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
-        if (mProposal->type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
+        if (type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
     }
     completeRefusals(draft.sdp.session());
 }
@@ -385,47 +398,57 @@ void AVOfferAnswerSession::finish(Draft& draft) const {
 
 int AVOfferAnswerSession::setLocalDescription(const SdpContents& sdp, SdpType type) {
     const bool offered = type == SdpType::Offer;
-    if (!mProposal || !mProposal->isReady || (mProposal->type == SdpType::Offer) != offered) {
+    const Lines& lines = (offered ? mNextOffer : mNextAnswer).lines;
+    if (lines.empty()) {
         LOG_AT(Warning, kSessionLog,
                "AVOfferAnswerSession::setLocalDescription but it was not created last");
         return refuse("It is not the one that was created last");
     }
-    if (adjust(sdp, offered ? nullptr : &*mRemote, mProposal->lines, offered) != 0) return -1;
-    mLines = mProposal->lines;
-    mLines.resize(sdp.session().media().size());  // the application may have changed it
-    mLocal = sdp;
-    if (type != SdpType::ProvisionalAnswer) mProposal.reset();
-    if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveLocalOffer;
-    if (mState == SignalingState::HaveRemoteOffer && type == SdpType::Answer) {
+    const bool isGivenUp = offered && isAnswering();  // it was created before the peer's came
+    if (!isGivenUp) {
+        if (adjust(sdp, offered ? nullptr : &*mRemote, lines, offered) != 0) return -1;
+        if (mState != SignalingState::HaveLocalOffer) mAgreed = mLocal;
+        mLocal = {sdp, lines};
+        mLocal.lines.resize(sdp.session().media().size());  // the application may have changed it
+        if (offered) mState = SignalingState::HaveLocalOffer;
+    }
+    if (type == SdpType::Answer) {
         mState = SignalingState::Stable;
+        mNextAnswer.lines.clear();
     }
     mListener.onMediaStreamReady(true, false);
     reportUsable();
+    finishProposals();
     return 0;
 }
 
 int AVOfferAnswerSession::setRemoteDescription(const SdpContents& sdp, SdpType type) {
     const bool offered = type == SdpType::Offer;
+    if (!offered && isAnswering()) {  // for an offer of ours that was given up
+        mListener.onMediaStreamReady(false, true);
+        return 0;
+    }
     if (offered) {
         try {
             SdpBodyConverter::convert(sdp);
         } catch (const resip::ParseException& e) {
             return refuseMalformed(e);
         }
-    } else if (!mLocal) {
+        if (mState == SignalingState::HaveLocalOffer) mLocal = mAgreed;
+        mState = SignalingState::HaveRemoteOffer;
+    } else if (!mLocal.sdp) {
         LOG_AT(Warning, kSessionLog,
                "AVOfferAnswerSession::setRemoteDescription but mLocalSDP is null");
         return refuse("Nothing has been offered");
-    } else if (adjust(*mLocal, &sdp, mLines, true) != 0) {
+    } else if (adjust(*mLocal.sdp, &sdp, mLocal.lines, true) != 0) {
         return -1;
-    }
-    mRemote = sdp;
-    if (mState == SignalingState::Stable && offered) mState = SignalingState::HaveRemoteOffer;
-    if (mState == SignalingState::HaveLocalOffer && type == SdpType::Answer) {
+    } else if (type == SdpType::Answer) {
         mState = SignalingState::Stable;
     }
+    mRemote = sdp;
     mListener.onMediaStreamReady(false, true);
     reportUsable();
+    finishProposals();
     return 0;
 }
 
@@ -598,7 +621,7 @@ void AVOfferAnswerSession::onMediaStreamReady(MediaStream& stream,
             shown = {rtp, rtcp, rtp, rtcp, {}, {}, {}, {}};
         }
         medium.streams->onReady(shown);
-        self.finishProposal();
+        self.finishProposals();
     });
 }
 
@@ -609,7 +632,7 @@ void AVOfferAnswerSession::onMediaStreamError(MediaStream& stream, unsigned code
             self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
         } else {
             self.refuse(medium, StreamFailure::NoPath);
-            self.finishProposal();
+            self.finishProposals();
         }
     });
 }
@@ -640,8 +663,8 @@ void AVOfferAnswerSession::onIceFailed(MediaStream& stream, const StunTuple& rtp
     post(stream, [rtp, rtcp](AVOfferAnswerSession& self, SessionMedium& medium) {
         medium.streams->onNoPath(rtp, rtcp);
         medium.hasFailed = true;
-        if (self.mLocal && self.mRemote)
-            self.adjust(*self.mLocal, &*self.mRemote, self.mLines, true);
+        const Ours& local = self.mLocal;
+        if (local.sdp && self.mRemote) self.adjust(*local.sdp, &*self.mRemote, local.lines, true);
         self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
     });
 }

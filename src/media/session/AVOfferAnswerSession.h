@@ -19,6 +19,9 @@ namespace recon {
 /// `setRemoteDescription` with the peer's answer. Who answers: `setRemoteDescription`,
 /// `createAnswer`, `setLocalDescription`. Later offers go the same way, from either side.
 ///
+/// When both offer at the same moment, one side gives way: it does so by setting the other's offer,
+/// and makes its own anew.
+///
 /// Lives on the phone's worker, held by a shared pointer. Functions that return int give 0, or a
 /// negative number when nothing has changed.
 class AVOfferAnswerSession final : public std::enable_shared_from_this<AVOfferAnswerSession>,
@@ -39,7 +42,8 @@ public:
     class Listener {
     public:
         /// What was created can go to the peer. Comes for each `createOffer` and `createAnswer`
-        /// that has returned 0, unless another one follows before.
+        /// that has returned 0, unless another one follows before. An offer waits until that of the
+        /// peer is answered.
         virtual void onSdpReady(SdpType type, const resip::SdpContents& sdp) = 0;
         /// After each description that was set. `streams` tells what there is now.
         virtual void onMediaStreamReady(bool fromLocalDescription, bool fromRemoteDescription) = 0;
@@ -95,18 +99,23 @@ private:
     /// Whose the lines of a description are, in their order; null: nobody's.
     using Lines = std::vector<SessionMedium*>;
 
+    /// A description of ours that was set.
+    struct Ours {
+        std::optional<resip::SdpContents> sdp;
+        Lines lines;
+    };
     struct Draft {
         resip::SdpContents sdp;
         Lines lines;
         bool hasMedia = false;
         std::vector<std::size_t> bundled;  ///< lines that cannot have a way of their own
     };
-    /// What was asked for, until it is set.
+    /// Offers or answers that are asked for.
     struct Proposal {
-        SdpType type = SdpType::Offer;
+        const SdpType type;
+        bool isDue = false;
         bool rebuildCodecs = false;
-        bool isReady = false;
-        Lines lines;
+        Lines lines;  ///< of the latest that was created
     };
 
     // ---- MediaStreamHandler, on the streams' reactors
@@ -139,11 +148,14 @@ private:
     int propose(SdpType type, bool rebuildCodecs);
     void logRefusals(const Draft& answer) const;
     void openMedia(const Draft& draft);
-    void finishProposal();
+    /// The peer's offer: ours have to wait, or were given up for it.
+    bool isAnswering() const;
+    void finishProposals();
+    void finish(Proposal& proposal);
     Draft write(SdpType type, bool rebuildCodecs, const resip::Data& fingerprint);
     void writeOffer(Draft& draft, bool rebuildCodecs, const resip::Data& fingerprint);
     void writeAnswer(Draft& draft, const resip::Data& fingerprint);
-    void finish(Draft& draft) const;
+    void complete(Draft& draft, SdpType type) const;
 
     /// Brings the streams in line with both descriptions; `remote` may be null.
     int adjust(const resip::SdpContents& local, const resip::SdpContents* remote,
@@ -167,9 +179,10 @@ private:
     std::deque<SessionMedium> mMedia;
     SignalingState mState = SignalingState::Stable;
     std::uint64_t mSessionId = 0, mVersion = 0;
-    std::optional<resip::SdpContents> mLocal, mRemote;  ///< as they were set last
-    Lines mLines;                                       ///< of both
-    std::optional<Proposal> mProposal;
+    std::optional<resip::SdpContents> mRemote;  ///< as it was set last
+    Ours mLocal;                                ///< so was this
+    Ours mAgreed;  ///< holds again when the peer's offer overtakes ours
+    Proposal mNextOffer{SdpType::Offer}, mNextAnswer{SdpType::Answer};
     std::optional<resip::Data> mFingerprint;  ///< none: our key has not been asked for
     bool mAudioReceivePaused = false;
     std::string mRefusal;

@@ -405,6 +405,38 @@ TEST(AVOfferAnswerSession, AgreesOnAMediumThatOneSideAddsAfterTheOther) {
     }
 }
 
+/// Who has sent an offer as well may hear of it only after he has taken that of the peer.
+TEST(AVOfferAnswerSession, GivesWayToAnOfferOfTheSameMoment) {
+    for (const bool isLate : {false, true}) {
+        SCOPED_TRACE(isLate ? "ours is set later" : "ours is set before");
+        Side alice("127.0.0.1"), bob("127.0.0.1");
+        const auto add = [](Side& side, auto configure, const char* handle) {
+            side.run(
+                [&] { ((*side.session).*configure)(handle, MediaDirection::SendReceive, {}); });
+        };
+        for (Side* side : {&alice, &bob}) add(*side, &Session::configureAudioStream, "1");
+        ASSERT_TRUE(agree(alice, bob));
+        add(alice, &Session::configureVideoStream, "2");
+        for (Side* side : {&alice, &bob}) add(*side, &Session::configureAudioStream, "3");
+        const std::string lost = alice.create(SdpType::Offer);
+        const std::string offer = bob.create(SdpType::Offer);
+        ASSERT_EQ(bob.set(SdpType::Offer, offer, true), 0);
+        const auto setLost = [&] { EXPECT_EQ(alice.set(SdpType::Offer, lost, true), 0); };
+        if (!isLate) setLost();
+        ASSERT_EQ(alice.set(SdpType::Offer, offer, false), 0);
+        const std::string answer = alice.create(SdpType::Answer);
+        if (isLate) setLost();
+        EXPECT_EQ(count(answer, "m=audio 0 "), 0u) << answer;
+        EXPECT_EQ(alice.set(SdpType::Answer, answer, true), 0);
+        EXPECT_EQ(bob.set(SdpType::Answer, answer, false), 0);
+        add(bob, &Session::configureVideoStream, "2");
+        EXPECT_TRUE(agree(alice, bob));
+        for (Side* side : {&alice, &bob}) {
+            EXPECT_EQ(side->run([&] { return side->session->streams().size(); }), 3u);
+        }
+    }
+}
+
 /// Desk phones have a number of their own for Opus. Some answer and send with it.
 TEST(AVOfferAnswerSession, HearsAPeerWhoNumbersCodecsHisWay) {
     Side alice("127.0.0.1"), bob("127.0.0.1", 440);
