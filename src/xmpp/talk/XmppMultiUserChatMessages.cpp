@@ -23,6 +23,13 @@ std::string newMessageId() {
     return resip::Random::cryptoHex(16).c_str();
 }
 
+/// XEP-0045, 8.1. The room checks who may change it in what it tells to all, and hands private
+/// messages on as they are.
+bool isSubject(const Element& message) {
+    return message.attribute("type") == "groupchat" && message.child("subject") &&
+           !message.child("body") && !message.child("thread");
+}
+
 }  // namespace
 
 // ---- What comes
@@ -46,7 +53,7 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
                                                   decline.defaultChild("reason").text()});
     } else if (isFromRoom && message.child("x", XmppAccount::kDataForm)) {
         LOG_AT(Info, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCRequest: " << message.toXml());
-    } else if (message.child("subject") && !message.child("body") && !message.child("thread")) {
+    } else if (isSubject(message)) {
         takeSubject(*info, from, message.defaultChild("subject").text());
     } else {
         takeContent(*info, message, from);

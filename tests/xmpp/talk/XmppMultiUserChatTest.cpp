@@ -235,8 +235,14 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     bob.rooms->replaceMessage(bob.room, id, "five", "");
     EXPECT_TRUE(alice.hears("Bob says five"));
     EXPECT_EQ(alice.message.replaces.view(), id.view());
+    // He may not change the subject, and tells one of them that he has.
+    bob.accounts->send(bob.account,
+                       "<message type='chat' to='kitchen@rooms.example.test/Alice'>"
+                       "<subject>Party</subject></message>");
     bob.rooms->sendMessageRetraction(bob.room, id);
-    EXPECT_TRUE(alice.hears("Bob takes back " + std::string(id)));
+    const std::string last = "Bob takes back " + std::string(id);
+    EXPECT_TRUE(alice.until([&] { return !alice.heard.empty() && alice.heard.back() == last; }));
+    EXPECT_EQ(std::count(alice.heard.begin(), alice.heard.end(), "subject: Party"), 0);
     alice.rooms->changeSubject(alice.room, "Dinner");
     EXPECT_TRUE(bob.hears("subject: Dinner"));
 
