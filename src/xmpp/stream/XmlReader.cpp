@@ -11,6 +11,8 @@ namespace {
 constexpr std::size_t kDeepest = 100;
 constexpr int kMostAttributes = 500;  ///< and namespaces
 constexpr std::size_t kLongestStanza = 10 << 20;
+/// Its elements, each with its namespace. A stranger's message of 200 KB could ask for gigabytes.
+constexpr std::size_t kLargestStanza = 50 << 20;
 /// A parser keeps each name that it has seen for as long as it lives.
 constexpr std::size_t kMostNames = 1 << 20;
 
@@ -35,7 +37,7 @@ public:
             auto& parser = *static_cast<Parser*>(self);
             if (parser.mOpen.empty()) parser.keep(name, prefix, namespaceCount, namespaces);
             const bool isCut = count + namespaceCount > kMostAttributes;
-            parser.open(textOf(name), textOf(ns), prefix != nullptr, isCut, count, attributes);
+            parser.open(name, ns, prefix != nullptr, isCut, count, attributes);
         };
         calls.endElementNs = [](void* self, const xmlChar*, const xmlChar*, const xmlChar*) {
             static_cast<Parser*>(self)->close();
@@ -102,24 +104,28 @@ private:
 
     /// Strangers write most of what is in a stanza, and a server that ends the stream for it gets
     /// no second chance: it delivers the same at the next login.
-    bool isUsable(const std::string& name, const std::string& ns, bool hasPrefix,
-                  bool isCut) const {
-        if (mOpen.size() > kDeepest || ns == kReserved) return false;
-        if (hasPrefix && ns.empty()) return false;  // nobody has declared it
+    bool isUsable(const Element& element, bool hasPrefix, bool isCut) const {
+        if (mOpen.size() > kDeepest || element.ns() == kReserved) return false;
+        if (hasPrefix && element.ns().empty()) return false;  // nobody has declared it
         // A stanza itself must be counted, and answered.
         if (isCut && mOpen.size() > 1) return false;
-        return name.find(':') == std::string::npos;
+        return element.name().find(':') == std::string::npos;
     }
 
-    void open(std::string name, std::string ns, bool hasPrefix, bool isCut, int count,
+    void open(const xmlChar* name, const xmlChar* ns, bool hasPrefix, bool isCut, int count,
               const xmlChar** attributes) {
-        if (mLevelsLeftOut || !isUsable(name, ns, hasPrefix, isCut)) {
+        if (mOpen.size() == 1) mStanzaSize = 0;
+        Element element("");
+        if (!mLevelsLeftOut && mStanzaSize < kLargestStanza) {
+            element = Element(textOf(name), textOf(ns));
+            mStanzaSize += element.size();
+        }
+        if (!element || !isUsable(element, hasPrefix, isCut)) {
             if (mOpen.empty()) return refuse();
             mHasLeftOut = true;
             ++mLevelsLeftOut;
             return;
         }
-        Element element(std::move(name), std::move(ns));
         for (int i = 0; i < count; ++i, attributes += 5) {
             // Name, prefix and namespace, then where the value begins and ends.
             const std::string prefix = textOf(attributes[1]);
@@ -153,6 +159,7 @@ private:
     std::deque<Event>& mEvents;
     TagTrimmer mTrimmer{kMostAttributes};
     std::vector<Element> mOpen;
+    std::size_t mStanzaSize = 0;     ///< in memory, of the elements so far
     std::size_t mLevelsLeftOut = 0;  ///< open elements that nobody will see
     bool mHasLeftOut = false;
     std::string mOpening;

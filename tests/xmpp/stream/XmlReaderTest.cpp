@@ -99,6 +99,17 @@ TEST(XmlReader, ReadsAnyNumberOfAttributesInGoodTime) {
     }
 }
 
+/// Every element has its namespace, so few bytes can ask for gigabytes.
+TEST(XmlReader, NoStanzaFillsTheMemory) {
+    std::string message = "<message><x xmlns='" + std::string(100'000, 'n') + "'>";
+    for (int i = 0; i < 5'000; ++i) message += "<a/>";
+    XmlReader reader;
+    ASSERT_TRUE(reader.read(kOpening + message + "</x></message><iq><query>text</query></iq>"));
+    reader.next();
+    EXPECT_LT(reader.next()->element.size(), 100'000'000u);
+    EXPECT_EQ(reader.next()->element.child("query").text(), "text");
+}
+
 TEST(XmlReader, ForgetsTheNamesOfLongAgo) {
     XmlReader reader;
     ASSERT_TRUE(reader.read(kOpening));
