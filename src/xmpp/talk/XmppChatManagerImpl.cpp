@@ -372,14 +372,7 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
         mAccount.stream()->send(std::move(answer));
     }
     if (const Element& receipt = message.child("received", kReceipts); mUsesReceipts && receipt) {
-        MessageDeliveredEvent event;
-        event.messageId = receipt.attribute("id");
-        event.message = chat.outgoing.handleOf(receipt.attribute("id"));
-        event.threadId = message.child("thread").text();
-        event.from = message.attribute("from");
-        stamp(event, message);
-        fire(chat.handle, "XmppChatHandler::onMessageDelivered",
-             &XmppChatHandler::onMessageDelivered, event);
+        takeDelivery(chat, message, receipt.attribute("id"));
     }
     const Element& marker =
         message.child(mIsLegacy ? "acknowledged" : "displayed", Xmpp::XMLNS_CHAT_MARKERS);
@@ -391,6 +384,20 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
         stamp(event, message);
         fire(chat.handle, "XmppChatHandler::onMessageRead", &XmppChatHandler::onMessageRead, event);
     }
+}
+
+/// What the peer has, the server had, though its own word may still be under way or lost.
+void XmppChatManagerImpl::takeDelivery(const XmppChatInfo& chat, const Element& message,
+                                       const std::string& id) {
+    mSent.takeDelivery(id);
+    MessageDeliveredEvent event;
+    event.message = chat.outgoing.handleOf(id);
+    event.messageId = id;
+    event.threadId = message.child("thread").text();
+    event.from = message.attribute("from");
+    stamp(event, message);
+    fire(chat.handle, "XmppChatHandler::onMessageDelivered", &XmppChatHandler::onMessageDelivered,
+         event);
 }
 
 void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message) {
@@ -411,15 +418,7 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     if (events.child("delivered")) {
         LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
                "message delivery confirmation from " << message.attribute("from") << ", id=" << id);
-        mSent.takeDelivery(id);
-        MessageDeliveredEvent event;
-        event.message = sent;
-        event.messageId = id;
-        event.threadId = message.child("thread").text();
-        event.from = message.attribute("from");
-        stamp(event, message);
-        fire(chat.handle, "XmppChatHandler::onMessageDelivered",
-             &XmppChatHandler::onMessageDelivered, event);
+        takeDelivery(chat, message, id);
     }
     if (events.child("displayed")) {
         LOG_AT(

@@ -90,6 +90,8 @@ private:
     void tellError(XmppChatHandle chat, XmppChatMessageHandle refused,
                    const Xmpp::Element& message);
     void takeReceipts(XmppChatInfo& chat, const Xmpp::Element& message);
+    void takeDelivery(const XmppChatInfo& chat, const Xmpp::Element& message,
+                      const std::string& id);
     void takeEvents(XmppChatInfo& chat, const Xmpp::Element& message);
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
     /// False when there is nothing to read in it.

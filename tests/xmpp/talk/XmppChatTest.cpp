@@ -170,6 +170,22 @@ TEST_F(XmppChatTest, TellsOfLostMessagesAfterTheirChatToo) {
     EXPECT_EQ(alice.refused, std::vector{message});
 }
 
+/// Or it fails afterwards, when the server restarts before it has told that it had the message.
+TEST_F(XmppChatTest, WhatThePeerHasIsSent) {
+    Xmpp::Prosody::Options options;
+    options.modules = "\"limits\";";  // as Debian's: it takes its time with these answers
+    options.global = "limits = { c2s = { rate = \"10kb/s\" } }";
+    Xmpp::Prosody server(options);
+    ChatPhone alice("alice", server.port, false), bob("bob", server.port, false);
+    ASSERT_TRUE(alice.enable() && bob.enable()) << server.log();
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, bob.address);
+    alice.chats->start(chat);
+    for (const char* text : {"one", "two", "three"}) alice.chats->sendMessage(chat, text, "", "");
+    ASSERT_TRUE(alice.until([&] { return alice.delivered.size() == 3; })) << server.log();
+    EXPECT_EQ(alice.sent, alice.delivered);
+}
+
 TEST_F(XmppChatTest, AllDevicesHearUntilTheirUserAnswersOnOne) {
     Xmpp::Prosody server;
     ChatPhone alice("alice", server.port, true), desk("bob", server.port, true),
