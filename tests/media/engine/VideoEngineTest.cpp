@@ -516,6 +516,11 @@ TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
     const auto left =
         viewers[1]->wait([](const auto& seen) { return seen.colour(.2, .2) != "red"; });
     EXPECT_EQ(left.colour(.75, .75), "blue");
+    // The last one's phone has no power any more.
+    wires.back()->end();
+    const auto alone =
+        viewers[0]->wait([](const auto& seen) { return seen.colour(.75, .75) == "green"; }, 13'000);
+    EXPECT_EQ(alone.colour(.25, .25), "green");
     host.conference->AddToConference(0, false);
     for (auto& wire : wires) wire->end();
     for (auto& caller : callers) caller.base->DeleteChannel(0);

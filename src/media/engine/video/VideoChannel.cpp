@@ -14,6 +14,7 @@ constexpr int kReportIntervalMs = 500;
 constexpr std::int64_t kBetweenRequestsMs = 300, kMostBetweenRequestsMs = 3000;
 constexpr std::int64_t kBetweenReportsMs = 100;  // for observers, whatever a peer sends
 constexpr std::int64_t kInStepMs = 1000;
+constexpr std::int64_t kGoneMs = 10'000;  // some report every five seconds, more or less
 constexpr int kLeastFrameRate = 8;
 constexpr int kPictureLoss = 1, kKeyFrameCommand = 3;
 
@@ -98,6 +99,10 @@ void VideoChannel::process() {
     if (nowMs - mInStepMs < kInStepMs) return;
     mInStepMs = nowMs;
     keepInStep();
+    // Whose phone has no power or network any more does not say so.
+    if (nowMs - std::max(mRtp.lastRtpMs(), mRtp.lastRtcpMs()) > kGoneMs) {
+        mNeighbours.conference.received(mId, nullptr);
+    }
 }
 
 void VideoChannel::keepInStep() {

@@ -45,7 +45,7 @@ void VideoConference::leave(int channel) {
 void VideoConference::received(int channel, const VideoFramePtr& picture) {
     const std::lock_guard lock(mMutex);
     const auto member = mMembers.find(channel);
-    if (member == mMembers.end()) return;
+    if (member == mMembers.end() || member->second.latest == picture) return;
     member->second.latest = picture;
     for (const auto& [id, other] : mMembers) {
         if (id != channel && other.group == member->second.group) other.sender->wake();

@@ -19,7 +19,7 @@ public:
     void join(int channel, int group, VideoSender& sender);
     void leave(int channel);
 
-    /// On the channel's decoding thread; null once that has ended: others see the member no more.
+    /// On the channel's decoding thread. Null, on any: others see the member no more.
     void received(int channel, const VideoFramePtr& picture);
 
     /// What a channel sends, on its coding thread; null without any picture. Who is in no group, or
