@@ -138,13 +138,24 @@ TEST(SendBudget, ComesBackSoonAfterTheLineWasAway) {
     }
 }
 
+TEST(SendBudget, BeginsWithoutFillingALongQueue) {
+    constexpr int kNarrow = 600;
+    NarrowLine line(0, 1500, 500);
+    line.run(kNarrow, 1);
+    EXPECT_LT(line.queueMs(kNarrow), 300);
+}
+
 // The sound of the call waits in it, too.
 TEST(SendBudget, EmptiesTheQueueOfALineThatHasBecomeNarrow) {
-    constexpr int kNarrow = 150;
-    NarrowLine line(0, 1500, 500);
-    line.run(1000, 30);
-    line.run(kNarrow, 3);
-    EXPECT_LT(line.queueMs(kNarrow), 300);
+    constexpr int kNarrow = 150, kTimes = 10;
+    double queueMs = 0;
+    for (int i = 0; i < kTimes; ++i) {  // it may happen shortly before a report or after it
+        NarrowLine line(0, 1500, 500);
+        line.run(1000, 25 + i);
+        line.run(kNarrow, 3);
+        queueMs += line.queueMs(kNarrow) / kTimes;
+    }
+    EXPECT_LT(queueMs, 300);
 }
 
 TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {

@@ -9,6 +9,7 @@ namespace {
 
 constexpr double kLastingLoss = 0.04, kSuddenLoss = 0.35;         // beyond the line's
 constexpr double kGrowth = 1.08, kGrowthNearFailure = 1.02;       // in a second
+constexpr double kGrowthToStart = 2.2;                            // the same
 constexpr double kLeastGrowth = 40'000, kLeastGrowthNear = 4000;  // at low rates
 constexpr double kNear = 0.85, kBeyond = 1.15;                    // of the rate that failed
 constexpr double kRemembered = 0.55;                              // of a loss, after a second
@@ -19,7 +20,8 @@ constexpr double kAfterLongQueue = 0.5;  // the sound needs as much as before
 constexpr double kLeastLeft = 0.6;
 constexpr double kTried = 0.6, kSurelyLeft = 0.12;  // of what the line carried
 constexpr double kLeast = 50'000;
-constexpr double kPeak = 2.5;  // times the rate
+constexpr double kUntilTold = 500'000;  // nobody knows the line yet
+constexpr double kPeak = 2.5;           // times the rate
 constexpr double kLongestInterval = 5;
 constexpr int kQueueMs = 60, kLongQueueMs = 300;
 constexpr int kOwnQueueMs = 6000;
@@ -37,7 +39,7 @@ SendRate::Limits SendRate::usual(int width, int height) {
 }
 
 void SendRate::setLimits(const Limits& limits) {
-    if (mRate == 0) mRate = limits.start;
+    if (mRate == 0) mRate = std::min<double>(limits.start, kUntilTold);
     mLimits = limits;
 }
 
@@ -153,6 +155,10 @@ void SendRate::giveWay(const Report& report, bool isQueue, std::int64_t nowMs) {
 
 void SendRate::grow(const Report& report, double seconds) {
     if (report.sent < kMostUnused * mRate) return;  // nobody knows whether there is room for more
+    if (mGaveWayMs == 0 && mRate < mLimits.start) {
+        mRate = std::min<double>(mRate * std::pow(kGrowthToStart, seconds), mLimits.start);
+        return;
+    }
     if (mRate > kBeyond * mFailed) mFailed = 0;
     const bool isNear = mFailed > 0 && mRate >= kDraining * mFailed;
     const double least = (isNear ? kLeastGrowthNear : kLeastGrowth) * std::min(seconds, 1.0);

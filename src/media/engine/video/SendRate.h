@@ -11,7 +11,9 @@ inline namespace engine {
 /// How much a channel may send. When a queue grows on the way, or much is lost, it goes down at
 /// once to what came through; it comes up again slowly, more so near the rate that failed. A loss
 /// that stays when less is sent is the line's own, and costs nothing; a line that was away for a
-/// moment costs little. Rates are in bit/s. Belongs to one thread.
+/// moment costs little. It begins low, and is soon where it is to start if that comes through: a
+/// queue that fills at once would keep pictures back for seconds. Rates are in bit/s. Belongs to
+/// one thread.
 class SendRate {
 public:
     struct Limits {
