@@ -42,9 +42,8 @@ namespace PeerConnection {
 ///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
 ///   candidates, too.
 /// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
-/// - A TURN server that is started anew forgets its connections. `onError` tells whoever used it
-/// that
-///   there is no path; his next offer, or answer, finds another.
+/// - A TURN server that is started anew forgets its connections. `onError` then says that there is
+///   no path, and the next offer or answer finds another.
 /// - No event says that the connection stands; an audio callback hears the peer's first sound.
 /// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
 ///
