@@ -358,6 +358,10 @@ void XmppChatManagerImpl::tellError(XmppChatHandle chat, XmppChatMessageHandle r
                                     const Element& message) {
     const std::string& type = message.child("error").attribute("type");
     if (message.attribute("id").empty() || type.empty() || type == "continue") return;
+    // The server gives up a device that has gone without a word, and the reader has it on another.
+    // What he refuses himself comes from a device.
+    const bool isServers = Xmpp::Jid(message.attribute("from")).resource().empty();
+    if (isServers && mDelivered.find(message.attribute("id"))) return;
     fire(
         chat, "XmppChatHandler::onMessageDeliveryError", &XmppChatHandler::onMessageDeliveryError,
         MessageDeliveryErrorEvent{refused, MessageDeliveryStatus_Error, message.attribute("from")});
@@ -390,6 +394,7 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
 void XmppChatManagerImpl::takeDelivery(const XmppChatInfo& chat, const Element& message,
                                        const std::string& id) {
     mSent.takeDelivery(id);
+    if (!keptId(id).empty()) mDelivered.set(id, {});
     MessageDeliveredEvent event;
     event.message = chat.outgoing.handleOf(id);
     event.messageId = id;

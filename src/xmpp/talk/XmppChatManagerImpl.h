@@ -120,7 +120,8 @@ private:
     std::set<std::pair<Xmpp::Jid, XmppChatHandle>> mStarted;       ///< by the peer's bare address
     std::deque<std::pair<XmppChatHandle, RecentMessages>> mEnded;  ///< what we wrote in them
     SentMessages mSent;
-    RecentMap<std::string, std::monostate> mTaken{1000};  ///< messages, by sender, id and text
+    RecentMap<std::string, std::monostate> mTaken{1000};      ///< messages, by sender, id and text
+    RecentMap<std::string, std::monostate> mDelivered{1000};  ///< ids of what readers have
     std::vector<Xmpp::Subscription> mSubscriptions;
 
     // As the settings were when the account connected.

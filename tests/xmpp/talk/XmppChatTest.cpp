@@ -3,6 +3,7 @@
 #include <orvane/XmppIMCommandManager.h>
 
 #include "base/Tuple.h"
+#include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
 
 namespace Orvane {
@@ -221,6 +222,31 @@ TEST_F(XmppChatTest, AllDevicesHearUntilTheirUserAnswersOnOne) {
     ASSERT_TRUE(alice.until([&] { return alice.delivered.size() == 3; }));
     alice.chats->sendMessage(chat, "Hello?", "", "");
     EXPECT_TRUE(hears(desk, 3) && hears(laptop, 2)) << server.log();
+}
+
+TEST_F(XmppChatTest, OneDeviceThatIsGoneDoesNotMakeAMessageLost) {
+    Xmpp::Prosody::Options options;
+    options.global = "smacks_hibernation_time = 1";
+    Xmpp::Prosody server(options);
+    Xmpp::Relay line(server.port);
+    ChatPhone alice("alice", server.port, false), desk("bob", server.port, false),
+        laptop("bob", line.port, false);
+    laptop.settings.enableStreamResumption = true;
+    laptop.accounts->configureDefaultAccountSettings(laptop.account, laptop.settings);
+    laptop.accounts->applySettings(laptop.account);
+    ASSERT_TRUE(alice.enable() && desk.enable() && laptop.enable()) << server.log();
+    line.cut();
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, desk.address);
+    alice.chats->start(chat);
+    alice.chats->sendMessage(chat, "Are you there?", "", "");
+    ASSERT_TRUE(alice.until([&] { return !alice.delivered.empty(); })) << server.log();
+    ASSERT_TRUE(alice.until([&] {
+        return server.log().find("hibernating too long") != std::string::npos;
+    })) << server.log();
+    alice.chats->sendMessage(chat, "I see", "", "");
+    ASSERT_TRUE(alice.until([&] { return alice.delivered.size() == 2; })) << server.log();
+    EXPECT_TRUE(alice.refused.empty());
 }
 
 /// The server keeps both the message and the goodbye behind it.
