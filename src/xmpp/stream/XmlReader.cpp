@@ -11,8 +11,9 @@ namespace {
 constexpr std::size_t kDeepest = 100;
 constexpr int kMostAttributes = 500;  ///< and namespaces
 constexpr std::size_t kLongestStanza = 10 << 20;
-/// Its elements, each with its namespace. A stranger's message of 200 KB could ask for gigabytes.
-constexpr std::size_t kLargestStanza = 50 << 20;
+constexpr std::size_t kLargestStanza = 50 << 20;  ///< its elements in memory
+/// Each element has a copy: in a stranger's message of 200 KB these could take gigabytes.
+constexpr std::size_t kLongestNamespace = 256;
 /// A parser keeps each name that it has seen for as long as it lives.
 constexpr std::size_t kMostNames = 1 << 20;
 
@@ -107,6 +108,7 @@ private:
     bool isUsable(const Element& element, bool hasPrefix, bool isCut) const {
         if (mOpen.size() > kDeepest || element.ns() == kReserved) return false;
         if (hasPrefix && element.ns().empty()) return false;  // nobody has declared it
+        if (element.ns().size() > kLongestNamespace) return false;
         // A stanza itself must be counted, and answered.
         if (isCut && mOpen.size() > 1) return false;
         return element.name().find(':') == std::string::npos;

@@ -13,8 +13,8 @@ namespace Orvane::Xmpp {
 
 /// Cuts a stream of XML into its elements, as RFC 6120 allows them: without document types,
 /// comments and instructions, at most 10 MiB each. What is XML and cannot be used is left out where
-/// it stands: more than 100 levels or 500 attributes, names that belong to no namespace, and what
-/// would make a stanza larger than 50 MiB in memory.
+/// it stands: more than 100 levels or 500 attributes, names that belong to no namespace or to one
+/// of more than 256 characters, and what would make a stanza larger than 50 MiB in memory.
 class XmlReader {
 public:
     XmlReader();

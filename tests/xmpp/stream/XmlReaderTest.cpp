@@ -64,6 +64,7 @@ TEST(XmlReader, LeavesOutWhatCannotBeUsed) {
              Case{"<" + longName + " " + longName + "='x'/>", 1},
              Case{"<undeclared:x>text<y/></undeclared:x>", 0},
              Case{"<xml:x/>", 0},
+             Case{"<x xmlns='" + longName + "'><y/></x>", 0},  // each element in it has a copy
              Case{"<s:x:y xmlns:s='urn:s'/><:x/>", 0},  // names that we could not write either
              Case{"<x" + attributes + "/>", 0},
              Case{deep, 1},
@@ -99,12 +100,11 @@ TEST(XmlReader, ReadsAnyNumberOfAttributesInGoodTime) {
     }
 }
 
-/// Every element has its namespace, so few bytes can ask for gigabytes.
 TEST(XmlReader, NoStanzaFillsTheMemory) {
-    std::string message = "<message><x xmlns='" + std::string(100'000, 'n') + "'>";
-    for (int i = 0; i < 5'000; ++i) message += "<a/>";
+    std::string message = "<message>";
+    for (int i = 0; i < 1'000'000; ++i) message += "<a/>";
     XmlReader reader;
-    ASSERT_TRUE(reader.read(kOpening + message + "</x></message><iq><query>text</query></iq>"));
+    ASSERT_TRUE(reader.read(kOpening + message + "</message><iq><query>text</query></iq>"));
     reader.next();
     EXPECT_LT(reader.next()->element.size(), 100'000'000u);
     EXPECT_EQ(reader.next()->element.child("query").text(), "text");
