@@ -47,7 +47,8 @@ public:
                                                   const SipAccountSettings& settings,
                                                   NetworkTransport transport) = 0;
     /// An enabled account registers anew if it has to, which ends its calls: for another
-    /// `displayName`, too. One that could not start (Status_Failure) also wants `enable`.
+    /// `displayName`, too. One that is not registered does so for any change. One that could not
+    /// start (Status_Failure) also wants `enable`.
     virtual int applySettings(SipAccountHandle account) = 0;
 
     /// Unregisters first. The account's handler hears of that and can be removed afterwards.

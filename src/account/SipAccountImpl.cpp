@@ -24,6 +24,9 @@ constexpr int kSuccess = 0;
 
 constexpr std::uint32_t kShutdownPatienceMs = 5000;
 
+/// A server that has said nothing yet may not be the right one: new settings shall not wait for it.
+constexpr std::uint32_t kRestartPatienceMs = 1000;
+
 template <typename Map>
 const SipAccountSettings* settingsFor(const Map& map, NetworkTransport network) {
     auto entry = map.find(network);
@@ -115,7 +118,8 @@ int SipAccountImpl::applySettings() {
     const NetworkTransport network = networkTransport();
     const SipAccountSettings& next = *settingsFor(mConfigured, network);
     mSettings.try_emplace(TransportNone);
-    if (needsRestart(getSettings(), next)) {
+    const bool hasNothingToLose = isEnabled() && !isInService() && !hasCalls();
+    if (needsRestart(getSettings(), next) || (hasNothingToLose && !isSame(getSettings(), next))) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountSettings for transport " << network << ", mHandle=" << mHandle << ":"
                                                    << InLines(next));
@@ -348,8 +352,10 @@ int SipAccountImpl::disable(bool force) {
 }
 
 void SipAccountImpl::restart() {
+    const bool isKnown = isInService();
     disable(false);
     mAfterShutdown = AfterShutdown::Enable;
+    if (!isKnown) awaitShutdown(kRestartPatienceMs);
 }
 
 void SipAccountImpl::beginShutdown() {
@@ -360,7 +366,11 @@ void SipAccountImpl::beginShutdown() {
     mRegistration->end();
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "SipAccountImpl::disable initiating dum shutdown");
     mStack->dum()->shutdown(this);
-    mShutdownTimer.expires_from_now(kShutdownPatienceMs);
+    awaitShutdown(kShutdownPatienceMs);
+}
+
+void SipAccountImpl::awaitShutdown(std::uint32_t patienceMs) {
+    mShutdownTimer.expires_from_now(patienceMs);
     mShutdownTimer.async_wait(this, 0, nullptr);
 }
 

@@ -211,7 +211,13 @@ private:
     int failToStart(const char* what, const std::exception& why,
                     SipAccountStatusChangedEvent::Status status);
     void addFeatures();
+    /// Registered, as far as we know, or in no need of that.
+    bool isInService() const {
+        return mLastStatus == SipAccountStatusChangedEvent::Status_Registered ||
+               mLastStatus == SipAccountStatusChangedEvent::Status_Refreshing;
+    }
     void beginShutdown();
+    void awaitShutdown(std::uint32_t patienceMs);
     void onDumCanBeDeleted() override;
     void onTimer(unsigned short timerId, void*) override;
     void forceShutDown();

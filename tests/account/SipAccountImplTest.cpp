@@ -150,6 +150,27 @@ TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
     EXPECT_EQ(feature.shutdowns, 1);
 }
 
+/// Whatever was wrong may be right now, also what others keep until their next start.
+TEST_F(SipAccountImplTest, TriesNewSettingsSoonWhileItIsNotRegistered) {
+    const std::pair<int, Status::Status> answers[] = {{403, Status::Status_Unregistered},
+                                                      {503, Status::Status_WaitingToRegister},
+                                                      {0, Status::Status_Registering}};
+    for (const auto& [code, status] : answers) {
+        ScriptedRegistrar strict({.code = code});
+        TestAccount newcomer;
+        settings = TestAccount::settings(strict.port, SipAccountTransport_UDP);
+        settings.minimumRegistrationIntervalSeconds = 60;
+        newcomer.apply(settings);
+        newcomer.onWorker([&] { newcomer->enable(); });
+        newcomer.awaitStatus(status);
+        EXPECT_TRUE(newcomer.await([&] { return !strict.requests().empty(); }));
+        settings.useInstanceId = !settings.useInstanceId;
+        newcomer.apply(settings);
+        const Status registered = newcomer.awaitStatus(Status::Status_Registered, 1, 4000);
+        EXPECT_EQ(registered.signalingStatusCode, 200u) << code;
+    }
+}
+
 TEST_F(SipAccountImplTest, RegistersForSomeTimeAlsoWithoutAnInterval) {
     settings.registrationIntervalSeconds = 0;
     enable(settings);
