@@ -1,9 +1,12 @@
 #include "DatagramSocket.h"
 
+#include <linux/errqueue.h>
+#include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <cstring>
 #include <system_error>
 
 #include "TransportLog.h"
@@ -126,7 +129,10 @@ std::span<std::uint8_t> DatagramSocket::receive(std::span<std::uint8_t> buffer,
         ++mMetrics.receives;
         const auto size = recvmsg(mDescriptor, &message, 0);
         if (size < 0) {
-            reportReceiveError(errno, error);
+            const int number = errno;
+            if (mNotesRefusals) readRefusals();  // until then the socket seems to be readable
+            if (number == ECONNREFUSED) continue;
+            reportReceiveError(number, error);
             return {};
         }
         ++mMetrics.receiveSuccess;
@@ -139,6 +145,34 @@ std::span<std::uint8_t> DatagramSocket::receive(std::span<std::uint8_t> buffer,
         if (size == 0 || (message.msg_flags & MSG_TRUNC) != 0) continue;
         source = resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(from));
         return buffer.first(static_cast<std::size_t>(size));
+    }
+}
+
+void DatagramSocket::noteRefusals(bool on) {
+    mNotesRefusals = on;
+    mRefusedBy.reset();
+    const int value = on;
+    const bool isV4 = mLocal.isV4();
+    setsockopt(mDescriptor, isV4 ? IPPROTO_IP : IPPROTO_IPV6, isV4 ? IP_RECVERR : IPV6_RECVERR,
+               &value, sizeof value);
+}
+
+void DatagramSocket::readRefusals() {
+    for (;;) {
+        sockaddr_storage to{};
+        alignas(cmsghdr) char details[256];
+        msghdr message{};
+        message.msg_name = &to;
+        message.msg_namelen = sizeof to;
+        message.msg_control = details;
+        message.msg_controllen = sizeof details;
+        if (recvmsg(mDescriptor, &message, MSG_ERRQUEUE) < 0) return;
+        const cmsghdr* const head = CMSG_FIRSTHDR(&message);
+        if (!head || head->cmsg_len < CMSG_LEN(sizeof(sock_extended_err))) continue;
+        sock_extended_err why;
+        std::memcpy(&why, CMSG_DATA(head), sizeof why);
+        if (why.ee_errno != ECONNREFUSED) continue;
+        mRefusedBy = resip::GenericIPAddress(reinterpret_cast<const sockaddr&>(to));
     }
 }
 

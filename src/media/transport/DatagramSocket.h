@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "asio_error_code.h"
@@ -33,12 +34,18 @@ public:
     std::span<std::uint8_t> receive(std::span<std::uint8_t> buffer, resip::GenericIPAddress& source,
                                     reTurn::asio_error_code& error);
 
+    /// Whether refusals are written down: hosts send them when nobody listens at the port. Each may
+    /// cost the datagram that is sent next. For the reactor alone, like the question.
+    void noteRefusals(bool on);
+    bool isRefusedBy(const resip::GenericIPAddress& peer) const { return mRefusedBy == peer; }
+
     int descriptor() const noexcept { return mDescriptor; }
     const resip::GenericIPAddress& localAddress() const noexcept { return mLocal; }
 
 private:
     DatagramSocket(int descriptor, const resip::GenericIPAddress& local);
     void countSendError(int error);
+    void readRefusals();
     void reportReceiveError(int number, reTurn::asio_error_code& error);
 
     struct Metrics {
@@ -53,6 +60,8 @@ private:
     Metrics mMetrics{};
     std::atomic<std::uint32_t> mErrorsInARow{0};
     bool mReceiveFailed = false;
+    bool mNotesRefusals = false;
+    std::optional<resip::GenericIPAddress> mRefusedBy;
 };
 
 }  // namespace flowmanager

@@ -13,6 +13,7 @@ using reTurn::TurnAsyncSocket;
 
 namespace {
 
+constexpr unsigned kRtp = 1;
 constexpr unsigned kRtcp = 2;
 
 // How much later than its address the server may tell the relay.
@@ -437,7 +438,17 @@ void FlowImpl::setPath(const std::optional<DtlsAssociations::Peer>& path) {
     mPath = path;
     mReceiver.setPeer(path ? std::optional(path->address) : std::nullopt);
     mStream->publishRoutes();
+    watchPeer();
     beginDtls();
+}
+
+void FlowImpl::watchPeer() {
+    mWatch = nullptr;
+    SendRoute route;
+    const bool isWanted = mComponent == kRtp && mPath && !mPath->viaRelay && !mStream->usesIce();
+    if (!isWanted || !mSocket->describeRoute(route)) return;
+    mWatch = std::make_unique<PeerWatch>(*mReactor, route.socket, route.to,
+                                         [this] { mStream->onRelayLost(); });
 }
 
 void FlowImpl::publishRoute() {
@@ -652,6 +663,7 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
 void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> data) {
     const bool isRtcp = mComponent == kRtcp || (mStream->isRtcpMuxed() && looksLikeRtcp(data));
     const MediaReceiver::Packet packet{source, data, isRtcp};
+    if (mWatch) mWatch->onHeard();
     auto srtp = mStream->inboundSession();
     if (!srtp && mDtls) srtp = mDtls->inboundSession();
     if (srtp) {
@@ -677,6 +689,7 @@ void FlowImpl::shutdown() {
     mSender->publish(nullptr);
     mDtls = nullptr;  // says goodbye
     mFurther.clear();
+    mWatch = nullptr;
     if (mSocket) {
         mSocket->disableTurnAsyncHandler();
         std::exchange(mSocket, nullptr)->close();

@@ -8,6 +8,7 @@
 #include "Flow.h"
 #include "FurtherReceivers.h"
 #include "MediaReceiver.h"
+#include "PeerWatch.h"
 #include "RouteSender.h"
 #include "TurnAsyncSocket.h"
 #include "TurnAsyncSocketHandler.h"
@@ -149,6 +150,7 @@ private:
     /// Nothing when no packet could get there.
     std::optional<DtlsAssociations::Peer> peerAt(const resip::GenericIPAddress& told) const;
     void setPath(const std::optional<DtlsAssociations::Peer>& path);
+    void watchPeer();
     void beginDtls();
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;
@@ -167,6 +169,7 @@ private:
     MediaStreamImpl* mStream;  ///< null after `shutdown`
     std::shared_ptr<reTurn::TurnAsyncSocket> mSocket;
     MediaReceiver mReceiver;
+    std::unique_ptr<PeerWatch> mWatch;  ///< null: nobody, or somebody whom ICE has found
     State mState = State::Unconnected;
     std::uint8_t mPortProperties = reTurn::TurnAsyncSocket::kNoPortProperties;
     std::uint64_t mReservationToken = 0;

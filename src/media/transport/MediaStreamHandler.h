@@ -20,7 +20,8 @@ public:
     virtual void onMediaStreamReady(MediaStream& stream, const RtpRtcpTuples& tuples) = 0;
     /// A code of asio_error_code, or the system's error number for a port that cannot be bound.
     virtual void onMediaStreamError(MediaStream& stream, unsigned code) = 0;
-    /// The TURN server has forgotten the relay that media need. A new stream gets another one.
+    /// A relay has forgotten us, be it a TURN server's or one that the peer's description names. A
+    /// new stream, of which the peer is told, finds another way.
     virtual void onRelayLost(MediaStream& stream) = 0;
     /// The RTCP candidates are empty when RTCP has no path of its own.
     virtual void onIceComplete(MediaStream& stream, const reTurn::IceCandidate& localRtp,

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <cerrno>
+#include <deque>
 
 #include "TestStream.h"
 
@@ -102,6 +103,41 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     stranger.send("another port of his");
     EXPECT_TRUE(a.log.waitFor("rtp another port of his"));
     EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
+}
+
+TEST(PlainFlow, NoticesWhenNobodyListensAnyMore) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    enum What { Leaves, IsMuted, WasNeverThere };
+    struct Pair {
+        Pair(FlowManager& manager, const std::string& address, What what)
+            : what(what), we(manager, {.address = address}), peer(manager, {.address = address}) {}
+        const What what;
+        TestStream we, peer;
+    };
+    std::deque<Pair> pairs;
+    pairs.emplace_back(manager, "127.0.0.1", Leaves);
+    pairs.emplace_back(manager, "::1", Leaves);
+    pairs.emplace_back(manager, "127.0.0.1", IsMuted);
+    pairs.emplace_back(manager, "127.0.0.1", WasNeverThere);
+    for (auto& [what, we, peer] : pairs) {
+        we.sendTo(peer.rtpAddress());
+        peer.sendTo(we.rtpAddress());
+        waitUntilReady(we.stream->rtpFlow()->sender());
+        waitUntilReady(peer.stream->rtpFlow()->sender());
+        if (what != WasNeverThere) peer.send("hello");
+        EXPECT_TRUE(what == WasNeverThere || we.log.waitFor("rtp hello"));
+        if (what != IsMuted) peer.stream = nullptr;
+    }
+    for (int i = 0; i < 90; ++i) {
+        for (Pair& pair : pairs) pair.we.send("on");
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    for (Pair& pair : pairs) {
+        const auto lines = pair.we.log.lines();
+        EXPECT_EQ(std::count(lines.begin(), lines.end(), "relay lost"), pair.what == Leaves)
+            << pair.what;
+    }
 }
 
 TEST(PlainFlow, PortThatIsTakenIsAnError) {
