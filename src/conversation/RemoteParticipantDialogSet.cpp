@@ -28,6 +28,9 @@ namespace {
 // that tells of it sooner, and from then on nobody can hold the call or change it.
 constexpr std::uint32_t kPeersChecksMs = 500;
 
+// The peer may have lost his relay, too, and notice it later.
+constexpr std::uint32_t kPeersRelayMs = 10'000;
+
 std::vector<resip::Data> addressesOf(const resip::SdpMedium& line) {
     std::vector<resip::Data> addresses;
     if (!line.connections().empty()) addresses.push_back(line.connections()[0].address);
@@ -189,12 +192,21 @@ void RemoteParticipantDialogSet::onFailed(unsigned code) {
 
 void RemoteParticipantDialogSet::onRelayLost() {
     if (!mManager) return;
+    mHasLostRelay = true;
     for (RemoteParticipant* leg : std::vector(mLegs)) {
         if (!hasLost(*leg)) mManager->onParticipantRelayLost(leg->handle());
     }
 }
 
-void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
+void RemoteParticipantDialogSet::onPath(bool found, bool controlling) {
+    if (found) mHasLostRelay = false;
+    if (mHasLostRelay && mManager) {
+        mManager->post(
+            [set = getHandle()] {
+                if (set.isValid()) static_cast<RemoteParticipantDialogSet&>(*set).tellOfSilence();
+            },
+            kPeersRelayMs);
+    }
     if (!controlling) {
         for (RemoteParticipant* leg : std::vector(mLegs)) {
             if (!hasLost(*leg)) leg->media().onMediaReady();
@@ -205,6 +217,13 @@ void RemoteParticipantDialogSet::onPath(bool /*found*/, bool controlling) {
                 if (set.isValid()) static_cast<RemoteParticipantDialogSet&>(*set).tellOfPath();
             },
             kPeersChecksMs);
+    }
+}
+
+void RemoteParticipantDialogSet::tellOfSilence() {
+    if (!mManager || !std::exchange(mHasLostRelay, false)) return;
+    for (RemoteParticipant* leg : std::vector(mLegs)) {
+        if (!hasLost(*leg)) mManager->onParticipantOutOfReach(leg->handle());
     }
 }
 

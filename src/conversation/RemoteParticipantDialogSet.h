@@ -108,6 +108,8 @@ private:
     void onRelayLost() override;
     void onPath(bool found, bool controlling) override;
     void tellOfPath();
+    /// Nothing was found that replaces a relay.
+    void tellOfSilence();
 
     std::shared_ptr<resip::SipMessage> makeInvite(const resip::SdpContents& offer);
     void sendInvite();
@@ -122,6 +124,7 @@ private:
     std::shared_ptr<ConversationProfile> mProfile;
     std::optional<resip::GenericIPAddress> mDirectPeer;  ///< whom no server hides
     std::unique_ptr<CallMedia> mMedia;
+    bool mHasLostRelay = false;  ///< and there is no other path yet
     /// Ours, for the whole call: many peers go on with the first, whatever a later offer names.
     std::vector<flowmanager::SrtpKey> mKeys[std::size(kMediaTypes)];
 

@@ -61,6 +61,13 @@ TEST(Relay, MayForgetACall) {
     EXPECT_TRUE(both([&] { return !doTalk(); }, 5000));
     relay = std::make_unique<resip::Coturn>(port, arguments);
     EXPECT_TRUE(both(doTalk, 30'000)) << heard();
+
+    std::vector<std::string> withOtherPassword = arguments;
+    withOtherPassword.push_back(std::string("--user=") + resip::Coturn::kUser + ":other");
+    relay = nullptr;
+    relay = std::make_unique<resip::Coturn>(port, withOtherPassword);
+    const auto isTold = [&] { return heard().find("error(nobody is heard") != std::string::npos; };
+    EXPECT_TRUE(both(isTold, 40'000)) << heard();
 }
 
 }  // namespace

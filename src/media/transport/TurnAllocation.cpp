@@ -268,9 +268,9 @@ void TurnAllocation::onFailed(const StunMessage& request, int error) {
 bool TurnAllocation::isLost(int error) const {
     // One that is silent may come back, with all that it knew. And some refuse to renew what still
     // works: credentials may run out during a long call.
-    const bool isRefused = error != asio_error_code::ResponseTimeout;
+    const bool isOver = error != asio_error_code::ResponseTimeout || mHasSubstitute;
     const bool isSilent = resip::Clock::monoMs() >= mDataMs + kSilenceMs;
-    return isRefused && isSilent && (mActivePeer || error == kAllocationMismatch);
+    return isOver && isSilent && (mActivePeer || error == kAllocationMismatch);
 }
 
 void TurnAllocation::onPeerAnswered(const StunMessage& request, int error) {

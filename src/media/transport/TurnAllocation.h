@@ -25,6 +25,8 @@ public:
     void disableHandler() { mHandler = nullptr; }
     void setCredentials(StunCredentials credentials) { mCredentials = std::move(credentials); }
 
+    /// Whether there are other servers: then one that is silent is not waited for.
+    void setHasSubstitute(bool has) { mHasSubstitute = has; }
     /// Asks `server`; see TurnAsyncSocket::createAllocation.
     void create(const StunTuple& server, bool isOverIpv6, unsigned lifetime, unsigned bandwidth,
                 std::uint8_t portProperties, std::uint64_t reservationToken);
@@ -80,6 +82,7 @@ private:
     StunCredentials mCredentials;
     State mState = State::None;
     StunTuple mServer;
+    bool mHasSubstitute = false;
     unsigned mLifetime = 0;       ///< seconds
     std::uint64_t mExpiryMs = 0;  ///< when the server forgets it
     std::uint64_t mDataMs = 0;    ///< when it last brought something

@@ -163,6 +163,7 @@ void TurnAsyncUdpSocket::onResolved(unsigned short, const std::vector<resip::Tup
         if (address.ipVersion() != mLocal.getAddress().ipVersion()) continue;
         mServers.push_back(StunTuple(StunTuple::UDP, address));
     }
+    mAllocation.setHasSubstitute(mServers.size() > 1);
     if (!mHandler) return;
     if (!useNextServerAddress()) return mHandler->onConnectFailure({asio_error_code::HostNotFound});
     mHandler->onConnectSuccess(mConnected);
