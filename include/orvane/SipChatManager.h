@@ -12,7 +12,8 @@ namespace SipChat {
 using SipAccount::SipAccountHandle;
 
 /// Chats between two people over SIP accounts, with a connection of their own. Messages can be as
-/// long as 10 MB; each side sees what was delivered, what was read and who is typing.
+/// long as 10 MB, and short ones overtake those on their way; each side sees what was delivered,
+/// what was read and who is typing.
 ///
 ///     chats->setHandler(account, &handler);  // before the account is enabled
 ///     const SipChatHandle chat = chats->createChat(account);

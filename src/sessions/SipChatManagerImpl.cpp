@@ -80,7 +80,8 @@ void SipChatManagerImpl::sendMessage(
     message.contentHeaders.emplace_back("Content-Type", CpmHelper::mimeToString(CPM::mimeOf(type)));
     message.body = content.view();
     SipChatInfo::Sent sent{SipChatInfo::Sent::Kind::Text, id, {}};
-    if (content.empty() || !chat.send(sent, message.encode())) onSent(chat, sent, false);
+    if (content.empty() || !chat.send(sent, message.encode())) return onSent(chat, sent, false);
+    onMessageSent(&chat);  // what the user types while it is on its way is the next one
 }
 
 void SipChatManagerImpl::notify(SipChatInfo& chat, const std::string& id,
@@ -104,7 +105,6 @@ void SipChatManagerImpl::onSent(SipChatInfo& chat, const SipChatInfo::Sent& sent
                                 bool isDelivered) {
     using Kind = SipChatInfo::Sent::Kind;
     if (sent.kind == Kind::Text) {
-        onMessageSent(&chat);
         if (!isDelivered) {
             return tell(chat, "SipChatHandler::onSendMessageFailure",
                         &SipChatHandler::onSendMessageFailure, SendMessageFailureEvent{sent.id});

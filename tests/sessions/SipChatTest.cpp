@@ -116,8 +116,13 @@ TEST_F(SipChatTest, TwoPeopleWriteReadAndType) {
 
     bob->chats->setIsComposingMessage(bob->chat, MimeType_TextPlain, nullptr, 60, 10);
     EXPECT_TRUE(alice->until("typing2", *bob));
-    bob->chats->sendMessage(bob->chat, "Hello!", MimeType_TextPlain, nullptr, {});
-    EXPECT_TRUE(alice->until("typing1 got:Hello!", *bob)) << alice->log;
+    const auto hello =
+        std::string(bob->chats->sendMessage(bob->chat, "Hello!", MimeType_TextPlain, nullptr, {}));
+    // He begins the next one before it has arrived, and thinks better of it.
+    bob->chats->setIsComposingMessage(bob->chat, MimeType_TextPlain, nullptr, 60, 10);
+    EXPECT_TRUE(bob->until("sent:" + hello, *alice));
+    bob->chats->setIsComposingMessage(bob->chat, MimeType_TextPlain, nullptr, 60, 0);
+    EXPECT_TRUE(alice->until("typing1 got:Hello! typing2 typing1", *bob)) << alice->log;
 
     const auto empty =
         std::string(alice->chats->sendMessage(alice->chat, "", MimeType_TextPlain, nullptr, {}));
