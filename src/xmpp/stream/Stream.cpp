@@ -32,6 +32,11 @@ constexpr const char* kCompressFeature = "http://jabber.org/features/compress";
 constexpr const char* kLegacyLogin = "jabber:iq:auth";
 constexpr const char* kLegacyLoginFeature = "http://jabber.org/features/iq-auth";
 
+/// Of compressed bytes, before others have their turn: each can become a thousand.
+constexpr std::size_t kMostUnpacked = 4096;
+/// They wait only behind a flood of stanzas.
+constexpr std::size_t kMostPacked = 10 << 20;
+
 /// From the connection to the end of the login. A server that says nothing would hold us for ever.
 constexpr std::uint32_t kLoginPatienceMs = 60'000;
 
@@ -134,7 +139,11 @@ class Stream::Impl final : private XmppConnectionTcpClient::Handler,
                            private resip::DeadlineTimerHandler {
 public:
     Impl(resip::Reactor* worker, StreamOwner& owner)
-        : mWorker(worker), mOwner(owner), mRequests(worker), mLoginTimer(worker) {}
+        : mWorker(worker),
+          mOwner(owner),
+          mRequests(worker),
+          mLoginTimer(worker),
+          mUnpackTimer(worker) {}
     ~Impl() { drop(); }
 
     // ---- Connecting
@@ -297,6 +306,9 @@ private:
         mLoginTimer.cancel();
         mTls.reset();
         mZlib.reset();
+        mUnpackTimer.cancel();
+        mPacked.clear();
+        mEndDue.reset();
         mLogin.reset();
         mIsLoggedIn = mIsAnswerDue = mIsAskedAgain = false;
         if (!mConnection) return;
@@ -313,7 +325,7 @@ private:
     void giveUpSession() {
         mSession.isResumable = false;
         mLoginTimer.expires_from_now(0);
-        mLoginTimer.async_wait(this, 0, nullptr);
+        mLoginTimer.async_wait(this, Patience, nullptr);
     }
 
     /// What was sent is still known, for those who want to tell what is lost.
@@ -342,13 +354,15 @@ private:
 
     void onConnected() override {
         mLoginTimer.expires_from_now(kLoginPatienceMs);
-        mLoginTimer.async_wait(this, 0, nullptr);
+        mLoginTimer.async_wait(this, Patience, nullptr);
         open();
     }
-    void onTimer(unsigned short, void*) override { end(StreamEnd::Reason::IoError); }
+    void onTimer(unsigned short id, void*) override {
+        id == Unpacking ? unpack() : end(StreamEnd::Reason::IoError);
+    }
     void onDisconnected(StreamEnd::Reason reason) override {
         // A server that means it says so before it closes.
-        end(reason == StreamEnd::Reason::Closed ? StreamEnd::Reason::IoError : reason);
+        endBehindAll(reason == StreamEnd::Reason::Closed ? StreamEnd::Reason::IoError : reason);
     }
 
     void onReceived(std::string_view bytes) override {
@@ -366,17 +380,36 @@ private:
             open();
         }
         if (!plain.empty()) takePlain(plain);
-        if (result == TlsLayer::Result::Closed) end(StreamEnd::Reason::IoError);
+        if (result == TlsLayer::Result::Closed) endBehindAll(StreamEnd::Reason::IoError);
         if (result != TlsLayer::Result::Failed) return;
         if (!wasSecure) LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
         end(StreamEnd::Reason::TlsFailed);
     }
 
     void takePlain(std::string_view plain) {
-        const bool isGood =
-            mZlib
-                ? mZlib->decompress(plain, [this](std::string_view piece) { return parse(piece); })
-                : parse(plain);
+        if (!mZlib) return judge(parse(plain));
+        mPacked += plain;
+        mPacked.size() > kMostPacked ? end(StreamEnd::Reason::IoError) : unpack();
+    }
+
+    /// All accounts of a phone share its worker, and so do its calls.
+    void unpack() {
+        const std::string some = mPacked.substr(0, kMostUnpacked);
+        mPacked.erase(0, some.size());
+        judge(mZlib->decompress(some, [this](std::string_view piece) { return parse(piece); }));
+        if (!mPacked.empty()) {
+            mUnpackTimer.expires_from_now(0);
+            mUnpackTimer.async_wait(this, Unpacking, nullptr);
+        } else if (mEndDue) {
+            end(*mEndDue);
+        }
+    }
+    /// What the server said before the line broke still counts.
+    void endBehindAll(StreamEnd::Reason reason) {
+        mPacked.empty() ? end(reason) : void(mEndDue = reason);
+    }
+
+    void judge(bool isGood) {
         if (isGood || mState == State::Off) return;
         LOG_AT(Err, LogSubsystem::XMPP_STACK, "parse error (at pos " << mStatistics.bytesIn << ")");
         write(
@@ -785,6 +818,8 @@ private:
     std::unique_ptr<XmppConnectionTcpClient> mConnection;
     std::unique_ptr<TlsLayer> mTls;
     std::unique_ptr<ZlibLayer> mZlib;
+    std::string mPacked;                       ///< what it has yet to unpack
+    std::optional<StreamEnd::Reason> mEndDue;  ///< once that is done
     std::unique_ptr<SaslLogin> mLogin;
     XmlReader mReader;
     std::string mUnsent;
@@ -810,7 +845,10 @@ private:
     std::map<std::pair<std::string, std::string>, TakerList> mServices;
     std::array<TakerList, 4> mMessageTakers;
     std::array<TakerList, 4> mPresenceTakers;
+
+    enum Timer : unsigned short { Patience, Unpacking };
     resip::DeadlineTimer mLoginTimer;
+    resip::DeadlineTimer mUnpackTimer;
 };
 
 Stream::Stream(resip::Reactor* worker, StreamOwner& owner)
