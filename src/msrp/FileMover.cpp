@@ -14,17 +14,23 @@ namespace Orvane::Msrp {
 namespace {
 
 constexpr const char* kOtherSize = "It has another size";
+constexpr const char* kChanged = "It is no file, or has changed";
 
 class FileSource final : public Source {
 public:
-    explicit FileSource(std::unique_ptr<SourceFile> file) : mFile(std::move(file)) {}
+    /// That the file ends early stands in `problem`.
+    FileSource(std::unique_ptr<SourceFile> file, std::string& problem)
+        : mFile(std::move(file)), mProblem(problem) {}
     std::uint64_t size() const override { return mFile->size(); }
     std::size_t read(std::uint64_t offset, std::span<char> room) override {
-        return mFile->read(offset, room);
+        const std::size_t count = mFile->read(offset, room);
+        if (count < room.size()) mProblem = kChanged;
+        return count;
     }
 
 private:
     const std::unique_ptr<SourceFile> mFile;
+    std::string& mProblem;
 };
 
 class FileSink final : public Sink {
@@ -103,15 +109,16 @@ public:
     }
     void send(const std::filesystem::path& path, std::uint64_t size) {
         if (mIsOver) return;
+        mPath = path;
         mSize = size;
         auto file = SourceFile::open(path, size);
         if (!file) {
-            return end(Outcome::Refused,
-                       "Cannot read " + path.string() + ": It is no file, or has changed");
+            mProblem = kChanged;
+            return onSent({}, Outcome::Refused);
         }
         mMessage = makeMessageId();
         mSession->send(mMessage, "application/octet-stream",
-                       std::make_unique<FileSource>(std::move(file)));
+                       std::make_unique<FileSource>(std::move(file), mProblem));
     }
     void connect(const std::vector<Uri>& remotePath,
                  const std::optional<resip::GenericIPAddress>& connectTo) {
@@ -147,7 +154,9 @@ private:
     void onReceived(const std::string&, Outcome outcome) override {
         end(outcome, mProblem.empty() ? "" : "Cannot store " + mPath.string() + ": " + mProblem);
     }
-    void onSent(const std::string&, Outcome outcome) override { end(outcome); }
+    void onSent(const std::string&, Outcome outcome) override {
+        end(outcome, mProblem.empty() ? "" : "Cannot read " + mPath.string() + ": " + mProblem);
+    }
     void onLost() override { end(Outcome::Lost); }
 
     void end(Outcome outcome, const std::string& problem = {}) {
@@ -166,7 +175,7 @@ private:
     std::filesystem::path mPath;
     std::optional<std::uint64_t> mSize;
     std::string mMessage;  ///< that brings the file
-    std::string mProblem;  ///< with storing it
+    std::string mProblem;  ///< with reading or storing it
     int mPercent = 0;
     bool mIsOver = false;
     const std::unique_ptr<Session> mSession;

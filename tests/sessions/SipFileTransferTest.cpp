@@ -211,13 +211,24 @@ TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     EXPECT_TRUE(alice->until("no:1310 ended1130/503", *bob)) << alice->log;
     EXPECT_EQ(alice->reason, "No matching transport found");
 
-    // The account goes in the middle of a file.
-    alice->log.clear();
-    bob->log.clear();
-    alice->write("large", std::string(200'000'000, 'x'));
-    alice->send(*bob, {{"large", ""}});
-    ASSERT_TRUE(bob->TestPhone::until([&] { return !bob->percents.empty(); }, 5000,
-                                      [&] { alice->phone->process(-1); }));
+    const auto beginLarge = [&] {
+        alice->log.clear();
+        bob->log.clear();
+        bob->percents.clear();
+        alice->write("large", std::string(200'000'000, 'x'));
+        alice->send(*bob, {{"large", ""}});
+        return bob->TestPhone::until([&] { return !bob->percents.empty(); }, 5000,
+                                     [&] { alice->phone->process(-1); });
+    };
+    // Somebody writes it anew in the middle.
+    ASSERT_TRUE(beginLarge());
+    fs::resize_file(alice->folder / "large", 0);
+    EXPECT_TRUE(alice->until("large: It is no file, or has changed large:1310 ended1110", *bob))
+        << alice->log;
+    EXPECT_TRUE(bob->until("large:1310 ended1120", *alice)) << bob->log;
+
+    // The account goes in the middle.
+    ASSERT_TRUE(beginLarge());
     alice->accounts->disable(alice->account, false);
     EXPECT_TRUE(alice->until("large:1310 ended1110", *bob)) << alice->log;
     EXPECT_TRUE(bob->until("large:1310 ended1120", *alice)) << bob->log;
