@@ -90,7 +90,9 @@ CloudRequests::Answer CloudRequests::post(const Post& wish) {
         request.perform();
         answer.status = static_cast<int>(curlpp::infos::ResponseCode::get(request));
     } catch (const curlpp::LibcurlRuntimeError& error) {
-        answer = {0, "", error.whatCode(), error.what()};
+        const std::string reason = error.what();  // "" for an address that is none
+        answer = {0, "", error.whatCode(),
+                  reason.empty() ? curl_easy_strerror(error.whatCode()) : reason};
     } catch (const std::exception& error) {
         answer = {0, "", CURLE_FAILED_INIT, error.what()};
     }
