@@ -118,8 +118,9 @@ int SipAccountImpl::applySettings() {
     const NetworkTransport network = networkTransport();
     const SipAccountSettings& next = *settingsFor(mConfigured, network);
     mSettings.try_emplace(TransportNone);
-    const bool hasNothingToLose = isEnabled() && !isInService() && !hasCalls();
-    if (needsRestart(getSettings(), next) || (hasNothingToLose && !isSame(getSettings(), next))) {
+    const bool mayHelp = isEnabled() && !isInService() && !isSame(getSettings(), next);
+    if (mayHelp && hasCalls()) mRestartsAfterCalls = true;
+    if (needsRestart(getSettings(), next) || (mayHelp && !hasCalls())) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
                "SipAccountSettings for transport " << network << ", mHandle=" << mHandle << ":"
                                                    << InLines(next));
@@ -249,6 +250,7 @@ int SipAccountImpl::enable() {
     mState = State::Enabled;
     mLacksTransports = false;
     mResetsDnsAfterCalls = false;
+    mRestartsAfterCalls = false;
 
     fireStatus(makeStatus(Status::Status_Registering));
 
@@ -598,7 +600,9 @@ void SipAccountImpl::allCallsEnded() {
         requestRegistrationRefresh(0);
     }
     const bool hasWaited = mStack->transportHold().onCallsEnded();
-    if (hasWaited && isEnabled() && networkTransport() == TransportWiFi) restart();
+    const bool mayHelp = std::exchange(mRestartsAfterCalls, false) && !isInService();
+    const bool mayMove = hasWaited && networkTransport() == TransportWiFi;
+    if (isEnabled() && (mayHelp || mayMove)) restart();
 }
 
 }  // namespace SipAccount

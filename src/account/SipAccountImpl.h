@@ -263,6 +263,7 @@ private:
     resip::Data mCertificateFolder;
     bool mKeepsTransports = false;
     bool mResetsDnsAfterCalls = false;
+    bool mRestartsAfterCalls = false;  ///< unless it is registered by then
     bool mLacksTransports = false;
     TimedEventCounter mNetworkChanges{1200};
 };
