@@ -160,6 +160,8 @@ void RemoteParticipant::updateMediaConnection() {
 void RemoteParticipant::destroy(const resip::Data& reason) {
     if (mLife == Life::Waiting) return reject(603);
     if (mLife >= Life::Ending) return;
+    // Whoever has sent the peer to somebody else may hang up at once.
+    if (mLife == Life::Connected) mTransfer.proceed();
     enter(Life::Ending);
     if (!mSet.hasLost(*this)) mMedia.stop();
     mSet.hangUp(*this, reason);

@@ -82,6 +82,22 @@ TEST_F(ThreePeople, BobIsSentOnToTheNext) {
     EXPECT_TRUE(until([&] { return bob->calls->getActiveCallCount() == 1; })) << said();
 }
 
+/// Her phone and Bob's are still agreeing on the hold.
+TEST_F(ThreePeople, AliceHangsUpAtOnce) {
+    bob->on["refer"] = [&](auto) {
+        bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
+    };
+    const auto call = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    bob->on["offer"] = [](auto) {};
+    alice->calls->hold(call);
+    ASSERT_TRUE(until([&] { return bob->count("offer") > 0; })) << said();
+    alice->calls->transfer(call, carol->uri.c_str());
+    alice->calls->end(call);
+    EXPECT_TRUE(until([&] { return carol->count("connected") && bob->count("connected") == 2; }))
+        << said();
+}
+
 TEST_F(ThreePeople, AliceAsksCarolFirst) {
     bob->on["refer"] = [&](auto) {
         bob->calls->acceptIncomingTransferRequest(bob->transfer.transferTargetConversation);
