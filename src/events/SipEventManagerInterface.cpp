@@ -97,6 +97,13 @@ void SipEventManagerInterface::addParticipantImpl(SipEventSubscriptionHandle sub
     });
 }
 
+void SipEventManagerInterface::acceptImpl(SipEventSubscriptionHandle subscription,
+                                          const SipEventState& state, bool suppressNotify) {
+    doFor(subscription, [&](Engine& engine, Subscription& record) {
+        engine.accept(record, state, suppressNotify);
+    });
+}
+
 void SipEventManagerInterface::notifyImpl(SipEventSubscriptionHandle subscription,
                                           const SipEventState& state, const std::string* body) {
     doFor(subscription, [&](Engine&, Subscription& record) {
@@ -188,9 +195,7 @@ int SipEventManagerInterface::end(SipEventSubscriptionHandle subscription,
 int SipEventManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                      const SipEventState& state, bool suppressNotify) {
     LOG_CALL(SIP_EVENT, subscription << ", " << state << ", " << suppressNotify);
-    return postFor(subscription, [=](Engine& engine, Subscription& record) {
-        engine.accept(record, state, suppressNotify);
-    });
+    return post([=, this] { acceptImpl(subscription, state, suppressNotify); });
 }
 
 int SipEventManagerInterface::addSupportedEowHeader(SipEventSubscriptionHandle subscription) {

@@ -60,6 +60,8 @@ public:
                                        const SipEventSubscriptionSettings& settings);
     void addParticipantImpl(SipEventSubscriptionHandle subscription, const orv::string& address,
                             bool isEventServer);
+    void acceptImpl(SipEventSubscriptionHandle subscription, const SipEventState& state,
+                    bool suppressNotify = false);
     /// With `body` in the place of the state's content, when there is one.
     void notifyImpl(SipEventSubscriptionHandle subscription, const SipEventState& state,
                     const std::string* body);

@@ -28,6 +28,17 @@ SipAccountHandle SipEventPublicationManagerInterface::accountOf(unsigned int pub
     return ownerOf(publication);
 }
 
+void SipEventPublicationManagerInterface::addTargetImpl(SipEventPublicationHandle publication,
+                                                        const orv::string& targetAddress) {
+    doFor(publication,
+          [&](Engine& engine, Publication& record) { engine.addTarget(record, targetAddress); });
+}
+
+void SipEventPublicationManagerInterface::publishImpl(SipEventPublicationHandle publication,
+                                                      const SipEventState& state) {
+    doFor(publication, [&](Engine& engine, Publication& record) { engine.publish(record, state); });
+}
+
 int SipEventPublicationManagerInterface::setHandler(SipAccountHandle account,
                                                     const orv::string& eventPackage,
                                                     SipEventPublicationHandler* handler) {
@@ -51,15 +62,12 @@ SipEventPublicationHandle SipEventPublicationManagerInterface::createPublication
 
 int SipEventPublicationManagerInterface::addTarget(SipEventPublicationHandle publication,
                                                    const orv::string& targetAddress) {
-    return postFor(publication, [=](Engine& engine, Publication& record) {
-        engine.addTarget(record, targetAddress);
-    });
+    return post([=, this] { addTargetImpl(publication, targetAddress); });
 }
 
 int SipEventPublicationManagerInterface::publish(SipEventPublicationHandle publication,
                                                  const SipEventState& state) {
-    return postFor(publication,
-                   [=](Engine& engine, Publication& record) { engine.publish(record, state); });
+    return post([=, this] { publishImpl(publication, state); });
 }
 
 int SipEventPublicationManagerInterface::end(SipEventPublicationHandle publication) {

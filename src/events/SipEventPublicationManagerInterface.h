@@ -44,6 +44,10 @@ public:
     /// Whose publication that is. 0: there is none of this number.
     SipAccountHandle accountOf(unsigned int publication) const;
 
+    // The same as without Impl, but at once.
+    void addTargetImpl(SipEventPublicationHandle publication, const orv::string& targetAddress);
+    void publishImpl(SipEventPublicationHandle publication, const SipEventState& state);
+
     // ---- SipEventPublicationManager
 
     int setHandler(SipAccountHandle account, const orv::string& eventPackage,

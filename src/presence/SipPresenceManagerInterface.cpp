@@ -102,8 +102,8 @@ int SipPresenceManagerInterface::postFor(const Module* owner, unsigned int handl
     });
 }
 
-// What the other modules do is posted there again, so that it happens in the order of the calls,
-// whichever of them were posted here.
+// Whatever is posted here does its work at once. Posted there again, it would come too late when
+// the application disables the account right afterwards.
 
 // ---- The user's own state
 
@@ -118,7 +118,7 @@ SipEventPublicationHandle SipPresenceManagerInterface::createPublication(
     post([=, this] {
         const auto* const owner = accounts().getAccount(account);
         if (owner) {
-            mPublications->addTarget(publication, owner->address());
+            mPublications->addTargetImpl(publication, owner->address());
         } else {
             fireError("Invalid account handle for SipPresenceManager::createPublication");
         }
@@ -130,20 +130,20 @@ int SipPresenceManagerInterface::publish(SipEventPublicationHandle publication, 
                                          const StatusUpdateParameters& parameters) {
     LOG_CALL(SIP_PRESENCE, publication << ", " << status << ", StatusUpdateParameters");
     return postFor(mPublications, publication, "publication", "publish", [=, this](Engine& engine) {
-        mPublications->publish(publication,
-                               stateOf(engine.createPresence(status, parameters.note)));
+        mPublications->publishImpl(publication,
+                                   stateOf(engine.createPresence(status, parameters.note)));
     });
 }
 
 int SipPresenceManagerInterface::publish(SipEventPublicationHandle publication,
                                          const Presence& presence) {
     LOG_CALL(SIP_PRESENCE, publication << ", Presence");
-    return post([=, this] { mPublications->publish(publication, stateOf(presence)); });
+    return mPublications->publish(publication, stateOf(presence));
 }
 
 int SipPresenceManagerInterface::endPublish(SipEventPublicationHandle publication) {
     LOG_CALL(SIP_PRESENCE, publication);
-    return post([=, this] { mPublications->end(publication); });
+    return mPublications->end(publication);
 }
 
 // ---- Contacts
@@ -176,10 +176,8 @@ int SipPresenceManagerInterface::setEventServer(SipEventSubscriptionHandle subsc
 
 int SipPresenceManagerInterface::end(SipEventSubscriptionHandle subscription) {
     LOG_CALL(SIP_PRESENCE, subscription);
-    return post([=, this] {
-        mResubscription.forget(subscription);
-        mEvents->end(subscription, SipEvent::SipSubscriptionTerminateReason_NoResource, -1);
-    });
+    post([=, this] { mResubscription.forget(subscription); });
+    return mEvents->end(subscription, SipEvent::SipSubscriptionTerminateReason_NoResource, -1);
 }
 
 int SipPresenceManagerInterface::refresh(SipEventSubscriptionHandle subscription) {
@@ -198,7 +196,7 @@ int SipPresenceManagerInterface::refresh(SipEventSubscriptionHandle subscription
 int SipPresenceManagerInterface::reject(SipEventSubscriptionHandle subscription,
                                         unsigned int responseCode) {
     LOG_CALL(SIP_PRESENCE, subscription << ", " << responseCode);
-    return post([=, this] { mEvents->reject(subscription, responseCode); });
+    return mEvents->reject(subscription, responseCode);
 }
 
 int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
@@ -206,18 +204,18 @@ int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                         const StatusUpdateParameters& parameters) {
     LOG_CALL(SIP_PRESENCE, subscription << ", " << status << ", StatusUpdateParameters");
     return postFor(mEvents, subscription, "subscription", "accept", [=, this](Engine& engine) {
-        mEvents->accept(subscription, stateOf(engine.createPresence(status, parameters.note)));
+        mEvents->acceptImpl(subscription, stateOf(engine.createPresence(status, parameters.note)));
     });
 }
 
 int SipPresenceManagerInterface::accept(SipEventSubscriptionHandle subscription,
                                         const Presence& presence) {
     LOG_CALL(SIP_PRESENCE, subscription << ", Presence");
-    return post([=, this] { mEvents->accept(subscription, stateOf(presence)); });
+    return mEvents->accept(subscription, stateOf(presence));
 }
 
 int SipPresenceManagerInterface::provisionalAccept(SipEventSubscriptionHandle subscription) {
-    return post([=, this] { mEvents->provisionalAccept(subscription, emptyState()); });
+    return mEvents->provisionalAccept(subscription, emptyState());
 }
 
 int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
@@ -225,14 +223,15 @@ int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
                                         const StatusUpdateParameters& parameters) {
     LOG_CALL(SIP_PRESENCE, subscription << ", " << status << ", StatusUpdateParameters");
     return postFor(mEvents, subscription, "subscription", "notify", [=, this](Engine& engine) {
-        mEvents->notify(subscription, stateOf(engine.createPresence(status, parameters.note)));
+        mEvents->notifyImpl(subscription, stateOf(engine.createPresence(status, parameters.note)),
+                            nullptr);
     });
 }
 
 int SipPresenceManagerInterface::notify(SipEventSubscriptionHandle subscription,
                                         const Presence& presence) {
     LOG_CALL(SIP_PRESENCE, subscription << ", Presence");
-    return post([=, this] { mEvents->notify(subscription, stateOf(presence)); });
+    return mEvents->notify(subscription, stateOf(presence));
 }
 
 int SipPresenceManagerInterface::preparePresence(SipEventSubscriptionHandle subscription,

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <orvane/PhoneInternal.h>
 #include <orvane/SipPresenceEventManager.h>
 
 #include "OwnNetwork.h"
@@ -176,6 +177,16 @@ request_route {
     bob->presence->endPublish(mine);
     EXPECT_TRUE(alice->hears("1600 ", *bob)) << "signed off";
     EXPECT_TRUE(bob->hears("removed ", *alice));
+
+    const auto last = bob->presence->createPublication(bob->account, {});
+    bob->presence->publish(last, CannedStatus_Away);
+    EXPECT_TRUE(alice->hears("1200 ", *bob));
+    dynamic_cast<PhoneInternal&>(*bob->phone).runOnSdkThread(+[] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    });
+    bob->presence->endPublish(last);
+    bob->accounts->disable(bob->account, true);  // asked for before the first has begun
+    EXPECT_TRUE(alice->hears("1600 ", *bob)) << "left at once";
 
     // He starts anew without having signed off.
     for (const CannedStatus status : {CannedStatus_Away, CannedStatus_Busy}) {
