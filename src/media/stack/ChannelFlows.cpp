@@ -4,16 +4,19 @@ namespace webrtc_recon {
 
 ChannelFlows::ChannelFlows(std::shared_ptr<flowmanager::Flow> rtpFlow,
                            std::shared_ptr<flowmanager::Flow> rtcp, const char* medium,
-                           ReFlowTransport::Deliver deliver, SetTransport setTransport)
+                           ReFlowTransport::Deliver deliver, SetTransport setTransport,
+                           ReFlowTransport::WayOpened wayOpened)
     : rtp(std::move(rtpFlow)),
       mRtcp(std::move(rtcp)),
       mMedium(medium),
       mDeliver(std::move(deliver)),
-      mSetTransport(std::move(setTransport)) {}
+      mSetTransport(std::move(setTransport)),
+      mWayOpened(std::move(wayOpened)) {}
 
 void ChannelFlows::connect() {
     if (mBridge) return;
-    mBridge = std::make_shared<ReFlowTransport>(*rtp, mRtcp.get(), mMedium, mDeliver, mReceived);
+    mBridge = std::make_shared<ReFlowTransport>(*rtp, mRtcp.get(), mMedium, mDeliver, mReceived,
+                                                mWayOpened);
     mSetTransport(mBridge.get());
     for (const auto& flow : {rtp, mRtcp}) {
         if (!flow) continue;

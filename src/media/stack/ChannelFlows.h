@@ -13,8 +13,10 @@ public:
     using SetTransport = std::function<void(webrtc::Transport*)>;
 
     /// `rtcp` may be null.
-    ChannelFlows(std::shared_ptr<flowmanager::Flow> rtp, std::shared_ptr<flowmanager::Flow> rtcp,
-                 const char* medium, ReFlowTransport::Deliver deliver, SetTransport setTransport);
+    ChannelFlows(
+        std::shared_ptr<flowmanager::Flow> rtp, std::shared_ptr<flowmanager::Flow> rtcp,
+        const char* medium, ReFlowTransport::Deliver deliver, SetTransport setTransport,
+        ReFlowTransport::WayOpened wayOpened = [] {});
     ~ChannelFlows() { disconnect(); }
 
     /// Packets pass from here on. Does nothing while they do.
@@ -33,6 +35,7 @@ private:
     const char* const mMedium;
     const ReFlowTransport::Deliver mDeliver;
     const SetTransport mSetTransport;
+    const ReFlowTransport::WayOpened mWayOpened;
     std::shared_ptr<ReFlowTransport> mBridge;  ///< while packets pass
     resip::Tuple mLastRemote;                  ///< of the bridge before
     const std::shared_ptr<ReFlowTransport::Received> mReceived =

@@ -13,12 +13,13 @@ std::span<const std::uint8_t> bytes(const void* data, std::size_t length) {
 
 ReFlowTransport::ReFlowTransport(const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp,
                                  const char* medium, Deliver deliver,
-                                 std::shared_ptr<Received> received)
+                                 std::shared_ptr<Received> received, WayOpened wayOpened)
     : mMedium(medium),
       mDeliver(std::move(deliver)),
       mRtp(rtp.sender()),
       mRtcp(rtcp ? rtcp->sender() : nullptr),
-      mReceived(std::move(received)) {}
+      mReceived(std::move(received)),
+      mWayOpened(std::move(wayOpened)) {}
 
 int ReFlowTransport::SendPacket(int, const void* data, std::size_t length) {
     mRtp->send(bytes(data, length), false);
@@ -51,6 +52,10 @@ void ReFlowTransport::onReceiveSuccess(flowmanager::Flow&, const resip::Tuple& s
         const std::lock_guard lock(mRemoteMutex);
         mRemote = source;
     }
+}
+
+void ReFlowTransport::onWayOpened(flowmanager::Flow& flow) {
+    if (flow.sender() == mRtp) mWayOpened();
 }
 
 void ReFlowTransport::onReceiveFailure(flowmanager::Flow&, const reTurn::asio_error_code& error) {

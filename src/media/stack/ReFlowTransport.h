@@ -26,9 +26,13 @@ public:
     /// Gives a packet to the channel, on a media transports reactor. 0, or -1 when it is refused.
     using Deliver = std::function<int(std::span<const std::uint8_t> packet, bool isRtcp)>;
 
+    /// What is sent reaches the peer from now on, or another peer. There, too.
+    using WayOpened = std::function<void()>;
+
     /// `rtcp` may be null. `medium` is for the log.
-    ReFlowTransport(const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp, const char* medium,
-                    Deliver deliver, std::shared_ptr<Received> received);
+    ReFlowTransport(
+        const flowmanager::Flow& rtp, const flowmanager::Flow* rtcp, const char* medium,
+        Deliver deliver, std::shared_ptr<Received> received, WayOpened wayOpened = [] {});
 
     /// Reports leave on the RTP flow.
     void setRtcpMux(bool on) { mRtcpMux = on; }
@@ -43,6 +47,7 @@ public:
 private:
     void onReceiveSuccess(flowmanager::Flow& flow, const resip::Tuple& source,
                           std::span<const std::uint8_t> packet, bool isRtcp) override;
+    void onWayOpened(flowmanager::Flow& flow) override;
     void onReceiveFailure(flowmanager::Flow& flow, const reTurn::asio_error_code& error) override;
     void onFlowDestroyed(flowmanager::Flow&) override {}
 
@@ -51,6 +56,7 @@ private:
     const std::shared_ptr<flowmanager::FlowSender> mRtp;
     const std::shared_ptr<flowmanager::FlowSender> mRtcp;  ///< null without a flow of its own
     const std::shared_ptr<Received> mReceived;
+    const WayOpened mWayOpened;
     std::atomic<bool> mRtcpMux{false};
 
     // Of the reactor. RTP and RTCP arrive on one.

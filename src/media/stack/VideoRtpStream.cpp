@@ -66,7 +66,8 @@ VideoRtpStream::VideoRtpStream(MediaStackImpl& stack, VideoInterfaces& engine, i
       mFlows(
           std::move(rtp), std::move(rtcp), "video",
           [this](auto packet, bool isRtcp) { return receive(packet, isRtcp); },
-          [this](webrtc::Transport* transport) { setTransport(transport); }),
+          [this](webrtc::Transport* transport) { setTransport(transport); },
+          [this] { mEngine.codec->SendKeyFrame(mChannel); }),  // not every peer asks for one
       mCname(resip::Random::cryptoBase64(12)) {}
 
 VideoRtpStream::~VideoRtpStream() {

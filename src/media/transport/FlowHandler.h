@@ -17,6 +17,8 @@ public:
     /// RTP or RTCP in clear. The bytes are good for the time of the call.
     virtual void onReceiveSuccess(Flow& flow, const resip::Tuple& source,
                                   std::span<const std::uint8_t> packet, bool isRtcp) = 0;
+    /// What leaves from now on arrives, at somebody who has had nothing before or has missed some.
+    virtual void onWayOpened(Flow&) {}
     virtual void onReceiveFailure(Flow& flow, const reTurn::asio_error_code& error) = 0;
     /// The last call.
     virtual void onFlowDestroyed(Flow& flow) = 0;

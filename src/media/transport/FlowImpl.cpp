@@ -452,7 +452,8 @@ void FlowImpl::watchPeer() {
 }
 
 void FlowImpl::publishRoute() {
-    mSender->publish(makeRoute());
+    const bool opens = mSender->publish(makeRoute());
+    if (const auto handler = mReceiver.handler(); handler && opens) handler->onWayOpened(*this);
 }
 
 std::shared_ptr<const SendRoute> FlowImpl::makeRoute() const {

@@ -12,13 +12,15 @@ constexpr std::size_t kLongestPacket = 4096;
 
 }  // namespace
 
-void RouteSender::publish(std::shared_ptr<const SendRoute> route) {
+bool RouteSender::publish(std::shared_ptr<const SendRoute> route) {
     if (route) mReady.store(true, std::memory_order_relaxed);
+    const bool opens = route && (!mRoute || mRoute->srtp != route->srtp);
     {
         std::lock_guard lock(mMutex);
         mRoute.swap(route);
     }
     // The old route may close a socket: outside the lock.
+    return opens;
 }
 
 std::shared_ptr<const SendRoute> RouteSender::route() {

@@ -16,7 +16,8 @@ public:
     bool isReadyToSend() const override { return mReady.load(std::memory_order_relaxed); }
 
     /// The flow's reactor only. Null closes the way. A packet under way leaves by the old route.
-    void publish(std::shared_ptr<const SendRoute> route);
+    /// Tells whether this opens the way, or another peer has the keys.
+    bool publish(std::shared_ptr<const SendRoute> route);
 
     /// Packets that came while there was no route, or that could not be protected.
     std::uint64_t dropped() const { return mDropped.load(std::memory_order_relaxed); }

@@ -91,6 +91,7 @@ TEST(Dtls, PeerThatMovesGetsAnotherHandshake) {
                                static_cast<std::uint16_t>(address.getPort()));
         a.sendTo(address);
         ASSERT_TRUE(a.log.waitFor("dtls", peer == &before ? 1 : 2));
+        EXPECT_TRUE(a.log.waitFor("way", peer == &before ? 1 : 2)) << "pictures begin anew there";
         const std::string word = peer == &before ? "before" : "after";
         EXPECT_TRUE(getsThrough(word, a, *peer));
         EXPECT_TRUE(getsThrough(word, *peer, a));

@@ -78,8 +78,8 @@ struct TestStreamOptions {
     unsigned port = 0;
 };
 
-/// One medium of one end, with all that it tells: "ready", "error 437", "ice", "dtls", and each
-/// packet as "rtp ..." or "rtcp ...".
+/// One medium of one end, with all that it tells: "ready", "error 437", "ice", "dtls", "way", and
+/// each packet as "rtp ..." or "rtcp ...".
 class TestStream final : public MediaStreamHandler {
 public:
     explicit TestStream(FlowManager& manager, const TestStreamOptions& options = {})
@@ -146,6 +146,7 @@ private:
             const auto body = packet.subspan(std::min(head, packet.size()));
             mLog->add((isRtcp ? "rtcp " : "rtp ") + std::string(body.begin(), body.end()));
         }
+        void onWayOpened(Flow&) override { mLog->add("way"); }
         void onReceiveFailure(Flow&, const reTurn::asio_error_code&) override {}
         void onFlowDestroyed(Flow&) override { mLog->add("destroyed"); }
 
