@@ -29,8 +29,8 @@ struct PresenceSubscriptionEndedEvent {
 struct IncomingPresenceStatusEvent {
     Presence presence;  ///< without the notes that only repeat `cannedStatus`
     CannedStatus cannedStatus = CannedStatus_Other;  ///< also when his devices disagree
-    bool hasXml = false;
-    orv::string xml;  ///< the document as it was received
+    bool hasXml = false;  ///< false: he has signed off, and there is no document any more
+    orv::string xml;      ///< the document as it was received
 };
 
 struct PresenceSubscriptionStateChangedEvent {

@@ -259,6 +259,7 @@ void SipEventManagerImpl::reset(Subscription& subscription) {
     own->client = {};
     own->pause.reset();
     own->wasActive = false;
+    own->notifier = {};
     subscription.told = SipSubscriptionState_NotStarted;
 }
 
@@ -312,7 +313,10 @@ void SipEventManagerImpl::onUpdateActive(resip::ClientSubscriptionHandle client,
     Subscription* const subscription = of(client);
     if (!subscription) return;
     mRetryInterval = 0;
-    const bool isFirst = !std::exchange(subscription->own()->wasActive, true);
+    OwnSubscription& own = *subscription->own();
+    own.wasActive = true;
+    const resip::Data notifier = notify.header(resip::h_From).param("tag");
+    const bool isFirst = std::exchange(own.notifier, notifier) != notifier;
     const auto handle = subscription->handle;
     if (subscription->told != SipSubscriptionState_Active) {
         tellState(*subscription, SipSubscriptionState_Active);

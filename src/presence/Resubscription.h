@@ -36,6 +36,9 @@ public:
     void resubscribe(SipEventSubscriptionHandle subscription);
 
     void forget(SipEventSubscriptionHandle subscription);
+    bool isForgotten(SipEventSubscriptionHandle subscription) const {
+        return !mWatched.contains(subscription);
+    }
     void forgetAccount(SipAccountHandle account);
 
 private:

@@ -94,6 +94,7 @@ int SipPresenceInternalEventHandler::onSubscriptionEnded(
     } else if (event.subscriptionType == SipEvent::SipSubscriptionType_Outgoing) {
         resubscription.onCutOff(mAccount.handle(), subscription, event.remoteAddress);
     }
+    if (resubscription.isForgotten(subscription)) mShown.erase(subscription);
     fireAbout(subscription, "SipPresenceSubscriptionHandler::onSubscriptionEnded",
               &SipPresenceSubscriptionHandler::onSubscriptionEnded,
               PresenceSubscriptionEndedEvent{0, event.endReason, event.statusCode});
@@ -103,7 +104,10 @@ int SipPresenceInternalEventHandler::onSubscriptionEnded(
 int SipPresenceInternalEventHandler::onIncomingEventState(
     SipEventSubscriptionHandle subscription, const SipEvent::IncomingEventStateEvent& event) {
     const orv::string& text = event.eventState.content;
-    if (text.empty()) return 0;
+    if (text.empty()) {
+        tellThatHeIsGone(subscription);
+        return 0;
+    }
     const XmlRoot document(text.view().data(), static_cast<unsigned int>(text.size()));
     if (!document.root()) {
         LOG_AT(Warning, LogSubsystem::SIP_PRESENCE,
@@ -121,9 +125,21 @@ int SipPresenceInternalEventHandler::onIncomingEventState(
             if (isCannedNote(note)) note = {};
         }
     }
+    mShown[subscription] = status.presence.entity;
     fireAbout(subscription, "SipPresenceSubscriptionHandler::onIncomingPresenceStatus",
               &SipPresenceSubscriptionHandler::onIncomingPresenceStatus, status);
     return 0;
+}
+
+/// He has signed off while we were away. What the application never heard of need not end.
+void SipPresenceInternalEventHandler::tellThatHeIsGone(SipEventSubscriptionHandle subscription) {
+    const auto shown = mShown.extract(subscription);
+    if (shown.empty()) return;
+    IncomingPresenceStatusEvent status;
+    status.presence.entity = shown.mapped();
+    status.cannedStatus = CannedStatus_AppearOffline;
+    fireAbout(subscription, "SipPresenceSubscriptionHandler::onIncomingPresenceStatus",
+              &SipPresenceSubscriptionHandler::onIncomingPresenceStatus, status);
 }
 
 int SipPresenceInternalEventHandler::onSubscriptionStateChanged(

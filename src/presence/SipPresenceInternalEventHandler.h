@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "SipPresenceManagerInterface.h"
 #include "feature/FeatureEngine.h"
 
@@ -41,6 +43,9 @@ private:
     int onError(SipEventSubscriptionHandle subscription,
                 const SipEvent::ErrorEvent& event) override;
 
+    /// A server that has no document of a contact says nothing of him.
+    void tellThatHeIsGone(SipEventSubscriptionHandle subscription);
+
     int onPublicationSuccess(SipEventPublicationHandle publication,
                              const SipEvent::PublicationSuccessEvent&) override;
     int onPublicationFailure(SipEventPublicationHandle publication,
@@ -57,6 +62,8 @@ private:
     // Peers know our way of being reached and ourselves by these.
     const orv::string mTupleId, mPersonId;
     bool mIsCutOff = false;  ///< the account is disabled until there is a network again
+    /// The contacts whose states the application has heard, by their subscriptions.
+    std::map<SipEventSubscriptionHandle, orv::string> mShown;
 };
 
 }  // namespace SipPresence

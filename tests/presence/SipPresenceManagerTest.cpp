@@ -158,10 +158,14 @@ request_route {
     if (is_method("SUBSCRIBE")) { handle_subscribe(); exit; }
 }
 )"};
-    std::filesystem::copy("/usr/share/kamailio/dbtext/kamailio", server.folder() + "/tables");
-    server.start();
+    const auto startEmpty = [&] {
+        std::filesystem::remove_all(server.folder() + "/tables");
+        std::filesystem::copy("/usr/share/kamailio/dbtext/kamailio", server.folder() + "/tables");
+        server.start();
+    };
+    startEmpty();
     Using<Friend> alice("alice", server.port), bob("bob", server.port);
-    alice->watch(bob->uri);
+    const auto contact = alice->watch(bob->uri);
     const auto mine = bob->presence->createPublication(bob->account, {});
     bob->presence->publish(mine, CannedStatus_Busy, {"in a meeting"});
     EXPECT_TRUE(alice->hears("1100:in a meeting ", *bob));
@@ -196,6 +200,12 @@ request_route {
         std::this_thread::sleep_for(
             std::chrono::milliseconds(1100));  // the server dates by seconds
     }
+
+    // The server forgets him, and has nothing to tell when it is asked again.
+    server.stop();
+    startEmpty();
+    alice->presence->refresh(contact);
+    EXPECT_TRUE(alice->hears("1600 ", *bob));
 }
 
 }  // namespace
