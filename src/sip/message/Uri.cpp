@@ -75,22 +75,31 @@ void checkScheme(std::string_view scheme) {
     }
 }
 
-/// What a person typed, "sip:ann@bücher.example", with the name that the host has in SIP.
-std::string withAsciiHost(std::string_view typed) {
+/// What a person typed, "sip:ann@bücher.example", with the name that the host has in SIP. Names of
+/// users may be addresses themselves: "sip:ann@example.org@sip.example".
+std::string asWritten(std::string_view typed) {
     std::string text(typed);
     const std::size_t colon = typed.find(':');
     const std::string_view scheme = normalized(typed.substr(0, colon));
     if (colon == typed.npos || (scheme != "sip" && scheme != "sips")) return text;
-    const std::size_t at = typed.find('@');
+    const std::size_t firstAt = typed.find('@');
+    const std::size_t end = typed.find_first_of(":;?", firstAt == typed.npos ? colon + 1 : firstAt);
+    const std::size_t at = typed.substr(0, end).rfind('@');
     const std::size_t begin = (at == typed.npos ? colon : at) + 1;
-    const std::string_view host = typed.substr(begin, typed.substr(begin).find_first_of(":;?"));
+    const std::string_view host = typed.substr(begin, end - begin);
     const bool isForeign = std::any_of(host.begin(), host.end(), [](char c) { return c & 0x80; });
-    return isForeign ? text.replace(begin, host.size(), asciiHost(host)) : text;
+    if (isForeign) text.replace(begin, host.size(), asciiHost(host));
+    if (at != firstAt) {
+        Data user(typed.substr(0, at));
+        user.replace("@", "%40");
+        text.replace(0, at, std::string_view(user));
+    }
+    return text;
 }
 
 }  // namespace
 
-Uri::Uri(std::string_view text) : WrittenValue(ParameterGrammar::Uri, withAsciiHost(text)) {
+Uri::Uri(std::string_view text) : WrittenValue(ParameterGrammar::Uri, asWritten(text)) {
     cut();
     escapeUserInfo();
 }

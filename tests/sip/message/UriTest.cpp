@@ -65,7 +65,6 @@ TEST(Uri, RefusesWhatIsNone) {
                              "sip:example.org:",
                              "sip:a:65536",
                              "sip:a:5060x",
-                             "sip:a@b@c",
                              "sip:exam ple.org",
                              "sip:example.org; lr",
                              "tel:",
@@ -78,6 +77,7 @@ TEST(Uri, RefusesWhatIsNone) {
         EXPECT_THROW(Uri{Received{text}}, ParseException) << text;
     }
     EXPECT_THROW(Uri{Received{"sip:bo b@example.org"}}, ParseException);
+    EXPECT_THROW(Uri{Received{"sip:a@b@c"}}, ParseException);
     EXPECT_THROW(Uri(std::string(70000, 'a').insert(0, "sip:")), ParseException);
 
     std::string many = "sip:a";
@@ -128,6 +128,7 @@ TEST(Uri, PeopleTypeInTheirOwnLetters) {
     EXPECT_EQ(NameAddr("Jörg <sip:jörg@xn--bcher-kva.example:5070;lr>").uri().text(), kSent);
     EXPECT_EQ(Uri("file:/tmp/bücher.wav").host(), "/tmp/bücher.wav");
     EXPECT_THROW(Uri("sip:jörg@\u202Ebücher.example"), ParseException);
+    EXPECT_EQ(Uri("sip:ann@a.example@b.example;lr").text(), "sip:ann%40a.example@b.example;lr");
 }
 
 TEST(Uri, ChangesOnlyWhatWasChanged) {
