@@ -37,6 +37,9 @@ public:
 
     /// For a request that was made before others went out.
     std::uint32_t nextSequence() { return ++mLocalSequence; }
+    bool hasSentAfter(const SipMessage& request) const {
+        return request.header(h_CSeq).sequence() < mLocalSequence;
+    }
     /// A request was repeated under this number.
     void useSequence(std::uint32_t sequence) {
         mLocalSequence = std::max(mLocalSequence, sequence);

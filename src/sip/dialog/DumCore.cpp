@@ -206,6 +206,7 @@ void DumCore::onResponse(SipMessage& response) {
     const bool isChallenge = code == 401 || code == 407;
     const bool mayRepeat = outstanding.owner->mayRepeatRequest();
     if (isChallenge && mayRepeat && answerChallenge(outstanding, response)) return;
+    if (code == 500 && mayRepeat && repeatOvertaken(outstanding, response)) return;
     if (auth && code >= 200 && !isChallenge && response.isFromWire()) {
         auth->noteAnswer(*outstanding.request, code);
     }
@@ -288,6 +289,20 @@ bool DumCore::followRedirection(const OpenRequests::Sent& outstanding, const Sip
     }
     mRedirections.erase(set.id());
     return false;
+}
+
+/// RFC 3261 12.2.2 has peers refuse a request that got lost and comes after a later one. Only once:
+/// those that refuse everything would have two requests overtake each other for ever.
+bool DumCore::repeatOvertaken(const OpenRequests::Sent& outstanding, const SipMessage& response) {
+    const SipMessage& request = *outstanding.request;
+    const Dialog* const dialog =
+        outstanding.owner->dialogSet().findDialog(request.header(h_To).param("tag"));
+    if (!dialog || !dialog->hasSentAfter(request)) return false;
+    if (outstanding.isRepeated || response.exists(h_RetryAfter)) return false;
+    const auto again = std::make_shared<SipMessage>(request);
+    sendAgain(outstanding, again);
+    mRequests.noteRepeated(*again);
+    return true;
 }
 
 // ---- Requests

@@ -95,6 +95,7 @@ private:
     void onLateResponse(const SipMessage& response);
     bool answerChallenge(const OpenRequests::Sent& outstanding, const SipMessage& response);
     bool followRedirection(const OpenRequests::Sent& outstanding, const SipMessage& response);
+    bool repeatOvertaken(const OpenRequests::Sent& outstanding, const SipMessage& response);
     void sendAgain(const OpenRequests::Sent& outstanding,
                    const std::shared_ptr<SipMessage>& request);
     void onRequest(const SipMessage& request);

@@ -59,6 +59,11 @@ void OpenRequests::remove(const SipMessage& request) {
     mSent.erase(keyOf(request));
 }
 
+void OpenRequests::noteRepeated(const SipMessage& request) {
+    const auto entry = mSent.find(keyOf(request));
+    if (entry != mSent.end()) entry->second.isRepeated = true;
+}
+
 std::shared_ptr<UserProfile> OpenRequests::pastCaller(const SipMessage& response) const {
     const auto call = mPastCalls.find(response.getTransactionId());
     return call == mPastCalls.end() ? nullptr : call->second;

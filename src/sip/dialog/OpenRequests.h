@@ -22,6 +22,7 @@ public:
         std::shared_ptr<const SipMessage> request;
         Usage* owner;
         bool isAnswered = false;  ///< an INVITE whose 2xx may come again
+        bool isRepeated = false;  ///< because the first one had been overtaken
     };
     void add(const SipMessage& request, Usage& owner);
     /// The one that a response answers, or null.
@@ -29,6 +30,7 @@ public:
     void onFinalResponse(const SipMessage& response);
     /// It goes out anew, under another branch.
     void remove(const SipMessage& request);
+    void noteRepeated(const SipMessage& request);
     /// Whose call it was that this response answers, when all its usages have gone; null: nobody's.
     std::shared_ptr<UserProfile> pastCaller(const SipMessage& response) const;
 

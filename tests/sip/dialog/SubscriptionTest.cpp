@@ -321,6 +321,16 @@ TEST_F(SubscriptionByHandTest, TellsTheSenderOfAReferHowItEnds) {
     const auto declined = hear();
     EXPECT_EQ(declined->header(h_SubscriptionState).text(), "terminated;reason=noresource");
     EXPECT_EQ(declined->rawBody(), "SIP/2.0 603 Decline\r\n");
+
+    // It got lost, and what followed it came first.
+    source.handle->end();
+    const auto later = hear();
+    answer(*later, 200);
+    answer(*declined, 500);
+    const auto repeated = hear();
+    EXPECT_EQ(repeated->header(h_Event).text(), "refer;id=1");
+    EXPECT_GT(repeated->header(h_CSeq).sequence(), later->header(h_CSeq).sequence());
+    EXPECT_EQ(repeated->rawBody(), declined->rawBody());
 }
 
 }  // namespace
