@@ -68,9 +68,10 @@ struct OpusConfig {
 
 /// Microphones and speakers, sounds, codecs and levels.
 ///
-/// Begin with MediaManager::initializeMediaStack: before that nobody answers what devices there
-/// are. Any thread may call. Calls return at once, with 0, and are carried out in their order on
-/// the phone's worker; answers come to the handler. Those with a completion URI also answer there.
+/// Begin with `setHandler` and MediaManager::initializeMediaStack: before that nobody answers what
+/// devices there are, or tells that there is no sound server. Any thread may call. Calls return at
+/// once, with 0, and are carried out in their order on the phone's worker; answers come to the
+/// handler. Those with a completion URI also answer there.
 ///
 /// Phones that share a worker thread share their sound devices: the chosen devices, volumes,
 /// `setSpeakerMute`, echo cancellation, noise suppression and microphone gain are one for all of
@@ -90,7 +91,7 @@ public:
 
     virtual int queryDeviceList(const orv::string& completionUri) = 0;
     virtual int queryDeviceList() = 0;
-    /// 0 changes nothing: who wants no microphone has `setMicMute`.
+    /// Whatever the role. 0 changes nothing: who wants no microphone has `setMicMute`.
     virtual int setCaptureDevice(unsigned int deviceId, AudioDeviceRole role) = 0;
     /// Where sounds of this role are played; calls too, unless the role is AudioDeviceRole_Ringing.
     /// A sound that is playing moves. 0: sounds of this role are not played; calls stay where they

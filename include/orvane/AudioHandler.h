@@ -67,7 +67,7 @@ struct AudioStreamStoppedEvent {
     int streamId = 0;
 };
 
-/// 0 to 99 each.
+/// 0 to 99 each. They come when they change: a steady sound is told once.
 struct AudioDeviceLevelChangeEvent {
     unsigned int inputDeviceLevel = 0;
     unsigned int outputDeviceLevel = 0;

@@ -127,7 +127,7 @@ struct TunnelConfig {
 struct SipAccountSettings {
     // Who: sip:username@domain.
     orv::string username;
-    orv::string domain;
+    orv::string domain;  ///< "example.org"; also with a port
     orv::string password;
     orv::string displayName;
     orv::string auth_username;  ///< if not `username`
@@ -135,7 +135,7 @@ struct SipAccountSettings {
 
     // Servers and registration. Intervals are in seconds.
     bool useRegistrar = true;
-    orv::string outboundProxy;
+    orv::string outboundProxy;  ///< "sip.example.org" or "192.0.2.10:5070", if not `domain`
     bool alwaysRouteViaOutboundProxy = false;
     unsigned int registrationIntervalSeconds = 3600;
     /// The pauses between attempts after a failure.
@@ -205,10 +205,10 @@ struct SipAccountSettings {
     /// that hands on what callers write there themselves.
     bool preferPAssertedIdentity = true;
 
-    // When connections break
-    /// Registers anew when the connection to the registrar ends. Without it nobody reaches the
-    /// account from then until the next refresh, up to an hour later, though it says "registered":
-    /// others are led to that connection. `sipTransportType` has to be TCP or TLS.
+    // When the connection to the registrar breaks, nobody reaches the account until its next
+    // refresh, up to an hour later, though it says "registered". Two settings see to that:
+    // `useOptionsPing`, and this one, which is faster.
+    /// Registers anew when the connection ends. `sipTransportType` has to be TCP or TLS.
     bool autoRetryOnTransportDisconnect = false;
     KeepAliveMode keepAliveMode = KeepAliveMode_Default;
     /// Marks our contact at the registrar with a number that only the server learns. Over UDP that
@@ -221,8 +221,7 @@ struct SipAccountSettings {
     /// For mobile networks. This system never reports one.
     TransportHoldover transportHoldover = TransportHoldover_None;
     /// Asks the server again and again whether it is there, and registers anew unless it says yes,
-    /// or when its answer shows that a router on the way has forgotten the phone. Without this
-    /// nobody reaches the phone then until it sends something by itself.
+    /// or when its answer shows that a router on the way has forgotten the phone.
     bool useOptionsPing = false;
     unsigned int optionsPingInterval = 0;  ///< milliseconds, 1000 at least; 0: never
 

@@ -179,7 +179,7 @@ struct ConversationStatisticsUpdatedEvent {
     JitterBufferStatistics jitterBufferStatistics;
 };
 
-/// 0 to 99 each.
+/// 0 to 99 each, when they change.
 struct ConversationAudioDeviceLevelChangeEvent {
     unsigned int inputDeviceLevel = 0;
     unsigned int outputDeviceLevel = 0;

@@ -63,9 +63,10 @@ public:
     /// "bob", "100", "sip:bob@example.org" or "\"Bob\" <sip:bob@example.org>"; "sip:192.0.2.7" for
     /// a device without a server. "sips:" is for accounts that use TLS.
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
-    /// Without it: audio, both ways, and encrypted only if the peer calls so; a call stays as it
-    /// is. One description for each type; in a call, for the next `sendMediaChangeRequest` or
-    /// `accept`. A codec counts in a new call alone. Pictures also want Media::Video::startCapture.
+    /// What you want of one type of media in the next `start`, `accept` or
+    /// `sendMediaChangeRequest`. Without it a new call has audio, encrypted only if the peer calls
+    /// so, and one that goes on stays as it is. A codec counts in a new call alone. Pictures also
+    /// want Media::Video::startCapture.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
     /// The same, but the medium stays in the descriptions, as inactive.
@@ -151,14 +152,19 @@ public:
 
     // ---- Sounds for the peer, and how loud it is
 
-    /// Stays yours, and in use until `stopPlaySound` returns or the call's end is reported; only
-    /// the latter counts when `read` calls it. That knows when the sound is over: no event tells,
-    /// here or below. `repeat` does nothing.
+    /// The stream stays yours. It is in use until `stopPlaySound` returns, unless its own `read`
+    /// calls that, or until the call's end is reported. `repeat` does nothing. No event tells that
+    /// a sound is over, here or below.
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
-    /// "tone:" is a whistle of 1000 Hz; "silence:"; "file:/tmp/hello.wav", with 8 or 16 bits; tones
-    /// (Hz, a second one or 0, ms) and silences: "seq:tone=440,0,300;silence=200". Ends the one
-    /// before. `onError` tells what cannot be played. Music on hold: MediaManager::setMoHEnabled.
+    /// In place of the one before:
+    ///
+    ///     file:/tmp/hello.wav               with 8 or 16 bits
+    ///     seq:tone=440,0,300;silence=200    tones (Hz, a second one or 0, ms) and silences
+    ///     tone:                             a whistle of 1000 Hz
+    ///     silence:
+    ///
+    /// `onError` tells what cannot be played. Music on hold: MediaManager::setMoHEnabled.
     virtual int playSound(SipConversationHandle call, const orv::string& resourceUri,
                           bool repeat) = 0;
     virtual int stopPlaySound(SipConversationHandle call) = 0;

@@ -47,7 +47,7 @@ public:
     /// Tells the caller that somebody is being asked.
     virtual int provisionalAccept(SipFileTransferHandle transfer) = 0;
     /// Adds our files to a transfer, or says what is to become of the peer's. An empty name or path
-    /// leaves what there was. What is no file is not added.
+    /// leaves what there was. `onError` names what is no file and stays out.
     virtual int configureFileTransferItems(SipFileTransferHandle transfer,
                                            const orv::vector<SipFileTransferItemDetail>& items) = 0;
     /// Takes the files whose state is `FileTransferItemState_Accepted` and declines the others.

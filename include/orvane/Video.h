@@ -58,8 +58,8 @@ struct PacketLossConfig {
 ///
 /// A surface is the number of an X11 window, or the id of a control that stands in
 /// WindowsVideoControl::VideoControlList. Null takes the pictures out of it. The X server must have
-/// the window already: flush what creates it, or name it again afterwards. So is one named again
-/// that takes the place of a closed one, even under the same number.
+/// the window already: flush what creates it, or name it again afterwards. A window that takes the
+/// place of a closed one is also named again, even under the same number.
 class ORVANE_API Video {
 public:
     /// Devices that are no cameras, for `setCaptureDevice`: what was chosen by

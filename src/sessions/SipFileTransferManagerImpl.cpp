@@ -63,7 +63,11 @@ void SipFileTransferManagerImpl::addFile(SipFileTransferInfo& transfer,
                                           << detail.localFilePath << " result=" << !!size);
         if (detail.remoteFileName.empty()) detail.remoteFileName = detail.localFileName;
         detail.fileSizeBytes = size.value_or(0);
-        if (!size) mItems.insert(transfer.files.extract(file));
+        if (!size) {
+            const auto path = localPath(detail.localFilePath.view(), detail.localFileName.view());
+            fireError(transfer, "There is no file " + path.string());
+            mItems.insert(transfer.files.extract(file));
+        }
     }
     if (--transfer.sought == 0 && transfer.startsWhenFound) start(transfer);
 }

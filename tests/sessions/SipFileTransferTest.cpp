@@ -195,7 +195,8 @@ TEST_F(SipFileTransferTest, AHundredFilesArriveOrSayWhyNot) {
 TEST_F(SipFileTransferTest, EveryTransferEndsOnce) {
     Using<Person> alice("alice"), bob("bob");
     alice->send(*bob, {{"missing", ""}});
-    EXPECT_TRUE(alice->until("No files have been added", *bob)) << alice->log;
+    EXPECT_TRUE(alice->until("missing error:Cannot start file transfer. No files", *bob))
+        << alice->log;
     alice->transfers->end(alice->transfer);
     EXPECT_TRUE(alice->until("ended1110", *bob));
 
