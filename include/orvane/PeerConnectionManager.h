@@ -20,32 +20,35 @@ namespace PeerConnection {
 /// `setRemoteDescription` with the peer's answer. To be called: `setRemoteDescription`,
 /// `createAnswer`, `setLocalDescription`. Later offers go the same way, from either side.
 ///
-/// What people trip over:
-/// - A browser needs `rtcpMux` and encryption by DTLS; else it refuses offers and answers.
+/// In the application:
+/// - Browsers need `rtcpMux` and encryption by DTLS, and refuse other offers and answers.
 /// - Who may want pictures later configures them from the start, inactive if need be. Once a page
 ///   has agreed with an application that has sound alone, no camera can join: `onError` says so.
+/// - To show our screen, set `videoCaptureDeviceId` and `isScreenshare`, then make an offer.
+///   `VideoExt::startScreenshare` shares it.
+/// - No event says that the connection stands; an audio callback hears the peer's first sound.
+/// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
+/// - A TURN server that is started anew forgets its connections. `onError` then says that there is
+///   no path, and the next offer or answer finds another.
+/// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
+///
+/// In the page:
+/// - No candidate can be added later: it waits for `iceGatheringState == "complete"` before it
+///   sends its text and, after `restartIce()`, also until the text has candidates.
 /// - When both sides offer at the same moment, the application gives way: it takes the page's offer
 ///   as any other, and makes its own anew. The page ignores ours while its `signalingState` is
 ///   "have-local-offer": Chromium hears and sees nothing more once it has taken back an offer.
 /// - A page that is still "failed" after `restartIce()` offers from a new `RTCPeerConnection`; the
 ///   connection here stays the same. Firefox needs it if its address changes at the very start.
-/// - A page with `bundlePolicy: "max-bundle"` gets sound, but no pictures. It must make the first
+/// - With `bundlePolicy: "max-bundle"` it gets sound, but no pictures. It must make the first
 ///   offer, with its candidates, and offer pictures too if the application has configured any.
-/// - Firefox bundles a second picture that it adds later: there the page needs "max-compat".
-/// - To show our screen, set `videoCaptureDeviceId` and `isScreenshare`, then make an offer.
-///   `VideoExt::startScreenshare` shares it.
-/// - Conference servers bundle everything as well. With one connection for sound and another for
-///   pictures an application gets both.
+/// - With "max-compat" Firefox can add a second picture later; otherwise it bundles that.
+///
+/// With other peers:
+/// - Conference servers bundle everything. With one connection for sound and another for pictures
+///   an application gets both.
 /// - Data channels and second cameras are refused. Devices with aiortc, or a data channel of
 ///   GStreamer, then stay "connecting", though sound and pictures come and go.
-/// - No candidate can be added later: a page waits for `iceGatheringState == "complete"` before it
-///   sends its text. After `restartIce()` that is still true of before: it waits until the text has
-///   candidates, too.
-/// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
-/// - A TURN server that is started anew forgets its connections. `onError` then says that there is
-///   no path, and the next offer or answer finds another.
-/// - No event says that the connection stands; an audio callback hears the peer's first sound.
-/// - A lost peer says nothing: start the monitor. After a change of network make a new connection.
 ///
 /// Any thread. Calls return at once; what becomes of them, the handler hears.
 class ORVANE_API PeerConnectionManager {
