@@ -55,8 +55,8 @@ protected:
         std::uint8_t payload[1200];
         bool isLast = false;
         while (const auto size = packetizer->next(payload, isLast)) {
-            alice.rtp.send(static_cast<std::uint8_t>(codec.plType), isLast, timestamp,
-                           std::span(payload, size));
+            speaker->rtp.send(static_cast<std::uint8_t>(codec.plType), isLast, timestamp,
+                              std::span(payload, size));
         }
         timestamp += 3000;
     }
@@ -65,6 +65,7 @@ protected:
     VideoFramePool pool{1};
     const std::unique_ptr<VideoEncoder> encoder;
     End alice, bob;
+    End* speaker = &alice;
     std::uint32_t timestamp = 0;
 };
 
@@ -105,6 +106,24 @@ TEST_F(VideoReceiverTest, AsksForAKeyFrameWhenThereIsNothingToShow) {
         receiver.process();
     }
     EXPECT_GE(shown, 2);
+    receiver.stop();
+}
+
+TEST_F(VideoReceiverTest, ShowsWhoTakesOverFromHisFirstPacketOn) {
+    std::atomic<int> shown{0};
+    VideoReceiver receiver(bob.rtp, {.picture = [&](const auto&) { ++shown; },
+                                     .encoded = [](const auto&, auto) {},
+                                     .keyFrameWanted = [] {}});
+    start(receiver);
+    send(encode(true));
+    End carol;
+    carol.rtp.setSending(true);
+    carol.receiver = &receiver;
+    speaker = &carol;
+    send(encode(true));
+    send(encode(false));
+    for (int i = 0; i < 300 && shown < 3; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(shown, 3);
     receiver.stop();
 }
 

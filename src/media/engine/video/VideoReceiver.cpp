@@ -97,8 +97,11 @@ bool VideoReceiver::received(std::span<const std::uint8_t> bytes) {
         }
     }
     const auto packet = mRtp.received(bytes);
-    if (!packet) return false;
     const std::lock_guard lock(mMutex);
+    if (!packet) {
+        mStray.assign(bytes.begin(), bytes.end());
+        return false;
+    }
     return mIsReceiving && insert(*packet);
 }
 
@@ -108,6 +111,11 @@ bool VideoReceiver::insert(RtpPacket packet) {
         mAssembler.clear();
         mParameters = {};
         mMustGreet = true;
+        // Another stream is believed with its second packet, but its key frame begins with the
+        // first.
+        const auto bytes = std::exchange(mStray, {});
+        const auto first = RtpPacket::parse(bytes);
+        if (first && first->ssrc == packet.ssrc) insert(*first);
     }
     if (std::exchange(mMustGreet, false)) mGreeting = packet.sequenceNumber;
     VideoPayload payload;

@@ -87,8 +87,9 @@ private:
     bool mIsReceiving = false;
     bool mHasNews = false;
     std::array<Payload, 128> mPayloads;
-    std::uint32_t mSsrc = 0;     // of the packets that wait
-    H264Parameters mParameters;  // in the same stream
+    std::uint32_t mSsrc = 0;           // of the packets that wait
+    std::vector<std::uint8_t> mStray;  // the latest packet of another source
+    H264Parameters mParameters;        // in the same stream
     bool mMustGreet = false;
     std::optional<std::uint16_t> mGreeting;
     ModuleRtpRtcpImpl::Moment mShown;
