@@ -20,7 +20,7 @@ struct JsonApiClientSettings {
 };
 
 struct LoginResultEvent {
-    bool success = false;
+    bool success = false;  ///< false also when the server has said nothing for 30 seconds
     unsigned int reserved = 0;
 };
 

@@ -201,7 +201,7 @@ void JsonApiClientInterface::processIncoming(const rapidjson::Value& function) {
         if (mObserver) mObserver->onLogin(success);
         fire("onLoginResult", &JsonApiClientHandler::onLoginResult, 1, LoginResultEvent{success});
     } else if (name == "onLogoutResult") {
-        mLogin = Login::None;
+        if (mLogin != Login::Asked) mLogin = Login::None;  // or the next user is on his way
         mJsonApiUser = kNobody;
         if (mObserver) mObserver->onLogout(success);
         fire("onLogoutResult", &JsonApiClientHandler::onLogoutResult, 1,
@@ -222,7 +222,7 @@ int JsonApiClientInterface::login(const orv::string& authToken, const orv::strin
 }
 
 void JsonApiClientInterface::askLogin(const orv::string& authToken, const orv::string& realm) {
-    if (mLogin != Login::None) return;
+    if (mLogin == Login::Asked || mLogin == Login::Done) return;
     if (send(write("login", std::pair("authToken", authToken), std::pair("realm", realm)))) {
         mLogin = Login::Asked;
         mLoginPatience.expires_from_now(kLoginPatienceMs);
@@ -239,6 +239,7 @@ void JsonApiClientInterface::onTimer(unsigned short, void*) {
         onLineError(std::string(mSettings.serverUri) + " does not answer the log-in");
     }
     if (mObserver) mObserver->onLoginSilence();
+    fire("onLoginResult", &JsonApiClientHandler::onLoginResult, 1, LoginResultEvent{false});
 }
 
 int JsonApiClientInterface::logout() {
@@ -246,11 +247,13 @@ int JsonApiClientInterface::logout() {
 }
 
 void JsonApiClientInterface::askLogout() {
-    const char* const obstacle = mLogin != Login::Done     ? "currently not logged in"
+    const bool isIn = mLogin == Login::Done || mLogin == Login::Leaving;
+    const char* const obstacle = !isIn                     ? "currently not logged in"
                                  : mJsonApiUser == kNobody ? "json api user not set"
                                                            : nullptr;
     if (!obstacle) {
         send(write("logout", std::pair("jsonApiUser", mJsonApiUser)));
+        mLogin = Login::Leaving;
         return;
     }
     LOG_AT(Stack, LogSubsystem::REMOTE_CONTROL,

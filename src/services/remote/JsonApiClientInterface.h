@@ -72,7 +72,7 @@ public:
 
 private:
     using State = JsonApiClientWebSocket::State;
-    enum class Login { None, Asked, Done };
+    enum class Login { None, Asked, Done, Leaving };
 
     template <typename Work>
     int post(Work work);

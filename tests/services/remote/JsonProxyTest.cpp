@@ -59,6 +59,15 @@ TEST_F(JsonProxyTest, LogsInAgainAndElsewhere) {
     EXPECT_EQ(things->enable(1), kFailed);
     remote.connect(server);
 
+    // Nobody waits for ever for an answer that is lost, however often.
+    for (int i = 0; i < 2; ++i) {
+        remote.client->login("unheard", "");
+        server.next("login");
+        things->setHandler(1, nullptr);  // the phone's thread has come so far, too
+        resip::Clock::skip(30'000);
+        remote.client->interruptProcess();
+        EXPECT_TRUE(remote.hears("refused "));
+    }
     const auto answer = [&](bool success) {
         server.answer("login", {{{"moduleId", "JsonApiClient"},
                                  {"functionObject",
@@ -77,6 +86,13 @@ TEST_F(JsonProxyTest, LogsInAgainAndElsewhere) {
     EXPECT_EQ(server.next("login").dump(),
               R"({"functionObject":{"authToken":"wrong","functionName":"login","realm":"home"},)"
               R"("moduleId":"JsonApiServer"})");
+    server.next("login");
+
+    // The next user need not wait for the goodbye of the last one, which may have no answer.
+    remote.client->logout();
+    remote.client->login("next", "home");
+    EXPECT_TRUE(remote.hears("login "));
+    server.next("logout");
     server.next("login");
     server.answer("logout", R"({"moduleId":"JsonApiClient","functionObject":
                                 {"functionName":"onLogoutResult","success":true}})");
