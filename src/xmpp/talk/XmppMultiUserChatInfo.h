@@ -6,6 +6,7 @@
 
 #include "XmppMultiUserChatRecords.h"
 #include "chat/IsComposingManager.h"
+#include "xmpp/stream/Element.h"
 #include "xmpp/stream/Jid.h"
 
 namespace Orvane::XmppMultiUserChat {
@@ -38,6 +39,8 @@ struct XmppMultiUserChatInfo final : IsComposing::IsComposingInfo {
     Xmpp::Jid room;  ///< empty until the application says which
     Stage stage = Stage::Outside;
     std::string nickname;
+    Xmpp::Element request{""};  ///< to be let in
+    int triesLeft = 0;          ///< with it
     resip::DeadlineTimer visitTimer;
     RoomConfig config{false, true};
 

@@ -351,8 +351,25 @@ bool XmppMultiUserChatManagerImpl::enter(Info& info, const char* operation, cons
     Element x("x", kMuc);
     if (!entry.password.empty()) x.add(Element("password").setText(entry.password));
     if (Element history = historyRequest(entry.historyRequester)) x.add(std::move(history));
-    mAccount.stream()->send(Element("presence").set("to", self.text()).add(std::move(x)));
+    info.request = Element("presence").set("to", self.text()).add(std::move(x));
+    info.triesLeft = 10;
+    knock(info);
+    return true;
+}
+
+void XmppMultiUserChatManagerImpl::knock(Info& info) {
+    mAccount.stream()->send(info.request);
     awaitEntry(info);
+}
+
+/// XEP-0045, 10.1.1: nobody finds a room while whoever has made it sets it up. That takes a moment,
+/// in which all come who were in it when their server was started anew.
+bool XmppMultiUserChatManagerImpl::knocksAgain(Info& info, const Element& refusal) {
+    const bool maySoonBeOpen = info.stage == Stage::Joining && info.config.createIfNotExisting &&
+                               errorCondition(refusal) == "item-not-found";
+    if (!maySoonBeOpen || info.triesLeft-- == 0) return false;
+    info.visitTimer.expires_from_now(1'000);
+    info.visitTimer.async_wait(this, Knocking, &info);
     return true;
 }
 
@@ -438,7 +455,8 @@ bool XmppMultiUserChatManagerImpl::takePresence(const Element& presence) {
     Info* const info = find(from.bare());
     if (!info || info->stage == Stage::Outside) return false;
     if (type == "error") {
-        if (presence.attribute("id") != kGoodbye) takeError(*info, presence);
+        if (presence.attribute("id") == kGoodbye || knocksAgain(*info, presence)) return true;
+        takeError(*info, presence);
     } else if (type.empty() || type == "unavailable") {
         const RoomPresence told = RoomPresence::read(presence);
         if (told.has(RoomPresence::Self) || from.resource() == info->nickname) {

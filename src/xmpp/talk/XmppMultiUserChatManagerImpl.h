@@ -96,7 +96,13 @@ public:
     void setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks);
 
 private:
-    enum Timer : unsigned short { Inactivity = 10, Joining = 11, Checking = 12, Repeating = 13 };
+    enum Timer : unsigned short {
+        Inactivity = 10,
+        Joining = 11,
+        Checking = 12,
+        Repeating = 13,
+        Knocking = 14,
+    };
 
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
@@ -138,6 +144,8 @@ private:
     /// False when the nickname can be none. Afterwards the handle may have ended.
     bool enter(Info& info, const char* operation, const Entry& entry);
     void refuse(const Info& info, const std::string& where);
+    void knock(Info& info);
+    bool knocksAgain(Info& info, const Xmpp::Element& refusal);
     void awaitEntry(Info& info);
     void giveUpEntry(Info& info);
     void awaitCheck(Info& info);

@@ -458,6 +458,7 @@ void XmppMultiUserChatManagerImpl::onTimer(unsigned short id, void* data) {
     if (id == Repeating) return checkRepeats();
     Info& info = *static_cast<Info*>(data);  // its timers go with it
     if (id == Joining) return giveUpEntry(info);
+    if (id == Knocking) return knock(info);
     if (id == Checking) return checkVisit(info);
     if (info.isActive) sendState(info, "inactive");
     info.isActive = false;

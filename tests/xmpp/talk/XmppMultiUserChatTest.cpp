@@ -318,6 +318,21 @@ TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
     EXPECT_TRUE(alice.hears("error 10: no answer from room: bob@example.test"));
 }
 
+TEST_F(XmppMultiUserChatTest, WhoeverComesWhileANewRoomIsSetUpWaitsAtTheDoor) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    bob.join("Bob");
+    ASSERT_TRUE(bob.until([&] { return !bob.form.fields.empty(); }));
+    alice.join("Alice");
+    ::usleep(300'000);
+    configure(bob, false);
+    EXPECT_TRUE(alice.hears("ready: kitchen"));
+    EXPECT_EQ(std::count(alice.heard.begin(), alice.heard.end(), "left"), 0);
+}
+
 TEST_F(XmppMultiUserChatTest, WhoeverWasPutOutWhileNothingCouldReachHimHearsOfIt) {
     Xmpp::Prosody::Options options;
     options.modules = "\"blocklist\";";
