@@ -44,6 +44,9 @@ public:
     virtual void close(MediaType type) = 0;
     /// New ports and streams for all that are open, after the network has changed.
     virtual void renew(const CallMediaSettings& settings, const ConversationProfile& profile) = 0;
+    /// Back to the ports from before `renew`, where the peer still sends. False when they would not
+    /// lead to us any more.
+    virtual bool goBack(const CallMediaSettings& settings, const ConversationProfile& profile) = 0;
 
     virtual bool isOpen(MediaType type) const = 0;
     /// No open medium waits for its addresses.

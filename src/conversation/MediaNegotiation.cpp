@@ -101,6 +101,12 @@ void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
     }
 }
 
+void MediaNegotiation::announceStreams() {
+    for (const MediaType type : kMediaTypes) {
+        if (mLeg.set().media().isOpen(type)) announceStream(type);
+    }
+}
+
 void MediaNegotiation::announceStream(MediaType type) {
     mLeg.manager().post([leg = mLeg.AppDialog::getHandle(), type] {
         if (!leg.isValid()) return;
@@ -231,10 +237,14 @@ void MediaNegotiation::request() {
 void MediaNegotiation::renewMedia() {
     mLeg.set().renewMedia(mSettings);
     mHasMoved = true;
-    for (const MediaType type : kMediaTypes) {
-        if (mLeg.set().media().isOpen(type)) announceStream(type);
-    }
+    announceStreams();
     renew();
+}
+
+bool MediaNegotiation::takeBackMedia() {
+    if (!mLeg.set().takeBackMedia(mSettings)) return false;
+    announceStreams();
+    return true;
 }
 
 void MediaNegotiation::keepBack() {
@@ -404,11 +414,12 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mKeptBack = mProposed.terms;
     const bool isCurrent = mProposed.terms.has_value();
     const bool isOver = !isCurrent || !tryAgainLater(message);
+    // The peer may be out of reach for our words alone, as when a proxy has been started anew.
+    const bool isHeard = !mHasMoved || !isCurrent || takeBackMedia();
     if (isCurrent && isOver) {
         mIsRequested = false;
-        if (std::exchange(mHasMoved, false)) {
-            mLeg.manager().onParticipantMediaLost(mLeg.handle());
-        }
+        mHasMoved = false;
+        if (!isHeard) mLeg.manager().onParticipantMediaLost(mLeg.handle());
     }
     if (follow(message)) mLeg.settleSoon();
 }

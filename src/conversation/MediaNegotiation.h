@@ -119,6 +119,9 @@ private:
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
     void announceStream(MediaType type);
+    void announceStreams();
+    /// To where the peer still knows us, who refuses our new addresses.
+    bool takeBackMedia();
     resip::SdpContents makeOffer();
     std::optional<resip::SdpContents> makeAnswer();
     void take(resip::SdpContents answer);

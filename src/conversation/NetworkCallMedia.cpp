@@ -55,6 +55,11 @@ NetworkCallMedia::NetworkCallMedia(UserAgent& userAgent, NetworkMediaFactory& fa
 
 bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
                             const ConversationProfile& profile) {
+    return open(type, settings, profile, mUserAgent.getPortRange(type));
+}
+
+bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
+                            const ConversationProfile& profile, PortRange ports) {
     if (isOpen(type)) return true;
     const auto stack = mUserAgent.getMediaStack();
     if (!stack) return false;
@@ -62,7 +67,7 @@ bool NetworkCallMedia::open(MediaType type, const CallMediaSettings& settings,
     const Traversal traversal = traversalOf(profile.natTraversalMode, mPeerKnowsIce);
     const MediumStreams::Options options{
         .localAddress = profile.mediaAddress(),
-        .ports = mUserAgent.getPortRange(type),
+        .ports = ports,
         .natTraversal = traversal.mode,
         .toServer = traversal.transport,
         .serverHost = profile.natTraversalServerHostname,
@@ -106,11 +111,35 @@ void NetworkCallMedia::renew(const CallMediaSettings& settings,
     LOG_AT(Info, kUserAgentLog, "RemoteParticipantDialogSet::resetLocalRTPPorts(): " << this);
     for (const MediaType type : kMediaTypes) {
         if (!isOpen(type)) continue;
-        of(type)->keepDevice();
-        auto keys = of(type)->network().handOverKeys();
-        close(type);
-        if (open(type, settings, profile)) of(type)->network().inheritKeys(std::move(keys));
+        mFormer[static_cast<std::size_t>(type)] = {of(type)->address(), of(type)->port()};
+        replace(type, settings, profile, mUserAgent.getPortRange(type));
     }
+}
+
+bool NetworkCallMedia::goBack(const CallMediaSettings& settings,
+                              const ConversationProfile& profile) {
+    // A relay has given us another address, and ICE other credentials.
+    const auto mode = traversalOf(profile.natTraversalMode, mPeerKnowsIce).mode;
+    if (mode == MediaStream::TurnAllocation || mode == MediaStream::Ice) return false;
+    const auto isLost = [&](MediaType type) {
+        return isOpen(type) &&
+               mFormer[static_cast<std::size_t>(type)].address != profile.mediaAddress();
+    };
+    if (std::any_of(std::begin(kMediaTypes), std::end(kMediaTypes), isLost)) return false;
+    for (const MediaType type : kMediaTypes) {
+        const unsigned port = mFormer[static_cast<std::size_t>(type)].port;
+        if (!isOpen(type) || of(type)->port() == port) continue;
+        replace(type, settings, profile, {port, port + 1});
+    }
+    return true;
+}
+
+void NetworkCallMedia::replace(MediaType type, const CallMediaSettings& settings,
+                               const ConversationProfile& profile, PortRange ports) {
+    of(type)->keepDevice();
+    auto keys = of(type)->network().handOverKeys();
+    close(type);
+    if (open(type, settings, profile, ports)) of(type)->network().inheritKeys(std::move(keys));
 }
 
 // ---- News of the network

@@ -25,6 +25,7 @@ public:
               const ConversationProfile& profile) override;
     void close(MediaType type) override;
     void renew(const CallMediaSettings& settings, const ConversationProfile& profile) override;
+    bool goBack(const CallMediaSettings& settings, const ConversationProfile& profile) override;
 
     bool isOpen(MediaType type) const override { return of(type) != nullptr; }
     bool isReady() const override;
@@ -36,6 +37,11 @@ public:
     std::shared_ptr<RtpStream> stream(MediaType type) const override;
 
 private:
+    bool open(MediaType type, const CallMediaSettings& settings, const ConversationProfile& profile,
+              PortRange ports);
+    /// Other streams for an open medium.
+    void replace(MediaType type, const CallMediaSettings& settings,
+                 const ConversationProfile& profile, PortRange ports);
     /// Tells of a path, or that there is none.
     void onPathDecided(bool found, bool controlling);
 
@@ -67,6 +73,11 @@ private:
     const resip::Data mCname;   ///< by which the peer keeps sound and picture in step
     bool mPeerKnowsIce = true;  ///< until it says otherwise
     std::unique_ptr<MediumStreams> mMedia[std::size(kMediaTypes)];
+    /// Where each medium was before `renew`.
+    struct Place {
+        resip::Data address;
+        unsigned port = 0;
+    } mFormer[std::size(kMediaTypes)];
 };
 
 }  // namespace recon

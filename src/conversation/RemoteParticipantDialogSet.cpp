@@ -135,6 +135,10 @@ void RemoteParticipantDialogSet::renewMedia(const CallMediaSettings& settings) {
     mMedia->renew(settings, *mProfile);
 }
 
+bool RemoteParticipantDialogSet::takeBackMedia(const CallMediaSettings& settings) {
+    return mMedia->goBack(settings, *mProfile);
+}
+
 void RemoteParticipantDialogSet::closeMedia() {
     const bool isOver = std::all_of(mLegs.begin(), mLegs.end(), [](const auto* leg) {
         return leg->life() == RemoteParticipant::Life::Ended;

@@ -56,6 +56,7 @@ public:
     std::vector<flowmanager::SrtpKey> keys(MediaType type,
                                            const std::vector<flowmanager::SrtpCryptoSuite>& suites);
     void renewMedia(const CallMediaSettings& settings);
+    bool takeBackMedia(const CallMediaSettings& settings);
     /// Gives everything back once all legs have ended. A peer that has gone may keep the rest.
     void closeMedia();
     void overrideLocalInterface(const resip::Data& address);

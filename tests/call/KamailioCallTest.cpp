@@ -186,6 +186,30 @@ TEST_F(KamailioCall, GoesOnInAnotherNetwork) {
     EXPECT_EQ(alice->calls->getActiveCallCount(), 1u);
 }
 
+TEST_F(KamailioCall, GoesOnWhenThePeerRefusesANewAddress) {
+    Using<CallingPerson> alice("alice", 1000.0, kamailio.port), bob("bob", 440.0, kamailio.port);
+    auto* const calls = dynamic_cast<SipConversationManagerInternal*>(alice->calls);
+    calls->setIgnoreBinding(alice->account);  // every registration comes from a new address
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    bob->on["offer"] = [&](auto call) { bob->calls->reject(call, 488); };
+    alice->enable();
+    bob->enable();
+    alice->call("bob");
+    const auto both = [&](const auto& done, int ms) {
+        return alice->until(done, ms, [&] { bob->phone->process(-1); });
+    };
+    ASSERT_TRUE(both([&] { return alice->count("media") && bob->count("connected"); }, 5000));
+    alice->accounts->requestRegistrationRefresh(alice->account, 0);
+    ASSERT_TRUE(both([&] { return alice->count("media") > 1; }, 5000)) << alice->heard;
+    both([] { return false; }, 3200);
+    for (const auto& [person, hertz] : {std::pair(&*alice, 440), {&*bob, 1000}}) {
+        const auto sound = person->sound();
+        ASSERT_GT(sound.size(), 96'000u);
+        EXPECT_GT(resip::pitch(std::span(sound).last(52'800).first(48'000), 48'000, hertz), 0.9);
+    }
+    EXPECT_EQ(alice->count("error"), 0u) << alice->heard;
+}
+
 TEST_F(KamailioCall, TwoPhonesRingForBob) {
     Using<CallingPerson> alice("alice", 1000.0, kamailio.port);
     Using<CallingPerson> office("bob", 440.0, kamailio.port), home("bob", 2000.0, kamailio.port);

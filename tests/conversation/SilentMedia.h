@@ -217,6 +217,7 @@ public:
             open(type, settings, profile);
         }
     }
+    bool goBack(const CallMediaSettings&, const ConversationProfile&) override { return false; }
 
     bool isOpen(MediaType type) const override { return mOpen.contains(type); }
     bool isReady() const override {

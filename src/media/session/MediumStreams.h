@@ -51,6 +51,7 @@ public:
     /// Else there was no port, or the engine has no such stream, and this object does nothing.
     bool isOpen() const { return mEngine != nullptr; }
     unsigned port() const { return mPort; }  ///< for RTP
+    const resip::Data& address() const { return mOptions.localAddress; }
     /// The sound device stays open for the next streams.
     void keepDevice() { mKeepDevice = true; }
 
