@@ -419,6 +419,10 @@ void ReconConversationManagerImpl::onParticipantOutOfReach(ParticipantHandle par
     if (const auto call = callOf(participant)) call->onOutOfReach();
 }
 
+void ReconConversationManagerImpl::onParticipantUnsuited(ParticipantHandle participant) {
+    if (const auto call = callOf(participant)) call->onUnsuited();
+}
+
 bool ReconConversationManagerImpl::onLocalSdpOffer(ParticipantHandle participant,
                                                    const recon::CallMediaSettings& local) {
     const auto call = callOf(participant);

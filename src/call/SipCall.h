@@ -112,6 +112,7 @@ public:
     void onRelayLost();
     void onMediaLost();
     void onOutOfReach();
+    void onUnsuited();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);
     /// The phone is in another network now, or its server knows it under another address.
     void move();

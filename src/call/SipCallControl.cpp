@@ -240,6 +240,10 @@ void SipCall::onOutOfReach() {
     fireError("nobody is heard in this call: there is no way to its peer's address");
 }
 
+void SipCall::onUnsuited() {
+    fireError("the peer is refused: none of its media has a codec and an encryption that suit");
+}
+
 std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {
     std::optional<resip::SdpContents> sdp(resip::Data(description.sdpString.view()));
     try {

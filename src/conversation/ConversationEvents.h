@@ -123,6 +123,8 @@ public:
     virtual void onParticipantMediaLost(ParticipantHandle) {}
     /// The peer's media have addresses of an IP version that this phone does not have.
     virtual void onParticipantOutOfReach(ParticipantHandle) {}
+    /// Nothing that the peer offers suits this side: we have refused it.
+    virtual void onParticipantUnsuited(ParticipantHandle) {}
 
     /// True: the application writes the description itself, and hands it in later by
     /// `provideAppSpecifiedOffer` or `provideAppSpecifiedAnswer`.

@@ -312,6 +312,7 @@ void MediaNegotiation::answer(With with) {
         return;
     }
     if (auto answer = makeAnswer()) return take(std::move(*answer));
+    mLeg.manager().onParticipantUnsuited(mLeg.handle());
     const resip::Warning warning(305, "devnull", "SDP: Incompatible media format: no common codec");
     mLeg.inviteSession()->reject(488, &warning);
     drop();

@@ -484,6 +484,23 @@ TEST_F(Calls, Encrypted) {
     }
 }
 
+TEST_F(Calls, WhoInsistsOnSecrecyHearsWhyACallerIsRefused) {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    alice->enable();
+    bob->enable();
+    bob->on["called"] = [&](auto call) {
+        MediaInfo media;
+        media.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_SDES_Encrypted;
+        media.mediaEncryptionOptions.secureMediaRequired = true;
+        bob->calls->configureMedia(call, media);
+        bob->calls->accept(call);
+    };
+    alice->call(bob->uri);
+    EXPECT_TRUE(alice->until([&] { return bob->hears("ended", 1, 10); }, 5000)) << bob->heard;
+    EXPECT_EQ(bob->count("error(the peer is refused"), 1) << bob->heard;
+    EXPECT_TRUE(alice->hears("ended488")) << alice->heard;
+}
+
 /// With DTLS there is one way for the sound and for the reports on it, as browsers want it.
 TEST_F(Calls, ReportsComeTheWayOfTheSound) {
     Using<CallingPerson> alice("alice"), bob("bob");
