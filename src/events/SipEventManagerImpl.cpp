@@ -400,7 +400,11 @@ void SipEventManagerImpl::onTerminated(resip::ClientSubscriptionHandle client,
     const bool wasActive = subscription->own()->wasActive;
     const auto handle = subscription->handle;
     SubscriptionEndedEvent event;
-    if (message) event = endOf(*message, wasActive);
+    if (message) {
+        event = endOf(*message, wasActive);
+    } else {
+        event.remoteAddress = subscription->own()->participants.front().uri().text();
+    }
     event.endReason = SipSubscriptionEndReason_ServerEnded;
     event.subscriptionType = SipSubscriptionType_Outgoing;
     event.endedBeforeActive = !message || !wasActive;

@@ -4,7 +4,7 @@ namespace Orvane {
 namespace SipEvent {
 namespace {
 
-constexpr int kRetrySeconds = 1800;
+constexpr unsigned kMostRetrySeconds = 1800;
 
 /// For servers that refuse what they have taken. Without an entity tag the dialog layer sends the
 /// whole document again when it is time.
@@ -185,6 +185,7 @@ void SipEventPublicationManagerImpl::onSuccess(resip::ClientPublicationHandle cl
     if (!publication) return;
     publication->publication = client;
     publication->isRetrying = publication->isOvertaken = false;
+    publication->pauses = {};
     const auto waiting = std::move(publication->waiting);
     tellOf(*publication, "SipEventPublicationHandler::onPublicationSuccess",
            &SipEventPublicationHandler::onPublicationSuccess, PublicationSuccessEvent());
@@ -213,15 +214,18 @@ void SipEventPublicationManagerImpl::onFailure(resip::ClientPublicationHandle cl
 }
 
 int SipEventPublicationManagerImpl::onRequestRetry(resip::ClientPublicationHandle client, int,
-                                                   const resip::SipMessage&) {
+                                                   const resip::SipMessage& response) {
     if (Publication* const publication = of(client)) {
         publication->publication = client;
         publication->isRetrying = true;
         // News need not wait.
         if (const auto waiting = std::move(publication->waiting)) client->update(*waiting);
         if (std::exchange(publication->isOvertaken, false)) return 1;
+        if (!response.isFromWire()) {
+            return static_cast<int>(publication->pauses.next(kMostRetrySeconds));
+        }
     }
-    return kRetrySeconds;
+    return kMostRetrySeconds;
 }
 
 }  // namespace SipEvent

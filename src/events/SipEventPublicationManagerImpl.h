@@ -7,6 +7,7 @@
 
 #include "EventEngine.h"
 #include "SipEventPublicationManagerInterface.h"
+#include "account/RetryBackoff.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -21,6 +22,7 @@ struct SipEventPublicationCreationInfo {
     resip::ClientPublicationHandle publication;  ///< from the first answer on
     std::unique_ptr<resip::Contents> waiting;    ///< a newer document, for that moment
     bool isRetrying = false;
+    SipAccount::RetryBackoff pauses;  ///< while the server cannot be reached
     bool isOvertaken = false;  ///< the network has changed since it was last sent
     bool isEnding = false;
 };

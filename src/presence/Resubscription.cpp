@@ -50,7 +50,9 @@ void Resubscription::onEnded(SipAccountHandle account, SipEventSubscriptionHandl
     if (watched == mWatched.end()) return;
     const SipPresenceSubscriptionSettings& settings = watched->second.settings;
     const auto& codes = settings.retryWithTheseResponseCodesOnly;
-    if (!event.endedByNotify &&
+    // Without a code it was accepted, and no state ever came.
+    const bool isRefused = !event.endedByNotify && event.statusCode != 0;
+    if (isRefused &&
         std::find(codes.begin(), codes.end(), static_cast<int>(event.statusCode)) == codes.end()) {
         return forget(subscription);
     }
