@@ -29,7 +29,7 @@ struct PresenceSubscriptionEndedEvent {
 struct IncomingPresenceStatusEvent {
     Presence presence;  ///< without the notes that only repeat `cannedStatus`
     CannedStatus cannedStatus = CannedStatus_Other;  ///< also when his devices disagree
-    bool hasXml = false;  ///< false: he has signed off, and there is no document any more
+    bool hasXml = false;  ///< false: he is gone, and there is no document any more
     orv::string xml;      ///< the document as it was received
 };
 

@@ -259,7 +259,6 @@ void SipEventManagerImpl::reset(Subscription& subscription) {
     own->client = {};
     own->pause.reset();
     own->wasActive = false;
-    own->notifier = {};
     subscription.told = SipSubscriptionState_NotStarted;
 }
 
@@ -314,16 +313,17 @@ void SipEventManagerImpl::onUpdateActive(resip::ClientSubscriptionHandle client,
     if (!subscription) return;
     mRetryInterval = 0;
     OwnSubscription& own = *subscription->own();
-    own.wasActive = true;
-    const resip::Data notifier = notify.header(resip::h_From).param("tag");
-    const bool isFirst = std::exchange(own.notifier, notifier) != notifier;
+    const bool isFirst = !std::exchange(own.wasActive, true);
+    // Without a body there is no state, or no longer one: it has run out.
+    const bool hasState = !notify.rawBody().empty();
+    const bool isNews = std::exchange(own.hasState, hasState) || hasState || isFirst;
     const auto handle = subscription->handle;
     if (subscription->told != SipSubscriptionState_Active) {
         tellState(*subscription, SipSubscriptionState_Active);
     }
     // Somebody who hears at once may have ended it.
     const Subscription* const still = find(handle);
-    if (still && (isFirst || !notify.rawBody().empty())) takeBody(*still, notify);
+    if (still && isNews) takeBody(*still, notify);
 }
 
 void SipEventManagerImpl::takeBody(const Subscription& subscription,

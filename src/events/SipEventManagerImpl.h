@@ -20,7 +20,7 @@ struct OwnSubscription {
     bool isList = false;
     bool offersEow = false;
     bool wasActive = false;
-    resip::Data notifier;  ///< the tag of who told the last state: a new one knows nothing of it
+    bool hasState = false;  ///< the last NOTIFY told one
     resip::AppDialogSetHandle dialogs;  ///< from its start on
     resip::ClientSubscriptionHandle client;
     std::uint64_t begunMs = 0;

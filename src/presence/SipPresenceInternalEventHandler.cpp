@@ -131,7 +131,8 @@ int SipPresenceInternalEventHandler::onIncomingEventState(
     return 0;
 }
 
-/// He has signed off while we were away. What the application never heard of need not end.
+/// His phone has died, or he has signed off while we were away. What the application never heard of
+/// need not end.
 void SipPresenceInternalEventHandler::tellThatHeIsGone(SipEventSubscriptionHandle subscription) {
     const auto shown = mShown.extract(subscription);
     if (shown.empty()) return;
