@@ -20,7 +20,7 @@ struct OwnSubscription {
     bool isList = false;
     bool offersEow = false;
     bool wasActive = false;
-    bool hasState = false;  ///< the last NOTIFY told one
+    bool hasState = false;              ///< the last NOTIFY told one
     resip::AppDialogSetHandle dialogs;  ///< from its start on
     resip::ClientSubscriptionHandle client;
     std::uint64_t begunMs = 0;

@@ -29,6 +29,10 @@ private:
     const SipEventPublicationManagerImpl& mEngine;  ///< outlives the dialog layer
 };
 
+std::pair<std::string, resip::Data> keyOf(const SipEventPublicationCreationInfo& publication) {
+    return {publication.package, publication.targets.front().uri().text()};
+}
+
 PublicationFailureReason reasonOf(const resip::SipMessage& response) {
     switch (response.header(resip::h_StatusLine).statusCode() / 100) {
         case 4:
@@ -101,6 +105,10 @@ void SipEventPublicationManagerImpl::publish(Publication& publication, const Sip
         mDum->makePublication(publication.targets.front(), body, publication.package, 0, dialogs);
     request->header(resip::h_Expires).setNumber(publication.settings.expiresSeconds);
     addParameters(request->header(resip::h_Event), publication.settings.eventParameters);
+    // Otherwise the old one would come to light again when this one ends.
+    if (const auto old = mLeftBehind.extract(keyOf(publication))) {
+        request->header(resip::h_SIPIfMatch).setValue(old.mapped());
+    }
     publication.dialogs = dialogs->getHandle();
     mSent[publication.dialogs] = publication.handle;
     mDum->send(request);
@@ -169,6 +177,8 @@ void SipEventPublicationManagerImpl::onDumBeingDestroyed() {
     for (const auto& [handle, publication] : std::exchange(mRecords, {})) {
         // One that is ending already may finish that.
         if (publication.publication.isValid() && !publication.isEnding) {
+            const resip::Data& tag = publication.publication->tag();
+            if (!tag.empty()) mLeftBehind.emplace(keyOf(publication), tag);
             publication.publication->end(true);
         }
         tellOf(publication, "SipEventPublicationHandler::onPublicationFailure",

@@ -23,7 +23,7 @@ struct SipEventPublicationCreationInfo {
     std::unique_ptr<resip::Contents> waiting;    ///< a newer document, for that moment
     bool isRetrying = false;
     SipAccount::RetryBackoff pauses;  ///< while the server cannot be reached
-    bool isOvertaken = false;  ///< the network has changed since it was last sent
+    bool isOvertaken = false;         ///< the network has changed since it was last sent
     bool isEnding = false;
 };
 
@@ -74,6 +74,9 @@ private:
                        const resip::SipMessage& response) override;
 
     std::map<resip::AppDialogSetHandle, SipEventPublicationHandle> mSent;
+    /// The tags of documents that stayed at the server when the account was disabled, by package
+    /// and target.
+    std::multimap<std::pair<std::string, resip::Data>, resip::Data> mLeftBehind;
 };
 
 }  // namespace SipEvent

@@ -169,9 +169,20 @@ TEST_F(EventServerTest, StatesOutliveRegistrationsAndServers) {
     comeBack(*alice);
     EXPECT_TRUE(sees("busy")) << alice->heard;
 
-    bob->publications->end(publication);
+    // What an account left there when it was disabled is gone with what came after it.
+    bob->accounts->disable(bob->account, false);
+    EXPECT_TRUE(bob->hears("refused:1100 "));
+    EXPECT_TRUE(bob->until([&] { return !bob->isEnabled; }));
+    bob->enable();
+    const auto next = bob->create(bob->uri);
+    bob->publications->publish(next, presenceOf("open"));
+    EXPECT_TRUE(bob->hears("ready taken "));
+    bob->publications->end(next);
     EXPECT_TRUE(bob->hears("removed "));
     EXPECT_TRUE(sees("closed")) << alice->heard;
+    alice->heard.clear();
+    alice->events->refresh(subscription);
+    EXPECT_TRUE(alice->until([&] { return alice->heard.starts_with("got::"); })) << alice->heard;
     bob->accounts->disable(bob->account, false);
     EXPECT_TRUE(bob->until([&] { return !bob->isEnabled; }));
     EXPECT_EQ(bob->heard, "");

@@ -17,6 +17,9 @@ public:
     void end() override = 0;
     /// `silent` sends nothing and calls nobody.
     virtual void end(bool silent) = 0;
+    /// The server's name for what it has of this document; "" when it has nothing. A first PUBLISH
+    /// with it as SIP-If-Match puts another document in its place.
+    virtual const Data& tag() const = 0;
 };
 
 class ClientPublicationHandler {

@@ -45,6 +45,7 @@ ClientPublicationHandler* ClientPublicationUsage::handler() const {
 void ClientPublicationUsage::send(std::shared_ptr<SipMessage> message) {
     if (!isMaking(*message)) throw Exception("this PUBLISH has been sent");
     mExpires = message->header(h_Expires).number();
+    if (message->exists(h_SIPIfMatch)) mTag = message->header(h_SIPIfMatch).value();
     mState = State::Publishing;
     mBodyIsNew = false;
     sendRequest(message);

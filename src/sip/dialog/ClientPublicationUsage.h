@@ -18,6 +18,7 @@ public:
     void refresh(std::uint32_t expires) override;
     void end() override;
     void end(bool silent) override;
+    const Data& tag() const override { return mTag; }
     void send(std::shared_ptr<SipMessage> message) override;
 
     bool isMaking(const SipMessage& message) const override {
