@@ -136,7 +136,11 @@ void ReconConversationManagerImpl::onRegistered(
                << event.localContact.uri().getAOR(true) << " has-updated: " << hasMoved);
     LOG_AT(Info, LogSubsystem::SIP_CALL, "updateLocalContact: " << event.localContact);
     if (!hasMoved && !mOwner.ignoresBinding()) {
-        for (const CallPtr& call : calls()) call->findMedia();
+        const bool wasAway = event.continuity == SipAccount::Continuity::WasAway;
+        for (const CallPtr& call : calls()) {
+            call->findMedia();
+            if (wasAway) call->ringOnBriefly();
+        }
         return;
     }
     if (mOwner.handsOverByCode()) {

@@ -118,6 +118,9 @@ public:
     void move();
     /// The network has changed, but not the phone's address: the peer may be in reach again.
     void findMedia();
+    /// The phone was out of reach: that the caller has given up, or was answered elsewhere, may
+    /// have been said in vain.
+    void ringOnBriefly();
 
     void onTransferProgress(const TransferProgressEvent& progress);
     /// `answeredInvite`: the caller was sent to somebody else before anybody answered.
@@ -145,8 +148,6 @@ private:
     recon::ParticipantHandle findAsking() const;
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
-    /// Whoever gives up, or is answered elsewhere, says so where the phone was.
-    void ringOnBriefly();
     /// Another call has been taken in place of this one.
     bool isReplaced() const;
     void call(LegPurpose purpose);

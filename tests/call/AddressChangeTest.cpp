@@ -4,6 +4,7 @@
 #include "OwnNetwork.h"
 #include "Pitch.h"
 #include "base/Clock.h"
+#include "services/ChangeNetwork.h"
 
 namespace Orvane::SipConversation {
 namespace {
@@ -52,6 +53,16 @@ protected:
             run("ip address del 192.0.2.10/24 dev cable;"
                 "ip address add 192.0.2.11/24 dev cable;"
                 "ip route replace default dev cable src 192.0.2.11"));
+    }
+    /// For half a minute more.
+    void expectToRingOnBriefly() {
+        const std::size_t ended = alice().count("ended");
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(alice().count("ended"), ended) << heard();
+            resip::Clock::skip(15'000);  // at once it would be a sleep
+            both([] { return false; }, 100);
+        }
+        EXPECT_TRUE(both([&] { return alice().count("ended") > ended; })) << heard();
     }
     std::string heard() { return alice().heard + " / " + bob().heard; }
     void expectSound() {
@@ -120,13 +131,16 @@ TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
     expectSound();
 
     // That Bob gives up can only be told to the old address.
-    const std::size_t ended = alice().count("ended");
-    for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(alice().count("ended"), ended) << heard();
-        resip::Clock::skip(15'000);  // at once it would be a sleep
-        both([] { return false; }, 100);
-    }
-    EXPECT_TRUE(both([&] { return alice().count("ended") > ended; })) << heard();
+    expectToRingOnBriefly();
+}
+
+TEST_F(AddressChange, WhoWasAwayMayHaveMissedThatTheCallerGaveUp) {
+    alice().on["called"] = [&](auto call) { alice().calls->sendRingingResponse(call); };
+    bob().call("sip:alice@192.0.2.10:" + std::to_string(alice().port));
+    ASSERT_TRUE(both([&] { return bob().count("ringing") > 0; })) << heard();
+    changeNetwork(alice().phone, {TransportWiFi, {}, {}});  // the address is the same again
+    both([] { return false; }, 500);
+    expectToRingOnBriefly();
 }
 
 TEST_F(AddressChange, ACallMayNotGoOnWhereTheOtherIpIsSpoken) {

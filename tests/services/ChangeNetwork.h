@@ -6,11 +6,11 @@
 namespace Orvane {
 
 /// As if the machine had moved to another network.
-inline void changeNetwork(Phone* phone) {
+inline void changeNetwork(Phone* phone, const NetworkChangeEvent& event = {}) {
     auto* const network =
         dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone));
     network->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
-        network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange, NetworkChangeEvent{});
+        network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange, event);
     }));
 }
 
