@@ -9,9 +9,8 @@ namespace Orvane {
 inline void changeNetwork(Phone* phone, const NetworkChangeEvent& event = {}) {
     auto* const network =
         dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone));
-    network->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback([&] {
-        network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange, event);
-    }));
+    network->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback(
+        [&] { network->fireEvent({}, "", &NetworkChangeHandler::onNetworkChange, event); }));
 }
 
 }  // namespace Orvane

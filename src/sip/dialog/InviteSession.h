@@ -66,7 +66,7 @@ public:
     /// 101 to 199, also from inside `onNewSession`. `withSdp` sends the answer already provided,
     /// reliably when both sides can.
     virtual void provisional(int code = 180, bool withSdp = true) = 0;
-    /// From now on. At first it is what the caller wishes, and ten minutes at most.
+    /// From now on. At first it is what the caller wishes, up to ten minutes, or three minutes.
     virtual void ringAtMost(std::uint64_t ms) = 0;
     /// Needs an answer, or an offer, provided before.
     virtual void accept(int code = 200) = 0;

@@ -12,7 +12,10 @@ namespace resip {
 namespace {
 
 /// Seconds that a call rings at most, however long its caller would wait. He may have vanished.
-constexpr std::uint32_t kPatience = 600;
+constexpr std::uint32_t kLongest = 600;
+/// The same when he does not say how long. Proxies give up then, too, unless they are asked every
+/// minute to go on (RFC 3261 13.3.1.1); and over TCP a call can arrive long after its end.
+constexpr std::uint32_t kPatience = 180;
 /// For so long a caller repeats that he has given up. A machine that has slept for longer would
 /// ring on for nobody.
 constexpr std::uint64_t kCancelMs = 32'000;
@@ -63,7 +66,7 @@ void ServerInviteUsage::begin(const SipMessage& invite) {
     learnFrom(invite);
     core().addRinging(handle(), invite);
     const auto asked = invite.isWellFormed(h_Expires) ? invite.header(h_Expires).number() : 0;
-    startTimer(kInviteExpires, 1000 * (asked ? std::min(asked, kPatience) : kPatience));
+    startTimer(kInviteExpires, 1000 * (asked ? std::min(asked, kLongest) : kPatience));
     lookAgainSoon();
     const SdpContents* offer = SdpContents::find(invite.getContents());
     const auto type = offer ? OfferAnswerType::Offer : OfferAnswerType::None;

@@ -126,7 +126,7 @@ TEST_F(SippTest, WeAreCalled) {
         {"the caller vanishes, and has said nothing",
          {"> INVITE sdp", "<? 100", "< 183", "< 487", "> ACK"},
          "new offer terminated:RemoteCancel",
-         600'000},
+         180'000},
         {"the caller gives up while the machine sleeps",
          {"> INVITE sdp", "<? 100", "< 183", "< 487", "> ACK"},
          "new offer terminated:RemoteCancel",
