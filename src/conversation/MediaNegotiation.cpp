@@ -120,11 +120,23 @@ void MediaNegotiation::announceStream(MediaType type) {
 
 // ---- Our offers
 
+/// Who chooses another suite in the middle of a call may go on to decrypt with the one before, and
+/// hear nothing.
+void MediaNegotiation::offerKeysInUseFirst(MediaTerms& terms) const {
+    for (const MediaType type : kMediaTypes) {
+        auto& keys = terms[type].keys;
+        const auto suite = mSuites[static_cast<std::size_t>(type)];
+        std::stable_partition(keys.begin(), keys.end(),
+                              [&](const auto& key) { return key.suite == suite; });
+    }
+}
+
 resip::SdpContents MediaNegotiation::makeOffer() {
     MediaTerms possible = terms();
     mProposed.settings = mSettings;
     mProposed.terms = possible;
     for (const MediaType type : kMediaTypes) openMedium(type, possible);
+    offerKeysInUseFirst(possible);
     mState = State::OfferWaits;
     const auto codecs = mLeg.manager().userAgent().getCodecFactory();
     auto offer =
@@ -585,6 +597,8 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
         logPlan(plan);
         if (plan.secureMode == SecureMediaMode::Dtls) {
             mIsDtlsServer[static_cast<std::size_t>(plan.type)] = !plan.isDtlsClient;
+        } else if (plan.secureMode == SecureMediaMode::Sdes) {
+            mSuites[static_cast<std::size_t>(plan.type)] = plan.localKey.suite;
         }
         const bool isRefused = plan.direction == MediaDirection::None;
         if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);

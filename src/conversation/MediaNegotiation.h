@@ -122,6 +122,7 @@ private:
     void announceStreams();
     /// To where the peer still knows us, who refuses our new addresses.
     bool takeBackMedia();
+    void offerKeysInUseFirst(MediaTerms& terms) const;
     resip::SdpContents makeOffer();
     std::optional<resip::SdpContents> makeAnswer();
     void take(resip::SdpContents answer);
@@ -165,6 +166,8 @@ private:
     unsigned mTries = 0;                  ///< since the peer's last answer
     /// The peer has begun the handshake of this medium.
     bool mIsDtlsServer[std::size(kMediaTypes)] = {};
+    flowmanager::SrtpCryptoSuite mSuites[std::size(kMediaTypes)] = {
+        flowmanager::InvalidCryptoSuite, flowmanager::InvalidCryptoSuite};  ///< in use
 };
 
 }  // namespace recon

@@ -480,6 +480,7 @@ TEST_F(Calls, Encrypted) {
         ASSERT_TRUE(alice->hears("media", heard + 1)) << alice->heard;
         for (const auto& list : {alice->media.localMediaInfo, alice->media.remoteMediaInfo}) {
             EXPECT_EQ(list.front().mediaEncryptionOptions.mediaEncryptionMode, test.mode);
+            EXPECT_EQ(list.front().mediaCrypto, test.suite);
         }
     }
 }
