@@ -38,16 +38,18 @@ namespace PeerConnection {
 /// - When both sides offer at the same moment, the application gives way: it takes the page's offer
 ///   as any other, and makes its own anew. The page ignores ours while its `signalingState` is
 ///   "have-local-offer": Chromium hears and sees nothing more once it has taken back an offer.
-///   Of two applications one plays the page's part: when both give way, their keys do not fit.
 /// - A page that is still "failed" after `restartIce()` offers from a new `RTCPeerConnection`; the
 ///   connection here stays the same. Firefox needs it if its address changes at the very start.
-/// - Who comes back with the same certificate needs a new connection here, too. Programs with
-///   GStreamer have one for all that they do, and there would be silence.
 /// - With `bundlePolicy: "max-bundle"` it gets sound, but no pictures. It must make the first
 ///   offer, with its candidates, and offer pictures too if the application has configured any.
 /// - With "max-compat" Firefox can add a second picture later; otherwise it bundles that.
 ///
 /// With other peers:
+/// - When two applications offer at the same moment, one plays the page's part: if both give way,
+///   their keys do not fit.
+/// - A program with GStreamer that begins anew keeps its certificate. It needs a new connection
+/// here
+///   as well; the old one would be silent.
 /// - Conference servers bundle everything. With one connection for sound and another for pictures
 ///   an application gets both.
 /// - Data channels and second cameras are refused. Devices with aiortc, or a data channel of
