@@ -131,6 +131,7 @@ void SyncManagerImpl::onPing() {
     RecordCommand ping("PING_CMD", PingCmd{.clientTime = Utils::currentTimeMillis()});
     std::string ignored;
     mLine->sendCommand(nextRequestHandle(), ping, ignored);
+    mLine->sendPing();  // whose answer is waited for
 }
 
 bool SyncManagerImpl::isRetryAllowed(std::uint16_t closeCode) {

@@ -28,10 +28,11 @@ public:
     }
     ~Device() override { Phone::release(phone); }
 
-    void configure(const MockService& server, const char* password) {
+    void configure(const MockService& server, const char* password, int pingSeconds = 55) {
         RemoteSyncSettings settings;
         settings.wsSettings.webSocketURL = server.url().c_str();
         settings.wsSettings.sendImmediatePing = false;
+        settings.wsSettings.pingIntervalSeconds = pingSeconds;
         settings.wsSettings.initialRetryIntervalSeconds = 1;
         settings.password = password;
         settings.accounts = {"sip:alice@example.org", "xmpp:alice@example.org"};
@@ -142,6 +143,17 @@ TEST(SyncManager, LogsInWhereItShould) {
     const Json error = device.next("onError");
     EXPECT_EQ(error["requestID"], request);
     EXPECT_EQ(error["errorMessage"], "Invalid State");
+}
+
+TEST(SyncManager, LeavesAServerThatIsSilent) {
+    MockService server;
+    server.answer("LOGIN", kAccepted);
+    Device device;
+    device.configure(server, "secret", 1);
+    device.sync->connect(device.session);
+    device.passes({ConnectionState_Connecting, ConnectionState_Connected});
+    server.mute();
+    device.passes({ConnectionState_Failed, ConnectionState_Connecting, ConnectionState_Connected});
 }
 
 TEST(SyncManager, SaysWhatTheServerExpects) {
