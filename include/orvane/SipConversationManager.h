@@ -65,8 +65,8 @@ public:
     virtual int addParticipant(SipConversationHandle call, const orv::string& target) = 0;
     /// What you want of one type of media in the next `start`, `accept` or
     /// `sendMediaChangeRequest`. Without it a new call has audio, encrypted only if the peer calls
-    /// so, and one that goes on stays as it is. A codec counts in a new call alone. Pictures also
-    /// want Media::Video::startCapture.
+    /// so, and one that goes on stays as it is. That keeps its encryption unless another one is
+    /// named. A codec counts in a new call alone. Pictures also want Media::Video::startCapture.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
     /// The same, but the medium stays in the descriptions, as inactive.

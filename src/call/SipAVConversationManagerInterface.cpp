@@ -177,7 +177,11 @@ int SipAVConversationManagerInterface::configureMedia(SipConversationHandle call
                "SipAVConversationManagerInterface::configureMedia("
                    << call << ", " << (media.mediaType == MediaType_Audio ? "audio" : "video")
                    << ", direction " << media.mediaDirection << ")");
-        found.wishes.configure(media);
+        if (found.state() == SipCall::State::Connected) {
+            found.wishes.reconfigure(media);
+        } else {
+            found.wishes.configure(media);
+        }
     });
 }
 

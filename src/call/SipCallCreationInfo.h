@@ -29,6 +29,16 @@ struct SipCallCreationInfo {
         }
         configured.insert(wanted.mediaType);
     }
+    /// During the call. Who only names another camera or a screen does not want less protection.
+    void reconfigure(MediaInfo wanted) {
+        const MediaInfo* const former = find(wanted.mediaType);
+        MediaEncryptionOptions& options = wanted.mediaEncryptionOptions;
+        const bool saysNothing = options.mediaEncryptionMode == MediaEncryptionMode_Unencrypted;
+        const bool isOpen = saysNothing && !configured.contains(wanted.mediaType);
+        if (saysNothing) options = (former ? *former : media.front()).mediaEncryptionOptions;
+        configure(wanted);
+        if (isOpen) configured.erase(wanted.mediaType);
+    }
     /// A medium that is not there yet is protected like the others.
     void enable(MediaType type, bool enabled, MediaDirection off) {
         MediaInfo* medium = find(type);

@@ -470,18 +470,25 @@ TEST_F(Calls, Encrypted) {
         EXPECT_EQ(remote.mediaCrypto, test.suite);
         EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
 
+        const auto staysProtected = [&](bool namesMedium) {
+            const auto heard = alice->count("media");
+            if (namesMedium) alice->calls->configureMedia(alice->latest, MediaInfo());
+            alice->calls->sendMediaChangeRequest(alice->latest);
+            ASSERT_TRUE(alice->hears("media", heard + 1)) << alice->heard;
+            for (const auto& list : {alice->media.localMediaInfo, alice->media.remoteMediaInfo}) {
+                EXPECT_EQ(list.front().mediaEncryptionOptions.mediaEncryptionMode, test.mode);
+                EXPECT_EQ(list.front().mediaCrypto, test.suite);
+            }
+        };
+        staysProtected(true);
+
         // Who has asked for nothing takes what the caller has.
         alice->calls->end(call);
         alice->on["called"] = [&](auto incoming) { alice->calls->accept(incoming); };
         baresip.command("dial", alice->uri);
         ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
-        const auto heard = alice->count("media");
-        alice->calls->sendMediaChangeRequest(alice->latest);
-        ASSERT_TRUE(alice->hears("media", heard + 1)) << alice->heard;
-        for (const auto& list : {alice->media.localMediaInfo, alice->media.remoteMediaInfo}) {
-            EXPECT_EQ(list.front().mediaEncryptionOptions.mediaEncryptionMode, test.mode);
-            EXPECT_EQ(list.front().mediaCrypto, test.suite);
-        }
+        staysProtected(false);
+        staysProtected(true);
     }
 }
 
