@@ -48,6 +48,8 @@ struct XmppAccountSettings {
     orv::vector<orv::string> additionalNameServers;  ///< besides the system's
 
     bool enableStreamManagement = true;
+    /// Name a `resource` as well. Otherwise what contacts write to a program that has broken down
+    /// waits in its lost session, and the one started after it gets it minutes later.
     bool enableStreamResumption = false;
     int maxStreamResumptionTimeout = 600;  ///< seconds
     orv::string streamManagementId;
