@@ -19,6 +19,7 @@
 
 #include "AsioTimer.h"
 #include "Backlog.h"
+#include "Turns.h"
 #include "base/ConnectRace.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
@@ -441,7 +442,7 @@ public:
     using Connection<Layer>::Connection;
 
     template <typename... Context>
-    void serve(int socket, Context&... context) {
+    void serve(int socket, const std::shared_ptr<Turns>& handshakes, Context&... context) {
         this->makeStream(this->mContext, context...);
         sockaddr_storage address{};
         socklen_t length = sizeof address;
@@ -451,16 +452,24 @@ public:
         this->tuneSocket();
         limitStep();
         const auto self = std::static_pointer_cast<Guest>(this->shared_from_this());
-        Layers<Layer>::secure(this->mStream->next_layer(), asio::ssl::stream_base::server,
-                              [self](const Error& secured) {
-                                  if (secured) return self->finish(1006, secured.message());
-                                  self->upgrade(self);
-                              });
+        // Strangers who all begin at once would hold up those who are in.
+        this->socket().async_wait(Tcp::wait_read, [self, handshakes](const Error&) {
+            handshakes->take([self] {
+                if (self->isOpening()) self->secure(self);
+            });
+        });
     }
 
 private:
     void limitStep() {
         this->mLimit.start(kPatience, [this] { this->finish(1006, "too slow"); });
+    }
+    void secure(const std::shared_ptr<Guest>& self) {
+        Layers<Layer>::secure(this->mStream->next_layer(), asio::ssl::stream_base::server,
+                              [self](const Error& secured) {
+                                  if (secured) return self->finish(1006, secured.message());
+                                  self->upgrade(self);
+                              });
     }
     void upgrade(const std::shared_ptr<Guest>& self) {
         limitStep();
@@ -503,15 +512,16 @@ std::shared_ptr<WebSocketConnection> WebSocketConnection::dial(asio::io_context&
 
 std::shared_ptr<WebSocketConnection> WebSocketConnection::accept(
     asio::io_context& context, int socket, std::shared_ptr<asio::ssl::context> tls,
-    std::weak_ptr<Owner> owner, std::shared_ptr<Backlog> backlog) {
+    std::weak_ptr<Owner> owner, std::shared_ptr<Backlog> backlog,
+    const std::shared_ptr<Turns>& handshakes) {
     if (tls) {
         const auto guest =
             std::make_shared<Guest<Tls>>(context, std::move(owner), std::move(backlog));
-        guest->serve(socket, *tls);
+        guest->serve(socket, handshakes, *tls);
         return guest;
     }
     const auto guest = std::make_shared<Guest<Tcp>>(context, std::move(owner), std::move(backlog));
-    guest->serve(socket);
+    guest->serve(socket, handshakes);
     return guest;
 }
 

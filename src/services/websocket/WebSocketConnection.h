@@ -21,6 +21,7 @@ struct TlsConnectionInfo;
 namespace Orvane::WebSocket {
 
 class Backlog;
+class Turns;
 
 struct WebSocketUrl {
     bool isSecure = true;
@@ -63,11 +64,11 @@ public:
                                                      Server server, std::weak_ptr<Owner> owner);
 
     /// Serves whoever came in on the TCP socket with this descriptor, and takes that over. `tls`
-    /// may be null.
+    /// may be null. Handshakes take turns.
     static std::shared_ptr<WebSocketConnection> accept(
         boost::asio::io_context& context, int socket,
         std::shared_ptr<boost::asio::ssl::context> tls, std::weak_ptr<Owner> owner,
-        std::shared_ptr<Backlog> backlog);
+        std::shared_ptr<Backlog> backlog, const std::shared_ptr<Turns>& handshakes);
 
     virtual ~WebSocketConnection() = default;
 

@@ -85,7 +85,7 @@ struct WebSocketServerManagerImpl::Door : std::enable_shared_from_this<Door> {
 
 WebSocketServerManagerImpl::WebSocketServerManagerImpl(boost::asio::io_context& context,
                                                        ServerOwner& owner)
-    : mContext(context), mOwner(owner) {}
+    : mContext(context), mOwner(owner), mHandshakes(std::make_shared<WebSocket::Turns>(context)) {}
 
 WebSocketServerManagerImpl::~WebSocketServerManagerImpl() {
     if (mDoor) mDoor->close();
@@ -161,7 +161,7 @@ void WebSocketServerManagerImpl::admit(int socket) {
         return;
     }
     const auto connection =
-        Connection::accept(mContext, socket, tls, weak_from_this(), mWaitingOut);
+        Connection::accept(mContext, socket, tls, weak_from_this(), mWaitingOut, mHandshakes);
     mGuests[connection.get()] = {connection};
     mSilent.push_back(connection.get());
 }

@@ -8,6 +8,7 @@
 
 #include "ServerTls.h"
 #include "services/websocket/Backlog.h"
+#include "services/websocket/Turns.h"
 #include "services/websocket/WebSocketConnection.h"
 
 namespace Orvane::WebSocketServer {
@@ -69,6 +70,7 @@ private:
     std::list<Connection*> mSilent;  ///< those who have said nothing yet, the first to come first
     /// What waits for the guests.
     const std::shared_ptr<WebSocket::Backlog> mWaitingOut = std::make_shared<WebSocket::Backlog>();
+    const std::shared_ptr<WebSocket::Turns> mHandshakes;
     /// What waits for the application, from guests who have left, too.
     const Bytes mUnheard = std::make_shared<std::atomic<std::size_t>>(0);
 };
