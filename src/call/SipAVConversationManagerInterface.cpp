@@ -177,7 +177,7 @@ int SipAVConversationManagerInterface::configureMedia(SipConversationHandle call
                "SipAVConversationManagerInterface::configureMedia("
                    << call << ", " << (media.mediaType == MediaType_Audio ? "audio" : "video")
                    << ", direction " << media.mediaDirection << ")");
-        if (found.state() == SipCall::State::Connected) {
+        if (found.isLive()) {
             found.wishes.reconfigure(media);
         } else {
             found.wishes.configure(media);

@@ -29,7 +29,7 @@ struct SipCallCreationInfo {
         }
         configured.insert(wanted.mediaType);
     }
-    /// During the call. Who only names another camera or a screen does not want less protection.
+    /// Once there is a peer. Who only names a camera or a screen does not want less protection.
     void reconfigure(MediaInfo wanted) {
         const MediaInfo* const former = find(wanted.mediaType);
         MediaEncryptionOptions& options = wanted.mediaEncryptionOptions;

@@ -484,7 +484,10 @@ TEST_F(Calls, Encrypted) {
 
         // Who has asked for nothing takes what the caller has.
         alice->calls->end(call);
-        alice->on["called"] = [&](auto incoming) { alice->calls->accept(incoming); };
+        alice->on["called"] = [&](auto incoming) {
+            alice->calls->configureMedia(incoming, MediaInfo());
+            alice->calls->accept(incoming);
+        };
         baresip.command("dial", alice->uri);
         ASSERT_TRUE(alice->hears("connected", 2)) << alice->heard;
         staysProtected(false);
