@@ -256,7 +256,8 @@ TEST(Dtls, StreamsMayEndAtAnyMoment) {
         a.stream = nullptr;
         const auto news = [&] {
             auto lines = a.log.lines();
-            std::erase(lines, "destroyed");  // flows end a moment later
+            // Flows end a moment later.
+            std::erase_if(lines, [](auto& line) { return line == "way" || line == "destroyed"; });
             return lines;
         };
         const auto before = news();
