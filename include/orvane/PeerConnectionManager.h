@@ -47,9 +47,8 @@ namespace PeerConnection {
 /// With other peers:
 /// - When two applications offer at the same moment, one plays the page's part: if both give way,
 ///   their keys do not fit.
-/// - A program with GStreamer that begins anew keeps its certificate. It needs a new connection
-/// here
-///   as well; the old one would be silent.
+/// - A program with GStreamer that begins anew keeps its certificate, and would hear nothing on the
+///   old connection. It needs a new one here as well.
 /// - Conference servers bundle everything. With one connection for sound and another for pictures
 ///   an application gets both.
 /// - Data channels and second cameras are refused. Devices with aiortc, or a data channel of
