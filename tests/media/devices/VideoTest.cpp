@@ -7,9 +7,13 @@
 
 #include "Screen.h"
 #include "TestMedia.h"
+#include "media/TestPicture.h"
 #include "media/Viewer.h"
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/devices/ScreenShare.h"
+#include "media/engine/video/ViECapture.h"
+#include "media/engine/video/ViERender.h"
+#include "media/stack/EngineInterfaces.h"
 #include "platform/Display.h"
 
 namespace Orvane::Media {
@@ -180,6 +184,36 @@ TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
     person.phone.drive([n = 0]() mutable { return ++n == 40; });
     person.video->stopCapture();
     EXPECT_TRUE(person.hears("state1"));
+}
+
+TEST(Video, LeavesNobodyInTheWindow) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen;
+    const Window own("own", 0, 0, 1280, 720, 0x0000ff);
+    VideoPerson person;
+    webrtc::VideoFramePool pool;
+    const auto red = webrtc::TestPicture::plain(pool, 1280, 720, 0);
+    const auto grabber = Display::shared()->grab(own.id);
+    const auto isBlack = [&] {
+        GrabbedImage image;
+        return grabber->grab(image) == Grabber::Result::Ok &&
+               (image.pixels[0] | image.pixels[1] | image.pixels[2]) == 0;
+    };
+    for (int i = 0; i < 10; ++i) {
+        person.phone.onWorker([&](webrtc_recon::MediaStackImpl& stack) {
+            const auto& video = stack.engine()->video();
+            int camera = -1;
+            webrtc::PictureInput* input = nullptr;
+            video.capture->AllocateExternalCaptureDevice(camera, input);
+            video.render->AddRenderer(camera, own.surface(), webrtc::SurfaceType::Window, 0, 0, 0,
+                                      1, 1);
+            video.render->StartRender(camera);
+            input->push(red);
+            std::this_thread::sleep_for(std::chrono::milliseconds(i % 10));  // it is being drawn
+            video.capture->ReleaseCaptureDevice(camera);
+        });
+        ASSERT_TRUE(person.phone.drive(isBlack)) << i;
+    }
 }
 
 TEST(Video, WaitsForNoScreenThatHangs) {

@@ -34,6 +34,7 @@ void WindowRenderer::run() {
         const bool isSpoilt = mCanvas->isSpoilt(kForever);
         if (mIsThere && (mIsNew.exchange(false) || isSpoilt)) mIsThere = draw();
     }
+    if (mIsThere && mIsNew) draw();  // or whoever was seen last would stay there
 }
 
 bool WindowRenderer::draw() {
