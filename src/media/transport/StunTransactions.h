@@ -18,6 +18,9 @@ struct StunCredentials {
 
 /// A STUN request that waits for its answer.
 struct StunTransaction {
+    /// For a server with other addresses to go on with: it has two seconds.
+    static constexpr unsigned kTransmissionsToOneOfMany = 4;
+
     StunMessage request;                     ///< without credentials
     StunCredentials* credentials = nullptr;  ///< what signs it; null: nothing
     StunTuple to;                            ///< whom it asks

@@ -53,8 +53,12 @@ TurnAllocation::TurnAllocation(resip::Reactor& reactor, StunTransactions& transa
 TurnAllocation::~TurnAllocation() = default;
 
 void TurnAllocation::ask(StunMessage request) {
-    mTransactions.start(
-        {.request = std::move(request), .credentials = &mCredentials, .to = mServer});
+    StunTransaction transaction{
+        .request = std::move(request), .credentials = &mCredentials, .to = mServer};
+    if (mHasSubstitute && mState == State::Asked) {
+        transaction.maxTransmissions = StunTransaction::kTransmissionsToOneOfMany;
+    }
+    mTransactions.start(std::move(transaction));
 }
 
 void TurnAllocation::startTimer(std::uint32_t ms) {

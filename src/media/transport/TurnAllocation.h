@@ -33,6 +33,7 @@ public:
     /// Gives it back, at once.
     void destroy();
     bool isActive() const noexcept { return mState == State::Active; }
+    bool hasSubstitute() const noexcept { return mHasSubstitute; }
     /// Whether the server still owes an answer: that there is one, or that it is given back.
     bool isBusy() const noexcept { return mState == State::Asked || mState == State::Ending; }
     const StunTuple& server() const noexcept { return mServer; }

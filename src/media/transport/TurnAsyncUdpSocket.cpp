@@ -12,6 +12,9 @@ namespace {
 constexpr std::size_t kLongestDatagram = 4096;
 constexpr int kDatagramsPerTurn = 16;
 
+// Each is waited for before the next one is asked, and a call waits for all of them.
+constexpr std::size_t kMostAddresses = 3;
+
 // How long a socket waits for the server to take its allocation back.
 constexpr int kLongestGoodbyeMs = 2000;
 
@@ -161,6 +164,7 @@ void TurnAsyncUdpSocket::onResolved(unsigned short, const std::vector<resip::Tup
     mServers.clear();
     for (const resip::Tuple& address : addresses) {
         if (address.ipVersion() != mLocal.getAddress().ipVersion()) continue;
+        if (mServers.size() == kMostAddresses) break;
         mServers.push_back(StunTuple(StunTuple::UDP, address));
     }
     mAllocation.setHasSubstitute(mServers.size() > 1);
@@ -179,9 +183,13 @@ bool TurnAsyncUdpSocket::useNextServerAddress() {
 // ---- Requests
 
 void TurnAsyncUdpSocket::sendBindRequest() {
-    mTransactions.start({.request = StunMessage(StunMessage::Request, StunMessage::Binding),
-                         .credentials = &mServerCredentials,
-                         .to = mConnected});
+    StunTransaction transaction{.request = StunMessage(StunMessage::Request, StunMessage::Binding),
+                                .credentials = &mServerCredentials,
+                                .to = mConnected};
+    if (mAllocation.hasSubstitute()) {
+        transaction.maxTransmissions = StunTransaction::kTransmissionsToOneOfMany;
+    }
+    mTransactions.start(std::move(transaction));
 }
 
 resip::Data TurnAsyncUdpSocket::sendConnectivityCheck(const ConnectivityCheck& check) {

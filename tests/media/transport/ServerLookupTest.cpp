@@ -18,6 +18,10 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
     manager.updateStaticDnsCache("known.test", {resip::Tuple("127.0.0.1", 0)});
+    std::vector<resip::Tuple> silent;
+    for (int i = 2; i < 12; ++i) silent.emplace_back("127.0.0." + std::to_string(i), 0);
+    manager.updateStaticDnsCache("silent.test", silent);
+    manager.updateStaticDnsCache("second.test", {silent[0], resip::Tuple("127.0.0.1", 0)});
 
     struct Case {
         MediaStream::NatTraversalMode mode;
@@ -33,7 +37,11 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
         {MediaStream::StunBindDiscovery, "known.test", port, "ready", true},
         {MediaStream::StunBindDiscovery, "nowhere.test", port, "error 11001", false},
         {MediaStream::StunBindDiscovery, "127.0.0.1", nobody, "ready", false},
+        {MediaStream::StunBindDiscovery, "silent.test", nobody, "ready", false},
+        {MediaStream::StunBindDiscovery, "second.test", port, "ready", true},
         {MediaStream::TurnAllocation, "127.0.0.1", nobody, "error 8008", false},
+        {MediaStream::TurnAllocation, "silent.test", nobody, "error 8008", false},
+        {MediaStream::TurnAllocation, "second.test", port, "ready", true},
         // A peer may still find us.
         {MediaStream::Ice, "nowhere.test", port, "ready", true},
         {MediaStream::Ice, "127.0.0.1", nobody, "ready", true},
