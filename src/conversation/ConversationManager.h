@@ -184,6 +184,8 @@ public:
     void onAnswer(resip::InviteSessionHandle, const SipMessage&,
                   const resip::SdpContents&) override;
     void onOffer(resip::InviteSessionHandle, const SipMessage&, const resip::SdpContents&) override;
+    void onOfferRepeated(resip::InviteSessionHandle, const SipMessage&,
+                         const resip::SdpContents&) override;
     void onRemoteSdpChanged(resip::InviteSessionHandle, const SipMessage&,
                             const resip::SdpContents&) override;
     void onOfferRequired(resip::InviteSessionHandle, const SipMessage&) override;

@@ -131,6 +131,11 @@ void ConversationManager::onOffer(resip::InviteSessionHandle call, const SipMess
                                   const resip::SdpContents& offer) {
     if (auto* leg = hear("onOffer", call, message)) leg->onOffer(message, offer);
 }
+void ConversationManager::onOfferRepeated(resip::InviteSessionHandle call,
+                                          const SipMessage& message,
+                                          const resip::SdpContents& offer) {
+    if (auto* leg = hear("onOfferRepeated", call, message)) leg->media().answerAgain(offer);
+}
 void ConversationManager::onRemoteSdpChanged(resip::InviteSessionHandle call,
                                              const SipMessage& message,
                                              const resip::SdpContents& sdp) {

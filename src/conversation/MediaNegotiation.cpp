@@ -330,6 +330,11 @@ void MediaNegotiation::answer(With with) {
     drop();
 }
 
+void MediaNegotiation::answerAgain(const resip::SdpContents& offer) {
+    onOffer(offer);
+    answer(With::Nothing);
+}
+
 void MediaNegotiation::useAnswer(const resip::SdpContents& answer) {
     if (mState != State::AppAnswers) throw resip::DialogUsage::Exception("no answer is wanted");
     mProposed.settings = mSettings;

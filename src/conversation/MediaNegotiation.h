@@ -68,6 +68,8 @@ public:
     bool wasOffered() const noexcept { return mPeerOffer != nullptr; }
     /// Answers what the peer has offered, or refuses it with 488.
     void answer(With with);
+    /// The peer offers what was agreed on: there is nothing that the application has to decide.
+    void answerAgain(const resip::SdpContents& offer);
     /// The answer that waits takes the acceptance along. False when there is none.
     bool acceptLater();
     /// The peer's offer has been refused.

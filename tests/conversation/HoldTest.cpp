@@ -237,6 +237,29 @@ TEST(PeerTest, HoldsUsAndWeHoldIt) {
     EXPECT_TRUE(wait(MediaDirection::Inactive));
 }
 
+/// Phones of other makes offer in this way what they have agreed to, to keep the session alive.
+TEST(PeerTest, IsAnsweredWithWhatItHasAgreedTo) {
+    CallingPhone alice, bob;
+    alice.wanted.secureAudioMode = bob.wanted.secureAudioMode = SecureMediaMode::Sdes;
+    alice.wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesGcm128,
+                                                   flowmanager::AesCm128Tag80};
+    bob.wanted.secureAudioDefaultCryptoSuites = {flowmanager::AesCm128Tag80};
+    const auto until = [&](const std::function<bool()>& done) {
+        return resip::drive({&alice.sip, &bob.sip}, done);
+    };
+    bob.manager->on["incoming"] = [&] { bob.answer(); };
+    alice.call(bob.port());
+    ASSERT_TRUE(until([&] { return bob.manager->has("connected"); })) << bob.manager->heard;
+    const auto session = bob.manager->getInviteSession(bob.manager->asked);
+    const auto keys = [&] {
+        return session->remoteSdp().session().media().front().getValues("crypto").size();
+    };
+    EXPECT_EQ(keys(), 2u);
+    session->provideOffer(resip::SdpContents(session->localSdp()));
+    EXPECT_TRUE(until([&] { return keys() == 1; })) << keys();
+    EXPECT_FALSE(alice.manager->has("offer"));
+}
+
 /// Who has begun one handshake may be called in the next. Browsers end calls in which that changes.
 TEST(PeerTest, KeepsItsPartInTheHandshakeOfEachMedium) {
     CallingPhone alice, bob;

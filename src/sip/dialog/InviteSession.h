@@ -118,6 +118,8 @@ public:
 
     virtual void onAnswer(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     virtual void onOffer(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
+    /// The peer offers once more what has been agreed on, to keep the session alive.
+    virtual void onOfferRepeated(InviteSessionHandle, const SipMessage&, const SdpContents&);
     virtual void onRemoteSdpChanged(InviteSessionHandle, const SipMessage&, const SdpContents&) {}
     /// The peer has taken back what it offered, or its wish for an offer; or nobody has answered it
     /// in time. What was agreed before stays.

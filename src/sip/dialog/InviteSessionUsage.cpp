@@ -233,6 +233,14 @@ void InviteSessionUsage::takeOffer(const SipMessage& message, const SdpContents&
     tell([&](InviteSessionHandler& handler) { handler.onOffer(session(), message, offer); });
 }
 
+void InviteSessionUsage::takeRepeatedOffer(const SipMessage& request, const SdpContents& offer) {
+    if (mOffers.isLocalAnswer()) return answerWithSdp(request, 200, mOffers.local().get());
+    mOffers.receive(std::make_shared<SipMessage>(request));
+    tell([&](InviteSessionHandler& handler) {
+        handler.onOfferRepeated(session(), request, offer);
+    });
+}
+
 void InviteSessionUsage::takeAnswer(const SipMessage& message, const SdpContents& answer) {
     mOffers.accept(answer);
     tell([&](InviteSessionHandler& handler) { handler.onAnswer(session(), message, answer); });
@@ -381,7 +389,7 @@ void InviteSessionUsage::onReinvite(const SipMessage& request) {
     }
     learnFrom(request);
     if (const SdpContents* offer = sdpOf(request)) {
-        if (mOffers.isRepeated(request)) return answerWithSdp(request, 200, mOffers.local().get());
+        if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);
         return takeOffer(request, *offer);
     }
     mOffers.receive(std::make_shared<SipMessage>(request));
@@ -395,7 +403,7 @@ void InviteSessionUsage::onUpdate(const SipMessage& request) {
     }
     learnFrom(request);
     if (!offer) return answerWithSdp(request, 200, nullptr);
-    if (mOffers.isRepeated(request)) return answerWithSdp(request, 200, mOffers.local().get());
+    if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);
     takeOffer(request, *offer);
 }
 
@@ -588,6 +596,11 @@ void InviteSessionUsage::onTimer(int timer) {
         default:
             break;
     }
+}
+
+void InviteSessionHandler::onOfferRepeated(InviteSessionHandle session, const SipMessage&,
+                                           const SdpContents&) {
+    session->provideAnswer(SdpContents(session->localSdp()));
 }
 
 void InviteSessionHandler::onStaleCallTimeout(ClientInviteSessionHandle session) {

@@ -99,6 +99,7 @@ protected:
     virtual void refuseCall(const std::function<void(SipMessage&)>& edit, int code) = 0;
 
     void takeOffer(const SipMessage& message, const SdpContents& offer);
+    void takeRepeatedOffer(const SipMessage& request, const SdpContents& offer);
     void takeAnswer(const SipMessage& message, const SdpContents& answer);
     /// Sends a 2xx to an INVITE again and again until its ACK comes.
     void sendAccept(const std::shared_ptr<SipMessage>& response);

@@ -13,6 +13,7 @@ OfferAnswer::MessagePtr OfferAnswer::propose(Sdp offer) {
 void OfferAnswer::accept(const SdpContents& answer) {
     mState = State::Settled;
     mLocal = mProposed;
+    mIsLocalAnswer = false;
     mRemote = keep(answer);
 }
 
@@ -25,6 +26,7 @@ void OfferAnswer::receive(MessagePtr message) {
 OfferAnswer::MessagePtr OfferAnswer::answer(const SdpContents& answer) {
     mState = State::Settled;
     mLocal = mProposed = keep(answer);
+    mIsLocalAnswer = true;
     mRemote = keep(*SdpContents::find(mWaiting->getContents()));
     return std::exchange(mWaiting, nullptr);
 }

@@ -45,6 +45,9 @@ public:
 
     /// The same description as before: only the session timer is meant.
     bool isRepeated(const SipMessage& message) const;
+    /// What we said last was an answer, and can be one again. An offer cannot: it names codecs and
+    /// keys that the peer has not taken.
+    bool isLocalAnswer() const noexcept { return mIsLocalAnswer; }
 
 private:
     enum class State { Settled, Offered, Received, Wanted };
@@ -52,6 +55,7 @@ private:
     Sdp mLocal;
     Sdp mRemote;
     Sdp mProposed;
+    bool mIsLocalAnswer = false;
     MessagePtr mWaiting;
 };
 
