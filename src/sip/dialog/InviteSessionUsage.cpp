@@ -236,9 +236,8 @@ void InviteSessionUsage::takeOffer(const SipMessage& message, const SdpContents&
 void InviteSessionUsage::takeRepeatedOffer(const SipMessage& request, const SdpContents& offer) {
     if (mOffers.isLocalAnswer()) return answerWithSdp(request, 200, mOffers.local().get());
     mOffers.receive(std::make_shared<SipMessage>(request));
-    tell([&](InviteSessionHandler& handler) {
-        handler.onOfferRepeated(session(), request, offer);
-    });
+    tell(
+        [&](InviteSessionHandler& handler) { handler.onOfferRepeated(session(), request, offer); });
 }
 
 void InviteSessionUsage::takeAnswer(const SipMessage& message, const SdpContents& answer) {
@@ -522,8 +521,12 @@ void InviteSessionUsage::onOfferRefused(const SipMessage& response, OwnOffer::St
         return terminate(code == 408 ? TerminatedReason::Timeout : TerminatedReason::Error,
                          &response);
     }
+    if (isRefresh && response.method() == UPDATE && (code == 405 || code == 501)) {
+        mPeerTakesUpdate = false;  // somebody on the way does not, whatever the peer says
+        return refreshSession();
+    }
     // Until one is taken or the time is over.
-    if (isRefresh) return startTimer(kRefresh, mSessionTimer.refreshAfterMs() / 4);
+    if (isRefresh) return startTimer(kRefresh, mSessionTimer.refreshAfterMs() / 12);
     if (code == 491 && offer == OwnOffer::State::Offering) {
         // RFC 3261 14.1: whoever made the call waits longer.
         const int wait =

@@ -26,7 +26,10 @@ void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
                          const UserProfile& profile) {
     if (!isSupported(master)) return;
     const bool isWanted = profile.getDefaultSessionTimerMode() == 0;
-    if (!isOn() && !isWanted) return;
+    const bool isDemanded = mLeastSeconds > kLeastSeconds;  // of what a proxy had asked for
+    if (!isOn() && !isWanted && !isDemanded) return;
+    // RFC 4028 7.1: in every such request. Whoever misses it takes us for a phone without timer.
+    if (!lists(request, "timer")) request.header(h_Supporteds).push_back(TokenValue("timer"));
     const auto agreed = static_cast<std::uint32_t>(mIntervalMs / 1000);
     const std::uint32_t seconds =
         std::max({agreed ? agreed : profile.getDefaultSessionTime(), mLeastSeconds});

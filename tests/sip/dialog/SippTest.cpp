@@ -168,7 +168,9 @@ TEST_F(SippTest, WeNoticeThatAPeerWithoutSessionTimersIsGone) {
         SCOPED_TRACE(weCall);
         std::vector<std::string> steps{"> INVITE sdp|Min-SE: 2400", "<? 100", "< 180", "< 200",
                                        "> ACK"};
-        if (weCall) steps = {"< INVITE", "> 200 sdp", "< ACK"};
+        if (weCall) {  // through a server that takes no UPDATE
+            steps = {"< INVITE", "> 200 sdp|Allow: UPDATE", "< ACK", "< UPDATE", "> 405"};
+        }
         steps.insert(steps.end(), gone.begin(), gone.end());
         Sipp bob(steps, weCall ? 0 : alice.transport->port());
         const SdpContents offer = sdp(4000);
