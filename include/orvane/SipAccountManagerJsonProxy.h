@@ -32,7 +32,8 @@ public:
 /// `create` waits for the server's answer, 30 seconds at most, and returns 0xFFFFFFFF without one;
 /// never call it on the phone's own thread. The server offers `create` with settings, `enable`,
 /// `disable` (never by force) and what stands below. All else returns at once and changes nothing,
-/// with a warning in the log, but for `decodeProvisioningResponse`, which needs no server.
+/// with a warning in the log, but for `decodeProvisioningResponse`, which needs no server. Of an
+/// account its status is heard alone: SipAccountHandler::onError never comes.
 ///
 /// `process` runs the events of SipConversationManagerJsonProxy, too. Phone::process runs neither.
 class ORVANE_API SipAccountManagerJsonProxy : public SipAccountManager {

@@ -78,7 +78,12 @@ public:
     // ---- A call
 
     SipConversationHandle createConversation(SipAccountHandle account) override {
-        return ASK(mCreated, account);
+        const SipConversationHandle conversation = ASK(mCreated, account);
+        // One that cannot begin is never announced: its account hears why all the same.
+        if (conversation != mCreated.none()) {
+            post([=, this] { mAccounts.try_emplace(conversation, account); });
+        }
+        return conversation;
     }
     int setCallInitiatedFromPush(SipConversationHandle conversation) override {
         return REQUEST(conversation);

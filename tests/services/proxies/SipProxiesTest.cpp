@@ -148,5 +148,32 @@ TEST(SipConversationJsonProxy, SaysAndHears) {
     calls->setHandler(made.account, nullptr);
 }
 
+TEST(SipConversationJsonProxy, TellsWhyACallCannotBegin) {
+    using namespace SipConversation;
+    MockService server;
+    JsonApi::RemotePhone remote;
+    remote.connect(server);
+    auto* const accounts = SipAccount::SipAccountManagerJsonProxy::getInterface(remote.phone);
+    auto* const calls = SipConversationManagerJsonProxy::getInterface(remote.phone);
+    struct App : SipConversationHandlerAdaptor {
+        int onError(SipConversationHandle, const ErrorEvent& event) override {
+            reason = event.errorText;
+            return 0;
+        }
+        orv::string reason;
+    } app;
+    server.answer("createConversation", R"({"moduleId": "SipConversationManagerJsonProxy",
+        "functionObject": {"functionName": "createConversationResult", "conversation": 5}})");
+    server.answer("start", R"({"moduleId": "SipConversationManagerJsonProxy",
+        "functionObject": {"functionName": "onError", "conversation": 5,
+                           "args": {"errorText": "no such address"}}})");
+    calls->setHandler(7, &app);
+    calls->start(calls->createConversation(7));
+    server.next("start");
+    for (int i = 0; i < 100 && app.reason.empty(); ++i) accounts->process(50);
+    EXPECT_EQ(app.reason.view(), "no such address");
+    calls->setHandler(7, nullptr);
+}
+
 }  // namespace
 }  // namespace Orvane
