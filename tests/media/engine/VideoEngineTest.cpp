@@ -388,6 +388,47 @@ TEST(VideoEngine, SendsKeyFramesUnaskedToWhoCannotAskForThem) {
     }
 }
 
+/// Browsers find what a picture builds on by its number.
+TEST(VideoEngine, CountsPicturesOnWhenItsSourceChanges) {
+    struct Log final : Transport {
+        int SendPacket(int, const void* data, std::size_t length) override {
+            const auto packet = RtpPacket::parse({static_cast<const std::uint8_t*>(data), length});
+            const std::lock_guard lock(mutex);
+            if (packet && packet->marker) {
+                numbers.push_back((packet->payload[2] & 0x7f) << 8 | packet->payload[3]);
+                times.push_back(packet->timestamp);
+            }
+            return 1;
+        }
+        int SendRTCPPacket(int, const void*, std::size_t) override { return 1; }
+        std::mutex mutex;
+        std::vector<int> numbers;
+        std::vector<std::uint32_t> times;
+    } log;
+    Phone alice;
+    int call = -1;
+    alice.base->CreateChannel(call);
+    alice.network->RegisterSendTransport(call, log);
+    alice.capture->ConnectCaptureDevice(alice.camera, call);
+    VideoCodec shown = codec("VP8");
+    alice.codecs->SetSendCodec(call, shown);
+    alice.base->StartSend(call);
+    film(alice, 15, 160, 90);
+    shown.screenSharing = true;
+    alice.codecs->SetSendCodec(call, shown);
+    film(alice, 15, 160, 90);
+    alice.base->StopSend(call);
+    alice.base->StartSend(call);  // begins with the latest picture
+    std::this_thread::sleep_for(200ms);
+    alice.base->StopSend(call);
+    alice.network->DeregisterSendTransport(call);
+    ASSERT_GT(log.numbers.size(), 5U);
+    for (std::size_t i = 1; i < log.numbers.size(); ++i) {
+        EXPECT_EQ(log.numbers[i], log.numbers[i - 1] + 1) << i;
+        EXPECT_GT(static_cast<std::int32_t>(log.times[i] - log.times[i - 1]), 0) << i;
+    }
+}
+
 TEST(VideoEngine, RepeatsNoMoreThanItSends) {
     Phone alice, bob;
     Wire toBob(*bob.network, 0, {});

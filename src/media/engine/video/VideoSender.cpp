@@ -57,7 +57,11 @@ bool VideoSender::setCodec(const VideoCodec& codec) {
     }
     mChanged.notify_all();
     const std::lock_guard sending(mSending);
-    mPacketizer = std::move(packetizer);
+    // The pictures of VP8 are numbered on. Browsers that meet a number again take what follows a
+    // lost key frame for the pictures after an old one, and show them damaged until the next.
+    const bool goesOn = mPacketizer && codec.codecType == VideoCodecType::VP8 &&
+                        mPacketizedType == VideoCodecType::VP8;
+    if (!goesOn) mPacketizer = std::move(packetizer);
     mPacketizedType = codec.codecType;
     mPayloadType = static_cast<std::uint8_t>(codec.plType);
     mForwardOffset.reset();
@@ -164,8 +168,13 @@ void VideoSender::run() {
     resip::nameThisThread("VideoEncode");
     VideoFramePtr own;
     while (waitForPicture(own)) {
-        const VideoFramePtr picture = mCompose(own);
+        VideoFramePtr picture = mCompose(own);
         if (!picture) continue;
+        // Our own one alone again, when the others have left, is older than what they were in.
+        if (static_cast<std::int32_t>(picture->timestamp - mLatest) <= 0) {
+            picture = stamped(picture, EngineClock::ms());
+        }
+        mLatest = picture->timestamp;
         prepare(*picture);
         if (!mEncoder) continue;
         if (const auto fitted = fit(picture)) code(*fitted);

@@ -120,6 +120,7 @@ private:
     SizeChoice mSizeChoice;
     VideoFramePool mPool{3};
     std::int64_t mStartMs = 0, mKeyFrameMs = 0;
+    std::uint32_t mLatest = 0;  // timestamp of what left last
     RateMeter mPictures, mLeft, mSentBytes, mAgainBytes;
 };
 
