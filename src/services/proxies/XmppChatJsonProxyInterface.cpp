@@ -2,6 +2,7 @@
 
 #include "XmppAccountJsonProxyInterface.h"
 #include "XmppChatJsonRecords.h"
+#include "base/RecentMap.h"
 
 namespace Orvane::XmppChat {
 namespace {
@@ -24,10 +25,10 @@ public:
         });
         EVENT(onNewReaction);
         EVENT(onIsComposingMessage);
-        EVENT(onSendMessageSuccess);
-        EVENT(onSendMessageFailure);
+        outcome("onSendMessageSuccess", &HandlerType::onSendMessageSuccess);
+        outcome("onSendMessageFailure", &HandlerType::onSendMessageFailure);
         EVENT(onMessageDelivered);
-        EVENT(onMessageDeliveryError);
+        outcome("onMessageDeliveryError", &HandlerType::onMessageDeliveryError);
         EVENT(onMessageDisplayed);
         on("onChatEnded", [this](const rapidjson::Value& function) { onEnded(function); });
         on("onValidateChatHandleResult", [this](const rapidjson::Value& function) {
@@ -165,6 +166,19 @@ private:
         const auto account = mAccounts.find(chat);
         return account == mAccounts.end() ? std::nullopt : std::optional(account->second);
     }
+    /// What has become of a message. When the account disconnects, its chats end first.
+    template <typename Event>
+    void outcome(const char* name, int (XmppChatHandler::*member)(XmppChatHandle, const Event&)) {
+        on(name, [=, this](const rapidjson::Value& function) {
+            logCallback(name);
+            const XmppChatHandle chat = handleOf(function);
+            auto account = keyOf(chat);
+            if (const auto* const former = mEnded.find(chat); !account && former) account = *former;
+            if (account) {
+                fireEvent(name, member, *account, chat, recordOf<Event>(function, "args"));
+            }
+        });
+    }
     void note(const char* decoder, XmppChatHandle chat, const NewMessageEvent& event) {
         LOG_AT(Debug, LogSubsystem::XMPP_CHAT,
                "XmppChatJsonProxyInterface::" << decoder
@@ -177,12 +191,14 @@ private:
         if (const auto account = keyOf(chat)) {
             fireEvent("onChatEnded", &XmppChatHandler::onChatEnded, *account, chat,
                       recordOf<ChatEndedEvent>(function, "args"));
+            mEnded.set(chat, *account);
         }
         mAccounts.erase(chat);
     }
 
     RemoteSync::RemoteSyncXmppHelper& mSync;
-    std::map<XmppChatHandle, XmppAccountHandle> mAccounts;  ///< of the chats; of the worker
+    std::map<XmppChatHandle, XmppAccountHandle> mAccounts;      ///< of the chats; of the worker
+    RecentMap<XmppChatHandle, XmppAccountHandle> mEnded{1000};  ///< the same of those that ended
 };
 
 }  // namespace

@@ -144,7 +144,9 @@ TEST(XmppChatJsonProxy, SaysAndHears) {
     const MockService::Json about{{"chat", chat}};
 #define TELL(name, Event) TELL_OF(about, name, Event)
     CHAT_EVENTS(TELL)
-    TELL(onIsComposingMessage, IsComposingMessageEvent)  // of a chat that has ended
+    // Of a chat that has ended, what becomes of its messages is heard, and nothing else.
+    TELL(onIsComposingMessage, IsComposingMessageEvent)
+    TELL(onSendMessageFailure, SendMessageFailureEvent)
 #undef TELL
     // One that the peer began belongs to the account that the event names.
     const auto send = [&](const char* name, MockService::Json args) {
@@ -154,7 +156,7 @@ TEST(XmppChatJsonProxy, SaysAndHears) {
     };
     send("onNewChat", {{"account", kAccount}, {"remote", "bob@example.test"}});
     send("onValidateChatHandleResult", {{"account", kAccount}, {"chatHandleValid", true}});
-    transcript.await(accounts, 12);
+    transcript.await(accounts, 13);
     transcript.expect("XmppChat.txt");
 
     // Sync items name the user of the other phone's account as the sender, not his peer.
@@ -163,7 +165,7 @@ TEST(XmppChatJsonProxy, SaysAndHears) {
     settings.domain = "example.test";
     accounts->configureDefaultAccountSettings(kAccount, settings);
     send("onNewOutboundMessage", {{"account", kAccount}, {"message", 3}});
-    transcript.await(accounts, 13);
+    transcript.await(accounts, 14);
     EXPECT_EQ(chats->getRemoteSyncFromAddress(9, 3).view(), "alice@example.test");
     EXPECT_EQ(chats->getRemoteSyncToAddress(9, 3).view(), "bob@example.test");
     EXPECT_EQ(accounts->getAccountHandleFromRemoteSyncAddress("xmpp:alice@example.test"), kAccount);
