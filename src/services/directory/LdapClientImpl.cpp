@@ -15,6 +15,8 @@ constexpr int kDefaultPageSize = 500;
 constexpr std::size_t kMostReferrals = 20;
 constexpr int kMostEmptyPages = 100;  // in a row
 constexpr std::size_t kMostPeople = 1'000'000;
+constexpr std::size_t kLongestText = 100'000'000;  // about all of them
+constexpr const char* kEndless = "The server names people without end";
 
 /// Leaves no more than the application wants; 0: all. Whether it has that many: then it does not
 /// matter what else there would have been.
@@ -113,13 +115,15 @@ void LdapClientImpl::search(const LdapSearch& wish) {
            "Search: timeout = " << wish.timeout << " max entry = " << wish.maxEntries);
     if (!mayBegin()) return;
     LdapDataEvent found;
+    std::size_t length = 0;
     const LdapAnswer answer = fetch(wish, 0, [&](LdapDataPageEvent&& page) {
+        length += lengthOf(page.entries);
         if (found.entries.empty()) {
             found.entries.swap(page.entries);
         } else {
             for (LdapDataMap& person : page.entries) found.entries.push_back(std::move(person));
         }
-        return found.entries.size() < kMostPeople;
+        return found.entries.size() < kMostPeople && length < kLongestText;
     });
     LOG_AT(Info, LogSubsystem::LDAP, "accumulated result: " << found.entries.size());
     report(answer);
@@ -190,7 +194,7 @@ LdapAnswer LdapClientImpl::fetch(const LdapSearch& wish, int pageSize, const Pag
         const bool isEmpty = answer.entries.empty() && index > 0;
         const bool goesOn =
             isEmpty || take({std::move(answer.entries), index, false, answer.totalCount});
-        if (!goesOn) return {LdapAnswer::Result::Failed, "The server names people without end"};
+        if (!goesOn) return {LdapAnswer::Result::Failed, kEndless};
         if (emptyPages == kMostEmptyPages) {
             return {LdapAnswer::Result::Failed, "The server names empty pages without end"};
         }
@@ -215,6 +219,7 @@ LdapAnswer LdapClientImpl::finish(LdapAnswer answer, std::vector<LdapReferral> o
     if (!others.empty() && answer.result == LdapAnswer::Result::Elsewhere) {
         answer.result = LdapAnswer::Result::Complete;
     }
+    std::size_t length = lengthOf(answer.entries);
     for (std::size_t i = 0; !keep(answer, most) && i < std::min(others.size(), kMostReferrals);
          ++i) {
         LdapAnswer more = ask(others[i]);
@@ -223,7 +228,13 @@ LdapAnswer LdapClientImpl::finish(LdapAnswer answer, std::vector<LdapReferral> o
             answer.result = LdapAnswer::Result::Broken;
             answer.text = others[i].url + ": " + more.text;
         }
+        length += lengthOf(more.entries);
         for (LdapDataMap& person : more.entries) answer.entries.push_back(std::move(person));
+        if (answer.entries.size() >= kMostPeople || length >= kLongestText) {
+            answer.result = LdapAnswer::Result::Broken;
+            answer.text = kEndless;
+            break;
+        }
         for (LdapReferral& next : more.referrals) {
             const bool isKnown = std::any_of(others.begin(), others.end(), [&](const auto& known) {
                 return known.url == next.url;

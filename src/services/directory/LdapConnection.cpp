@@ -158,6 +158,15 @@ std::optional<LdapReferral> parseReferral(std::string_view url, const LdapSearch
 
 }  // namespace
 
+std::size_t lengthOf(const orv::vector<LdapDataMap>& people) {
+    std::size_t length = 0;
+    for (const LdapDataMap& person : people) {
+        forEachField(
+            person, [&](const char*, const orv::string& text, unsigned) { length += text.size(); });
+    }
+    return length;
+}
+
 struct LdapConnection::Message {
     int code;
     std::unique_ptr<LDAPMessage, FreeMessage> content;

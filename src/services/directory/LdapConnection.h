@@ -64,6 +64,9 @@ struct LdapAnswer {
     }
 };
 
+/// Of all that is said of these people.
+std::size_t lengthOf(const orv::vector<LdapDataMap>& people);
+
 /// A connection to a directory server. Its calls wait for the server, on the client's thread, until
 /// somebody cuts `call`.
 class LdapConnection {

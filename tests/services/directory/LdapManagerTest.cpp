@@ -438,6 +438,32 @@ TEST(Strangers, NameNoPagesForEver) {
     }
 }
 
+TEST(Strangers, SayNoMoreThanFitsIntoMemory) {
+    const auto longBer = [](int tag, const std::string& content) {
+        return std::string{static_cast<char>(tag), '\x82', static_cast<char>(content.size() >> 8),
+                           static_cast<char>(content.size())} +
+               content;
+    };
+    const std::string values = longBer(0x31, longBer(0x04, std::string(1000, 'x')));
+    const std::string person =
+        longBer(kEntry, ber(0x04, "") + longBer(0x30, longBer(0x30, ber(0x04, "cn") + values)));
+    const Stranger server({success(1, kBound), offersPages}, [&](int number) {
+        const std::string one =
+            longBer(0x30, ber(0x02, std::string(1, static_cast<char>(number))) + person);
+        std::string page;
+        for (int i = 0; i < 1000; ++i) page += one;
+        const std::string place = ber(0x30, ber(0x02, std::string(1, '\0')) + ber(0x04, "on"));
+        return page + success(number, kDone, ber(0xa0, ber(0x30, pages + ber(0x04, place))));
+    });
+    Application app(server.port);
+    const orv::string all = "cn";
+    app.directory->setDataMap(app.client, {all, all, all, all, all, all, all, all, all, all, all,
+                                           all, all, all, all, all, all, all});
+    app.connectWell();
+    app.search("(uid=1)");
+    EXPECT_TRUE(app.hears("error 2 The server names people without end"));
+}
+
 TEST(Strangers, FillNoMemory) {
     const Stranger server({success(1, kBound), success(2, kDone)}, [](int number) {
         const std::string person = message(number, ber(kEntry, ber(0x04, "") + ber(0x30, "")));
