@@ -12,7 +12,8 @@ void Requests::add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
     if (isSent && patience == patience.zero()) return;
     const std::uint64_t due =
         isSent ? resip::Clock::monoMs() + static_cast<std::uint64_t>(patience.count()) : 0;
-    if (mDeadlines.emplace(due, id) == mDeadlines.begin()) arm();
+    const auto deadline = mDeadlines.emplace(due, id);
+    if (deadline == mDeadlines.begin()) arm();
 }
 
 void Requests::failAll() {
