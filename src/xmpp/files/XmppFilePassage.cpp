@@ -9,6 +9,8 @@ namespace Orvane::XmppFileTransfer {
 namespace {
 
 constexpr std::uint32_t kPulseMs = 30'000;
+/// Each takes a minute more. A line may come back; a program that hangs does not.
+constexpr int kMostUnanswered = 5;
 
 unsigned int nextId() {  // of the worker
     static std::atomic<unsigned int> next{1};
@@ -38,9 +40,10 @@ void XmppFilePassage::onTimer(unsigned short, void*) {
     Xmpp::Element iq("iq");
     iq.set("type", "get").set("to", mPeer.text()).add(Xmpp::Element("query", Xmpp::kDiscoInfo));
     ask(std::move(iq), [this](const Xmpp::Element& answer) {
-        // No answer in time may be a line that comes back.
         const std::string condition = errorCondition(answer);
-        const bool isThere = condition.empty() || condition == "remote-server-timeout";
+        const bool isSilent = condition == "remote-server-timeout";
+        mSilentPulses = isSilent && isUpToPeer() ? mSilentPulses + 1 : 0;
+        const bool isThere = condition.empty() || (isSilent && mSilentPulses < kMostUnanswered);
         isThere ? watchPeer() : end(FileTransferItemEndReason_BadConnection);
     });
 }

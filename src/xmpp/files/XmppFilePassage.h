@@ -41,8 +41,11 @@ protected:
                     std::string sid, Xmpp::Jid peer, const std::string& fileName);
     ~XmppFilePassage() = default;
 
-    /// From now on this ends when the peer has gone. Of strangers nobody else tells us.
+    /// From now on this ends when the peer has gone. Of strangers nobody else tells us. It also
+    /// ends when he has long been silent while only he could go on.
     void watchPeer();
+    /// Nothing but the peer's next word ends this: no deadline runs.
+    virtual bool isUpToPeer() const = 0;
     /// Remembers that this FileTransferStreamType is tried.
     void attempt(int type);
     /// Nothing more is to come: the last word to the peer.
@@ -82,6 +85,7 @@ private:
     const std::string mSid;
     const Xmpp::Jid mPeer;
     resip::DeadlineTimer mPulse;
+    int mSilentPulses = 0;  ///< without an answer, one after the other
 };
 
 }  // namespace Orvane::XmppFileTransfer

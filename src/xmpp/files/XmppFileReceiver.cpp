@@ -9,6 +9,9 @@ namespace {
 
 using Xmpp::Element;
 
+/// He may have others to serve first. One who has begun anew answers, and knows nothing of the
+/// file.
+constexpr std::chrono::hours kToBegin{1};
 constexpr std::chrono::seconds kToConnect{60};
 constexpr std::chrono::seconds kToFallBack{30};
 /// Who sends in band waits for the answer to each block, or to a few.
@@ -30,7 +33,9 @@ XmppFileReceiver::XmppFileReceiver(XmppFileTransferManagerImpl& engine, Place pl
                       offer.name),
       mOffer(std::move(offer)),
       mUnanswered{std::move(request)},
-      mTimer(&engine.worker()) {}
+      mTimer(&engine.worker()) {
+    watchPeer();
+}
 
 void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes) {
     if (mState != State::Offered || isOver()) return;
@@ -44,7 +49,7 @@ void XmppFileReceiver::accept(const std::filesystem::path& path, int streamTypes
                                                              : FileTransferStreamType_InBand;
     attempt(first);
     mState = State::Accepted;
-    watchPeer();
+    arm(kToBegin);
     openFile(FileStream::Direction::In, path, mOffer.size);
     reply(answerTo(mUnanswered.front()).add(FileOffer::agree(first)));
     mUnanswered.clear();
@@ -89,6 +94,7 @@ void XmppFileReceiver::arm(std::chrono::seconds time) {
 
 void XmppFileReceiver::onTimer(unsigned short id, void* data) {
     if (id == Pulse) return XmppFilePassage::onTimer(id, data);
+    if (mState == State::Accepted && mEngine.isReceivingFrom(peer())) return arm(kToBegin);
     LOG_AT(Warning, LogSubsystem::XMPP_FILETRANSFER,
            mSide << "cancel due to " << (mState == State::FallingBack ? "fallback" : "connect")
                  << " timeout" << mName);
@@ -155,6 +161,8 @@ void XmppFileReceiver::takeOpen(const Element& request) {
     }
     attempt(FileTransferStreamType_InBand);
     mBlockSize = blockSize;
+    mState = State::Receiving;
+    arm(kToConnect);  // for the first block
     reply(answerTo(request));
 }
 

@@ -15,6 +15,7 @@ public:
                      FileOffer offer);
 
     bool isAnswered() const { return mState != State::Offered; }
+    bool isUnderWay() const { return mState > State::Accepted; }
     /// Both do nothing once it has been answered. `streamTypes` are the ways that will do.
     void accept(const std::filesystem::path& path, int streamTypes);
     void reject(const std::string& reason);
@@ -39,6 +40,7 @@ private:
     void reply(Xmpp::Element answer);
     void arm(std::chrono::seconds time);
     void takeLeave(FileTransferItemEndReason reason) override;
+    bool isUpToPeer() const override { return !isUnderWay(); }
     // FileStream::Handler
     void onConnected(const std::string& jid) override;
     void onBlock(const std::string&) override {}

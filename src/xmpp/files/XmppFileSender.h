@@ -26,6 +26,7 @@ private:
     Xmpp::Element inBand(const char* name) const;
 
     void takeLeave(FileTransferItemEndReason reason) override;
+    bool isUpToPeer() const override { return !mFile; }
     // FileStream::Handler
     void onConnected(const std::string& jid) override;
     void onBlock(const std::string& bytes) override { sendBlock(bytes); }

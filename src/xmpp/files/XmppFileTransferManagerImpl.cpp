@@ -430,6 +430,12 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     return true;
 }
 
+bool XmppFileTransferManagerImpl::isReceivingFrom(const Jid& peer) const {
+    return std::any_of(mReceivers.begin(), mReceivers.end(), [&](const auto& entry) {
+        return entry.second->isUnderWay() && entry.second->peer() == peer;
+    });
+}
+
 /// False when there are too many offers, and all of them under way.
 bool XmppFileTransferManagerImpl::makeRoom() {
     if (mReceivers.size() < kMostOffers) return true;

@@ -72,6 +72,7 @@ public:
     void forgetProxy() { mProxyHosts.clear(); }
     Turnstile& outgoing() { return mOutgoing; }
     Turnstile& incoming() { return mIncoming; }
+    bool isReceivingFrom(const Xmpp::Jid& peer) const;
     /// The file goes to this resource; what it was offered to besides is over.
     void dropOthers(const XmppFileSender& chosen);
     void onProgress(const Place& place, int percent) override;

@@ -1,6 +1,8 @@
 #include <orvane/HTTPClient.h>
 #include <orvane/XmppFileTransferStateManager.h>
 
+#include <future>
+
 #include "SilentPort.h"
 #include "xmpp/TestXmppPhone.h"
 
@@ -322,11 +324,30 @@ TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
                                   "<presence type='unavailable' to='" + bob.address + "'/>");
         }
         alice.reset();
-        if (when == Offered) continue;  // and bob leaves with it
         ASSERT_TRUE(bob.untilLater([&] { return bob.hasEnded(); }));
         EXPECT_NE(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
         EXPECT_EQ(bob.transfers.size(), 1u);  // and of that he had heard before
     }
+}
+
+TEST_F(XmppFileTransferTest, AnOfferEndsWhenItsSenderHangs) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    bob.accepts = false;
+    alice.folder.write("photo", "x");
+    alice.send(bob.address, "photo");
+    ASSERT_TRUE(alice.with(bob, [&] { return !bob.transfers.empty(); })) << server.log();
+    std::promise<void> awake;
+    std::thread hanging([&] { alice.onWorker([&](const auto&) { awake.get_future().wait(); }); });
+    EXPECT_TRUE(bob.untilLater([&] {
+        resip::Clock::skip(200);
+        return bob.hasEnded();
+    }));
+    awake.set_value();
+    hanging.join();
+    ASSERT_FALSE(bob.ended.empty());
+    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadConnection);
 }
 
 TEST_F(XmppFileTransferTest, UploadsAreThereForOthers) {
