@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -21,8 +22,11 @@ public:
     std::vector<Orvane::CameraMode> modes(const std::string&) override { return {{640, 360, 30}}; }
     std::unique_ptr<Orvane::CameraStream> open(const std::string& id,
                                                const Orvane::CameraMode&) override {
-        return id == "bars@test" ? std::make_unique<Stream>(mFormat, mCount) : nullptr;
+        return id == "bars@test" && isPluggedIn ? std::make_unique<Stream>(mFormat, mCount)
+                                                : nullptr;
     }
+
+    std::atomic<bool> isPluggedIn{true};
 
 private:
     class Stream final : public Orvane::CameraStream {

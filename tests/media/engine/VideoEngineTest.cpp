@@ -231,7 +231,8 @@ TEST(VideoEngine, ShowsWhatACameraSeesAlsoAfterItWasPulledOut) {
         SCOPED_TRACE(static_cast<int>(format));
         Viewer viewer;
         Observer observer;
-        const auto engine = VideoEngine::Create(std::make_shared<TestCamera>(format, 20));
+        const auto cameras = std::make_shared<TestCamera>(format, 20);
+        const auto engine = VideoEngine::Create(cameras);
         auto* const capture = ViECapture::GetInterface(engine.get());
         auto* const render = ViERender::GetInterface(engine.get());
         std::string name, id;
@@ -248,6 +249,10 @@ TEST(VideoEngine, ShowsWhatACameraSeesAlsoAfterItWasPulledOut) {
         EXPECT_EQ(last.bars(0, 1, .95), "red green blue");
         for (int i = 0; i < 200 && !observer.isAlarmed; ++i) std::this_thread::sleep_for(10ms);
         EXPECT_TRUE(observer.isAlarmed);
+        cameras->isPluggedIn = false;
+        capture->StopCapture(camera);
+        EXPECT_EQ(capture->StartCapture(camera, {320, 240, 30}), 0) << "it may come back";
+        cameras->isPluggedIn = true;
         EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 5; }).width,
                   640);
         capture->DeregisterObserver(camera);

@@ -48,7 +48,8 @@ bool CaptureDevice::start(const CaptureCapability& capability) {
         mMode = {capability.width, capability.height, capability.maxFPS};
     }
     mStream = mCameras->open(mCamera, mMode);
-    if (!mStream) return false;
+    if (!mStream && !mWasOpen) return false;
+    mWasOpen = true;
     mIsStopping = false;
     mThread = std::thread([this] { run(); });
     return true;
@@ -90,6 +91,7 @@ void CaptureDevice::setObserver(ViECaptureObserver* observer) {
 void CaptureDevice::run() {
     resip::nameThisThread("VideoCapture");
     constexpr int kPatienceMs = 200;
+    if (!mStream) reopen();  // it was given another mode while it was pulled out
     while (!mIsStopping) {
         Orvane::CameraPicture picture;
         const auto result = mStream->read(picture, kPatienceMs);

@@ -30,7 +30,7 @@ public:
 
     // ---- The owner's thread
 
-    /// False when the camera is not to be had.
+    /// False when the camera is not to be had, and never was.
     bool start(const CaptureCapability& capability);
     void stop();
     void connect(int channel, VideoSender& sender);
@@ -56,6 +56,7 @@ private:
     const std::shared_ptr<Orvane::Cameras> mCameras;
     const std::string mCamera;
     Orvane::CameraMode mMode;
+    bool mWasOpen = false;
     std::unique_ptr<Orvane::CameraStream> mStream;  // the thread's while it runs
     std::mutex mStopping;
     std::condition_variable mStopped;
