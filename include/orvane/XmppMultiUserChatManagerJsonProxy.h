@@ -20,6 +20,9 @@ public:
 /// Calls return at once; without a connection new handles are 0, and all else is kFailed. The older
 /// `create` and `notifyMessageRead` are not offered, and of retractions and of what others have got
 /// and read nothing is heard. XmppAccountManagerJsonProxy::process runs the events.
+///
+/// An invitation arrives only if the server has said before whose the room is, with a message
+/// "onCreateMultiUserChatResult": its "handle", and in "args" the "account".
 class ORVANE_API XmppMultiUserChatManagerJsonProxy : public XmppMultiUserChatManager {
 public:
     /// Null for a null phone and for one that ends.
