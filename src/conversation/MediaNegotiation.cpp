@@ -32,6 +32,13 @@ void logDescription(const char* name, const RemoteParticipant& leg, const char* 
                 << resip::redactedSdp(description.bodyData()));
 }
 
+bool sends(const resip::SdpContents& description) {
+    const auto media = description.session().media();
+    return std::any_of(media.begin(), media.end(), [](const auto& medium) {
+        return medium.port != 0 && !medium.exists("recvonly") && !medium.exists("inactive");
+    });
+}
+
 bool hasFingerprint(const resip::SdpContents& description) {
     const auto media = description.session().media();
     return std::any_of(media.begin(), media.end(),
@@ -356,7 +363,9 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     mState = State::AnswerWaits;
     if (!follow(nullptr)) return;
     mIsRequested = mIsRequested && lacksMedia();
-    if (mIsRequested) mProposed.terms.reset();  // it is worth an offer of ours
+    // Who says again what he had agreed to while we held him does not know that it is over.
+    const bool isBack = mAgreed && mAgreed->audio.held && !mLeg.isHeld() && !sends(*mRemote);
+    if (mIsRequested || isBack) mProposed.terms.reset();  // it is worth an offer of ours
     forgetRefusedPictures();
     sendAnswer();
 }

@@ -258,6 +258,17 @@ TEST(PeerTest, IsAnsweredWithWhatItHasAgreedTo) {
     session->provideOffer(resip::SdpContents(session->localSdp()));
     EXPECT_TRUE(until([&] { return keys() == 1; })) << keys();
     EXPECT_FALSE(alice.manager->has("offer"));
+
+    // He says that he only listens, because we hold him, and meets the end of that.
+    bob.manager->on["offer"] = [&] { bob.answer(); };
+    const auto& heard = bob.manager->audio;
+    alice.manager->removeParticipant(alice.conversation, alice.device);
+    ASSERT_TRUE(until([&] { return heard.local == MediaDirection::ReceiveOnly; }));
+    resip::drive(
+        {&alice.sip, &bob.sip}, [] { return false; }, 300);
+    alice.manager->addParticipant(alice.conversation, alice.device);
+    session->provideOffer(resip::SdpContents(session->localSdp()));
+    EXPECT_TRUE(until([&] { return heard.local == MediaDirection::SendReceive; }));
 }
 
 /// Who has begun one handshake may be called in the next. Browsers end calls in which that changes.
