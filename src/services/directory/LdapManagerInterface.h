@@ -27,10 +27,11 @@ public:
     template <typename Event>
     void report(LdapClientHandle client, int (LdapHandler::*member)(LdapClientHandle, const Event&),
                 Event event) {
-        sdkReactor()->post(
-            resip::makeStaticReadCallback([this, client, member, event = std::move(event)] {
+        sdkReactor()->post(resip::makeStaticReadCallback(
+            [this, client, member, event = std::move(event)]() mutable {
                 if (!hasHandler(client)) callbackFifo()->postNothing();
-                fireEvent("LdapHandler", member, client, client, event);
+                // A copy of all that a directory has would hold up the calls.
+                fireEvent("LdapHandler", member, client, client, std::move(event));
             }));
     }
 
