@@ -5,7 +5,6 @@
 #include "media/codecs/CodecFactoryImpl.h"
 #include "media/codecs/OpenH264CodecImpl.h"
 #include "media/codecs/RtxCodecImpl.h"
-#include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViEConference.h"
 #include "media/engine/video/ViERTP_RTCP.h"
 #include "media/engine/video/render/ControlCall.h"
@@ -287,7 +286,6 @@ int VideoInterface::connectVideoStreams(int recvStreamId, int sendStreamId) {
         [=, this] {
             if (!getMediaStack()->engine()) return;
             const auto& engine = getMediaStack()->engine()->video();
-            engine.capture->DisconnectCaptureDevice(sendStreamId);
             engine.conference->AddToPassthruConference(recvStreamId, sendStreamId);
             engine.rtpRtcp->RequestKeyFrame(recvStreamId);
         },
@@ -298,9 +296,8 @@ int VideoInterface::disconnectVideoStreams(int recvStreamId, int sendStreamId) {
         "disconnectVideoStreams",
         [=, this] {
             if (!getMediaStack()->engine()) return;
-            const auto& engine = getMediaStack()->engine()->video();
-            engine.conference->RemoveFromPassthruConference(recvStreamId, sendStreamId);
-            getMediaStack()->mixer().video().reconnect(sendStreamId);
+            getMediaStack()->engine()->video().conference->RemoveFromPassthruConference(
+                recvStreamId, sendStreamId);
         },
         recvStreamId, sendStreamId);
 }

@@ -64,12 +64,6 @@ void VideoMixer::reconnectCaptureDevice() {
     mIsMuted = false;
     update();
 }
-void VideoMixer::reconnect(int channel) {
-    for (Member& member : mMembers) {
-        if (member.stream->channel() == channel) member.capture = -1;
-    }
-    update();
-}
 void VideoMixer::addVideoRenderer(int channel, void* surface, webrtc::SurfaceType type) {
     LOG_AT(Debug, kStreamLog, "addVideoRenderer(" << channel << ", " << surface << ")");
     const Target target{surface, type};

@@ -37,8 +37,6 @@ public:
     /// Peers keep the last picture of the camera, and back.
     void disconnectCaptureDevice();
     void reconnectCaptureDevice();
-    /// The stream of this channel has lost its source to somebody else, and gets it back.
-    void reconnect(int channel);
 
     // ---- Surfaces, for the stream of a channel or, with `kDefaultTarget`, for all that have none
 

@@ -591,12 +591,17 @@ TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {
     host.start(receive);
     host.start(send);
     alice.start(call);
+    std::thread hostFilms([&] { film(host, 110, 640, 360, 200); });  // what bob is not to see
     film(alice, 30);
     bob.start(last);  // who comes late gets a key frame from where the pictures are made
     film(alice, 60, 640, 360, 30);
     EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 89; }).bars(),
               "red green blue");
-    EXPECT_EQ(host.conference->RemoveFromPassthruConference(receive, send), 0);
+    EXPECT_GE(viewer.count(), 30);
+    host.base->DeleteChannel(receive);  // alice has gone: the host himself is seen
+    EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 309; }).number(),
+              309);
+    hostFilms.join();
 }
 
 }  // namespace

@@ -14,13 +14,18 @@ void VideoPassthrough::connect(VideoChannel& receive, VideoChannel& send) {
 void VideoPassthrough::disconnect(VideoChannel& receive, VideoChannel& send) {
     const std::lock_guard lock(mMutex);
     const auto link = mSources.find(&send);
-    if (link != mSources.end() && link->second == &receive) mSources.erase(link);
+    if (link == mSources.end() || link->second != &receive) return;
+    mSources.erase(link);
+    send.sender().sendOwn();
 }
 
 void VideoPassthrough::remove(VideoChannel& channel) {
     const std::lock_guard lock(mMutex);
+    mSources.erase(&channel);
     std::erase_if(mSources, [&](const auto& link) {
-        return link.first == &channel || link.second == &channel;
+        if (link.second != &channel) return false;
+        link.first->sender().sendOwn();
+        return true;
     });
 }
 

@@ -62,7 +62,7 @@ bool VideoSender::setCodec(const VideoCodec& codec) {
     const bool goesOn = mPacketizer && codec.codecType == VideoCodecType::VP8 &&
                         mPacketizedType == VideoCodecType::VP8;
     if (!goesOn) mPacketizer = std::move(packetizer);
-    mPacketizedType = codec.codecType;
+    if (std::exchange(mPacketizedType, codec.codecType) != codec.codecType) mIsForwarding = false;
     mPayloadType = static_cast<std::uint8_t>(codec.plType);
     mForwardOffset.reset();
     mRtp.setSendPayload(mPayloadType, kTimestampsPerMs * 1000);
@@ -168,6 +168,10 @@ void VideoSender::run() {
     resip::nameThisThread("VideoEncode");
     VideoFramePtr own;
     while (waitForPicture(own)) {
+        if (mIsForwarding) {
+            mLatest = static_cast<std::uint32_t>(EngineClock::ms() * kTimestampsPerMs);
+            continue;
+        }
         VideoFramePtr picture = mCompose(own);
         if (!picture) continue;
         // Our own one alone again, when the others have left, is older than what they were in.
@@ -300,6 +304,7 @@ void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint
     }
     const std::lock_guard sending(mSending);
     if (type != mPacketizedType) return;  // another codec was set while it was being coded
+    if (pace == Pace::OfLine && mIsForwarding) return;
     if (!mPacketizer->start(image, room)) {
         Trace::write(TraceKind::Error, "VideoEngine", -1,
                      "a picture of %zu bytes does not fit into packets", image.bytes.size());
@@ -334,10 +339,23 @@ void VideoSender::forward(const EncodedImage& image, VideoCodecType type) {
     std::uint32_t offset = 0;
     {
         const std::lock_guard sending(mSending);
+        if (type != mPacketizedType || (!mIsForwarding && !image.keyFrame)) return;
+        mIsForwarding = true;
         if (!mForwardOffset) mForwardOffset = now - image.timestamp;
         offset = *mForwardOffset;
     }
     send(image, type, image.timestamp + offset, Pace::AtOnce);
+}
+
+void VideoSender::sendOwn() {
+    if (!mIsForwarding) return;  // a large picture of our own may be leaving, under the lock
+    {
+        const std::lock_guard sending(mSending);
+        mIsForwarding = false;
+        mForwardOffset.reset();
+    }
+    mNeedsKeyFrame = true;
+    wake();
 }
 
 }  // namespace engine

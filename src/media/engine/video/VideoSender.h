@@ -59,8 +59,10 @@ public:
     /// The peer's requests reach us. Until that is known, key frames also come unasked.
     void setPeerCanAsk() { mCanPeerAsk = true; }
 
-    /// A picture that was coded elsewhere, in place of our own.
+    /// A picture that was coded elsewhere. From the first key frame on such pictures leave in place
+    /// of our own, until `sendOwn`.
     void forward(const EncodedImage& image, VideoCodecType type);
+    void sendOwn();
 
     void setPeerLimit(int bitsPerSecond);
     void reported(ReportBlock block);
@@ -112,6 +114,7 @@ private:
     std::uint8_t mPayloadType = 0;
     std::array<std::uint8_t, 1500> mPayload;
     std::optional<std::uint32_t> mForwardOffset;  // from the timestamps there to ours
+    std::atomic<bool> mIsForwarding{false};       // changes under the lock
 
     // The thread's own.
     VideoCodec mUsed;
