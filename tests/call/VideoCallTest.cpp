@@ -127,6 +127,25 @@ TEST_F(VideoCall, SourcesChangePlacesDuringCallsAndTheEnd) {
     // Both phones end with all that runs.
 }
 
+TEST_F(VideoCall, WhoHasLeftIsSeenNoMoreWhereTheHostHasNoCamera) {
+    Using<Watcher> host("host"), bob("bob"), carol("carol");
+    const Camera camera(*carol);
+    host->acceptWithVideo();
+    for (Watcher* person : {&*host, &*bob, &*carol}) person->enable();
+    const auto bobSees = [&](const std::string& bars) {
+        return bob->until([&] { return bob->viewer.latest().bars() == bars; }, 8000,
+                          [&] {
+                              host->phone->process(-1);
+                              carol->phone->process(-1);
+                          });
+    };
+    bob->callWithVideo(host->uri);
+    const auto call = carol->callWithVideo(host->uri);
+    ASSERT_TRUE(bobSees("red green blue")) << bob->heard;
+    carol->calls->end(call);
+    EXPECT_TRUE(bobSees("black black black"));
+}
+
 TEST_F(VideoCall, BaresipSendsThePictureBack) {
     if (!resip::Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
     // It takes the rate in kbit/s for one and in bit/s for the other.

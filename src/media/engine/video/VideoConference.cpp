@@ -38,7 +38,12 @@ void VideoConference::join(int channel, int group, VideoSender& sender) {
 
 void VideoConference::leave(int channel) {
     const std::lock_guard lock(mMutex);
-    mMembers.erase(channel);
+    const auto member = mMembers.find(channel);
+    if (member == mMembers.end()) return;
+    for (const auto& [id, other] : mMembers) {
+        if (other.group == member->second.group) other.sender->wake();
+    }
+    mMembers.erase(member);
     mCanvases.erase(channel);
 }
 
@@ -52,6 +57,18 @@ void VideoConference::received(int channel, const VideoFramePtr& picture) {
     }
 }
 
+/// Under the lock. The peer would go on to see who has left.
+VideoFramePtr VideoConference::farewell(int channel) {
+    const auto black =
+        mShowOthers.erase(channel) ? mBlack.take(kUsual.width, kUsual.height) : nullptr;
+    if (!black) return nullptr;
+    for (std::size_t i = 0; i < 3; ++i) {
+        std::fill(black->planes[i].begin(), black->planes[i].end(),
+                  std::uint8_t(i == 0 ? 16 : 128));
+    }
+    return stamped(black, EngineClock::ms());
+}
+
 VideoFramePtr VideoConference::compose(int channel, const VideoFramePtr& own) {
     std::vector<VideoFramePtr> pictures;
     std::shared_ptr<Canvas> canvas;
@@ -59,17 +76,18 @@ VideoFramePtr VideoConference::compose(int channel, const VideoFramePtr& own) {
     {
         const std::lock_guard lock(mMutex);
         const auto member = mMembers.find(channel);
-        if (member == mMembers.end()) return own;
+        if (member == mMembers.end()) return own ? own : farewell(channel);
         for (const auto& [id, other] : mMembers) {
             const bool isShown =
                 id != channel && other.group == member->second.group && other.latest;
             if (isShown && pictures.size() < kMost) pictures.push_back(other.latest);
         }
+        if (pictures.empty()) return farewell(channel);
+        if (pictures.size() > (own ? 1 : 0)) mShowOthers.insert(channel);
         auto& slot = mCanvases[channel];
         if (!slot) slot = std::make_shared<Canvas>();
         canvas = slot;
     }
-    if (pictures.empty()) return nullptr;
     const std::int64_t nowMs = EngineClock::ms();
     if (pictures.size() == 1) return own ? own : stamped(pictures[0], nowMs);
 

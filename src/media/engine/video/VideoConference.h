@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include "VideoFrame.h"
 #include "VideoSender.h"
@@ -38,9 +39,13 @@ private:
         VideoFramePool pool{3};
     };
 
+    VideoFramePtr farewell(int channel);
+
     std::mutex mMutex;
     std::map<int, Member> mMembers;
     std::map<int, std::shared_ptr<Canvas>> mCanvases;
+    std::set<int> mShowOthers;  ///< channels that have sent others
+    VideoFramePool mBlack{2};
 };
 
 }  // namespace engine
