@@ -78,7 +78,8 @@ public:
     // ---- The camera
 
     virtual int queryDeviceList() = 0;
-    /// Another camera takes over at once; what is no camera, from the next `startCapture` on.
+    /// Another camera takes over at once; what is no camera, after `stopCapture` and
+    /// `startCapture`.
     virtual int setCaptureDevice(unsigned int deviceId) = 0;
     virtual int setCaptureDeviceOrientation(VideoOrientation orientation) = 0;
     virtual int setCaptureImageOrientation(VideoImageOrientation orientation) = 0;

@@ -366,7 +366,10 @@ protected:
         return Result::Ok;
     }
     /// The next picture is read whole.
-    void forget() { mTrustedUntil = {}; }
+    void forget() {
+        mTrustedUntil = {};
+        mCursor = {};  // its rows may lie outside of a smaller one
+    }
 
     Connection mConnection;
 

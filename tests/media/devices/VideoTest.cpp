@@ -272,7 +272,7 @@ TEST(Video, FitsPicturesToTheDevice) {
 TEST(Display, MissesNoChange) {
     if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
     const Screen screen("320x240");
-    const Window window("drawn on", 20, 30, 200, 150, 0x0000ff);
+    Window window("drawn on", 20, 30, 200, 150, 0x0000ff);
     const auto display = Display::shared();
     const auto pixelsOf = [](Grabber& grabber) {
         GrabbedImage image;
@@ -294,6 +294,7 @@ TEST(Display, MissesNoChange) {
         if (random() % 2) {  // the cursor moves, also away from the window
             xcb_warp_pointer(painter, XCB_NONE, window.id, 0, 0, 0, 0, below(280), below(180));
         }
+        if (random() % 4 == 0) window.resize(100 + random() % 100, 50 + random() % 100);
         if (random() % 2) {
             const std::uint32_t colour = random() & 0xffffff;
             const xcb_rectangle_t spot{below(200), below(150), 15, 10};
