@@ -10,6 +10,8 @@ constexpr std::uint32_t kLongestSeconds = 24 * 60 * 60;
 /// Zones set days for that, and a name can be missing by mistake.
 constexpr std::uint32_t kLongestAbsenceSeconds = 5 * 60;
 constexpr std::size_t kMostEntries = 10'000;
+/// Each of them can be some hundred kilobytes long, when a stranger's server wrote it.
+constexpr std::size_t kMostBytes = 16'000'000;
 
 }  // namespace
 
@@ -25,25 +27,46 @@ std::shared_ptr<const DnsReply> DnsCache::find(const DnsQuestion& question) cons
 void DnsCache::add(const DnsQuestion& question, std::shared_ptr<const DnsReply> reply) {
     const auto longest = reply->isEmpty() ? kLongestAbsenceSeconds : kLongestSeconds;
     const auto seconds = std::clamp(reply->ttl, kShortestSeconds, longest);
-    if (mEntries.size() >= kMostEntries) makeRoom();
-    mEntries[question] = {std::move(reply), Clock::monoMs() + seconds * std::uint64_t{1000}};
+    if (const auto old = mEntries.find(question); old != mEntries.end()) remove(old);
+    const std::size_t bytes = sizeof(Entries::value_type) + question.name.size() + reply->bytes();
+    makeRoomFor(bytes);
+    mEntries[question] = {std::move(reply), Clock::monoMs() + seconds * std::uint64_t{1000}, bytes};
+    mBytes += bytes;
 }
 
-void DnsCache::makeRoom() {
-    std::erase_if(mEntries, [this](const auto& entry) { return !holds(entry.second); });
-    if (mEntries.size() < kMostEntries) return;
-    mEntries.erase(std::ranges::min_element(
-        mEntries, {}, [](const auto& entry) { return entry.second.untilMs; }));
+bool DnsCache::hasRoomFor(std::size_t bytes) const {
+    return mEntries.size() < kMostEntries && mBytes + bytes <= kMostBytes;
+}
+
+void DnsCache::makeRoomFor(std::size_t bytes) {
+    if (hasRoomFor(bytes)) return;
+    removeOld();
+    while (!hasRoomFor(bytes) && !mEntries.empty()) {
+        remove(std::ranges::min_element(mEntries, {},
+                                        [](const auto& entry) { return entry.second.untilMs; }));
+    }
+}
+
+void DnsCache::removeOld() {
+    for (auto entry = mEntries.begin(); entry != mEntries.end();) {
+        entry = holds(entry->second) ? std::next(entry) : remove(entry);
+    }
+}
+
+DnsCache::Entries::iterator DnsCache::remove(Entries::iterator entry) {
+    mBytes -= entry->second.bytes;
+    return mEntries.erase(entry);
 }
 
 void DnsCache::clear() {
     mEntries.clear();
+    mBytes = 0;
     ++mGeneration;
 }
 
 void DnsCache::freeze(int key) {
     // What is old by now does not come back to life.
-    std::erase_if(mEntries, [this](const auto& entry) { return !holds(entry.second); });
+    removeOld();
     mFreezers.insert(key);
 }
 

@@ -29,11 +29,18 @@ private:
     struct Entry {
         std::shared_ptr<const DnsReply> reply;
         std::uint64_t untilMs;  ///< monotonic
+        std::size_t bytes;
     };
-    bool holds(const Entry& entry) const;
-    void makeRoom();
+    using Entries = std::map<DnsQuestion, Entry>;
 
-    std::map<DnsQuestion, Entry> mEntries;
+    bool holds(const Entry& entry) const;
+    bool hasRoomFor(std::size_t bytes) const;
+    void makeRoomFor(std::size_t bytes);
+    void removeOld();
+    Entries::iterator remove(Entries::iterator entry);
+
+    Entries mEntries;
+    std::size_t mBytes = 0;  ///< of all entries
     std::set<int> mFreezers;
     std::uint64_t mGeneration = 0;
 };

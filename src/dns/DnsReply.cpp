@@ -211,6 +211,21 @@ private:
     std::vector<ResourceRecord> mAuthorities;
 };
 
+std::size_t textOf(const DnsSrvRecord& record) {
+    return record.target.size();
+}
+std::size_t textOf(const DnsNaptrRecord& record) {
+    return record.flags.size() + record.service.size() + record.regexp.size() +
+           record.replacement.size();
+}
+std::size_t textOf(const DnsCnameRecord& record) {
+    return record.name.size();
+}
+template <typename Address>
+std::size_t textOf(const Address&) {
+    return 0;
+}
+
 DnsReply::Records emptyRecords(int type) {
     switch (type) {
         case kDnsType<DnsHostRecord>:
@@ -281,6 +296,16 @@ DnsReply DnsReply::parse(const DnsQuestion& question, std::span<const unsigned c
 
 bool DnsReply::isEmpty() const {
     return std::visit([](const auto& records) { return records.empty(); }, records);
+}
+
+std::size_t DnsReply::bytes() const {
+    return std::visit(
+        [](const auto& records) {
+            std::size_t sum = sizeof(DnsReply);
+            for (const auto& record : records) sum += sizeof record + textOf(record);
+            return sum;
+        },
+        records);
 }
 
 }  // namespace resip

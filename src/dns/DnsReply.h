@@ -46,6 +46,7 @@ struct DnsReply {
     static DnsReply parse(const DnsQuestion& question, std::span<const unsigned char> message);
 
     bool isEmpty() const;
+    std::size_t bytes() const;  ///< in memory, about
 
     DnsStatus status;
     std::uint32_t ttl = 0;  ///< seconds for which it holds

@@ -275,13 +275,14 @@ void DnsStub::Impl::shortenWaits() {
     const std::uint64_t now = Clock::monoMs();
     const std::lock_guard lock(mMutex);
     for (auto& [question, silence] : mUnanswered) {
+        const auto [first, last] = mWaiting.equal_range(question);
+        if (first == last && silence.hopeUntilMs != 0) continue;
         if (!isDispensable(question, silence.sinceMs)) continue;
         if (silence.hopeUntilMs == 0) {
             silence.hopeUntilMs =
                 now + (isForAddresses(question) ? kAddressPatienceMs : kServicePatienceMs);
         }
         const auto until = std::max(silence.hopeUntilMs, now + kRepeatedPatienceMs);
-        const auto [first, last] = mWaiting.equal_range(question);
         for (auto at = first; at != last; ++at) {
             at->second.untilMs = std::min(at->second.untilMs, until);
         }

@@ -5,6 +5,7 @@
 #include "OwnNetwork.h"
 #include "base/Clock.h"
 #include "base/DataStream.h"
+#include "dns/DnsCache.h"
 #include "dns/DnsReply.h"
 #include "sip/Dnsmasq.h"
 
@@ -350,6 +351,19 @@ TEST_F(DnsStubTest, DrawsServersOfOnePriorityByTheirWeight) {
 }
 
 /// 130 MB of names out of 60 KB: thousands of records point to a long one.
+TEST(DnsCache, KeepsNoGigabyteThatStrangersWrote) {
+    DnsReply reply(kDnsType<DnsSrvRecord>, kDnsOk);
+    reply.ttl = 86'400;
+    reply.records = std::vector<DnsSrvRecord>(128, {Data(std::string(1000, 'x')), 1, 1, 1});
+    const auto question = [](int i) { return DnsQuestion{33, Data(std::to_string(i))}; };
+    DnsCache cache;
+    int kept = 0;
+    for (int i = 0; i < 1000; ++i) cache.add(question(i), std::make_shared<const DnsReply>(reply));
+    for (int i = 0; i < 1000; ++i) kept += cache.find(question(i)) != nullptr;
+    EXPECT_GT(kept, 50);
+    EXPECT_LT(kept, 200);
+}
+
 TEST(DnsReply, HasNoNamesOfManyKilobytes) {
     constexpr int kRecords = 2800;
     std::string message("\0\0\x81\x80\0\0", 6);

@@ -144,7 +144,9 @@ void DnsResult::lookupServices(std::vector<Service> services) {
 }
 
 void DnsResult::onDnsResult(const DnsAnswer<DnsSrvRecord>& answer) {
-    mServices[answer.tag].records = answer.records;
+    const auto& records = answer.records;
+    const std::size_t count = std::min(records.size(), kMostServers);
+    mServices[answer.tag].records.assign(records.begin(), records.begin() + count);
     if (!isLast(answer.status)) return;
     takeServices();
     tell();
@@ -158,6 +160,7 @@ void DnsResult::takeServices() {
             mSrvTargets.push_back({mServices[i].name, mServices[i].transport, i, record});
         }
     }
+    mServices.clear();
     if (mSrvTargets.empty()) {
         lookupHosts({{mTarget, mTransport, defaultPort(mTransport)}});
     } else {
