@@ -350,7 +350,6 @@ TEST_F(DnsStubTest, DrawsServersOfOnePriorityByTheirWeight) {
     EXPECT_NEAR(orders["_a._udp.test ok often.test:1 rare.test:1 never.test:1"], 750, 80);
 }
 
-/// 130 MB of names out of 60 KB: thousands of records point to a long one.
 TEST(DnsCache, KeepsNoGigabyteThatStrangersWrote) {
     DnsReply reply(kDnsType<DnsSrvRecord>, kDnsOk);
     reply.ttl = 86'400;
@@ -364,6 +363,7 @@ TEST(DnsCache, KeepsNoGigabyteThatStrangersWrote) {
     EXPECT_LT(kept, 200);
 }
 
+/// 130 MB of names out of 60 KB: thousands of records point to a long one.
 TEST(DnsReply, HasNoNamesOfManyKilobytes) {
     constexpr int kRecords = 2800;
     std::string message("\0\0\x81\x80\0\0", 6);
