@@ -102,6 +102,11 @@ TEST(JsonMessage, ReadsTextsListsAndRecords) {
     EXPECT_EQ(number, 7);
     Json::ReadMember(object, "b", number, 9);
     EXPECT_EQ(number, 9);
+
+    // Both ways find the same: one counts what the other then reads.
+    ASSERT_TRUE(Json::parse(R"({"a\u0000":1,"a":2})", object));
+    std::size_t next = 0;
+    EXPECT_EQ(Json::findMember(object, "a", next), Json::findMember(object, "a"));
 }
 
 TEST(JsonMessage, ParsesWhatPeersSend) {

@@ -12,7 +12,8 @@ const rapidjson::Value* findMember(const rapidjson::Value& object, const char* k
                                    std::size_t& next) {
     if (object.IsObject() && next < object.MemberCount()) {
         const auto member = object.MemberBegin() + static_cast<std::ptrdiff_t>(next);
-        if (std::strcmp(member->name.GetString(), key) == 0) {
+        const rapidjson::Value& name = member->name;  // which can hold a zero
+        if (std::string_view(name.GetString(), name.GetStringLength()) == key) {
             ++next;
             return &member->value;
         }
