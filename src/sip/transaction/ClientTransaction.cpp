@@ -202,6 +202,7 @@ void ClientTransaction::onResponse(std::unique_ptr<SipMessage> response) {
         std::as_const(*mRequest).header(h_CSeq).methodText()) {
         return;
     }
+    correctTransportMismatch(response.get(), mRequest.get());
     mDatagramTarget.reset();
     Tuple source = response->getSource();
     // The name stands for this server, unless a "maddr" has led elsewhere.

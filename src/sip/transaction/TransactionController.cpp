@@ -180,8 +180,8 @@ void TransactionController::onMessage(std::unique_ptr<SipMessage> message) {
         noteSource(*message);
         return respondStatelessly(*message, problem->statusCode, problem->text);
     }
-    TransactionState::correctTransportMismatch(message.get());
     if (message->isRequest()) {
+        TransactionState::correctTransportMismatch(message.get());
         onRequest(std::move(message));
     } else {
         onResponse(std::move(message));

@@ -76,22 +76,37 @@ TEST_F(TransactionTest, NewSocketsTakeTheOldPorts) {
 }
 
 TEST_F(TransactionTest, WhoComesOverTlsMeansTls) {
+    const std::string tls = "Via: SIP/2.0/TLS h;branch=z9hG4bK1\r\n";
+    const std::string more = "Via: SIP/2.0/TCP i;branch=z9hG4bK2\r\n";
+    const std::string first = "To: <sip:b>\r\n", call = "To: <sip:b>;tag=1\r\n";
+    const std::string server = "<sip:p;lr>\r\n";
     const struct {
-        const char* via;
+        std::string headers;
         const char* contact;
         const char* corrected;
+        std::string request;  ///< the headers of the one that this answers
     } cases[] = {
-        {"TLS", "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tls>"},
-        {"TLS", "<sip:a@b;transport=TCP>", "<sip:a@b;transport=TCP>"},
-        {"TLS", "<sip:a@b;transport=tcp>, <sip:c@d>", "<sip:a@b;transport=tcp>"},
-        {"TCP", "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tcp>"},
+        {tls + first, "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tls>", ""},
+        {tls + first, "<sip:a@b;transport=TCP>", "<sip:a@b;transport=TCP>", ""},
+        {tls + first, "<sip:a@b;transport=tcp>, <sip:c@d>", "<sip:a@b;transport=tcp>", ""},
+        {more + first, "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tcp>", ""},
+        {tls + call, "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tls>", tls + call},
+        // Whose Contact a proxy hands on has a connection of his own.
+        {tls + first + "Record-Route: " + server, "<sip:a@b;transport=tcp>",
+         "<sip:a@b;transport=tcp>", ""},
+        {tls + more + call, "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tcp>", ""},
+        {tls + call, "<sip:a@b;transport=tcp>", "<sip:a@b;transport=tcp>",
+         tls + call + "Route: " + server},
+    };
+    const auto read = [](const std::string& headers) {
+        return SipMessage::fromWire("OPTIONS sip:b SIP/2.0\r\n" + headers + "\r\n");
     };
     for (const auto& c : cases) {
-        const auto message =
-            SipMessage::fromWire("OPTIONS sip:b SIP/2.0\r\nVia: SIP/2.0/" + std::string(c.via) +
-                                 " h;branch=z9hG4bK1\r\nContact: " + c.contact + "\r\n\r\n");
-        TransactionState::correctTransportMismatch(message.get());
-        EXPECT_EQ(message->header(h_Contacts).front().text(), c.corrected) << c.contact;
+        const auto message = read(c.headers + "Contact: " + c.contact + "\r\n");
+        const auto request = c.request.empty() ? nullptr : read(c.request);
+        TransactionState::correctTransportMismatch(message.get(), request.get());
+        EXPECT_EQ(message->header(h_Contacts).front().text(), c.corrected)
+            << c.headers << c.request;
     }
 }
 
