@@ -134,9 +134,10 @@ MediaInfo toLocalMediaInfo(MediaType type, const recon::NegotiatedMedium& medium
     info.mediaType = type;
     info.mediaDirection = toDirection(medium.local);
     info.mediaCrypto = toMediaCryptoSuite(medium.cryptoSuite);
-    info.mediaEncryptionOptions = wish.mediaEncryptionOptions;
-    info.mediaEncryptionOptions.secureMediaRequired =
-        info.mediaEncryptionOptions.mediaEncryptionMode != MediaEncryptionMode_Unencrypted;
+    // Not the wish: who only prefers encryption may have come to a call in clear.
+    info.mediaEncryptionOptions = {toEncryptionMode(medium.secureMode),
+                                   medium.secureMode != recon::SecureMediaMode::None,
+                                   wish.mediaEncryptionOptions.mediaCryptoSuites};
     return info;
 }
 

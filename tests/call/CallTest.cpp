@@ -495,17 +495,26 @@ TEST_F(Calls, Encrypted) {
     }
 }
 
-TEST_F(Calls, WhoInsistsOnSecrecyHearsWhyACallerIsRefused) {
+TEST_F(Calls, WhoWantsSecrecyHearsThatACallerHasNone) {
     Using<CallingPerson> alice("alice"), bob("bob");
     alice->enable();
     bob->enable();
+    MediaInfo media;
+    media.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_SDES_Encrypted;
     bob->on["called"] = [&](auto call) {
-        MediaInfo media;
-        media.mediaEncryptionOptions.mediaEncryptionMode = MediaEncryptionMode_SRTP_SDES_Encrypted;
-        media.mediaEncryptionOptions.secureMediaRequired = true;
         bob->calls->configureMedia(call, media);
         bob->calls->accept(call);
     };
+    alice->call(bob->uri);
+    ASSERT_TRUE(alice->until([&] { return bob->hears("media", 1, 10); }, 5000)) << bob->heard;
+    const auto& agreed = bob->media.localMediaInfo.front().mediaEncryptionOptions;
+    EXPECT_EQ(agreed.mediaEncryptionMode, MediaEncryptionMode_Unencrypted);
+    EXPECT_FALSE(agreed.secureMediaRequired);
+    alice->calls->end(alice->latest);
+    EXPECT_TRUE(alice->until([&] { return bob->hears("ended", 1, 10); }, 5000)) << bob->heard;
+
+    media.mediaEncryptionOptions.secureMediaRequired = true;
+    bob->heard.clear();
     alice->call(bob->uri);
     EXPECT_TRUE(alice->until([&] { return bob->hears("ended", 1, 10); }, 5000)) << bob->heard;
     EXPECT_EQ(bob->count("error(the peer is refused"), 1) << bob->heard;

@@ -43,8 +43,8 @@ public:
     virtual void onSendFailed(TransportFailure reason, int detail) = 0;
     bool isEnded() const noexcept { return mEnded; }
 
-    /// A peer behind TLS that names TCP in its Contact means TLS. Somebody behind a proxy that stays
-    /// in the dialog may well have TCP. A response comes with its request.
+    /// A peer behind TLS that names TCP in its Contact means TLS. Somebody behind a proxy that
+    /// stays in the dialog may well have TCP. A response comes with its request.
     static void correctTransportMismatch(SipMessage* message, const SipMessage* request = nullptr);
 
 protected:
