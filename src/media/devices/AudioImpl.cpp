@@ -249,17 +249,22 @@ webrtc_recon::EngineInterfaces::Options AudioImpl::ownEngine(int usage) const {
         .layer = mMedia.getMediaStack()->config().audioLayer, .usage = usage, .isForCalls = false};
 }
 
+bool AudioImpl::isSilent(AudioDeviceRole role) const {
+    const auto device = mRoleDevices.find(role);
+    return device != mRoleDevices.end() && device->second == kNoDevice;
+}
+
 void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
                           const resip::Data& resource, bool repeat) {
+    mSounds[handle] = {role, usage, resource, repeat, nullptr};
+    if (!isSilent(role)) return startSound(handle);
+    if (!repeat) endSound(handle, true);
+}
+
+void AudioImpl::startSound(unsigned int handle) {
     Sound& sound = mSounds[handle];
-    sound.role = role;
-    const auto device = mRoleDevices.find(role);
-    if (device != mRoleDevices.end() && device->second == kNoDevice) {
-        if (!repeat) endSound(handle, true);
-        return;
-    }
-    const orv::string file = soundFile(resource);
-    if (getSoundSourceType(resource) != SoundSourceType::Tone &&
+    const orv::string file = soundFile(sound.resource);
+    if (getSoundSourceType(sound.resource) != SoundSourceType::Tone &&
         !mMedia.phone()->hasPermission(Permission_ReadFiles, file)) {
         LOG_AT(Info, LogSubsystem::MEDIA, "playSound - cannot read file due to missing permission");
         mMedia.phone()->requestPermissions(0, {Permission_ReadFiles});
@@ -267,19 +272,26 @@ void AudioImpl::playSound(unsigned int handle, AudioDeviceRole role, int usage,
     }
     sound.player = std::make_shared<PlaySoundHelper>(*mMedia.phone()->getSdkReactor(),
                                                      [this, handle] { endSound(handle, true); });
-    const int index = soundDeviceIndex(role);
-    if (!sound.player->start(ownEngine(usage), resource, index, repeat)) {
+    const int index = soundDeviceIndex(sound.role);
+    if (!sound.player->start(ownEngine(sound.usage), sound.resource, index, sound.repeat)) {
         LOG_AT(Err, LogSubsystem::MEDIA,
-               "psh->playSound(..) failed: " << handle << ", " << index << ", " << usage << ", "
-                                             << resource << ", " << repeat);
+               "psh->playSound(..) failed: " << handle << ", " << index << ", " << sound.usage
+                                             << ", " << sound.resource << ", " << sound.repeat);
         endSound(handle, false);
     }
 }
 
 /// Each to the device of its role, if that has changed, gone or come. The others go on.
 void AudioImpl::moveSounds() {
-    for (const auto& [handle, sound] : mSounds) {
-        if (sound.player) sound.player->moveTo(soundDeviceIndex(sound.role));
+    for (const auto& [handle, sound] : std::map(mSounds)) {  // some may end
+        if (isSilent(sound.role)) {
+            mSounds[handle].player.reset();
+            if (!sound.repeat) endSound(handle, true);
+        } else if (sound.player) {
+            sound.player->moveTo(soundDeviceIndex(sound.role));
+        } else {
+            startSound(handle);
+        }
     }
 }
 

@@ -87,7 +87,10 @@ private:
     };
     struct Sound {
         AudioDeviceRole role;
-        std::shared_ptr<PlaySoundHelper> player;  ///< null: on no device, until it is stopped
+        int usage;
+        resip::Data resource;
+        bool repeat;
+        std::shared_ptr<PlaySoundHelper> player;  ///< null while its role has no device
     };
 
     void onMediaStackStarted() override;
@@ -109,6 +112,8 @@ private:
     void applyCaptureDevice();
     void applyRenderDevice();
     void applyVolumes();
+    bool isSilent(AudioDeviceRole role) const;
+    void startSound(unsigned int handle);
     void moveSounds();
     void endSound(unsigned int handle, bool complete);
     bool hasMeter();

@@ -74,6 +74,10 @@ TEST(AudioOnASoundServer, PlaysWhereItShould) {
     phone.audio->setRenderDevice(audioId("headset"), AudioDeviceRole_Ringing);
     EXPECT_TRUE(sounds("headset", 500));
     EXPECT_TRUE(sounds("speaker", 900));
+    phone.audio->setRenderDevice(0, AudioDeviceRole_Ringing);
+    EXPECT_TRUE(sounds("speaker", 900, 0.9));
+    phone.audio->setRenderDevice(audioId("headset"), AudioDeviceRole_Ringing);
+    EXPECT_TRUE(sounds("headset", 500));
     EXPECT_EQ(phone.heard.find("complete"), std::string::npos) << phone.heard;
     phone.audio->stopPlaySound(ringing);
     EXPECT_TRUE(phone.hears("complete:" + std::to_string(ringing)));
