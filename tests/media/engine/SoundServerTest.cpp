@@ -128,6 +128,7 @@ TEST(SoundServer, TheDefaultSpeakerServesWhileTheHeadsetIsUnplugged) {
     unplug("headset");
     const TestCall call(alice, bob);
     EXPECT_TRUE(isHeardAt("speaker"));
+    EXPECT_EQ(alice.face<VoEVolumeControl>().SetSpeakerVolume(200), 0);
     for (int i = 0; i < 2; ++i) {
         plugIn("headset");
         EXPECT_TRUE(isHeardAt("headset")) << i;

@@ -45,12 +45,17 @@ int SoundServerDevice::choose(Direction direction, int index) {
     return 0;
 }
 
+std::string SoundServerDevice::serving(Direction direction) const {
+    const std::string& chosen = mWays[direction].guid;
+    return mServer->isMissing(toServer(direction), chosen) ? "" : chosen;
+}
+
 int SoundServerDevice::setVolume(Direction direction, unsigned volume) {
-    return mServer->setVolume(toServer(direction), mWays[direction].guid, volume) ? 0 : -1;
+    return mServer->setVolume(toServer(direction), serving(direction), volume) ? 0 : -1;
 }
 
 int SoundServerDevice::volume(Direction direction, unsigned& volume) const {
-    return mServer->volume(toServer(direction), mWays[direction].guid, volume) ? 0 : -1;
+    return mServer->volume(toServer(direction), serving(direction), volume) ? 0 : -1;
 }
 
 int SoundServerDevice::start(Direction direction, Client& client) {

@@ -38,6 +38,8 @@ private:
         std::thread thread;
         std::atomic<bool> stop{false};
     };
+    /// The chosen device, or the default one while that is unplugged.
+    std::string serving(Direction direction) const;
     void run(Direction direction, Client& client);
     void change(Direction direction, ChosenDevice& device);
     void awaitSpeaker(ChosenDevice& speaker, const Way& way) const;
