@@ -47,9 +47,10 @@ constexpr const char* kIndexes[] = {
     "CREATE INDEX IF NOT EXISTS MessagesByTime ON Messages (timestampMillis);",
     "CREATE INDEX IF NOT EXISTS MessagesByStanza ON Messages (stanzaID);"};
 
-constexpr const char* kSelect =
-    "SELECT ID, timestampMillis, senderID, senderAlias, recipientID, recipientAlias, plainText, "
-    "HTMLText, isEdited, isDeleted, isDelivered, isRead, reactions, stanzaID FROM Messages";
+constexpr const char* kColumns =
+    "ID, timestampMillis, senderID, senderAlias, recipientID, recipientAlias, plainText, "
+    "HTMLText, isEdited, isDeleted, isDelivered, isRead, reactions, stanzaID";
+constexpr std::size_t kColumnCount = 14;
 
 /// Whether a row is of this author. Addresses decide where both are known.
 constexpr const char* kIsAuthor =
@@ -121,22 +122,28 @@ orv::vector<orv::string> byReaction(const std::string& stored) {
 
 MessageInfo read(const soci::row& row) {
     MessageInfo message;
-    message.ID = row.get<std::string>(0);
+    message.ID = row.get<std::string>(0, "");
     message.timestampMillis = static_cast<std::uint64_t>(row.get<long long>(1, 0));
-    message.senderID = row.get<std::string>(2);
-    message.senderAlias = row.get<std::string>(3);
-    message.recipientID = row.get<std::string>(4);
-    message.recipientAlias = row.get<std::string>(5);
+    message.senderID = row.get<std::string>(2, "");
+    message.senderAlias = row.get<std::string>(3, "");
+    message.recipientID = row.get<std::string>(4, "");
+    message.recipientAlias = row.get<std::string>(5, "");
     message.plainText = row.get<std::string>(6, "");
     message.HTMLText = row.get<std::string>(7, "");
-    message.isEdited = row.get<int>(8) != 0;
-    message.isDeleted = row.get<int>(9) != 0;
-    message.isDelivered = row.get<int>(10) != 0;
-    message.isRead = row.get<int>(11) != 0;
+    message.isEdited = row.get<int>(8, 0) != 0;
+    message.isDeleted = row.get<int>(9, 0) != 0;
+    message.isDelivered = row.get<int>(10, 0) != 0;
+    message.isRead = row.get<int>(11, 0) != 0;
     const auto reactions = row.get<std::string>(12, "");
     if (!reactions.empty()) message.reactions = byReaction(reactions);
     message.stanzaID = row.get<std::string>(13, "");
     return message;
+}
+
+/// SQLite's, or 0 when the error is of another kind.
+int codeOf(const soci::soci_error& error) {
+    const auto* const own = dynamic_cast<const soci::sqlite3_soci_error*>(&error);
+    return own ? own->result() & 0xff : SQLITE_OK;
 }
 
 sqlite_api::sqlite3* connectionOf(soci::session& session) {
@@ -168,6 +175,46 @@ public:
 private:
     sqlite_api::sqlite3* const mConnection;
 };
+
+/// A message as the file has it.
+struct StoredRow {
+    long long number = 0;
+    std::array<std::string, kColumnCount> values;
+    std::array<soci::indicator, kColumnCount> isNull{};
+};
+
+/// Calls `handle` for each message that can be read, until one cannot be; then returns false.
+template <typename Handle>
+bool readRows(const std::string& file, bool isForward, StoredRow& row, Handle handle) {
+    std::unique_ptr<soci::session> session;
+    std::unique_ptr<soci::statement> rows;
+    std::optional<long long> last;
+    const auto next = [&] {
+        try {
+            if (rows) return rows->fetch();
+            session = std::make_unique<soci::session>(soci::sqlite3, file);
+            rows = std::make_unique<soci::statement>(*session);
+            rows->exchange(into(row.number));
+            for (std::size_t i = 0; i < kColumnCount; ++i) {
+                rows->exchange(into(row.values[i], row.isNull[i]));
+            }
+            rows->alloc();
+            rows->prepare("SELECT ROWID, " + std::string(kColumns) +
+                          " FROM Messages NOT INDEXED ORDER BY ROWID" + (isForward ? "" : " DESC"));
+            rows->define_and_bind();
+            return rows->execute(true);
+        } catch (const soci::soci_error&) {
+            last.reset();
+            return false;
+        }
+    };
+    while (next()) {
+        if (last && (row.number > *last) != isForward) return false;  // pages in a circle
+        last = row.number;
+        handle();
+    }
+    return last.has_value();
+}
 
 }  // namespace
 
@@ -211,15 +258,19 @@ bool MessageStoreImpl::attempt(const char* what, Work work) {
     try {
         return work(*mSession);
     } catch (const soci::soci_error& error) {
-        const auto* const own = dynamic_cast<const soci::sqlite3_soci_error*>(&error);
-        mIsDamaged = own && (own->result() == SQLITE_CORRUPT || own->result() == SQLITE_NOTADB);
-        mIsShort = own && (own->result() & 0xff) == SQLITE_IOERR;
+        const int code = codeOf(error);
+        mIsDamaged = code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+        mIsShort = code == SQLITE_IOERR;
         // Other rooms wait on this thread, too.
-        if (own && own->result() == SQLITE_BUSY) mPatienceMs = kCommitMs;
+        if (code == SQLITE_BUSY) mPatienceMs = kCommitMs;
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
-               "Having a " << (own ? "sqlite3_" : "") << "soci_error " << what << " "
+               "Having a " << (code ? "sqlite3_" : "") << "soci_error " << what << " "
                            << error.get_error_message());  // `what` would show what people wrote
         if (mProblem.empty()) mProblem = error.get_error_message();
+        return false;
+    } catch (const std::bad_cast&) {  // the file declares another type for a column
+        mIsDamaged = true;
+        if (mProblem.empty()) mProblem = "the file is damaged";
         return false;
     }
 }
@@ -369,31 +420,68 @@ void MessageStoreImpl::close() {
     mSession.reset();
 }
 
-/// Renames a damaged file, so that nothing is lost, and takes a new one.
+/// Renames a damaged file, so that nothing is lost, and goes on with what can be read of it.
 bool MessageStoreImpl::beginAnew() {
     close();
     mIsDamaged = false;
     std::error_code none;
     int number = 1;
-    const auto aside = [&] { return mPath.string() + ".damaged" + std::to_string(number); };
-    while (std::filesystem::exists(aside(), none)) ++number;
+    const auto name = [&] { return mPath.string() + ".damaged" + std::to_string(number); };
+    while (std::filesystem::exists(name(), none)) ++number;
+    const std::string aside = name();
+    const auto rename = [&](const std::string& from, const std::string& to) {
+        for (const char* companion : kCompanions) {
+            std::filesystem::rename(from + companion, to + companion, none);
+        }
+        std::filesystem::rename(from, to, none);
+    };
     LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
-           "The history of " << mRoom << " is damaged and begins anew. Before: " << aside());
+           "The history of " << mRoom << " is damaged and begins anew. Before: " << aside);
+    rename(mPath, aside);
+    if (begin() && takeOver(aside)) return true;
+    // A full disk has no room for another one.
+    close();
+    removeFiles();
+    rename(aside, mPath);
+    return false;
+}
+
+/// False when there is no room for it.
+bool MessageStoreImpl::takeOver(const std::string& damagedFile) {
+    return attempt("taking over", [&](soci::session& session) {
+        StoredRow row;
+        soci::statement insertion(session);
+        std::string places = ":row";
+        insertion.exchange(use(row.number));
+        for (std::size_t i = 0; i < kColumnCount; ++i) {
+            insertion.exchange(use(row.values[i], row.isNull[i]));
+            places += ", :value" + std::to_string(i);
+        }
+        insertion.alloc();
+        insertion.prepare("INSERT OR IGNORE INTO Messages (ROWID, " + std::string(kColumns) +
+                          ") VALUES (" + places + ")");
+        insertion.define_and_bind();
+        const auto insert = [&] { insertion.execute(true); };
+        session << "BEGIN";
+        // What cannot be read lies between the first messages and the last ones.
+        if (!readRows(damagedFile, true, row, insert)) readRows(damagedFile, false, row, insert);
+        session << "COMMIT";
+        return true;
+    });
+}
+
+bool MessageStoreImpl::removeFiles() {
+    std::error_code none;
     for (const char* companion : kCompanions) {
-        std::filesystem::rename(mPath.string() + companion, aside() + companion, none);
+        std::filesystem::remove(mPath.string() + companion, none);
     }
-    std::filesystem::rename(mPath, aside(), none);
-    return begin();
+    return std::filesystem::remove(mPath, none);
 }
 
 bool MessageStoreImpl::flushAndDelete() {
     if (mPath.empty()) return false;
     close();
-    std::error_code none;
-    for (const char* companion : kCompanions) {
-        std::filesystem::remove(mPath.string() + companion, none);
-    }
-    if (!std::filesystem::remove(mPath, none)) return false;
+    if (!removeFiles()) return false;
     mPath.clear();
     return true;
 }
@@ -528,14 +616,22 @@ template <typename Value>
 bool MessageStoreImpl::query(const std::string& condition, const Value& value, int limit,
                              std::vector<MessageInfo>& found) {
     commitPending();
-    const bool isDone = attempt("reading messages", [&](soci::session& session) {
+    const auto readAll = [&](soci::session& session) {
+        found.clear();
         const Interruptible interruptible(session, mIsEnding);
         const std::string end = limit > 0 ? " LIMIT " + std::to_string(limit) + ";" : ";";
         const soci::rowset<soci::row> rows =
-            (session.prepare << kSelect + condition + end, use(value));
+            (session.prepare << "SELECT " << kColumns << " FROM Messages" << condition << end,
+             use(value));
         for (const soci::row& row : rows) found.push_back(read(row));
         return true;
-    });
+    };
+    const std::string before = mProblem;
+    bool isDone = attempt("reading messages", readAll);
+    if (!isDone && mIsDamaged && beginAnew()) {
+        isDone = attempt("reading messages", readAll);
+        mProblem = before;
+    }
     if (mIsShort) close();  // others may share it again as soon as there is room
     return isDone;
 }

@@ -86,6 +86,8 @@ private:
     bool connectTo(const std::filesystem::path& path, Work work);
     bool begin();
     bool beginAnew();
+    bool takeOver(const std::string& damagedFile);
+    bool removeFiles();
     void applyPragmas();
     void createSchema();
     std::string readRoom();

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "base/LocalFile.h"
 #include "services/store/MessageStoreManagerXmppMultiUserImpl.h"
@@ -218,6 +219,48 @@ TEST_F(MessageStoreTest, KeepsWhatARoomToldThoughItsClockWasSetBack) {
     }
     rooms.onMultiUserChatSubjectChanged(kVisit, {});  // the end of what it tells: all is committed
     EXPECT_EQ(texts(*old), "told 10 11 20 ");
+}
+
+TEST_F(MessageStoreTest, KeepsWhatCanBeReadOfADamagedFile) {
+    constexpr int kMessages = 500;
+    const std::string filling(100, 'x');
+    {
+        const auto store = open();
+        ASSERT_TRUE(store);
+        for (int i = 0; i < kMessages; ++i) {
+            const std::string ID = "id" + std::to_string(i);
+            MessageInfo one = message(ID.c_str(), "", "Bob", "text");
+            one.HTMLText = ID + filling;  // in no index
+            store->storeMessage(one, "");
+        }
+    }
+    std::fstream file(path(), std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    constexpr std::size_t kPage = 4096;
+    const std::size_t at = bytes.find("id250" + filling);
+    ASSERT_NE(at, std::string::npos);
+    file.seekp(static_cast<std::streamoff>(at / kPage * kPage));
+    file << std::string(kPage, '\0') << std::flush;
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit none{};
+    ::getrlimit(RLIMIT_FSIZE, &none);
+    const rlimit little{bytes.size() / 2, none.rlim_max};
+    const auto store = open();
+    ASSERT_TRUE(store);
+    orv::vector<MessageInfo> messages;
+    ::setrlimit(RLIMIT_FSIZE, &little);  // no room for another file
+    EXPECT_FALSE(store->queryForward(0, messages, 0));
+    ::setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_FALSE(std::filesystem::exists(path() + ".damaged1"));
+    EXPECT_EQ(fileSize(path()), bytes.size());
+
+    messages.clear();
+    EXPECT_TRUE(store->queryForward(0, messages, 0));
+    EXPECT_GT(messages.size(), kMessages - 50u);
+    EXPECT_EQ(messages[0].ID, "id0");
+    EXPECT_EQ(messages[messages.size() - 1].ID, "id499");
+    EXPECT_EQ(fileSize(path() + ".damaged1"), bytes.size());
 }
 
 TEST_F(MessageStoreTest, SurvivesDamageAndAFullDisk) {
