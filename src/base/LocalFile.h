@@ -6,8 +6,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace Orvane {
 
@@ -27,6 +30,24 @@ inline std::uint64_t fileSize(const std::filesystem::path& path) {
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(path, error);
     return error ? 0 : size;
+}
+
+/// As much as the disk gives; nothing of a folder. Iterators throw when it fails.
+inline std::string readFile(const std::filesystem::path& path) {
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();
+    return text.str();
+}
+
+/// As many as the disk tells of. A loop over the folder itself throws when it fails.
+inline std::vector<std::filesystem::directory_entry> entriesOf(const std::filesystem::path& folder,
+                                                               std::error_code& error) {
+    std::vector<std::filesystem::directory_entry> entries;
+    std::filesystem::directory_iterator at(folder, error);
+    for (const std::filesystem::directory_iterator end; !error && at != end; at.increment(error)) {
+        entries.push_back(*at);
+    }
+    return entries;
 }
 
 /// Makes an empty file that only those may read whom `mode` names, for somebody who opens it next

@@ -6,20 +6,14 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
+#include "base/LocalFile.h"
 #include "base/Log.h"
 
 namespace resip {
 namespace {
 
 namespace fs = std::filesystem;
-
-Data readFile(const fs::path& file) {
-    std::ifstream in(file, std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(in), {});
-}
 
 bool isForOwnerAlone(const fs::path& file) {
     std::error_code error;
@@ -38,10 +32,10 @@ void Security::preload() {
 
 void Security::loadFolder(const std::string& folder, bool withRoots) {
     std::error_code error;
-    for (const auto& entry : fs::directory_iterator(folder, error)) {
-        if (!entry.is_regular_file(error)) continue;
+    for (const auto& entry : Orvane::entriesOf(folder, error)) {
+        if (!Orvane::isRegularFile(entry.path())) continue;
         const fs::path& file = entry.path();
-        TlsIdentity identity = TlsIdentity::fromPem(readFile(file), {}, passPhrase());
+        TlsIdentity identity = TlsIdentity::fromPem(Orvane::readFile(file), {}, passPhrase());
         if (!identity.certificate) continue;
         if (identity.key && !isForOwnerAlone(file)) {
             LOG_AT(Warning, Subsystem::RESIP,
@@ -66,7 +60,7 @@ std::string Security::fileOf(const Data& name) const {
 }
 
 Data Security::readPem(const Data& name, PemKind) const {
-    return readFile(fileOf(name));
+    return Orvane::readFile(fileOf(name));
 }
 
 void Security::writePem(const Data& name, PemKind kind, const Data& pem) const {

@@ -4,11 +4,10 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
-#include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <tuple>
 
+#include "base/LocalFile.h"
 #include "base/Log.h"
 
 namespace resip {
@@ -72,8 +71,7 @@ void setVersions(SSL_CTX* context, SSLType type, bool isDatagram) {
 void setDhParameters(SSL_CTX* context, const Data& parameters) {
     std::string pem = parameters.toString();
     if (!parameters.startsWith("-----BEGIN DH PARAMETERS-----")) {
-        std::ifstream file(pem);
-        pem.assign(std::istreambuf_iterator<char>(file), {});
+        pem = Orvane::readFile(pem);
     }
     const std::unique_ptr<BIO, decltype(&BIO_free)> text(
         BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free);

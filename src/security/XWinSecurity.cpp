@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/LocalFile.h"
 #include "base/Log.h"
 
 namespace resip {
@@ -22,8 +23,8 @@ std::string personalFolder() {
 /// Whether OpenSSL finds any certificate in the folder: they have names like "3513523f.0".
 bool hasHashes(const char* folder) {
     std::error_code error;
-    const std::filesystem::directory_iterator files(folder, error);
-    return std::any_of(begin(files), end(files), [](const auto& file) {
+    const auto files = Orvane::entriesOf(folder, error);
+    return std::any_of(files.begin(), files.end(), [](const auto& file) {
         const std::string name = file.path().filename();
         return name.size() > 9 && name.find_first_not_of("0123456789abcdef") == 8 && name[8] == '.';
     });
@@ -103,7 +104,7 @@ XWinSecurity::Times XWinSecurity::rootTimes() const {
     };
     if (mSources & FromFolder) {
         add(folder());
-        for (const auto& file : std::filesystem::directory_iterator(folder(), ignored)) add(file);
+        for (const auto& file : Orvane::entriesOf(folder(), ignored)) add(file);
     }
     if (mSources & FromSystem) {
         add(systemRoots());

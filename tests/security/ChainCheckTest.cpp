@@ -60,6 +60,8 @@ TEST(XWinSecurity, TrustsTheNextKeyOfTheSameName) {
     const auto before = BaseSecurity::generateUserCert("example.org");
     const auto after = BaseSecurity::generateUserCert("example.org");
     trust(before);
+    // Reading it fails, as of a file on a damaged disk.
+    std::filesystem::create_symlink("/proc/self/mem", folder + "/damaged.pem");
     XWinSecurity security(folder, XWinSecurity::FromFolder, "DEFAULT", SecurityTypes::TLS_HIGHEST);
     security.preload();
     EXPECT_TRUE(accepts(security, before));

@@ -3,9 +3,9 @@
 #include <openssl/ssl.h>
 
 #include <boost/asio/ssl/context.hpp>
-#include <fstream>
 #include <stdexcept>
 
+#include "base/LocalFile.h"
 #include "net/BoostTlsHelper.h"
 #include "security/Certificate.h"
 
@@ -16,8 +16,7 @@ namespace {
 resip::Data readPem(const orv::string& setting, const std::string& label) {
     std::string text(setting);
     if (text.ends_with(".pem")) {
-        std::ifstream file(text, std::ios::binary);
-        return {std::string(std::istreambuf_iterator<char>(file), {})};
+        return {readFile(text)};
     }
     const std::string begin = "-----BEGIN " + label + "-----\n";
     const std::string end = "-----END " + label + "-----\n";
