@@ -45,10 +45,38 @@ void Requests::arm() {
 
 void Requests::onTimer(unsigned short, void*) {
     const auto now = resip::Clock::monoMs();
+    std::vector<std::string> late;
     while (!mDeadlines.empty() && mDeadlines.begin()->first <= now) {
-        fail(mDeadlines.extract(mDeadlines.begin()).mapped());
+        const auto deadline = mDeadlines.extract(mDeadlines.begin());
+        const std::string& id = deadline.mapped();
+        const bool isSent = deadline.key() != 0;
+        if (!isSent || id == mPing) {
+            fail(id);
+        } else if (mWaiting.contains(id)) {
+            late.push_back(id);
+        }
     }
+    if (!late.empty()) giveUp(std::move(late));
     arm();
+}
+
+/// Servers answer in turn: what is not here before the answer to a ping has not been said.
+void Requests::giveUp(std::vector<std::string> late) {
+    constexpr std::uint64_t kPauseMs = 1000;
+    constexpr std::chrono::minutes kLongest{10};
+    if (mWaiting.contains(mPing)) {
+        const auto due = resip::Clock::monoMs() + kPauseMs;
+        for (std::string& id : late) mDeadlines.emplace(due, std::move(id));
+        return;
+    }
+    mPing = Stream::newId();
+    Element ping("iq");
+    ping.set("type", "get").set("id", mPing).add(Element("ping", "urn:xmpp:ping"));
+    const bool isSent = mSend(ping);
+    const auto onAnswer = [this, late = std::move(late)](const Element&) {
+        for (const std::string& id : late) fail(id);
+    };
+    add(ping, {}, onAnswer, isSent, kLongest);
 }
 
 }  // namespace Orvane::Xmpp

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "Element.h"
 #include "Jid.h"
@@ -16,11 +17,13 @@ namespace Orvane::Xmpp {
 class Requests final : private resip::DeadlineTimerHandler {
 public:
     using OnAnswer = std::function<void(const Element&)>;
+    using Send = std::function<bool(const Element&)>;
 
-    explicit Requests(resip::Reactor* worker) : mTimer(worker) {}
+    Requests(resip::Reactor* worker, Send send) : mSend(std::move(send)), mTimer(worker) {}
 
     /// `to` is who has to answer. One that cannot be sent is answered with an error in a later
-    /// turn. A `patience` of 0 has no end.
+    /// turn. A `patience` of 0 has no end; after another one the answer may still be on a slow
+    /// line, and is waited for as long as the server is not through with what it has said by then.
     void add(const Element& iq, Jid to, OnAnswer onAnswer, bool isSent,
              std::chrono::milliseconds patience);
     /// False when nobody asked, or asked somebody else. `isFrom` compares whom the answer comes
@@ -44,11 +47,14 @@ private:
     };
 
     void fail(const std::string& id);
+    void giveUp(std::vector<std::string> late);
     void arm();
     void onTimer(unsigned short, void*) override;
 
     std::unordered_map<std::string, Request> mWaiting;
     std::multimap<std::uint64_t, std::string> mDeadlines;  ///< by time; ids, also of the answered
+    std::string mPing;                                     ///< the id of the last one
+    const Send mSend;
     resip::DeadlineTimer mTimer;
 };
 

@@ -141,7 +141,7 @@ public:
     Impl(resip::Reactor* worker, StreamOwner& owner)
         : mWorker(worker),
           mOwner(owner),
-          mRequests(worker),
+          mRequests(worker, [this](const Element& iq) { return send(iq); }),
           mLoginTimer(worker),
           mUnpackTimer(worker) {}
     ~Impl() { drop(); }

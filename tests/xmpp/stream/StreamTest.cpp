@@ -219,6 +219,36 @@ TEST_F(StreamTest, TheLogTellsAllButSecrets) {
     }
 }
 
+TEST_F(StreamTest, AnswersThatAreOnTheirWayCount) {
+    Prosody server;
+    Client alice("alice", server.port), bob("bob", server.port);
+    for (Client* client : {&alice, &bob}) {
+        client->connect();
+        ASSERT_TRUE(client->isReady()) << server.log();
+    }
+    constexpr const char* kSilence = "urn:example:silence";
+    Subscription silence;
+    bob.run([&] {
+        silence = bob.stream().serve("query", kSilence, [](const Element&) { return true; });
+    });
+    std::vector<std::string> outcomes;
+    const auto ask = [&](const std::string& whom, const char* what) {
+        Element iq("iq");
+        iq.set("type", "get").set("to", whom).add(Element("query", what));
+        alice.stream().ask(std::move(iq), [&, what](const Element& answer) {
+            alice.note([&] { outcomes.push_back(what + (":" + errorCondition(answer))); });
+        });
+    };
+    alice.run([&] {
+        ask(bob.stream().address().text(), kSilence);
+        ask("", "jabber:iq:roster");
+    });
+    alice.run([] { resip::Clock::skip(61'000); });  // sooner than the server can answer
+    EXPECT_TRUE(alice.until([&] { return outcomes.size() == 2; }));
+    EXPECT_EQ(outcomes, (std::vector<std::string>{"jabber:iq:roster:",
+                                                  "urn:example:silence:remote-server-timeout"}));
+}
+
 TEST_F(StreamTest, FindsItsServer) {
     if (!resip::Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
     Prosody server;
