@@ -143,7 +143,7 @@ struct SipAccountSettings {
     unsigned int maximumRegistrationIntervalSeconds = 3600;
 
     // Transport. An account without TLS can neither write to "sips:" addresses nor call them.
-    bool useRport = true;
+    bool useRport = true;  ///< without it most servers cannot reach an account that uses TLS
     unsigned int sipTransportType = SipAccountTransport_Auto;  ///< a SipAccountTransportType
     bool excludeEncryptedTransports = false;
     orv::string userAgent = "Orvane-based UA";

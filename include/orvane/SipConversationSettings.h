@@ -164,7 +164,9 @@ enum HoldMode : int {
 enum PrackMode : int {
     PrackMode_Disabled = 0,
     PrackMode_Supported = 1,  ///< in outgoing calls, if the peer can
-    PrackMode_Required = 2,   ///< outgoing calls are refused by peers that cannot
+    /// Outgoing calls are refused by peers that cannot. Of our own phones only those with the next
+    /// mode can.
+    PrackMode_Required = 2,
     PrackMode_SupportUasAndUac = 3,
 };
 
