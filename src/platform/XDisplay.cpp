@@ -78,6 +78,26 @@ private:
     xcb_screen_t* mScreen = nullptr;
 };
 
+/// Desktops with ten bits for each colour: here eight of them do.
+constexpr int kDeep = 30;
+
+constexpr std::uint32_t fromDeep(std::uint32_t pixel) {
+    return (pixel >> 6 & 0xff0000) | (pixel >> 4 & 0xff00) | (pixel >> 2 & 0xff);
+}
+constexpr std::uint32_t toDeep(std::uint32_t pixel) {
+    const std::uint32_t high =
+        (pixel & 0xff0000) << 6 | (pixel & 0xff00) << 4 | (pixel & 0xff) << 2;
+    return high | (high >> 8 & 0x300c03);  // white stays white
+}
+void convert(std::uint8_t* pixels, std::size_t bytes, std::uint32_t change(std::uint32_t)) {
+    for (std::size_t i = 0; i < bytes; i += sizeof(std::uint32_t)) {
+        std::uint32_t pixel = 0;
+        std::memcpy(&pixel, pixels + i, sizeof pixel);
+        pixel = change(pixel);
+        std::memcpy(pixels + i, &pixel, sizeof pixel);
+    }
+}
+
 /// Pixels that the X server reads and writes itself, where it runs on this machine.
 class SharedImage {
 public:
@@ -109,7 +129,9 @@ public:
 
     const DisplayImage& image() const { return mImage; }
 
+    /// Once for each picture, which may not be the same afterwards.
     bool put(xcb_window_t window, xcb_gcontext_t context, std::uint8_t depth) {
+        if (depth == kDeep) convert(mImage.pixels, mSize, toDeep);
         const auto width = static_cast<std::uint16_t>(mImage.width);
         const auto height = static_cast<std::uint16_t>(mImage.height);
         if (mIsShared) {
@@ -140,9 +162,12 @@ public:
         const auto width = static_cast<std::uint16_t>(mImage.width);
         const auto height = static_cast<std::uint16_t>(rows.bottom - rows.top);
         const auto offset = static_cast<std::uint32_t>(rows.top * mImage.stride);
+        const auto size = std::size_t{height} * static_cast<std::size_t>(mImage.stride);
         if (mIsShared) {
-            return REPLY(xcb_shm_get_image, mConnection, drawable, left, top, width, height, ~0U,
-                         XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, offset) != nullptr;
+            const auto reply = REPLY(xcb_shm_get_image, mConnection, drawable, left, top, width,
+                                     height, ~0U, XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, offset);
+            if (reply && reply->depth == kDeep) convert(mImage.pixels + offset, size, fromDeep);
+            return reply != nullptr;
         }
         const auto reply = REPLY(xcb_get_image, mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable,
                                  left, top, width, height, ~0U);
@@ -150,6 +175,7 @@ public:
         const auto length = static_cast<std::size_t>(xcb_get_image_data_length(reply.get()));
         std::memcpy(mImage.pixels + offset, xcb_get_image_data(reply.get()),
                     std::min(length, mSize - offset));
+        if (reply->depth == kDeep) convert(mImage.pixels + offset, size, fromDeep);
         return true;
     }
 
@@ -162,7 +188,7 @@ private:
 };
 
 bool has32BitPixels(int depth) {
-    return depth == 24 || depth == 32;
+    return depth == 24 || depth == kDeep || depth == 32;
 }
 
 // ---- Windows of the application

@@ -308,6 +308,29 @@ TEST(Display, MissesNoChange) {
     xcb_disconnect(painter);
 }
 
+TEST(Display, KnowsColoursOfTenBits) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen("320x240", 30);
+    const Window window("deep", 20, 30, 200, 150, 0x080 << 22 | 0x040 << 12 | 0x0c0 << 2);
+    const auto display = Display::shared();
+    const auto pixel = [&] {
+        GrabbedImage image;
+        std::uint32_t first = 0;
+        const auto grabber = display->grab(window.id);
+        if (grabber->grab(image) == Grabber::Result::Ok) {
+            std::memcpy(&first, image.pixels, sizeof first);
+        }
+        return first & 0xffffff;
+    };
+    EXPECT_EQ(pixel(), 0x8040c0u);
+    const auto canvas = display->draw(window.id);
+    ASSERT_TRUE(canvas);
+    const auto image = canvas->image();
+    std::memset(image.pixels, 0x70, std::size_t(image.stride * image.height));
+    EXPECT_TRUE(canvas->show());
+    EXPECT_EQ(pixel(), 0x707070u);
+}
+
 TEST(ScreenShare, SendsSizesThatCodersTake) {
     const struct {
         int width, height, sentWidth, sentHeight;
