@@ -1,6 +1,7 @@
 #include "ZMOptionsPingManager.h"
 
 #include "SipAccountImpl.h"
+#include "base/Clock.h"
 #include "base/Random.h"
 
 namespace Orvane {
@@ -10,6 +11,8 @@ namespace {
 constexpr std::uint32_t kLongestFirstWaitMs = 32'768;
 /// A server that says no must not be asked, and registered at, without a pause.
 constexpr std::uint32_t kShortestIntervalMs = 1000;
+/// Repeats fill shorter silences: those are lost packets.
+constexpr std::uint64_t kAbsenceMs = 3000;
 
 }  // namespace
 
@@ -55,6 +58,7 @@ void ZMOptionsPingManager::onTimer(unsigned short, void*) {
                                                  << " there is currently a ping in flight");
         return;
     }
+    mSentMs = resip::Clock::monoMs();
     mCallId = mAccount.stack()->probe(*server, resip::h_XConnectivityProbePing, 1);
     LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,
            "ZMOptionsPingManager::sendPing " << mAccount.handle() << " to " << *server
@@ -71,7 +75,11 @@ bool ZMOptionsPingManager::takes(const char* name, const resip::SipMessage& resp
 
 bool ZMOptionsPingManager::onSuccess(resip::ClientOutOfDialogReqHandle,
                                      const resip::SipMessage& response) {
-    return takes("onSuccess", response);
+    if (!takes("onSuccess", response)) return false;
+    // After a restart it may have forgotten who is registered, and answers the repeats all the
+    // same.
+    if (resip::Clock::monoMs() - mSentMs >= kAbsenceMs) mAccount.requestRegistrationRefresh(0);
+    return true;
 }
 
 bool ZMOptionsPingManager::onFailure(resip::ClientOutOfDialogReqHandle,

@@ -37,6 +37,7 @@ private:
     SipAccountImpl& mAccount;
     resip::DeadlineTimer mTimer;
     resip::Data mCallId;  ///< of the ping that waits for its answer, or ""
+    std::uint64_t mSentMs = 0;
 };
 
 }  // namespace SipAccount

@@ -57,10 +57,11 @@ public:
         std::lock_guard lock(mMutex);
         mScript.seenPort = port;
     }
-    /// From now on requests of that method get this answer.
+    /// From now on requests of that method get this answer, also one that still waits for any.
     void answer(resip::MethodTypes method, int code) {
         std::lock_guard lock(mMutex);
         mCodes[method] = code;
+        if (!mCode && !mRequests.empty() && mRequests.back().method() == method) mCode = code;
     }
 
     const int port;

@@ -426,6 +426,23 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
 }
 
+TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerWasAwayDuringAPing) {
+    settings.useOptionsPing = true;
+    settings.optionsPingInterval = 30'000;
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    registrar.answer(resip::OPTIONS, 0);
+    for (int s = 0; s < 30 && registrar.requests(resip::OPTIONS).empty(); ++s) {
+        account.passTime(1000);
+    }
+    account.passTime(4000);
+    EXPECT_EQ(registrar.requests().size(), 1u);
+    registrar.answer(resip::OPTIONS, 200);  // to the next repeat
+    account.passTime(5000);
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(registrar.requests().size(), 2u);
+}
+
 TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerLeavesACallUnanswered) {
     enable(settings);
     account.awaitStatus(Status::Status_Registered);
