@@ -14,6 +14,7 @@
 #include "media/engine/Transport.h"
 #include "media/engine/rtp/RtpPacket.h"
 #include "media/engine/rtp/rtcp/Feedback.h"
+#include "media/engine/rtp/rtcp/Report.h"
 #include "media/engine/video/ViEBase.h"
 #include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViECodec.h"
@@ -59,6 +60,7 @@ public:
     }
 
     std::atomic<int> repeated{0};
+    std::atomic<std::uint16_t> latest{0};  ///< number of a packet
 
 private:
     struct Packet {
@@ -69,6 +71,7 @@ private:
     int send(const void* data, std::size_t length, bool isRtcp) {
         const auto* first = static_cast<const std::uint8_t*>(data);
         const std::lock_guard lock(mMutex);
+        if (!isRtcp) latest = static_cast<std::uint16_t>(first[2] << 8 | first[3]);
         if (!isRtcp && (first[1] & 127) == kRtxType) ++repeated;
         if (!isRtcp && mWeather.lostEach > 0 && ++mCount % mWeather.lostEach == 0) return 1;
         const int jitter =
@@ -365,6 +368,36 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
         EXPECT_GE(viewer.count(), least);
         EXPECT_EQ(toBob.repeated > 0, rtx);
     }
+}
+
+/// Browsers go on telling of the last packet that came while none reach their new address.
+TEST(VideoEngine, SendsPicturesAsSoonAsThePeerHearsAgain) {
+    Phone alice, bob;
+    Wire toBob(*bob.network, 0, {});
+    const int call = alice.call(toBob, codec("VP8"));
+    Report report;
+    report.blocks.resize(1);
+    const auto tell = [&](std::uint32_t latest) {
+        alice.rtp->GetLocalSSRC(call, report.blocks[0].source);
+        report.blocks[0].extendedMax = latest;
+        std::vector<std::uint8_t> buffer(100);
+        resip::ByteWriter out(buffer);
+        report.write(out);
+        alice.network->ReceivedRTCPPacket(call, buffer.data(), out.size());
+    };
+    alice.start(call);
+    for (int i = 0; i < 2; ++i) {
+        film(alice, 40);
+        tell(toBob.latest - 10u);
+    }
+    const unsigned lastHeard = toBob.latest;
+    film(alice, 60);
+    tell(lastHeard);
+    film(alice, 10);
+    const unsigned before = toBob.latest;
+    tell(before);
+    film(alice, 30);
+    EXPECT_GT(static_cast<std::uint16_t>(toBob.latest - before), 10);
 }
 
 /// A server on the way may keep back what the peer asks for.

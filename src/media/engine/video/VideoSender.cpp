@@ -330,7 +330,10 @@ void VideoSender::waitForLine() {
     while (!isUrgent()) {
         const std::int64_t early = mBudget.pictureWaitMs(EngineClock::ms());
         if (early <= 0) return;
-        mChanged.wait_for(lock, std::chrono::milliseconds(early), isUrgent);
+        // A report may say meanwhile that nothing waits on the line any more.
+        constexpr std::int64_t kLookAgainMs = 50;
+        const std::chrono::milliseconds wait(std::min(early, kLookAgainMs));
+        mChanged.wait_for(lock, wait, isUrgent);
     }
 }
 
