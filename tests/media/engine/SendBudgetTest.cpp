@@ -181,6 +181,11 @@ TEST(SizeChoice, HalvesWhatLeavesTooSeldomUntilThereIsRoom) {
         }
         EXPECT_EQ(isHalved, step.isHalved) << step.when;
     }
+
+    SizeChoice ofBusyMachine;
+    ofBusyMachine.isHalved(30, 0, 500, 2000, 1000);
+    ofBusyMachine.opened(4000);
+    EXPECT_FALSE(ofBusyMachine.isHalved(30, 1, 500, 2000, 4030));
 }
 
 }  // namespace

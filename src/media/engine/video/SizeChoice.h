@@ -29,6 +29,10 @@ public:
         return mIsHalved;
     }
 
+    /// An encoder has made its first picture. On a busy machine it takes seconds to open one for
+    /// large pictures, and those that came meanwhile say nothing about the line.
+    void opened(std::int64_t nowMs) { mChangedMs = nowMs; }
+
 private:
     bool mIsHalved = false;
     int mTooLittle = 0;

@@ -228,6 +228,7 @@ void VideoSender::prepare(const VideoFrame& picture) {
         if (settings.maxBitrate == 0) settings.maxBitrate = std::max(kbps, 2000);
         mEncoder = VideoEncoder::create(mUsed.codecType);
         if (mEncoder && mEncoder->InitEncode(settings, room) != 0) mEncoder.reset();
+        mOpenedFor = {};
         mNeedsKeyFrame = true;
     }
     const int frames = static_cast<int>(mPictures.perSecond(nowMs));
@@ -280,6 +281,8 @@ void VideoSender::code(const VideoFrame& picture) {
         mNeedsKeyFrame = true;
         return;
     }
+    const PictureSize size{picture.width, picture.height};
+    if (std::exchange(mOpenedFor, size) != size) mSizeChoice.opened(EngineClock::ms());
     if (mImage.bytes.empty()) {
         if (isKeyFrame) mNeedsKeyFrame = true;
         return;

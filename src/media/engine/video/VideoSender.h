@@ -121,6 +121,7 @@ private:
     std::unique_ptr<VideoEncoder> mEncoder;
     EncodedImage mImage;
     SizeChoice mSizeChoice;
+    PictureSize mOpenedFor;  ///< what the encoder has coded last
     VideoFramePool mPool{3};
     std::int64_t mStartMs = 0, mKeyFrameMs = 0;
     std::uint32_t mLatest = 0;  // timestamp of what left last
