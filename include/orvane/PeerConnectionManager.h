@@ -38,8 +38,8 @@ namespace PeerConnection {
 /// - When both sides offer at the same moment, the application gives way: it takes the page's offer
 ///   as any other, and makes its own anew. The page ignores ours while its `signalingState` is
 ///   "have-local-offer": Chromium hears and sees nothing more once it has taken back an offer.
-///   Not while it already sets our answer, though: the new offer follows at once, and comes only
-///   once.
+///   An offer that arrives while it is still setting our answer has to wait for that: it is the new
+///   one, and comes only once.
 /// - It turns a camera off and on with `replaceTrack`. A track that was removed and is added again
 ///   counts as a second one, and is refused.
 /// - With simple-peer it lets the application make the first offer: its own has a data channel, and
