@@ -69,7 +69,8 @@ public:
     /// named. A codec counts in a new call alone. Pictures also want Media::Video::startCapture.
     virtual int configureMedia(SipConversationHandle call, const MediaInfo& media) = 0;
     virtual int setMediaEnabled(SipConversationHandle call, MediaType type, bool enabled) = 0;
-    /// The same, but the medium stays in the descriptions, as inactive.
+    /// The same, but the medium stays in the descriptions, as inactive. A web page whose camera was
+    /// shown goes on with it afterwards; it does not once pictures have been disabled.
     virtual int setMediaEnabledByDirection(SipConversationHandle call, MediaType type,
                                            bool enabled) = 0;
     /// Not 0: the peer does not hear who calls.
