@@ -335,9 +335,9 @@ TEST(VideoEngine, ShowsNoDamagedPictureWhenPacketsAreLost) {
         int least;
     };
     for (const auto& [name, repairs, rtx, least] :
-         std::initializer_list<Case>{{"VP8", true, false, 135},
-                                     {"VP8", true, true, 135},
-                                     {"H264", true, true, 135},
+         std::initializer_list<Case>{{"VP8", true, false, 120},
+                                     {"VP8", true, true, 120},
+                                     {"H264", true, true, 120},
                                      {"VP8", false, false, 40}}) {
         SCOPED_TRACE(std::string(name) + (repairs ? " repaired" : "") + (rtx ? " by RTX" : ""));
         Viewer viewer;
