@@ -1,6 +1,8 @@
 #include "DnsResult.h"
 
+#include <algorithm>
 #include <ostream>
+#include <span>
 
 #include "TupleMarkManager.h"
 #include "base/Log.h"
@@ -144,9 +146,9 @@ void DnsResult::lookupServices(std::vector<Service> services) {
 }
 
 void DnsResult::onDnsResult(const DnsAnswer<DnsSrvRecord>& answer) {
-    const auto& records = answer.records;
-    const std::size_t count = std::min(records.size(), kMostServers);
-    mServices[answer.tag].records.assign(records.begin(), records.begin() + count);
+    const std::span all(answer.records);
+    const auto first = all.first(std::min(all.size(), kMostServers));
+    mServices[answer.tag].records.assign(first.begin(), first.end());
     if (!isLast(answer.status)) return;
     takeServices();
     tell();
