@@ -9,8 +9,8 @@
 
 #include <fstream>
 #include <optional>
-#include <sstream>
 
+#include "base/LocalFile.h"
 #include "base/LogSubsystem.h"
 
 using resip::Data;
@@ -114,14 +114,12 @@ resip::OpenSslPtr<EVP_PKEY> JwtUtils::createPublicECkey(const Data& pem) {
 }
 
 Data JwtUtils::loadCertFromFile(const Data& file) {
-    std::ifstream in(file.toString(), std::ios::binary);
-    if (!in) {
+    const std::string path = file.toString();
+    if (!std::ifstream(path)) {
         LOG_AT(Debug, LogSubsystem::REMOTE_CONTROL,
                "JwtUtils::loadCertFromFile: could not open file: " << file);
     }
-    std::ostringstream text;
-    text << in.rdbuf();  // nothing from a folder, where an iterator would throw
-    return text.str();
+    return readFile(path);
 }
 
 }  // namespace Orvane
