@@ -38,6 +38,9 @@ public:
     /// Lets nothing through any more on the connections that there are, and keeps them open.
     void silence() { mIsSilent = true; }
 
+    /// Hangs up on the server, as some routers do with old connections. What it says still passes.
+    void hangUpOnServer() { mHangsUp = true; }
+
     const int port = resip::freePort();
 
 private:
@@ -54,6 +57,9 @@ private:
             }
             if (mIsSilent.exchange(false)) {
                 for (Line& line : mLines) line.isSilent = true;
+            }
+            if (mHangsUp.exchange(false)) {
+                for (const Line& line : mLines) ::shutdown(line.ends[1], SHUT_WR);
             }
             std::vector<pollfd> fds{{mListener, POLLIN, 0}};
             for (const Line& line : mLines) {
@@ -99,6 +105,7 @@ private:
     std::vector<Line> mLines;
     std::atomic<bool> mIsCut{false};
     std::atomic<bool> mIsSilent{false};
+    std::atomic<bool> mHangsUp{false};
     std::atomic<bool> mIsOver{false};
     std::thread mThread;
 };

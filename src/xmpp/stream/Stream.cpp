@@ -382,7 +382,7 @@ private:
         if (!plain.empty()) takePlain(plain);
         if (result == TlsLayer::Result::Closed) endBehindAll(StreamEnd::Reason::IoError);
         if (result != TlsLayer::Result::Failed) return;
-        if (!wasSecure) LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
+        LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
         end(StreamEnd::Reason::TlsFailed);
     }
 

@@ -21,6 +21,12 @@ int errorOf(unsigned failures) {
     return failures ? X509_V_ERR_UNSPECIFIED : X509_V_OK;
 }
 
+/// Whether a handshake failed because the server got half of a message: OpenSSL says so when a
+/// router on the way hangs up on the server alone. Other failures are there again the next time.
+bool isLineLost(unsigned long error) {
+    return ERR_GET_REASON(error) == SSL_R_TLSV1_ALERT_DECODE_ERROR;
+}
+
 void logChain(unsigned failures) {
     if (!failures) {
         LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
@@ -77,9 +83,10 @@ TlsLayer::Result TlsLayer::resultOf(int returned) const {
         case SSL_ERROR_ZERO_RETURN:
             return Result::Closed;
         default:
-            const char* const text = ERR_reason_error_string(ERR_peek_last_error());
+            const unsigned long error = ERR_peek_last_error();
+            const char* const text = ERR_reason_error_string(error);
             LOG_AT(Err, LogSubsystem::XMPP_OPENSSL, "TLS error: " << (text ? text : "unknown"));
-            return Result::Failed;
+            return mIsSecure || isLineLost(error) ? Result::Closed : Result::Failed;
     }
 }
 

@@ -18,7 +18,7 @@ public:
 
     enum class Result {
         Good,
-        Closed,  ///< the server said goodbye
+        Closed,  ///< the server said goodbye, or bytes were lost on the way
         Failed,  ///< what `takeOutput` gives now tells the server why
     };
     /// Takes what has come from the server, and adds to `plain` what was in it.

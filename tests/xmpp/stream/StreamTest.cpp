@@ -186,6 +186,18 @@ TEST_F(StreamTest, ShowsThePasswordInTheBestWayThatThereIs) {
     }
 }
 
+/// Accounts never come back after a failure of TLS, but they do after that of a line.
+TEST_F(StreamTest, AServerThatLostUsIsNoFailureOfTls) {
+    Prosody server;
+    Relay relay(server.port);
+    Client alice("alice", relay.port);
+    alice.connect();
+    ASSERT_TRUE(alice.isReady()) << server.log();
+    relay.hangUpOnServer();
+    ASSERT_TRUE(alice.until([&] { return alice.end.has_value(); }));
+    EXPECT_EQ(alice.end->reason, StreamEnd::Reason::IoError) << *alice.end;
+}
+
 TEST_F(StreamTest, TheLogTellsAllButSecrets) {
     Prosody::Options options;
     options.global =
