@@ -32,6 +32,13 @@ void logDescription(const char* name, const RemoteParticipant& leg, const char* 
                 << resip::redactedSdp(description.bodyData()));
 }
 
+/// A server on the way says that it cannot reach the peer. Whoever is there refuses in other words.
+bool isFromNobody(const resip::SipMessage& refusal) {
+    constexpr int kCodes[] = {404, 410, 430, 477, 480, 502, 504};  // 477: kamailio's, for TCP
+    const int code = refusal.header(resip::h_StatusLine).statusCode();
+    return std::find(std::begin(kCodes), std::end(kCodes), code) != std::end(kCodes);
+}
+
 bool sends(const resip::SdpContents& description) {
     const auto media = description.session().media();
     return std::any_of(media.begin(), media.end(), [](const auto& medium) {
@@ -419,6 +426,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mIsPeerInDoubt = false;
     mTries = 0;
     mHasMoved = mHasMoved && !mProposed.terms;
     mIsRequested = mIsRequested && !mProposed.terms;
@@ -441,6 +449,9 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mKeptBack = mProposed.terms;
     const bool isCurrent = mProposed.terms.has_value();
     const bool isOver = !isCurrent || !tryAgainLater(message);
+    if (mIsPeerInDoubt && isCurrent && isOver && message && isFromNobody(*message)) {
+        return mLeg.destroy("the peer has gone");
+    }
     // The peer may be out of reach for our words alone, as when a proxy has been started anew.
     const bool isHeard = !mHasMoved || !isCurrent || takeBackMedia();
     if (isCurrent && isOver) {

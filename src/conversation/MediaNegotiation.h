@@ -59,6 +59,8 @@ public:
     void request();
     /// The network has changed: our addresses are others, and so are the streams.
     void renewMedia();
+    /// Nobody listens any more where the peer was heard: if he cannot be told either, he has gone.
+    void doubtPeer() { mIsPeerInDoubt = true; }
     /// What the peer has refused is worth another offer.
     void forgetRefusal() { mKeptBack.reset(); }
     /// The terms of this moment are not worth an offer of their own.
@@ -161,6 +163,7 @@ private:
     Sdp mLocal, mRemote;                  ///< in force
     bool mWeOffered = false;              ///< they came from an offer of ours
     bool mHasMoved = false;               ///< and the peer has not agreed to it yet
+    bool mIsPeerInDoubt = false;          ///< until he answers
     bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
     std::optional<MediaTerms> mAgreed;    ///< what the peer was told last

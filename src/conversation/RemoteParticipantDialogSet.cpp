@@ -198,7 +198,9 @@ void RemoteParticipantDialogSet::onRelayLost() {
     if (!mManager) return;
     mHasLostRelay = true;
     for (RemoteParticipant* leg : std::vector(mLegs)) {
-        if (!hasLost(*leg)) mManager->onParticipantRelayLost(leg->handle());
+        if (hasLost(*leg)) continue;
+        leg->media().doubtPeer();
+        mManager->onParticipantRelayLost(leg->handle());
     }
 }
 

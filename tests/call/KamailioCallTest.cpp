@@ -28,6 +28,7 @@ request_route {
         exit;
     }
     if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if (has_totag() && is_method("INVITE") && $fU == "lonely") { sl_send_reply("477", "Gone"); exit; }
     if (has_totag()) { if (loose_route()) { t_relay(); exit; } }
     if ($fU != "baresip" && !pv_proxy_authenticate("example.com", "secret", "0")) {
         proxy_challenge("example.com", "1");
@@ -101,6 +102,17 @@ TEST_F(KamailioCall, WithAPhoneOfAnotherMake) {
     baresip.command("hangup");
     ASSERT_TRUE(alice->hears("ended", 2)) << alice->heard;
     EXPECT_EQ(alice->calls->getActiveCallCount(), 0u);
+}
+
+TEST_F(KamailioCall, EndsWhenThePeerHasDied) {
+    if (!Baresip::isInstalled()) GTEST_SKIP() << "needs baresip";
+    Using<CallingPerson> lonely("lonely", 1000.0, kamailio.port);
+    lonely->enable();
+    lonely->call("baresip");
+    ASSERT_TRUE(lonely->hears("connected")) << lonely->heard;
+    lonely->pass(2500);
+    ::kill(baresip.process(), SIGKILL);
+    EXPECT_TRUE(lonely->until([&] { return lonely->count("ended") > 0; }, 20'000)) << lonely->heard;
 }
 
 TEST_F(KamailioCall, PicturesComeGoAndWait) {
