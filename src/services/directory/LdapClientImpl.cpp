@@ -69,9 +69,9 @@ bool LdapClientImpl::logIn() {
         mConnection = std::make_unique<LdapConnection>(*mModule.phone()->asioHolder(), mCall);
         problem = reach(*mConnection, *server, connectionTimeout(), [this] {
             enter(LdapState_Connecting);
-            std::string refusal = mConnection->logIn(mSettings.userName, mSettings.password);
-            if (!refusal.empty()) mNextLoginMs.reset();
-            return refusal;
+            std::string failure = mConnection->logIn(mSettings.userName, mSettings.password);
+            if (mConnection->isRefused()) mNextLoginMs.reset();
+            return failure;
         });
     }
     if (!problem.empty()) {

@@ -261,6 +261,7 @@ std::string LdapConnection::logIn(const orv::string& name, const orv::string& pa
         return {};
     }
     LOG_AT(Err, LogSubsystem::LDAP, "Unable to login: " << textOf(code));
+    mIsRefused = code > 0;  // the others are libldap's own
     return textOf(code);
 }
 

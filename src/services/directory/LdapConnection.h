@@ -78,6 +78,8 @@ public:
 
     std::string open(const LdapServer& server);
     std::string logIn(const orv::string& name, const orv::string& password);
+    /// Whether the server itself has said no to the login.
+    bool isRefused() const { return mIsRefused; }
 
     // ---- Each a `call` of its own.
 
@@ -110,6 +112,7 @@ private:
     long mAllowance = 0;     ///< how much of an answer is still read
     int mDuplicate = -1;     ///< of that socket
     bool mIsClosed = false;  ///< or of no more use
+    bool mIsRefused = false;
 };
 
 }  // namespace OpenLdap

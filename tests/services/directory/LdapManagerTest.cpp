@@ -519,7 +519,12 @@ TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
         Application app(silence.port, encryption);
         app.settings.connectionTimeout = 1;
         app.connect();
-        EXPECT_TRUE(app.hears("error 1 The server did not answer within 1 seconds"));
+        const char* const kSilence = "error 1 The server did not answer within 1 seconds";
+        EXPECT_TRUE(app.hears(kSilence));
+        app.takeNews();
+        resip::Clock::skip(5000);
+        app.search("(uid=1)");
+        EXPECT_TRUE(app.hears(kSilence)) << "it has refused nobody";
     }
 }
 
