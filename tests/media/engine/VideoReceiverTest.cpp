@@ -158,5 +158,23 @@ TEST_F(H264ReceiverTest, ShowsPicturesWhoseParametersComeApart) {
     }
 }
 
+TEST_F(H264ReceiverTest, ShowsTheLastPictureOfEveryProfile) {
+    for (const int profile : {1, 2}) {
+        codec.profile = profile;
+        ASSERT_EQ(encoder->InitEncode(codec, 1200), 0);
+        std::atomic<int> shown{0};
+        VideoReceiver receiver(bob.rtp, {.picture = [&](const auto&) { ++shown; },
+                                         .encoded = [](const auto&, auto) {},
+                                         .keyFrameWanted = [] {}});
+        start(receiver);
+        for (int sent = 1; sent <= 3; ++sent) {
+            send(encode(sent == 1));
+            for (int i = 0; i < 300 && shown < sent; ++i) std::this_thread::sleep_for(10ms);
+            EXPECT_EQ(shown, sent) << profile;
+        }
+        receiver.stop();
+    }
+}
+
 }  // namespace
 }  // namespace webrtc

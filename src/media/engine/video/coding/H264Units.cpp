@@ -55,6 +55,15 @@ std::vector<std::span<const std::uint8_t>> splitH264(std::span<const std::uint8_
     return units;
 }
 
+bool isH264Bidirectional(std::span<const std::uint8_t> unit) {
+    if (unit.empty() || typeOfH264(unit[0]) != H264Unit::Slice) return false;
+    constexpr std::size_t kEnough = 8;                       // for what stands before the type
+    constexpr std::uint32_t kTypes = 5, kBidirectional = 1;  // table 7-6, which has each type twice
+    BitReader reader(unit.subspan(1, std::min(kEnough, unit.size() - 1)));
+    reader.golomb();  // first macroblock
+    return reader.golomb() % kTypes == kBidirectional;
+}
+
 bool isH264UnitModest(std::span<const std::uint8_t> unit, int mostPixels) {
     if (unit.empty() || typeOfH264(unit[0]) != H264Unit::SequenceParameters) return true;
     BitReader reader(unit.subspan(1));

@@ -23,6 +23,9 @@ inline H264Unit typeOfH264(std::uint8_t firstByte) {
 /// The NAL units between start codes, without these. Empty ones are left out.
 std::vector<std::span<const std::uint8_t>> splitH264(std::span<const std::uint8_t> stream);
 
+/// Whether it is part of a picture that is shown before one that came earlier.
+bool isH264Bidirectional(std::span<const std::uint8_t> unit);
+
 /// False for sequence parameters that would take memory without need: more reference pictures than
 /// their level allows, or pictures of more than `mostPixels`. Other units are modest.
 bool isH264UnitModest(std::span<const std::uint8_t> unit, int mostPixels);

@@ -29,6 +29,7 @@ int OpenH264Decoder::InitDecode() {
     parameters.eEcActiveIdc = ERROR_CON_FRAME_COPY_CROSS_IDR;
     parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
     mIsOpen = mCodec->Initialize(&parameters) == 0;
+    mReorders = false;
     return mIsOpen ? 0 : -1;
 }
 
@@ -38,6 +39,7 @@ VideoDecoder::Result OpenH264Decoder::Decode(const EncodedImage& image, VideoFra
     if (image.bytes.empty()) return Ok;
     for (const auto unit : splitH264(image.bytes)) {
         if (!isH264UnitModest(unit, kMostPixels)) return Failed;
+        mReorders |= isH264Bidirectional(unit);
     }
     std::uint8_t* planes[3]{};
     SBufferInfo info{};
@@ -54,6 +56,7 @@ VideoDecoder::Result OpenH264Decoder::Decode(const EncodedImage& image, VideoFra
     }
     if ((state & kLost) != 0 && !isConcealed) return Damaged;
 
+    if (info.iBufferStatus != 1 && !mReorders) takeWaiting(planes, info);
     if (info.iBufferStatus == 1) {
         const SSysMEMBuffer& decoded = info.UsrData.sSystemBuffer;
         if (const auto picture = pool.take(decoded.iWidth & ~1, decoded.iHeight & ~1)) {
@@ -68,6 +71,15 @@ VideoDecoder::Result OpenH264Decoder::Decode(const EncodedImage& image, VideoFra
         }
     }
     return isConcealed ? Damaged : Ok;
+}
+
+/// Beyond the baseline profile the decoder keeps a picture until the next one comes, in case that
+/// has to be shown first. Where only what is new is sent, it would be seen late, and the last one
+/// never.
+void OpenH264Decoder::takeWaiting(std::uint8_t** planes, SBufferInfo& info) {
+    int waiting = 0;
+    mCodec->GetOption(DECODER_OPTION_NUM_OF_FRAMES_REMAINING_IN_BUFFER, &waiting);
+    if (waiting > 0) mCodec->FlushFrame(planes, &info);
 }
 
 }  // namespace engine

@@ -17,11 +17,14 @@ public:
     Result Decode(const EncodedImage& image, VideoFramePool& pool, VideoFramePtr& out) override;
 
 private:
+    void takeWaiting(std::uint8_t** planes, SBufferInfo& info);
+
     struct Release {
         void operator()(ISVCDecoder* codec) const { WelsDestroyDecoder(codec); }
     };
     std::unique_ptr<ISVCDecoder, Release> mCodec;
     bool mIsOpen = false;
+    bool mReorders = false;  // pictures do not come in the order in which they are shown
 };
 
 }  // namespace engine
