@@ -13,6 +13,12 @@ constexpr std::uint32_t kLongestFirstWaitMs = 32'768;
 constexpr std::uint32_t kShortestIntervalMs = 1000;
 /// Repeats fill shorter silences: those are lost packets.
 constexpr std::uint64_t kAbsenceMs = 3000;
+/// Smaller steps of the system's time are corrections.
+constexpr std::int64_t kPauseMs = 60'000;
+
+std::int64_t wallAheadMs() {
+    return static_cast<std::int64_t>(resip::Clock::wallMs() - resip::Clock::monoMs());
+}
 
 }  // namespace
 
@@ -27,6 +33,7 @@ void ZMOptionsPingManager::onStatus(SipAccountStatusChangedEvent::Status status)
             "ZMOptionsPingManager::onAccountStatusChanged disabled account " << mAccount.handle());
         return;
     }
+    mWallAheadMs = wallAheadMs();
     // At any time soon: many accounts may have registered at once.
     waitFor(resip::Random::getCryptoRandom() % std::min(interval(), kLongestFirstWaitMs) + 1);
 }
@@ -51,6 +58,13 @@ void ZMOptionsPingManager::onTimer(unsigned short, void*) {
                "ZMOptionsPingManager::enableAccount "
                    << mAccount.handle() << " could not get the IP address of last registration");
         return;
+    }
+    // No clock of a virtual machine goes on while it is paused, and then its system's time is set.
+    // The server has forgotten us meanwhile, and would answer a ping all the same.
+    const std::int64_t before = std::exchange(mWallAheadMs, wallAheadMs());
+    if (std::abs(mWallAheadMs - before) > kPauseMs) {
+        mAccount.loseTouch();
+        return mAccount.requestRegistrationRefresh(0);
     }
     if (!mCallId.empty()) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT,

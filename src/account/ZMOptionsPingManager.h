@@ -38,6 +38,7 @@ private:
     resip::DeadlineTimer mTimer;
     resip::Data mCallId;  ///< of the ping that waits for its answer, or ""
     std::uint64_t mSentMs = 0;
+    std::int64_t mWallAheadMs = 0;  ///< of the clock that nobody sets
 };
 
 }  // namespace SipAccount

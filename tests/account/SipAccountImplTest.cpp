@@ -443,6 +443,17 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerWasAwayDuringAPing) {
     EXPECT_EQ(registrar.requests().size(), 2u);
 }
 
+TEST_F(SipAccountImplTest, RegistersAnewWhenTheClocksDisagreeAfterAPause) {
+    settings.useOptionsPing = true;
+    settings.optionsPingInterval = 30'000;
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    resip::Clock::skip(120'000);  // and the system's time stays behind
+    account.onWorker([] {});
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(registrar.requests().size(), 2u);
+}
+
 TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerLeavesACallUnanswered) {
     enable(settings);
     account.awaitStatus(Status::Status_Registered);
