@@ -303,7 +303,7 @@ void WebSocketStateMachine::setSuspendable(bool suspendable) {
 void WebSocketStateMachine::waitForSilence() {
     const std::chrono::seconds interval(mSettings.pingIntervalSeconds);
     if (interval.count() < 1 || getCurrentStateId() != State::Connected) return;
-    const auto silentFor = std::chrono::steady_clock::now() - mLastSent;
+    const auto silentFor = std::chrono::steady_clock::now() - std::min(mLastSent, mLastHeard);
     mTimer.start(std::chrono::ceil<std::chrono::milliseconds>(
                      silentFor < interval ? interval - silentFor : interval),
                  [this] { onSilence(); });
@@ -311,12 +311,15 @@ void WebSocketStateMachine::waitForSilence() {
 
 void WebSocketStateMachine::onSilence() {
     const std::chrono::seconds interval(mSettings.pingIntervalSeconds);
-    if (std::chrono::steady_clock::now() - mLastSent >= interval) {
+    const auto now = std::chrono::steady_clock::now();
+    if (now - mLastSent >= interval) {
         if (mSuspendable) {
             setCurrentState(State::Suspended);
             return;
         }
         tell([](WebSocketStateMachineListener& listener) { listener.onPing(); });
+    } else if (now - mLastHeard >= interval) {
+        sendPing();  // whoever keeps asking a server that hangs would never notice it
     }
     waitForSilence();
 }
@@ -394,6 +397,7 @@ void WebSocketStateMachine::onOpen(const WebSocketConnection& connection) {
 void WebSocketStateMachine::onPayload(const WebSocketConnection& connection,
                                       const std::string& payload) {
     if (&connection != mConnection.get()) return;
+    mLastHeard = std::chrono::steady_clock::now();
     const auto document = std::make_shared<rapidjson::Document>();
     const bool isJson = Json::parse(payload, *document);
     if (mSettings.logPayload && resip::Log::isOn(resip::Log::Info, logSubsystem())) {

@@ -122,6 +122,7 @@ private:
     std::set<const WebSocketConnection*> mClosing;  ///< replaced, and not closed yet
     AsioTimer mTimer;                               ///< what it waits for depends on the state
     std::chrono::steady_clock::time_point mLastSent;
+    std::chrono::steady_clock::time_point mLastHeard;
     std::chrono::seconds mRetryDelay{};
     std::unique_ptr<BackgroundEntry> mWaitingInBackground;
     std::set<std::string> mComplaints;  ///< told already

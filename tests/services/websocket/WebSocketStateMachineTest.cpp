@@ -188,6 +188,14 @@ TEST(WebSocketStateMachine, PingsAndNoticesADeadLine) {
     // Five seconds from the first ping without an answer, though more pings follow.
     EXPECT_TRUE(service.hears("ping ping ping Failed", 20));
     EXPECT_TRUE(service.hears("Connecting Connected"));
+    // The same for whoever keeps asking.
+    server.mute();
+    const auto end = resip::Clock::monoMs() + 20'000;
+    while (service.send("ASK").empty() && resip::Clock::monoMs() < end) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    EXPECT_LT(resip::Clock::monoMs(), end);
+    EXPECT_TRUE(service.hears("Failed Connecting Connected"));
 
     service.run([&] { service.machine().setSuspendable(true); });
     EXPECT_TRUE(service.hears("Suspended"));
