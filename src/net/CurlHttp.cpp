@@ -223,7 +223,6 @@ void CurlHttp::Session::setUpHandle() {
     set(CURLOPT_URL, mServer.baseUrl.c_str());
     set(CURLOPT_POSTREDIR, CURL_REDIR_POST_ALL);
     setUpLogin();
-    set(CURLOPT_MAXFILESIZE, static_cast<long>(mServer.maxResponseSize));
     if (mServer.enableCookies) setUpCookies();
 }
 
@@ -326,7 +325,12 @@ void CurlHttp::Session::chooseMethod(std::string_view method) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, size);
     };
     set(CURLOPT_CUSTOMREQUEST, nullptr);
+    // While there are any, libcurl does not begin an upload anew after a redirect or a login.
+    set(CURLOPT_POSTFIELDS, nullptr);
     set(CURLOPT_HTTPGET, 1);  // takes back the others
+    // What a HEAD is told of the length does not come.
+    const std::uint32_t most = method == "HEAD" ? 0 : mServer.maxResponseSize;
+    set(CURLOPT_MAXFILESIZE, static_cast<long>(most));
     if (method == "POST") {
         post();
     } else if (method == "PUT") {

@@ -105,6 +105,9 @@ TEST_F(CurlHttpTest, KeepsFilesAndAsksForChangesOnly) {
               "Thu, 01 Jan 1970 00:00:00 GMT");
     EXPECT_EQ(session.del("/files/new.txt", {}).statusCode, 204);
     EXPECT_EQ(session.get("/files/new.txt", {}).statusCode, 404);
+
+    session.request("POST", "/a", {}, "x");
+    EXPECT_EQ(session.put("/hop/files/new.txt", "x", {}).statusCode, 201);
 }
 
 TEST_F(CurlHttpTest, FollowsRedirectsButKeepsThePassword) {
@@ -154,6 +157,7 @@ TEST_F(CurlHttpTest, RefusesTooLongAnswers) {
     const Result result = Session(small).get("/files/zeros.txt", {});
     EXPECT_EQ(result.resultClass, Result::TooLarge);
     EXPECT_TRUE(result.body.empty());
+    EXPECT_EQ(Session(small).head("/files/zeros.txt", {}).statusCode, 200);
     small.maxResponseSize = 1'000'000;
     EXPECT_EQ(Session(small).get("/files/zeros.txt", {}).body.size(), 1'000'000u);
 }
