@@ -122,7 +122,8 @@ public:
         return 0;
     }
     /// Also for each subscription of an account that is disabled, which happens by itself when the
-    /// network is lost. Begin them again once the account is registered.
+    /// network is lost. Begin them again once the account is registered. Those that the peer ends
+    /// with the reason "deactivated" or "timeout" begin again by themselves, under the same number.
     virtual int onSubscriptionEnded(SipEventSubscriptionHandle, const SubscriptionEndedEvent&) {
         return 0;
     }

@@ -57,7 +57,8 @@ public:
         return 0;
     }
     /// Also when the account is disabled or has lost its network: begin again once it is
-    /// registered.
+    /// registered. When the server only wants to be asked anew, that happens by itself, and
+    /// `onNewSubscription` follows with the same number.
     virtual int onSubscriptionEnded(SipEventSubscriptionHandle, const MWISubscriptionEndedEvent&) {
         return 0;
     }
