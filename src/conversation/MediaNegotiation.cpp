@@ -546,7 +546,10 @@ void MediaNegotiation::writeAddresses() {
 void MediaNegotiation::silence() {
     mIsSilent = true;
     for (const MediaType type : kMediaTypes) {
-        if (const auto stream = mLeg.set().media().stream(type)) stream->pauseRtpSend();
+        const auto stream = mLeg.set().media().stream(type);
+        if (!stream) continue;
+        stream->pauseRtpSend();
+        stream->pauseRtpReceive();
     }
 }
 

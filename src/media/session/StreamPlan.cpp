@@ -196,7 +196,7 @@ void planWays(bool held, StreamPlan& plan) {
     const bool receives = plan.direction == SendReceive || plan.direction == ReceiveOnly;
     const bool canSend = !plan.sendRemote.empty() && !plan.address.empty();
     plan.send = !canSend ? Stopped : sends && !held ? Running : Paused;
-    plan.receive = receives ? Running : Paused;
+    plan.receive = receives && !held ? Running : Paused;
 }
 
 void planWithPeer(const sdpcontainer::Sdp& session, const SdpMediaLine& local,

@@ -273,7 +273,9 @@ void AudioRtpStream::resumeRtpReceive() {
 }
 
 void AudioRtpStream::holdPlayout(bool hold) {
-    if (mChannel) mChannel->engine().base->SetOnHoldStatus(mChannel->number(), hold, kHoldPlayout);
+    if (!mChannel) return;
+    mChannel->engine().base->SetOnHoldStatus(mChannel->number(), hold, kHoldPlayout);
+    if (std::exchange(mReceivePaused, hold) != hold) mStack.mixer().updateConferences();
 }
 
 // ---- The end

@@ -26,6 +26,9 @@ public:
     bool isSending() const override { return mSending; }
     bool isReceiving() const override { return mReceiving; }
     bool isPaused() const override { return mSendPaused; }
+    /// Neither side hears the other. Who only holds us is still heard, with the music that he
+    /// plays.
+    bool isOnHold() const { return mSendPaused && mReceivePaused; }
     void startRtpSend(const resip::Data& address, int port, const recon::SdpCodecs& local,
                       const recon::SdpCodecs& remote, const recon::RtpSendOptions& options,
                       const recon::RtpNegotiatedOptions& negotiated) override;
@@ -105,6 +108,7 @@ private:
     bool mSending = false;
     bool mReceiving = false;
     bool mSendPaused = false;
+    bool mReceivePaused = false;
     int mTelephoneEventType = -1;  ///< as the peer wants them; -1: it does not take them
 
     std::shared_ptr<Observer> mObserver;  ///< while the stream receives

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "AudioRtpStream.h"
 #include "EngineInterfaces.h"
 #include "MediaStackImpl.h"
-#include "RtpStreamImpl.h"
 #include "StreamLog.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEConference.h"
@@ -43,17 +43,17 @@ void MixerImpl::updateConferences() {
     EngineInterfaces* const engine = mStack.engine();
     if (!engine) return;
 
-    const auto isMixed = [this](const RtpStreamImpl* audio, const Member& member) {
-        return audio && audio->isSending() && !audio->isPaused() && member.contribution != 0 &&
+    const auto isMixed = [this](const AudioRtpStream* audio, const Member& member) {
+        return audio && audio->isSending() && !audio->isOnHold() && member.contribution != 0 &&
                !mStack.config().audioOutputDisabled;
     };
     std::map<int, int> counts;  // by mix id
     for (const auto& [stream, member] : mMembers) {
-        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream);
+        const auto* audio = dynamic_cast<const AudioRtpStream*>(stream);
         if (isMixed(audio, member)) ++counts[audio->mixId()];
     }
     for (auto& [stream, member] : mMembers) {
-        const auto* audio = dynamic_cast<const RtpStreamImpl*>(stream);
+        const auto* audio = dynamic_cast<const AudioRtpStream*>(stream);
         const bool isInGroup = isMixed(audio, member) && counts[audio->mixId()] > 1;
         const int group = isInGroup ? groupNumber(audio->mixId()) : 0;
         if (!audio || member.group == group) continue;

@@ -17,7 +17,10 @@ TEST(Conference, TwoPhonesOfOneWorker) {
     // Muting one phone leaves the other's microphone open.
     worker.run([&] { alice.stack->setMicMute(true); });
     wait(1000);
+    // Who holds us goes on with music for all; whom we hold is in nobody's ear.
     worker.run([&] { a2.stream.stream->pauseRtpSend(); });
+    wait(1000);
+    worker.run([&] { a2.stream.stream->pauseRtpReceive(); });
     wait(1000);
     alice.end();
     wait(1000);
@@ -38,11 +41,14 @@ TEST(Conference, TwoPhonesOfOneWorker) {
     EXPECT_FALSE(a1.hears(kMicrophone, 1400, 1900));
     EXPECT_TRUE(b1.hears(kMicrophone, 1400, 1900));
 
-    EXPECT_FALSE(a1.hears(a2.hertz, 2400, 2900));
-    EXPECT_TRUE(b1.hears(b2.hertz, 2400, 2900));
+    EXPECT_TRUE(a1.hears(a2.hertz, 2400, 2900));
+    EXPECT_FALSE(a2.hears(a1.hertz, 2400, 2900));
 
-    EXPECT_TRUE(b2.hears(b1.hertz, 3400, 3900));
-    EXPECT_TRUE(b2.hears(kMicrophone, 3400, 3900));
+    EXPECT_FALSE(a1.hears(a2.hertz, 3400, 3900));
+    EXPECT_TRUE(b1.hears(b2.hertz, 3400, 3900));
+
+    EXPECT_TRUE(b2.hears(b1.hertz, 4400, 4900));
+    EXPECT_TRUE(b2.hears(kMicrophone, 4400, 4900));
 }
 
 }  // namespace
