@@ -27,9 +27,14 @@ enum SipAccountTransportType : unsigned int {
     SipAccountTransport_Unknown = 5,
 };
 
+/// Whether the two sides of a call show each other now and then that they are still there.
 enum SipAccountSessionTimerMode : int {
+    /// The call of a peer that has lost its power or its network goes on until the application
+    /// ends it.
     SipAccountSessionTimerMode_Inactive = 1,
-    SipAccountSessionTimerMode_Optional = 2,
+    SipAccountSessionTimerMode_Optional = 2,  ///< in calls whose peer asks for it
+    /// In every call, also with peers that know nothing of it. For programs that nobody watches,
+    /// such as those that answer calls by themselves.
     SipAccountSessionTimerMode_Required = 3,
     SipAccountSessionTimerMode_Always = 4,  ///< the same as Required
 };
@@ -158,7 +163,7 @@ struct SipAccountSettings {
     orv::vector<orv::string> additionalNameServers;
 
     SipAccountSessionTimerMode sessionTimerMode = SipAccountSessionTimerMode_Inactive;
-    unsigned int sessionTimeSeconds = 0;
+    unsigned int sessionTimeSeconds = 0;  ///< a dead call ends by then; less than 90 count as 90
 
     StunServerSourceType stunServerSource = StunServerSource_None;
     orv::string stunServer;
