@@ -343,6 +343,8 @@ LdapConnection::Message LdapConnection::ask(const LdapSearch& wish,
 
 LdapAnswer LdapConnection::read(const Message& message, const LdapSearch& wish,
                                 const LdapDataMap& attributes) {
+    // Not a word in that time: behind this line there may be nobody any more.
+    if (message.code == LDAP_TIMEOUT && mAllowance == kLargestAnswer) mIsClosed = true;
     LdapAnswer answer;
     const bool isAccepted = message.code == LDAP_OPERATIONS_ERROR && wish.acceptOperationsError;
     answer.result = resultOf(isAccepted ? LDAP_SUCCESS : message.code);

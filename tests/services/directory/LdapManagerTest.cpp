@@ -477,6 +477,18 @@ TEST(Strangers, FillNoMemory) {
     EXPECT_TRUE(app.hears("error 2 Results too large"));
 }
 
+TEST(Strangers, AreCalledAnewOnceTheyFallSilent) {
+    const Stranger server({success(1, kBound), success(2, kDone)});
+    Application app(server.port);
+    app.connectWell();
+    for (int i = 0; i < 2; ++i) {
+        app.search("(uid=1)", 0, kPeople, 1);
+        EXPECT_TRUE(app.hears("state 0"));
+        const auto news = app.takeNews();
+        EXPECT_EQ(std::ranges::count(news, "state 2"), i);
+    }
+}
+
 TEST(Strangers, EndNoProgram) {
     const std::string withoutValue = ber(0xa0, ber(0x30, pages));
     const std::string broken = message(3, ber(kEntry, ber(0x04, "x") + "\x30\x60\x30\x7f\x04"));
