@@ -61,6 +61,8 @@ void MixerImpl::updateConferences() {
                                             group != 0 ? group : member.group);
         member.group = group;
     }
+    // Applications may take a new id for each call.
+    std::erase_if(mGroupNumbers, [&](const auto& group) { return counts.count(group.first) == 0; });
 }
 
 int MixerImpl::groupNumber(int mixId) {
