@@ -15,7 +15,7 @@
 namespace flowmanager {
 namespace {
 
-constexpr int kReceiveBuffer = 64 * 1024;
+constexpr int kReceiveBuffer = 1024 * 1024;  // cameras send a whole key frame at once
 constexpr int kSendBuffer = 512 * 1024;
 constexpr int kAttempts = 3;
 constexpr int kFullBufferWaitMs = 10;

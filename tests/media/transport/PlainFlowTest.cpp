@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "TestStream.h"
+#include "media/transport/DatagramSocket.h"
 
 namespace flowmanager {
 namespace {
@@ -146,6 +147,21 @@ TEST(PlainFlow, PortThatIsTakenIsAnError) {
     const TestStream first(manager);
     TestStream second(manager, {.port = first.rtpAddress().getPort()});
     EXPECT_TRUE(second.log.waitFor("error " + std::to_string(EADDRINUSE)));
+}
+
+TEST(PlainFlow, ALargePictureMayComeAtOnce) {
+    reTurn::asio_error_code error;
+    const auto anywhere = *resip::GenericIPAddress::parse("127.0.0.1");
+    const auto camera = DatagramSocket::bind(anywhere, error);
+    const auto phone = DatagramSocket::bind(anywhere, error);
+    ASSERT_TRUE(camera && phone);
+    std::vector<std::uint8_t> packet(1200);
+    constexpr int kPackets = 150;  // as much as the system's own limit allows
+    for (int i = 0; i < kPackets; ++i) camera->send(packet, phone->localAddress());
+    int received = 0;
+    resip::GenericIPAddress source;
+    while (!phone->receive(packet, source, error).empty()) ++received;
+    EXPECT_EQ(received, kPackets);
 }
 
 }  // namespace
