@@ -104,6 +104,20 @@ MediaTerms MediaNegotiation::terms() const {
     return terms;
 }
 
+CallMediaSettings MediaNegotiation::toldSettings() const {
+    CallMediaSettings told = mSettings;
+    told.audioDirection = toldDirection({mSettings.audioDirection, mLeg.isHeld()});
+    told.videoDirection = toldDirection({mSettings.videoDirection, mLeg.isHeld()});
+    return told;
+}
+
+void MediaNegotiation::waitForApp(State state) {
+    // What is wished meanwhile, its description does not say: a hold that ends, perhaps.
+    mProposed.settings = mSettings;
+    mProposed.terms = terms();
+    mState = state;
+}
+
 void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
     if (terms[type].direction == MediaDirection::None) return;
     RemoteParticipantDialogSet& set = mLeg.set();
@@ -160,11 +174,11 @@ resip::SdpContents MediaNegotiation::makeOffer() {
 }
 
 std::optional<resip::SdpContents> MediaNegotiation::makeInvitation() {
-    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), toldSettings())) {
         LOG_AT(
             Info, kUserAgentLog,
             "RemoteParticipant::initiateRemoteCall(..) - waiting for application provided offer");
-        mState = State::AppOffers;
+        waitForApp(State::AppOffers);
         return std::nullopt;
     }
     auto offer = makeOffer();
@@ -188,10 +202,10 @@ void MediaNegotiation::share(const MediaProposal& proposal) {
 void MediaNegotiation::offer(With with) {
     LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideOffer");
     mWith = with;
-    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), mSettings)) {
+    if (mLeg.manager().onLocalSdpOffer(mLeg.handle(), toldSettings())) {
         LOG_AT(Info, kUserAgentLog,
                "RemoteParticipant::provideOffer(..) - waiting for application provided offer");
-        mState = State::AppOffers;
+        waitForApp(State::AppOffers);
         return;
     }
     mProposed.description = std::make_shared<resip::SdpContents>(makeOffer());
@@ -201,7 +215,7 @@ void MediaNegotiation::offer(With with) {
 void MediaNegotiation::useOffer(const resip::SdpContents& offer) {
     if (mState != State::AppOffers) throw resip::DialogUsage::Exception("no offer is wanted");
     LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideAppSpecifiedOffer");
-    mProposed = {std::make_shared<resip::SdpContents>(offer), mSettings, terms()};
+    mProposed.description = std::make_shared<resip::SdpContents>(offer);
     mState = State::OfferWaits;
     if (mLeg.set().state() == RemoteParticipantDialogSet::State::New) {
         mLeg.set().invite(offer);
@@ -331,10 +345,10 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
 void MediaNegotiation::answer(With with) {
     LOG_AT(Info, kUserAgentLog, "RemoteParticipant::provideAnswer");
     mWith = with;
-    if (mLeg.manager().onLocalSdpAnswer(mLeg.handle(), *mPeerOffer, mSettings)) {
+    if (mLeg.manager().onLocalSdpAnswer(mLeg.handle(), *mPeerOffer, toldSettings())) {
         LOG_AT(Info, kUserAgentLog,
                "RemoteParticipant::provideAnswer(..) - waiting for application provided answer");
-        mState = State::AppAnswers;
+        waitForApp(State::AppAnswers);
         return;
     }
     if (auto answer = makeAnswer()) return take(std::move(*answer));
@@ -351,8 +365,6 @@ void MediaNegotiation::answerAgain(const resip::SdpContents& offer) {
 
 void MediaNegotiation::useAnswer(const resip::SdpContents& answer) {
     if (mState != State::AppAnswers) throw resip::DialogUsage::Exception("no answer is wanted");
-    mProposed.settings = mSettings;
-    mProposed.terms = terms();
     take(answer);
 }
 

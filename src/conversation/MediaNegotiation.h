@@ -112,6 +112,9 @@ private:
     /// Writes down what cannot be done as the application wants it.
     void logDoubts(const char* medium, SecureMediaMode mode, bool lacksSuites) const;
     MediaTerms terms() const;
+    /// For an application that writes the descriptions: with what a hold makes of the directions.
+    CallMediaSettings toldSettings() const;
+    void waitForApp(State state);
     bool wantsOffer() const;
     bool isSilentForNothing() const;
     /// The peer has refused the end of a hold, or our new address, which may be a matter of the

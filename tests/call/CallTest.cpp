@@ -273,8 +273,16 @@ public:
     }
     ~OfferWriter() override { mCalls->removeSdkObserver(this); }
 
+    std::atomic<int> heldOffers = 0, offersAfterHold = 0;
+
 private:
-    int onLocalSdpOffer(SipConversationHandle call, const LocalSdpOfferEvent&) override {
+    int onLocalSdpOffer(SipConversationHandle call, const LocalSdpOfferEvent& event) override {
+        if (event.localMediaInfo[0].mediaDirection == MediaDirection_SendOnly) {
+            ++heldOffers;
+            mCalls->unhold(call);  // the user has changed his mind before there is an offer
+        } else if (heldOffers) {
+            ++offersAfterHold;
+        }
         SessionDescription offer;
         offer.sdpString =
             "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
@@ -301,12 +309,18 @@ TEST_F(Calls, TheApplicationHasMediaOfItsOwn) {
     alice->calls->end(begin());  // before anybody has written an offer
     ASSERT_TRUE(alice->hears("ended")) << alice->heard;
     OfferWriter writer(alice->calls);
-    begin();
+    const auto call = begin();
     ASSERT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
                              [&] { bob->phone->process(-1); }))
         << alice->heard;
     const std::string offer(bob->offered.sessionDescription.sdpString);
     EXPECT_NE(offer.find("m=audio 5000 RTP/AVP 0"), offer.npos) << offer;
+
+    bob->on["offer"] = bob->on["called"];
+    alice->calls->hold(call);
+    EXPECT_TRUE(alice->until([&] { return writer.offersAfterHold > 0; }, 5000,
+                             [&] { bob->phone->process(-1); }));
+    EXPECT_EQ(writer.heldOffers, 1);
 }
 
 TEST_F(Calls, FindTheirWay) {
