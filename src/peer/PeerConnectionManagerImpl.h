@@ -38,6 +38,7 @@ public:
     void change(const char* name, Receivers change, const SessionDescription& receivers);
 
     void pauseAudioReceive(bool paused) { mSession->pauseAudioReceive(paused); }
+    void pauseSend(bool paused) { mSession->pauseSend(paused); }
     void setCloseAudioDeviceDelay(int ms);
 
     PeerSounds& sounds() { return *mSounds; }

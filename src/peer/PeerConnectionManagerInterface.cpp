@@ -306,6 +306,9 @@ int PeerConnectionManagerInterface::resumeAudioReceive(PeerConnectionHandle conn
     return postTo(connection, ErrorEvent::Reason_Media,
                   [](auto& self) { self.pauseAudioReceive(false); });
 }
+int PeerConnectionManagerInterface::hold(PeerConnectionHandle connection, bool held) {
+    return postTo(connection, [=](auto& self) { self.pauseSend(held); });
+}
 
 // ---- Watching
 

@@ -30,6 +30,8 @@ public:
     PeerConnectionSnapshot snapshot(PeerConnectionHandle connection) const;
     /// Of the open ones, by handle. Worker only.
     std::vector<PeerConnectionHandle> connections() const;
+    /// The peer is on hold: he hears and sees nothing but music, whatever the descriptions say.
+    int hold(PeerConnectionHandle connection, bool held);
 
     // ---- PeerConnectionManager
 

@@ -142,6 +142,11 @@ void AVOfferAnswerSession::pauseAudioReceive(bool paused) {
     }
 }
 
+void AVOfferAnswerSession::pauseSend(bool paused) {
+    if (std::exchange(mSendPaused, paused) == paused) return;
+    for (SessionMedium& medium : mMedia) medium.pauseSend(paused);
+}
+
 AVOfferAnswerSession::RtpStreams AVOfferAnswerSession::streams() const {
     RtpStreams streams;
     for (const SessionMedium& medium : mMedia) {
@@ -496,7 +501,7 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
                        "(missing ice-ufrag), so disable ICE locally");
             }
             const bool mayReceive = medium->type != MediaType::Audio || !mAudioReceivePaused;
-            medium->follow(*plan, offered, mayReceive);
+            medium->follow(*plan, offered, mayReceive, !mSendPaused);
         } else {
             medium->close();
         }

@@ -84,8 +84,11 @@ public:
     /// Those of media that are in use, by their handles.
     RtpStreams streams() const;
     SignalingState state() const { return mState; }
-    /// Holds through every later description.
+    // These hold through every later description.
+
     void pauseAudioReceive(bool paused);
+    /// Of all media: the peer is on hold, and hears nothing but music.
+    void pauseSend(bool paused);
 
     // ---- The same sound for the audio lines of another description
 
@@ -185,6 +188,7 @@ private:
     Proposal mNextOffer{SdpType::Offer}, mNextAnswer{SdpType::Answer};
     std::optional<resip::Data> mFingerprint;  ///< none: our key has not been asked for
     bool mAudioReceivePaused = false;
+    bool mSendPaused = false;
     std::string mRefusal;
 };
 

@@ -93,13 +93,16 @@ flowmanager::MediaKeys SessionMedium::handOver() {
     return keys;
 }
 
-void SessionMedium::follow(const StreamPlan& plan, bool controlling, bool mayReceive) {
+void SessionMedium::follow(const StreamPlan& plan, bool controlling, bool mayReceive,
+                           bool maySend) {
     mReceives = plan.receive == StreamPlan::Way::Running;
+    mSends = plan.send == StreamPlan::Way::Running;
     mHasPeer = !plan.address.empty();
     mNeedsKeys = plan.secureMode == SecureMediaMode::Dtls;
     if (mNeedsKeys) mIsDtlsServer = !plan.isDtlsClient;
     StreamPlan allowed = plan;
     if (mReceives && !mayReceive) allowed.receive = StreamPlan::Way::Paused;
+    if (mSends && !maySend) allowed.send = StreamPlan::Way::Paused;
     streams->follow(allowed, controlling);
 }
 
@@ -107,6 +110,11 @@ void SessionMedium::pauseReceive(bool paused) {
     if (!streams) return;
     paused || !mReceives ? streams->engine()->pauseRtpReceive()
                          : streams->engine()->resumeRtpReceive();
+}
+
+void SessionMedium::pauseSend(bool paused) {
+    if (!streams) return;
+    paused || !mSends ? streams->engine()->pauseRtpSend() : streams->engine()->resumeRtpSend();
 }
 
 bool SessionMedium::becomesUsable() {

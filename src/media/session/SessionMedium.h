@@ -40,8 +40,9 @@ public:
     /// The same for streams that others replace, which go on with these keys.
     flowmanager::MediaKeys handOver();
 
-    void follow(const StreamPlan& plan, bool controlling, bool mayReceive);
+    void follow(const StreamPlan& plan, bool controlling, bool mayReceive, bool maySend);
     void pauseReceive(bool paused);
+    void pauseSend(bool paused);
     void onKeys() { mHasKeys = true; }
     void onKeysGone() { mHasKeys = false; }
     bool hasKeys() const { return mHasKeys; }  ///< of DTLS
@@ -54,7 +55,7 @@ private:
     flowmanager::SrtpKey key(flowmanager::SrtpCryptoSuite suite);
 
     std::map<flowmanager::SrtpCryptoSuite, resip::Data> mKeys;  ///< ours, for SDES
-    bool mReceives = false;                                     ///< as agreed
+    bool mReceives = false, mSends = false;                     ///< as agreed
     bool mHasPeer = false;
     bool mNeedsKeys = false, mHasKeys = false;  ///< of DTLS
     bool mIsDtlsServer = false;

@@ -63,36 +63,62 @@ RemoteCallMedia::RemoteCallMedia(PhoneInterface* phone, Owner& owner)
     : mOwner(owner),
       mNetwork(
           dynamic_cast<NetworkChangeManagerInterface*>(NetworkChangeManager::getInterface(phone))),
-      mPeers(PeerConnection::PeerConnectionManager::getInterface(phone)) {
+      mPeers(dynamic_cast<PeerConnection::PeerConnectionManagerInterface*>(
+          PeerConnection::PeerConnectionManager::getInterface(phone))) {
     mNetwork->addSdkObserver(this);
-    dynamic_cast<PeerConnection::PeerEvents&>(*mPeers).addSdkObserver(this);
+    mPeers->addSdkObserver(this);
 }
 
 RemoteCallMedia::~RemoteCallMedia() {
     mNetwork->removeSdkObserver(this);
-    dynamic_cast<PeerConnection::PeerEvents&>(*mPeers).removeSdkObserver(this);
+    mPeers->removeSdkObserver(this);
 }
 
-void RemoteCallMedia::close(SipConversationHandle conversation) {
+void RemoteCallMedia::close(Call& call) {
+    if (call.connection) mPeers->close(call.connection);
+    call = {};
+}
+
+void RemoteCallMedia::end(SipConversationHandle conversation) {
+    mHeld.erase(conversation);
     const auto entry = mCalls.find(conversation);
-    if (entry == mCalls.end() || !entry->second.connection) return;
-    mPeers->close(entry->second.connection);
-    entry->second = {};
+    if (entry == mCalls.end()) return;
+    close(entry->second);
+    entry->second.hasEnded = true;
+}
+
+void RemoteCallMedia::hold(SipConversationHandle conversation, bool held) {
+    if (held) {
+        mHeld.insert(conversation);
+    } else if (mHeld.erase(conversation) == 0) {
+        return;
+    }
+    const auto entry = mCalls.find(conversation);
+    if (entry != mCalls.end() && entry->second.connection) {
+        mPeers->hold(entry->second.connection, held);
+    }
 }
 
 void RemoteCallMedia::leave(SipConversationHandle conversation) {
-    close(conversation);
-    mCalls.erase(conversation);
+    const auto entry = mCalls.find(conversation);
+    if (entry == mCalls.end()) return;
+    close(entry->second);
+    mCalls.erase(entry);
 }
 
 void RemoteCallMedia::onLineLost() {
-    for (auto& [conversation, call] : mCalls) call.isOfFormerLine = true;
+    for (auto next = mCalls.begin(); next != mCalls.end();) {
+        auto& [conversation, call] = *next++;
+        call.isOfFormerLine = true;
+        if (call.hasEnded) leave(conversation);
+    }
 }
 
 void RemoteCallMedia::keepOnly(const std::set<SipConversationHandle>& conversations) {
-    for (auto& [conversation, call] : mCalls) {
+    for (auto next = mCalls.begin(); next != mCalls.end();) {
+        auto& [conversation, call] = *next++;
         const bool isNew = !std::exchange(call.isOfFormerLine, false);
-        if (!isNew && !conversations.contains(conversation)) close(conversation);
+        if (!isNew && !conversations.contains(conversation)) leave(conversation);
     }
 }
 
@@ -103,7 +129,7 @@ int RemoteCallMedia::onNetworkChange(const NetworkChangeEvent&) {
 
 void RemoteCallMedia::connect(Entry& entry, const orv::string& remoteOffer) {
     auto& [conversation, call] = entry;
-    if (call.isOfFormerNetwork) close(conversation);
+    if (call.isOfFormerNetwork) close(call);
     if (call.connection) return;
     PeerConnectionSettings settings;
     settings.sessionName = "-";
@@ -114,6 +140,7 @@ void RemoteCallMedia::connect(Entry& entry, const orv::string& remoteOffer) {
     settings.rtcpMux = true;  // who cannot do that gets two ports all the same
     call.connection = mPeers->createPeerConnection();
     mPeers->setDefaultSettings(call.connection, settings);
+    if (mHeld.contains(conversation)) mPeers->hold(call.connection, true);
 }
 
 void RemoteCallMedia::configure(const Call& call, const orv::vector<MediaInfo>& media) {

@@ -8,7 +8,7 @@
 #include <map>
 #include <set>
 
-#include "peer/PeerEvents.h"
+#include "peer/PeerConnectionManagerInterface.h"
 #include "phone/network/NetworkChangeManagerInterface.h"
 
 namespace Orvane {
@@ -40,11 +40,15 @@ public:
     RemoteCallMedia(PhoneInterface* phone, Owner& owner);
     ~RemoteCallMedia();
 
-    void join(SipConversationHandle conversation) { mCalls[conversation]; }
-    void close(SipConversationHandle conversation);
+    void join(SipConversationHandle conversation) { mCalls[conversation].hasEnded = false; }
+    /// The server says so.
+    void end(SipConversationHandle conversation);
+    /// Whoever is on hold does not hear this phone, also when it joins later.
+    void hold(SipConversationHandle conversation, bool held);
     /// The user has hung up. The server may be unable to hear or to answer that.
     void leave(SipConversationHandle conversation);
-    /// With the line to the server: it may not tell of the ends of these calls any more.
+    /// With the line to the server: it may not tell of the ends of these calls any more. If it
+    /// starts anew, it gives their numbers to the calls of others.
     void onLineLost();
     /// `conversations` are all that the server has.
     void keepOnly(const std::set<SipConversationHandle>& conversations);
@@ -68,12 +72,14 @@ private:
 
         Connection connection = 0;  ///< 0: none
         State state = State::Joined;
+        bool hasEnded = false;
         bool isOfFormerLine = false;
         bool isOfFormerNetwork = false;
         std::deque<Offer> offers;  ///< that wait for their answer; the first is being answered
     };
     using Entry = std::map<SipConversationHandle, Call>::value_type;
 
+    void close(Call& call);
     /// Unless there is a connection that can still be described.
     void connect(Entry& entry, const orv::string& remoteOffer);
     void configure(const Call& call, const orv::vector<MediaInfo>& media);
@@ -102,8 +108,9 @@ private:
 
     Owner& mOwner;
     NetworkChangeManagerInterface* const mNetwork;
-    PeerConnection::PeerConnectionManager* const mPeers;
+    PeerConnection::PeerConnectionManagerInterface* const mPeers;
     std::map<SipConversationHandle, Call> mCalls;
+    std::set<SipConversationHandle> mHeld;  ///< joined or not
 };
 
 }  // namespace SipConversation

@@ -21,8 +21,10 @@ public:
             mAccounts[conversation] = event.account;
         });
         EVENT(onConversationEnded,
-              [this](SipConversationHandle conversation, auto&) { mMedia.close(conversation); });
-        EVENT(onConversationMediaChanged);
+              [this](SipConversationHandle conversation, auto&) { mMedia.end(conversation); });
+        EVENT(onConversationMediaChanged, [this](SipConversationHandle conversation, auto& event) {
+            mMedia.hold(conversation, event.localHold);
+        });
         EVENT(onConversationMediaChangeRequest);
         EVENT(onConversationStateChanged);
         EVENT(onConversationStateChangeRequest);
@@ -259,6 +261,7 @@ private:
         std::set<SipConversationHandle> active;
         for (const SipConversationState& state : event.conversationStateArray) {
             mAccounts[state.conversation] = state.account;
+            mMedia.hold(state.conversation, state.localHold);
             if (state.conversationState != ConversationState_Ended) {
                 active.insert(state.conversation);
             }

@@ -87,6 +87,11 @@ TEST_F(RemoteCall, TalksWithABrowserThatCalls) {
     browser.write(answer["sdpAnswer"]);
     EXPECT_TRUE(browser.says("hears 1000 Hz"));
     EXPECT_EQ(next("provideSdpAnswer", "sdpOffer"), offer);
+
+    // Another device of the same user may have put him on hold. With music he gets packets.
+    Media::MediaManager::getInterface(remote->phone)->setMoHEnabled(true);
+    says("onConversationMediaChanged", {{"localHold", true}});
+    EXPECT_TRUE(browser.says("hears 0 Hz"));
 }
 
 TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
@@ -125,6 +130,21 @@ TEST_F(RemoteCall, NobodyListensAfterAnEndThatTheServerDoesNotTell) {
     says("onConversationState", {});
     EXPECT_TRUE(eventually(isSilent));
 
+    // The server counts its calls anew: this one is somebody else's.
+    server->forget();
+    const auto isJoined = [&] {
+        says("onLocalSdpOffer", {{"localMediaInfo", media}});
+        return !server->isSilent("provideSdpOffer", 300);
+    };
+    EXPECT_FALSE(isJoined());
+    calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
+    says("onConversationEnded", {});
+    server->cut();
+    EXPECT_TRUE(remote->hears("connecting connected "));
+    EXPECT_FALSE(isJoined());
+
+    calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
+    server->next("joinRemoteConversation");
     EXPECT_TRUE(talks());
     calls->end(kCall);
     EXPECT_TRUE(eventually(isSilent));
