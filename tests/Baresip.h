@@ -105,13 +105,11 @@ public:
 
 private:
     void connect() {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(mControlPort));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        const sockaddr_in address = resip::loopback(mControlPort);
         for (int i = 0; i < 500 && mProgram->isRunning(); ++i) {
             mControl = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-            if (::connect(mControl, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
+            if (::connect(mControl, reinterpret_cast<const sockaddr*>(&address), sizeof address) ==
+                0) {
                 return;
             }
             ::close(std::exchange(mControl, -1));

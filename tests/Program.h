@@ -64,20 +64,26 @@ private:
     pid_t mProcess;
 };
 
+/// A port of this machine, as the system's calls want it.
+inline sockaddr_in loopback(int port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<std::uint16_t>(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
+
 /// A UDP and TCP port that nobody has right now. Neither other tests nor the system, for whoever
 /// wants any port, give it out, so that it is still free when the program comes to take it.
 inline int freePort() {
     static int next = ::getpid() * 16;
     for (;;) {
         const int port = 10'000 + next++ % 22'000;
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        const sockaddr_in address = loopback(port);
         bool isFree = true;
         for (const int type : {SOCK_STREAM, SOCK_DGRAM}) {
             const int fd = ::socket(AF_INET, type, 0);
-            isFree &= ::bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+            isFree &= ::bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
             ::close(fd);
         }
         if (isFree) return port;
@@ -86,14 +92,11 @@ inline int freePort() {
 
 /// Waits for a program that takes connections there. On a busy machine its start takes seconds.
 inline void waitForPort(int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<std::uint16_t>(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const sockaddr_in address = loopback(port);
     for (int i = 0; i < 2000; ++i) {
         const int fd = ::socket(AF_INET, SOCK_STREAM, 0);
         const bool listens =
-            ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+            ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
         ::close(fd);
         if (listens) return;
         ::usleep(10'000);

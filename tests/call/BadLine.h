@@ -22,7 +22,7 @@ public:
     explicit BadLine(int to) : mTo(to) {
         for (int i = 0; i < 2; ++i) {
             mSockets[i] = ::socket(AF_INET, SOCK_DGRAM, 0);
-            const sockaddr_in address = local(port + i);
+            const sockaddr_in address = resip::loopback(port + i);
             EXPECT_EQ(
                 ::bind(mSockets[i], reinterpret_cast<const sockaddr*>(&address), sizeof address),
                 0);
@@ -45,14 +45,6 @@ private:
         std::string bytes;
     };
 
-    static sockaddr_in local(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
-
     void run() {
         std::deque<Packet> late;
         for (int count = 0; !mEnds;) {
@@ -67,7 +59,7 @@ private:
             }
             for (; !late.empty() && late.front().due <= resip::Clock::monoMs(); late.pop_front()) {
                 const Packet& packet = late.front();
-                const sockaddr_in to = local(mTo + packet.component);
+                const sockaddr_in to = resip::loopback(mTo + packet.component);
                 ::sendto(mSockets[packet.component], packet.bytes.data(), packet.bytes.size(), 0,
                          reinterpret_cast<const sockaddr*>(&to), sizeof to);
             }

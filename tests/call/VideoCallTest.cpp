@@ -173,10 +173,7 @@ TEST_F(VideoCall, BaresipSendsThePictureBack) {
 class BarePicturePort {
 public:
     BarePicturePort() {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        const sockaddr_in address = resip::loopback(port);
         (void)::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
     ~BarePicturePort() { ::close(mSocket); }

@@ -29,13 +29,13 @@ public:
     };
 
     explicit FarEnd(const CodecInst& codec) : mCodec(codec) {
-        const sockaddr_in address = at(port);
+        const sockaddr_in address = resip::loopback(port);
         (void)::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
     ~FarEnd() { ::close(mSocket); }
 
     void connect(int peerPort) {
-        const sockaddr_in address = at(peerPort);
+        const sockaddr_in address = resip::loopback(peerPort);
         (void)::connect(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
 
@@ -92,14 +92,6 @@ private:
         double ms;
         Bytes packet;
     };
-
-    static sockaddr_in at(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
 
     Bytes encode(AudioEncoder& encoder, std::span<const std::int16_t> block) {
         const auto step = static_cast<std::size_t>(48000 / encoder.sampleRate());

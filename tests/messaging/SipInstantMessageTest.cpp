@@ -143,10 +143,7 @@ TEST_F(SipInstantMessageTest, IncomingMessagesGetOneAnswerEach) {
 TEST_F(SipInstantMessageTest, NobodyFillsTheMemoryBehindABusyApplication) {
     Using<Person> bob;
     const int stranger = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    sockaddr_in to{};
-    to.sin_family = AF_INET;
-    to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
-    to.sin_port = ::htons(static_cast<std::uint16_t>(bob->port));
+    const sockaddr_in to = resip::loopback(bob->port);
     ASSERT_EQ(::connect(stranger, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
     // Gives back the status of an answer that comes soon; "" when there is none.
     const auto write = [&](const std::string& text) {

@@ -156,14 +156,12 @@ protected:
     }
     /// A stranger at Bob's port.
     int knock() {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        run([&] {
-            address.sin_port = htons(static_cast<std::uint16_t>(bob.session->localUri().port));
-        });
+        int port = 0;
+        run([&] { port = static_cast<int>(bob.session->localUri().port); });
+        const sockaddr_in address = resip::loopback(port);
         const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
-        EXPECT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(::connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address),
+                  0);
         return socket;
     }
 

@@ -22,7 +22,7 @@ using resip::pitch;
 class UdpTransport final : public Transport {
 public:
     UdpTransport() {
-        const sockaddr_in address = at(port);
+        const sockaddr_in address = resip::loopback(port);
         EXPECT_EQ(::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     }
     ~UdpTransport() override {
@@ -31,7 +31,7 @@ public:
     }
 
     void connect(int peer) {
-        const sockaddr_in address = at(peer);
+        const sockaddr_in address = resip::loopback(peer);
         ::connect(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
     void read(VoENetwork& network, int channel) {
@@ -57,13 +57,6 @@ public:
     const int port = resip::freePort();
 
 private:
-    static sockaddr_in at(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
     int SendPacket(int, const void* data, std::size_t length) override {
         return static_cast<int>(::send(mSocket, data, length, 0));
     }

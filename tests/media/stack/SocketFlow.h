@@ -20,7 +20,7 @@ public:
         return flow;
     }
     SocketFlow() {
-        const sockaddr_in address = at(port);
+        const sockaddr_in address = resip::loopback(port);
         EXPECT_EQ(::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
         mReader = std::thread([this] { read(); });
     }
@@ -40,7 +40,7 @@ public:
     void send(std::span<const std::uint8_t> packet, bool isRtcp) override {
         const int sent = ++(isRtcp ? sentRtcp : sentRtp);
         if (!isRtcp && lostEvery != 0 && sent % lostEvery == 0) return;
-        const sockaddr_in address = at(mPeer);
+        const sockaddr_in address = resip::loopback(mPeer);
         ::sendto(mSocket, packet.data(), packet.size(), 0,
                  reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
@@ -51,13 +51,6 @@ public:
     std::atomic<int> lostEvery{0};  ///< of the packets; 0: none
 
 private:
-    static sockaddr_in at(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
     void read() {
         while (!mStop) {
             pollfd ready{mSocket, POLLIN, 0};

@@ -350,11 +350,8 @@ public:
 
     explicit Stranger(std::vector<std::string> answers = {}, More more = {})
         : mAnswers(std::move(answers)), mMore(std::move(more)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        ::bind(mSocket, reinterpret_cast<sockaddr*>(&address), sizeof address);
+        const sockaddr_in address = resip::loopback(port);
+        ::bind(mSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
         ::listen(mSocket, 10);
         mThread = std::thread([this] {
             for (int peer = 0; (peer = ::accept(mSocket, nullptr, nullptr)) >= 0; ::close(peer)) {

@@ -230,8 +230,7 @@ TEST(JsonApiClient, EndsSoonInEveryState) {
     MockService server;
     const int silentPort = resip::freePort();
     const int silent = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const sockaddr_in address{
-        AF_INET, htons(static_cast<std::uint16_t>(silentPort)), {htonl(INADDR_LOOPBACK)}, {}};
+    const sockaddr_in address = resip::loopback(silentPort);
     ::bind(silent, reinterpret_cast<const sockaddr*>(&address), sizeof address);
     ::listen(silent, 5);
     struct Case {

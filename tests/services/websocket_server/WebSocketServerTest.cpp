@@ -132,12 +132,9 @@ TEST(WebSocketServer, StrangersCostNobodyElseAnything) {
     // Somebody who never reads what he is sent, and silence before TLS.
     auto deaf = app.client("line.transport.pause_reading(); await asyncio.sleep(60)");
     EXPECT_TRUE(app.hears("opened"));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<std::uint16_t>(app.port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const sockaddr_in address = resip::loopback(app.port);
     const int silent = ::socket(AF_INET, SOCK_STREAM, 0);
-    ASSERT_EQ(::connect(silent, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::connect(silent, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     const ConnectionHandle deafOne = app.latest;
     const std::string much(20'000'000, 'x');
     for (int i = 0; i < 8; ++i) app.server->send(deafOne, much.c_str());
