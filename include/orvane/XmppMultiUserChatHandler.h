@@ -190,6 +190,8 @@ struct MultiUserChatNewMessageEvent {
     orv::string html;
     std::uint64_t timestamp = 0;
     unsigned short millisecond = 0;
+    /// Said to us alone. To answer, begin a chat of XmppChatManager with
+    /// "kitchen@rooms.example.org/Bob".
     bool isPrivate = false;
     bool isDelayedDelivery = false;
     orv::string replaces;  ///< corrects the message of this id, if it is the same person's

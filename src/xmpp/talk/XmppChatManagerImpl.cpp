@@ -291,11 +291,15 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
 }
 
 XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::Jid& from) {
+    const bool isError = message.attribute("type") == "error";
     XmppChatInfo* found = nullptr;
+    // All people of a room have its address.
     for (XmppChatInfo* const chat : chatsWith(from)) {
-        if (!found || chat->thread == message.child("thread").text()) found = chat;
+        const bool isMeant = isError ? chat->outgoing.handleOf(message.attribute("id")) != 0
+                                     : chat->thread == message.child("thread").text();
+        if (!found || isMeant) found = chat;
     }
-    if (found || message.attribute("type") == "error") return found;
+    if (found || isError) return found;
     // Servers keep the goodbyes to somebody who is away until he comes, and tell all devices of an
     // account what one of them has published.
     const bool isNotice = message.child("gone", kChatStates) || message.child("event", kPublished);

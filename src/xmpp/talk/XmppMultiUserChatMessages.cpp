@@ -42,9 +42,11 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
     mAwaited.take(message, from);
     Info* const info = find(from.bare());
     if (!info || info->stage == Info::Stage::Outside) return false;
+    // Others in the room can send errors, too. Those are not about our visit, but a chat with one
+    // of them hears in this way that he does not get a message.
+    if (isError && !isFromRoom && from != info->self()) return false;
     if (isError) {
-        // Others in the room can send errors, too. Those are not about us.
-        if (isFromRoom || from == info->self()) takeError(*info, message);
+        takeError(*info, message);
     } else if (const Element& decline = message.child("x", kMucUser).child("decline");
                isFromRoom && decline) {
         fire(info->handle, "XmppMultiUserChatHandler::onMultiUserChatInvitationDeclined",

@@ -1,3 +1,4 @@
+#include <orvane/XmppChatManager.h>
 #include <orvane/XmppIMCommandManager.h>
 #include <orvane/XmppMultiUserChatStateManager.h>
 
@@ -425,6 +426,38 @@ end, 100))");
     alice.rooms->leave(alice.room, "");
     EXPECT_TRUE(alice.hears("left") && alice.hears("sent " + last));
     EXPECT_TRUE(alice.hears("not sent " + lost));
+}
+
+TEST_F(XmppMultiUserChatTest, APrivateMessageToSomebodyWhoHasLeftIsToldAsLost) {
+    struct Chats final : XmppChat::XmppChatHandler {
+        int onMessageDeliveryError(XmppChat::XmppChatHandle chat,
+                                   const XmppChat::MessageDeliveryErrorEvent& e) override {
+            lost.emplace_back(chat, e.message);
+            return 0;
+        }
+        std::vector<std::pair<unsigned, unsigned>> lost;
+    } chats;
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.example.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port);
+    auto* const manager = XmppChat::XmppChatManager::getInterface(alice.phone);
+    manager->setHandler(alice.account, &chats);
+    ASSERT_TRUE(alice.enable());
+    alice.join("Alice");
+    configure(alice, false);
+    ASSERT_TRUE(alice.hears("ready: kitchen, new"));
+    // Whom she writes to first is still there: it is herself.
+    std::pair<unsigned, unsigned> last;
+    for (const char* nickname : {"Alice", "Bob"}) {
+        last.first = manager->createChat(alice.account);
+        manager->addParticipant(last.first, "kitchen@rooms.example.test/" + orv::string(nickname));
+        manager->start(last.first);
+        last.second = manager->sendMessage(last.first, "psst", "", "");
+    }
+    EXPECT_TRUE(alice.until([&] { return !chats.lost.empty(); }));
+    EXPECT_EQ(chats.lost, std::vector{last});
+    alice.release();
 }
 
 TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext) {
