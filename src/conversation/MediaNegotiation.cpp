@@ -461,7 +461,8 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mKeptBack = mProposed.terms;
     const bool isCurrent = mProposed.terms.has_value();
     const bool isOver = !isCurrent || !tryAgainLater(message);
-    if (mIsPeerInDoubt && isCurrent && isOver && message && isFromNobody(*message)) {
+    const bool isUnheard = mIsPeerInDoubt || isHeldForNothing();
+    if (isUnheard && isCurrent && isOver && message && isFromNobody(*message)) {
         return mLeg.destroy("the peer has gone");
     }
     // The peer may be out of reach for our words alone, as when a proxy has been started anew.
@@ -474,10 +475,13 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     if (follow(message)) mLeg.settleSoon();
 }
 
+bool MediaNegotiation::isHeldForNothing() const {
+    return mAgreed && mAgreed->audio.held && !mLeg.isHeld();
+}
+
 bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {
-    const bool isHeldForNothing = mAgreed && mAgreed->audio.held && !mLeg.isHeld();
     const bool mayPass = refusal.header(resip::h_StatusLine).statusCode() / 100 == 5;
-    return isHeldForNothing || (mHasMoved && mayPass);
+    return isHeldForNothing() || (mHasMoved && mayPass);
 }
 
 bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {

@@ -117,6 +117,8 @@ private:
     void waitForApp(State state);
     bool wantsOffer() const;
     bool isSilentForNothing() const;
+    /// The peer has not agreed yet that we take the call back.
+    bool isHeldForNothing() const;
     /// The peer has refused the end of a hold, or our new address, which may be a matter of the
     /// moment: nobody hears the other until it agrees.
     bool isSilentUntilAgreed(const resip::SipMessage& refusal) const;

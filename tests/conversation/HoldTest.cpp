@@ -150,6 +150,23 @@ TEST_F(HoldTest, AsksAgainByItself) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// His program has died meanwhile, and the server cannot reach him.
+TEST_F(HoldTest, EndsWhenNobodyIsThereAnyMore) {
+    std::vector<std::string> steps{"< INVITE", "> 200 sdp", "< ACK"};
+    for (int i = 0; i < 6; ++i) steps.insert(steps.end(), {"< INVITE", "> 477", "< ACK"});
+    steps.insert(steps.end(), {"< BYE", "> 200"});
+    connect(steps);
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    resume();
+    for (const int seconds : {2, 4, 8, 16, 32}) {
+        goOn(150);
+        resip::Clock::skip(seconds * 1000);
+    }
+    EXPECT_TRUE(phone.waitFor("destroyed")) << phone.manager->heard;
+    EXPECT_EQ(bob->wait(), 0);
+}
+
 /// Both want something at once, twice. The peer hears of the hold with the next offer.
 TEST_F(HoldTest, IsSilentWhileOffersCollide) {
     connect({"< INVITE", "> 491", "< ACK", "< INVITE", "> 491", "< ACK", "< INVITE", "> 200 sdp",
