@@ -366,6 +366,8 @@ void XmppChatManagerImpl::tellError(XmppChatHandle chat, XmppChatMessageHandle r
     // What he refuses himself comes from a device.
     const bool isServers = Xmpp::Jid(message.attribute("from")).resource().empty();
     if (isServers && mDelivered.find(message.attribute("id"))) return;
+    // It had the message, though its own word is still to come, which would seem to put this right.
+    mSent.takeDelivery(message.attribute("id"));
     fire(
         chat, "XmppChatHandler::onMessageDeliveryError", &XmppChatHandler::onMessageDeliveryError,
         MessageDeliveryErrorEvent{refused, MessageDeliveryStatus_Error, message.attribute("from")});

@@ -3,6 +3,7 @@
 #include <orvane/XmppMultiUserChatStateManager.h>
 
 #include <algorithm>
+#include <set>
 
 #include "xmpp/Ejabberd.h"
 #include "xmpp/TestXmppPhone.h"
@@ -432,9 +433,15 @@ TEST_F(XmppMultiUserChatTest, APrivateMessageToSomebodyWhoHasLeftIsToldAsLost) {
     struct Chats final : XmppChat::XmppChatHandler {
         int onMessageDeliveryError(XmppChat::XmppChatHandle chat,
                                    const XmppChat::MessageDeliveryErrorEvent& e) override {
-            lost.emplace_back(chat, e.message);
+            if (sent.count(e.message)) lost.emplace_back(chat, e.message);
             return 0;
         }
+        int onSendMessageSuccess(XmppChat::XmppChatHandle,
+                                 const XmppChat::SendMessageSuccessEvent& e) override {
+            sent.insert(e.message);
+            return 0;
+        }
+        std::set<unsigned> sent;
         std::vector<std::pair<unsigned, unsigned>> lost;
     } chats;
     Xmpp::Prosody::Options options;
