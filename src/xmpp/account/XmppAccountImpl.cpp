@@ -480,6 +480,7 @@ void XmppAccountImpl::onStreamReady(bool isResumed) {
         sendPresence();
         connected(Status::Status_Connected);
     });
+    waitToKeepAlive();  // the server may hang before it answers
 }
 
 void XmppAccountImpl::connected(Status::Status status) {
@@ -680,7 +681,7 @@ void XmppAccountImpl::destroy() {
 // ---- While it is connected
 
 void XmppAccountImpl::keepAlive() {
-    if (mState != State::Connected) return;
+    if (!mStream || !mStream->isReady()) return;
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "Settings:usePingKeepAlive=" << mSettings.usePingKeepAlive
                                         << ", keepAliveTime=" << mSettings.keepAliveTime);
@@ -695,7 +696,14 @@ void XmppAccountImpl::keepAlive() {
         mStream->sendBlank();
     }
     mStream->requestAcknowledgement();
-    if (!mAskedAt && (pings || mStream->session())) mAskedAt = resip::Clock::monoMs();
+    const bool asksForRoster = mState != State::Connected;
+    if (!mAskedAt && (pings || asksForRoster || mStream->session())) {
+        mAskedAt = resip::Clock::monoMs();
+    }
+    waitToKeepAlive();
+}
+
+void XmppAccountImpl::waitToKeepAlive() {
     constexpr std::uint64_t kShortestMs = 3000;
     const std::uint64_t ms = std::uint64_t{mSettings.keepAliveTime} * 1000;
     arm(mKeepAliveTimer, KeepAlive, ms ? ms : kShortestMs);

@@ -149,6 +149,7 @@ private:
     void logStatistics() const;
 
     void keepAlive();
+    void waitToKeepAlive();
     bool isServerSilent();
     void breakSilentLine();
     void checkUnrequestedAck();

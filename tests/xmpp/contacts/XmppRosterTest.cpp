@@ -119,10 +119,11 @@ TEST_F(XmppRosterTest, TwoPeopleSeeEachOther) {
 }
 
 /// Lets one user in, who has one contact, and answers his first presence with the first text, the
-/// next one with the next.
+/// next one with the next. After `requests` it hangs: the second one asks for the contacts.
 class ScriptedServer {
 public:
-    explicit ScriptedServer(std::deque<std::string> answers) : mAnswers(std::move(answers)) {
+    explicit ScriptedServer(std::deque<std::string> answers, int requests = 1000)
+        : mAnswers(std::move(answers)), mRequests(requests) {
         const resip::Tuple own("127.0.0.1", port, resip::TransportType::TCP);
         mListener = ::socket(AF_INET, SOCK_STREAM, 0);
         constexpr timeval kPatience{30, 0};
@@ -161,13 +162,14 @@ private:
             mAnswers.pop_front();
         }
         const auto id = tag.find(" id='");
-        if (!tag.starts_with("<iq") || id == tag.npos) return;
+        if (!tag.starts_with("<iq") || id == tag.npos || mRequests-- <= 0) return;
         say("<iq type='result'" + tag.substr(id, tag.find('\'', id + 5) + 1 - id) +
             "><query xmlns='jabber:iq:roster'><item jid='bob@example.test'/></query></iq>");
     }
     void say(const std::string& text) { ::send(mClient, text.data(), text.size(), MSG_NOSIGNAL); }
 
     std::deque<std::string> mAnswers;
+    int mRequests;
     int mListener = -1, mClient = -1;
     std::thread mThread;
 };
@@ -224,6 +226,13 @@ TEST_F(XmppRosterTest, WhoeverLeftWhileWeWereUnavailableHasGone) {
         alice.accounts->publishCannedPresence(alice.account, status, "");
     }
     EXPECT_TRUE(sees("still-there"));
+}
+
+TEST_F(XmppRosterTest, AServerThatHangsBeforeItTellsTheContactsIsLeft) {
+    ScriptedServer server({}, 1);
+    RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
+    alice.accounts->enable(alice.account);
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(RosterPhone::Status::Status_Failure); }));
 }
 
 }  // namespace
