@@ -261,7 +261,9 @@ std::string LdapConnection::logIn(const orv::string& name, const orv::string& pa
         return {};
     }
     LOG_AT(Err, LogSubsystem::LDAP, "Unable to login: " << textOf(code));
-    mIsRefused = code > 0;  // the others are libldap's own
+    // The others are libldap's own. A proxy says "unavailable" while the directory behind it
+    // starts.
+    mIsRefused = code > 0 && code != LDAP_BUSY && code != LDAP_UNAVAILABLE;
     return textOf(code);
 }
 

@@ -1,3 +1,4 @@
+#include <ldap.h>
 #include <orvane/LdapManager.h>
 #include <orvane/Phone.h>
 
@@ -483,6 +484,23 @@ TEST(Strangers, AreCalledAnewOnceTheyFallSilent) {
         EXPECT_TRUE(app.hears("state 0"));
         const auto news = app.takeNews();
         EXPECT_EQ(std::ranges::count(news, "state 2"), i);
+    }
+}
+
+TEST(Strangers, AreAskedAgainUnlessTheyRefuseThePassword) {
+    for (const int code : {LDAP_INVALID_CREDENTIALS, LDAP_BUSY, LDAP_UNAVAILABLE}) {
+        const std::string result =
+            ber(0x0a, std::string(1, static_cast<char>(code))) + ber(0x04, "") + ber(0x04, "");
+        const Stranger server({message(1, ber(kBound, result))});
+        Application app(server.port);
+        app.connect();
+        EXPECT_TRUE(app.hears("state 0"));
+        app.takeNews();
+        resip::Clock::skip(5000);
+        app.search("(uid=1)");
+        EXPECT_TRUE(app.hears("error 2 Not Connected"));
+        EXPECT_EQ(std::ranges::count(app.takeNews(), "state 1"), code != LDAP_INVALID_CREDENTIALS)
+            << code;
     }
 }
 
