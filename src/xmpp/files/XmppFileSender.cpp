@@ -10,8 +10,8 @@ namespace {
 using Xmpp::Element;
 
 constexpr const char* kBlockSize = "4096";
-/// Others may have more to do than us.
-constexpr std::chrono::minutes kTurn{10};
+/// The peer may have larger files of others to take first.
+constexpr std::chrono::hours kTurn{1};
 
 }  // namespace
 
@@ -73,11 +73,13 @@ void XmppFileSender::offerHosts() {
         offered.set("jid", host.jid).set("host", host.host).set("port", std::to_string(host.port));
         query.add(std::move(offered));
     }
+    mAwaitsTurn = true;
     ask(
         request(std::move(query)), [this](const Element& answer) { onHostChosen(answer); }, kTurn);
 }
 
 void XmppFileSender::onHostChosen(const Element& answer) {
+    mAwaitsTurn = false;
     const std::string condition = errorCondition(answer);
     const bool mayFallBack = mOffer.streamTypes & FileTransferStreamType_InBand;
     if (condition == "item-not-found" && mayFallBack) return openInBand();

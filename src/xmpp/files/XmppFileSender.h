@@ -26,7 +26,7 @@ private:
     Xmpp::Element inBand(const char* name) const;
 
     void takeLeave(FileTransferItemEndReason reason) override;
-    bool isUpToPeer() const override { return !mFile; }
+    bool isUpToPeer() const override { return !mFile || mAwaitsTurn; }
     // FileStream::Handler
     void onConnected(const std::string& jid) override;
     void onBlock(const std::string& bytes) override { sendBlock(bytes); }
@@ -36,6 +36,7 @@ private:
     const std::filesystem::path mPath;
     std::vector<StreamHost> mHosts;  ///< that we have offered
     std::uint16_t mBlocks = 0;       ///< begins anew after 65535
+    bool mAwaitsTurn = false;        ///< the peer has agreed, and chooses a host once he has time
     bool mIsInBand = false;
 };
 

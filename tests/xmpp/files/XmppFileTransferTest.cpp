@@ -5,6 +5,7 @@
 
 #include "SilentPort.h"
 #include "xmpp/TestXmppPhone.h"
+#include "xmpp/files/FileOffer.h"
 
 namespace Orvane {
 namespace {
@@ -348,6 +349,35 @@ TEST_F(XmppFileTransferTest, AnOfferEndsWhenItsSenderHangs) {
     hanging.join();
     ASSERT_FALSE(bob.ended.empty());
     EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadConnection);
+}
+
+TEST_F(XmppFileTransferTest, AFileWaitsForWhoeverTakesLongerOnesFirst) {
+    Xmpp::Prosody server;
+    FilePhone bob("bob", server.port);
+    TestXmppPhone alice("alice", server.port);
+    alice.settings.resource = "phone";
+    alice.settings.keepAliveTime = bob.settings.keepAliveTime = 3600;  // our clock runs fast
+    ASSERT_TRUE(alice.enable() && bob.logIn()) << server.log();
+    std::vector<Xmpp::Subscription> life;
+    std::atomic<bool> isAsked = false;
+    alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
+        life.push_back(account.stream()->serve("si", kStreamInitiation, [&](const auto& offer) {
+            return account.stream()->send(
+                answerTo(offer).add(FileOffer::agree(FileTransferStreamType_Socks5)));
+        }));
+        life.push_back(account.stream()->serve("query", kBytestreams,
+                                               [&](const auto&) { return isAsked = true; }));
+    });
+    bob.folder.write("photo", "x");
+    bob.send(alice.address + "/phone", "photo");
+    ASSERT_TRUE(bob.until([&] { return isAsked.load(); })) << server.log();
+    const auto end = resip::Clock::monoMs() + 15 * 60'000;
+    EXPECT_TRUE(bob.untilLater([&] {
+        resip::Clock::skip(2000);
+        return resip::Clock::monoMs() > end;
+    }));
+    EXPECT_TRUE(bob.ended.empty());
+    alice.onWorker([&](const auto&) { life.clear(); });
 }
 
 TEST_F(XmppFileTransferTest, UploadsAreThereForOthers) {
