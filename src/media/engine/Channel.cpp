@@ -183,7 +183,8 @@ void Channel::process() {
 }
 
 void Channel::sendDigits() {
-    if (mSendPath.isOnHold()) return;
+    // On a busy machine an event can take longer than its digit should.
+    if (mSendPath.isOnHold() || mRtp.hasTelephoneEvent()) return;
     const auto digit = mDigits.next(EngineClock::ms(), mTone.isActive());
     if (!digit) return;
     if (digit->outOfBand) {

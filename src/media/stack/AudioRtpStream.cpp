@@ -13,6 +13,7 @@
 #include "media/engine/EngineClock.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoECodec.h"
+#include "media/engine/VoEDtmf.h"
 #include "media/engine/VoEFile.h"
 #include "media/engine/VoENetEqStats.h"
 #include "media/engine/VoERTP_RTCP.h"
@@ -116,6 +117,10 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
 
     const webrtc::CodecInst codec = chooseSendCodec(mStack.codecs(), local, remote);
     mTelephoneEventType = telephoneEventType(remote);
+    if (mTelephoneEventType >= 0) {  // also for digits that wait
+        engine.dtmf->SetSendTelephoneEventPayloadType(
+            channel, static_cast<unsigned char>(mTelephoneEventType));
+    }
     engine.codec->SetSendCodec(channel, codec);
     engine.rtpRtcp->SetRTCP_CNAME(channel, mCname.toString());
     engine.rtpRtcp->SetRTCPStatus(channel, options.rtcpEnabled);

@@ -25,10 +25,6 @@ void AudioRtpStream::playTelephoneEvent(int event, bool playLocally, bool allowI
 
     const bool asRtpEvent =
         useRfc2833 && mTelephoneEventType >= kLowestDynamicType && event <= kHighestRtpEvent;
-    if (asRtpEvent) {
-        dtmf.SetSendTelephoneEventPayloadType(channel,
-                                              static_cast<unsigned char>(mTelephoneEventType));
-    }
     dtmf.SetDtmfFeedbackStatus(playLocally);
     dtmf.SendTelephoneEvent(channel, event, asRtpEvent, ms > 0 ? ms : kUsualDigitMs, attenuationDb);
 }

@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
 #include <vector>
 
 #include "Pitch.h"
+#include "media/engine/Channel.h"
 #include "media/engine/DtmfQueue.h"
+#include "media/engine/Transport.h"
 
 namespace webrtc {
 namespace {
@@ -91,6 +95,33 @@ TEST(DtmfQueue, OnlyDigitsInBandWaitForATone) {
     EXPECT_FALSE(digits.next(60'000, true));
     EXPECT_FALSE(digits.next(60'099, false));
     EXPECT_TRUE(digits.next(60'100, false));
+}
+
+TEST(DtmfQueue, LosesNoDigitWhenItsThreadComesLate) {
+    struct Events final : Transport {
+        int SendPacket(int, const void* data, std::size_t) override {
+            const auto* const packet = static_cast<const char*>(data);
+            const bool isFirst = packet[1] & 0x80;
+            if (isFirst) digits += static_cast<char>('0' + packet[12]);
+            return 1;
+        }
+        int SendRTCPPacket(int, const void*, std::size_t) override { return 1; }
+        std::string digits;
+    } events;
+    DtmfInbandExt here(0);
+    Channel channel(0, here);
+    channel.setTransport(&events);
+    channel.startSend();
+    for (const int digit : {4, 2})
+        channel.digits().add({.event = digit, .outOfBand = true, .ms = 20});
+    channel.process();
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    for (int i = 0; i < 200 && events.digits.size() < 2; ++i) {
+        channel.process();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    channel.stopSend();
+    EXPECT_EQ(events.digits, "42");
 }
 
 }  // namespace

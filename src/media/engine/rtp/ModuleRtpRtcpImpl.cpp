@@ -123,6 +123,10 @@ bool ModuleRtpRtcpImpl::sendTelephoneEvent(std::uint8_t type, int event, int ms,
            mImpl->sender.startEvent(type, event, ms, attenuationDb, mImpl->clock());
 }
 
+bool ModuleRtpRtcpImpl::hasTelephoneEvent() const {
+    return mImpl->sender.hasEvent();
+}
+
 void ModuleRtpRtcpImpl::setReceivePayload(std::uint8_t type, int timestampRate, int clockRate) {
     const std::lock_guard lock(mImpl->mutex);
     mImpl->types[type & 127] = {timestampRate, clockRate != 0 ? clockRate : timestampRate};

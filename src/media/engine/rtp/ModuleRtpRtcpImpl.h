@@ -84,6 +84,7 @@ public:
 
     /// Begins at once; `process` sends the packets that follow. False while another is on.
     bool sendTelephoneEvent(std::uint8_t type, int event, int ms, int attenuationDb);
+    bool hasTelephoneEvent() const;
 
     /// What arrival times are measured by, and what rate the figures count in where that is
     /// another.

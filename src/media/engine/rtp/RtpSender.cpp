@@ -94,6 +94,11 @@ void RtpSender::stopEvent() {
     mEvent.reset();
 }
 
+bool RtpSender::hasEvent() const {
+    const std::lock_guard lock(mMutex);
+    return mEvent.has_value();
+}
+
 void RtpSender::sendEventUpdate(std::int64_t nowMs) {
     constexpr int kStep = kEventUpdateMs * kEventRate / 1000;
     Event& event = *mEvent;

@@ -39,6 +39,7 @@ public:
     /// A digit as RFC 4733 has it, 8 s long at most. False while another is on.
     bool startEvent(std::uint8_t type, int event, int ms, int attenuationDb, std::int64_t nowMs);
     void stopEvent();
+    bool hasEvent() const;
 
     /// False when the type is the voice's own.
     bool setKeepalive(const Keepalive& keepalive, std::int64_t nowMs);
