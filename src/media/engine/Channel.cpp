@@ -183,8 +183,9 @@ void Channel::process() {
 }
 
 void Channel::sendDigits() {
-    // On a busy machine an event can take longer than its digit should.
-    if (mSendPath.isOnHold() || mRtp.hasTelephoneEvent()) return;
+    // An encrypted call has no way out yet when it is answered. On a busy machine an event can take
+    // longer than its digit should.
+    if (mSendPath.isOnHold() || !mTransport.isReady() || mRtp.hasTelephoneEvent()) return;
     const auto digit = mDigits.next(EngineClock::ms(), mTone.isActive());
     if (!digit) return;
     if (digit->outOfBand) {

@@ -18,7 +18,7 @@ public:
     /// One compound RTCP packet, perhaps while an RTP packet is under way on another thread.
     virtual int SendRTCPPacket(int channel, const void* data, std::size_t length) = 0;
 
-    /// Asked before a payload is passed through from another channel.
+    /// Asked before a payload is passed through from another channel, and before a digit.
     virtual bool isTransportReady() { return true; }
 };
 

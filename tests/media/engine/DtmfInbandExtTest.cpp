@@ -97,7 +97,7 @@ TEST(DtmfQueue, OnlyDigitsInBandWaitForATone) {
     EXPECT_TRUE(digits.next(60'100, false));
 }
 
-TEST(DtmfQueue, LosesNoDigitWhenItsThreadComesLate) {
+TEST(DtmfQueue, LosesNoDigitWhenTheWayOrItsThreadComesLate) {
     struct Events final : Transport {
         int SendPacket(int, const void* data, std::size_t) override {
             const auto* const packet = static_cast<const char*>(data);
@@ -106,6 +106,8 @@ TEST(DtmfQueue, LosesNoDigitWhenItsThreadComesLate) {
             return 1;
         }
         int SendRTCPPacket(int, const void*, std::size_t) override { return 1; }
+        bool isTransportReady() override { return isReady; }
+        bool isReady = false;
         std::string digits;
     } events;
     DtmfInbandExt here(0);
@@ -114,6 +116,9 @@ TEST(DtmfQueue, LosesNoDigitWhenItsThreadComesLate) {
     channel.startSend();
     for (const int digit : {4, 2})
         channel.digits().add({.event = digit, .outOfBand = true, .ms = 20});
+    channel.process();
+    EXPECT_EQ(events.digits, "");
+    events.isReady = true;
     channel.process();
     std::this_thread::sleep_for(std::chrono::milliseconds(150));
     for (int i = 0; i < 200 && events.digits.size() < 2; ++i) {
