@@ -113,9 +113,14 @@ CallMediaSettings MediaNegotiation::toldSettings() const {
 
 void MediaNegotiation::waitForApp(State state) {
     // What is wished meanwhile, its description does not say: a hold that ends, perhaps.
-    mProposed.settings = mSettings;
-    mProposed.terms = terms();
+    propose(terms());
     mState = state;
+}
+
+void MediaNegotiation::propose(const MediaTerms& terms) {
+    mProposed.settings = mSettings;
+    mProposed.terms = terms;
+    mProposed.isHold = mLeg.isHeld();
 }
 
 void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
@@ -161,8 +166,7 @@ void MediaNegotiation::offerKeysInUseFirst(MediaTerms& terms) const {
 
 resip::SdpContents MediaNegotiation::makeOffer() {
     MediaTerms possible = terms();
-    mProposed.settings = mSettings;
-    mProposed.terms = possible;
+    propose(possible);
     for (const MediaType type : kMediaTypes) openMedium(type, possible);
     offerKeysInUseFirst(possible);
     mState = State::OfferWaits;
@@ -309,8 +313,7 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     if (!set.reach(*mPeerOffer)) mLeg.manager().onParticipantOutOfReach(mLeg.handle());
     CodecFactory& codecs = *mLeg.manager().userAgent().getCodecFactory();
     MediaTerms possible = terms();
-    mProposed.settings = mSettings;
-    mProposed.terms = possible;
+    propose(possible);
     // Also where we would not have asked for DTLS.
     if (hasFingerprint(*mPeerOffer) && !goesByRelay(*set.profile())) {
         possible.fingerprint = mLeg.manager().media().getFingerprint();
@@ -383,7 +386,7 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     if (!follow(nullptr)) return;
     mIsRequested = mIsRequested && lacksMedia();
     // Who says again what he had agreed to while we held him does not know that it is over.
-    const bool isBack = mAgreed && mAgreed->audio.held && !mLeg.isHeld() && !sends(*mRemote);
+    const bool isBack = isHeldForNothing() && !sends(*mRemote);
     if (mIsRequested || isBack) mProposed.terms.reset();  // it is worth an offer of ours
     forgetRefusedPictures();
     sendAnswer();
@@ -404,6 +407,8 @@ void MediaNegotiation::sendAnswer() {
     logDescription("setLocalSdp", mLeg, "localSdp", *mLocal);
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mIsPeerHeld = mProposed.isHold;
+    mIsPeerInDoubt = false;
     mHasMoved = false;
     resip::ServerInviteSession* const call = mLeg.unanswered();
     try {
@@ -438,6 +443,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     mWeOffered = true;
     mState = State::Idle;
     mAgreed = mProposed.terms;
+    mIsPeerHeld = mProposed.isHold;
     mIsPeerInDoubt = false;
     mTries = 0;
     mHasMoved = mHasMoved && !mProposed.terms;
@@ -476,7 +482,7 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
 }
 
 bool MediaNegotiation::isHeldForNothing() const {
-    return mAgreed && mAgreed->audio.held && !mLeg.isHeld();
+    return mIsPeerHeld && !mLeg.isHeld();
 }
 
 bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {

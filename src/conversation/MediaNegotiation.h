@@ -115,6 +115,7 @@ private:
     /// For an application that writes the descriptions: with what a hold makes of the directions.
     CallMediaSettings toldSettings() const;
     void waitForApp(State state);
+    void propose(const MediaTerms& terms);
     bool wantsOffer() const;
     bool isSilentForNothing() const;
     /// The peer has not agreed yet that we take the call back.
@@ -171,7 +172,8 @@ private:
     bool mIsPeerInDoubt = false;          ///< until he answers
     bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
-    std::optional<MediaTerms> mAgreed;    ///< what the peer was told last
+    std::optional<MediaTerms> mAgreed;    ///< what the peer was told last; none: it wants news
+    bool mIsPeerHeld = false;             ///< as it was told last, whatever has changed since
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer
     /// The peer has begun the handshake of this medium.

@@ -16,6 +16,7 @@ struct MediaProposal {
     std::shared_ptr<const resip::SdpContents> description;  ///< null: none
     CallMediaSettings settings;
     std::optional<MediaTerms> terms;  ///< none: our media have changed since
+    bool isHold = false;              ///< it says that we hold the peer
 };
 
 }  // namespace recon

@@ -150,6 +150,23 @@ TEST_F(HoldTest, AsksAgainByItself) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// The hold ends while the peer is told of a new address, and he refuses to hear of it at first.
+TEST_F(HoldTest, AsksAgainThoughMuchHasChangedMeanwhile) {
+    connect({"< INVITE", "> 200 sdp", "< ACK", "< INVITE", "pause 300", "> 200 sdp", "< ACK",
+             "< INVITE", "> 488", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    hold();
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    phone.manager->updateMediaConnection(call);
+    goOn(100);
+    phone.manager->updateMediaConnection(call);
+    resume();
+    goOn(600);
+    resip::Clock::skip(2000);
+    const auto talks = [&] { return phone.manager->audio.local == MediaDirection::SendReceive; };
+    EXPECT_TRUE(phone.wait(talks));
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// His program has died meanwhile, and the server cannot reach him.
 TEST_F(HoldTest, EndsWhenNobodyIsThereAnyMore) {
     std::vector<std::string> steps{"< INVITE", "> 200 sdp", "< ACK"};
