@@ -80,8 +80,9 @@ public:
     }
     void storeBlock(const std::string& bytes) {
         if (mIsOver || !store(bytes)) return;
+        // The answer to the last block is the end: the sender leaves once he has it.
+        if (mDone == mSize) return finishIfComplete();
         tell(&FileStream::Handler::onBlockStored);
-        finishIfComplete();
     }
     void keep() {
         if (mSink) mSink->keep();

@@ -300,6 +300,18 @@ TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
     EXPECT_EQ(contentOf(bob.folder.path() + "/film"), "an older one");
 }
 
+TEST_F(XmppFileTransferTest, ItsSenderHearsOfAFileThatFindsNoPlace) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    alice.folder.write("film", someBytes(1'000'000));
+    bob.onFirstProgress = [&](unsigned, unsigned) { bob.folder.write("film/part 1", "x"); };
+    alice.send(bob.address, "film", FileTransferStreamType_InBand);
+    ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
+    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadFile);
+    EXPECT_NE(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+}
+
 TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
     Xmpp::Prosody server(withFiles(resip::freePort()));
     enum { Unheard, Offered, Accepted, Under, Uploading, Last };
