@@ -60,6 +60,11 @@ private:
     std::string& mProblem;
 };
 
+/// RFC 4975, 5.4: whoever connects says something at once. Without content it is not the file.
+class Greeting final : public Sink {
+    bool write(std::uint64_t, std::span<const char>) override { return false; }
+};
+
 }  // namespace
 
 /// Written before the peer hears that he is done.
@@ -130,9 +135,12 @@ public:
     }
 
 private:
-    std::unique_ptr<Sink> onMessage(const std::string& id, const std::string&,
+    std::unique_ptr<Sink> onMessage(const std::string& id, const std::string& contentType,
                                     std::optional<std::uint64_t> total) override {
-        if (mIsOver || !mMessage.empty()) return nullptr;
+        const bool isAwaited = !mIsOver && !mPath.empty() && mMessage.empty();
+        const bool isEmpty = contentType.empty() || total == 0u;
+        if (isEmpty && !(isAwaited && mSize == 0u)) return std::make_unique<Greeting>();
+        if (!isAwaited) return nullptr;
         mMessage = id;
         auto sink = std::make_unique<FileSink>(mPath, mSize, mProblem);
         if (mSize && total && *mSize != *total)
@@ -151,7 +159,8 @@ private:
             mThread.tell(&Handler::onFileProgress, mFile, percent);
         }
     }
-    void onReceived(const std::string&, Outcome outcome) override {
+    void onReceived(const std::string& id, Outcome outcome) override {
+        if (id != mMessage) return;
         end(outcome, mProblem.empty() ? "" : "Cannot store " + mPath.string() + ": " + mProblem);
     }
     void onSent(const std::string&, Outcome outcome) override {

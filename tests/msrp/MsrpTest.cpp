@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/Random.h"
+#include "msrp/FileMover.h"
 #include "msrp/Frame.h"
 #include "msrp/Stack.h"
 #include "sip/Kamailio.h"
@@ -296,6 +297,47 @@ TEST_F(MsrpSessionTest, StrangersAreHeardOutByNobodyAndKeepNobodyOut) {
     send(alice, "a", "x");
     EXPECT_TRUE(until(alice, "sent a:0"));
     for (const int socket : silent) ::close(socket);
+}
+
+/// Whoever connects has to say something, and many say something empty before a file comes or goes.
+TEST_F(MsrpSessionTest, AFileIsNotWhatAPeerGreetsWith) {
+    struct Files final : FileMover::Handler {
+        void onFileProgress(FileMover::FileId, int) override {}
+        void onFileEnded(FileMover::FileId file, FileMover::End end) override {
+            log += std::to_string(file) + ":" + std::to_string(static_cast<int>(end.outcome)) +
+                   end.problem + " ";
+        }
+        std::string log;
+    } files;
+    const std::filesystem::path path =
+        std::filesystem::temp_directory_path() / resip::Random::cryptoHex(8).toString();
+    std::unique_ptr<FileMover> mover;
+    const auto open = [&](FileMover::FileId file, Side& peer) {
+        const Uri local = mover->open(file, "127.0.0.1");
+        mover->connect(file, {peer.session->localUri()}, std::nullopt);
+        return local;
+    };
+    run([&] {
+        mover = std::make_unique<FileMover>(*reactor, files);
+        const Uri in = open(1, alice), out = open(2, bob);
+        mover->receive(1, path, 5);
+        alices->start(*alice.session, {in}, resip::Tuple("127.0.0.1", in.port));
+        bobs->start(*bob.session, {out}, resip::Tuple("127.0.0.1", out.port));
+    });
+    for (Side* const side : {&alice, &bob}) {
+        send(*side, "greeting", "");
+        EXPECT_TRUE(until(*side, "sent greeting:0"));
+    }
+    send(alice, "file", "12345");
+    EXPECT_TRUE(until(alice, "sent file:0"));
+    run([&] { mover->send(2, path, 5); });
+    EXPECT_TRUE(until(bob, "got "));
+    run([&] {
+        EXPECT_TRUE(files.log.starts_with("1:0 ")) << files.log;
+        EXPECT_EQ(bob.received.size(), 1u);
+        mover.reset();
+    });
+    std::filesystem::remove(path);
 }
 
 // ---- A relay of another make
