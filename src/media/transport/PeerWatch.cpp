@@ -1,5 +1,7 @@
 #include "PeerWatch.h"
 
+#include <utility>
+
 #include "DatagramSocket.h"
 #include "TransportLog.h"
 
@@ -26,12 +28,14 @@ void PeerWatch::wait() {
 }
 
 void PeerWatch::onTimer(unsigned short, void*) {
-    if (mState == State::Silent && mSocket->isRefusedBy(mPeer)) {
+    const bool isRefused = mState == State::Silent && mSocket->isRefusedBy(mPeer);
+    if (isRefused && std::exchange(mWasRefused, true)) {
         LOG_AT(Warning, FLOWMANAGER, "nobody listens any more at " << mPeer);
         mSocket->noteRefusals(false);
         return mOnGone();
     }
-    mSocket->noteRefusals(mState == State::Silent);
+    // A peer that has tried another port, and could not tell us, takes a moment to come back.
+    mSocket->noteRefusals(mState == State::Silent && !isRefused);
     if (mState == State::Heard) mState = State::Silent;  // until the next packet
     wait();
 }

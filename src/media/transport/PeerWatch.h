@@ -21,7 +21,10 @@ public:
               const resip::GenericIPAddress& peer, std::function<void()> onGone);
     ~PeerWatch();
 
-    void onHeard() { mState = State::Heard; }
+    void onHeard() {
+        mState = State::Heard;
+        mWasRefused = false;
+    }
 
 private:
     enum class State { Unheard, Heard, Silent };
@@ -33,6 +36,7 @@ private:
     const resip::GenericIPAddress mPeer;
     const std::function<void()> mOnGone;
     State mState = State::Unheard;
+    bool mWasRefused = false;  ///< since he was heard
     resip::DeadlineTimer mTimer;
 };
 

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <deque>
+#include <optional>
 
 #include "TestStream.h"
 #include "media/transport/DatagramSocket.h"
@@ -109,7 +110,7 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
 TEST(PlainFlow, NoticesWhenNobodyListensAnyMore) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
-    enum What { Leaves, IsMuted, WasNeverThere };
+    enum What { Leaves, ComesBack, IsMuted, WasNeverThere };
     struct Pair {
         Pair(FlowManager& manager, const std::string& address, What what)
             : what(what), we(manager, {.address = address}), peer(manager, {.address = address}) {}
@@ -119,6 +120,7 @@ TEST(PlainFlow, NoticesWhenNobodyListensAnyMore) {
     std::deque<Pair> pairs;
     pairs.emplace_back(manager, "127.0.0.1", Leaves);
     pairs.emplace_back(manager, "::1", Leaves);
+    pairs.emplace_back(manager, "127.0.0.1", ComesBack);
     pairs.emplace_back(manager, "127.0.0.1", IsMuted);
     pairs.emplace_back(manager, "127.0.0.1", WasNeverThere);
     for (auto& [what, we, peer] : pairs) {
@@ -128,9 +130,14 @@ TEST(PlainFlow, NoticesWhenNobodyListensAnyMore) {
         waitUntilReady(peer.stream->rtpFlow()->sender());
         if (what != WasNeverThere) peer.send("hello");
         EXPECT_TRUE(what == WasNeverThere || we.log.waitFor("rtp hello"));
-        if (what != IsMuted) peer.stream = nullptr;
+        if (what == Leaves || what == WasNeverThere) peer.stream = nullptr;
     }
-    for (int i = 0; i < 90; ++i) {
+    Pair& away = pairs[2];
+    const unsigned port = away.peer.rtpAddress().getPort();
+    std::optional<TestStream> back;
+    for (int i = 0; i < 120; ++i) {
+        if (i == 45) away.peer.stream = nullptr;
+        if (i == 52) back.emplace(manager, TestStreamOptions{.port = port});
         for (Pair& pair : pairs) pair.we.send("on");
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
