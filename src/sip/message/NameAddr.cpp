@@ -5,13 +5,14 @@
 namespace resip {
 namespace {
 
-constexpr CharSet kNeverInName = kControls;
+/// Names are pasted from tables, tabs and all. What is escaped may stand in quotes.
+constexpr CharSet kEscaped = kControls | "\"\\";
 
 std::string quoted(std::string_view text) {
-    refuse(kNeverInName, text);
+    refuse(kLineBreaks, text);
     std::string result = "\"";
     for (const char c : text) {
-        if (c == '"' || c == '\\') result += '\\';
+        if (kEscaped.contains(c)) result += '\\';
         result += c;
     }
     return result += '"';

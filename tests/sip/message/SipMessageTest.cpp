@@ -62,6 +62,13 @@ TEST(SipMessage, ReadsWhatTheWireSays) {
     EXPECT_THROW(m.header(h_Expires), ParseException);
 }
 
+TEST(SipMessage, CarriesNamesThatWerePastedFromTables) {
+    constexpr const char* kName = "Ann\tLee\t\x7f\\";
+    const auto message = parsed();
+    message->header(h_To).setDisplayName(kName);
+    EXPECT_EQ(parsed(message->toWire())->header(h_To).displayName(), kName);
+}
+
 TEST(SipMessage, ChangesOneThingAndLeavesTheRest) {
     auto message = parsed();
     message->header(h_Vias).front().setReceived("2001:db8::7");
