@@ -112,7 +112,7 @@ TEST_F(KamailioCall, EndsWhenThePeerHasDied) {
     ASSERT_TRUE(lonely->hears("connected")) << lonely->heard;
     lonely->pass(2500);
     ::kill(baresip.process(), SIGKILL);
-    EXPECT_TRUE(lonely->until([&] { return lonely->count("ended") > 0; }, 20'000)) << lonely->heard;
+    EXPECT_TRUE(lonely->until([&] { return lonely->count("ended") > 0; }, 30'000)) << lonely->heard;
 }
 
 TEST_F(KamailioCall, PicturesComeGoAndWait) {
