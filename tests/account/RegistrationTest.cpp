@@ -478,6 +478,27 @@ TEST(Registration, ComesBackWhenItsBindingCannotBeReplaced) {
               "sip:alice@192.0.2.9");
 }
 
+/// A router that rewrites SIP hides from us that it has another address since last night.
+TEST(Registration, IsConfirmedWithEachPingBehindARouterThatHidesItself) {
+    const std::pair<const char*, bool> kRouters[] = {{"192.168.1.10", true}, {"192.0.2.9", false}};
+    for (const auto& [seenHost, isHidden] : kRouters) {
+        ScriptedRegistrar registrar({.seenHost = seenHost});
+        TestAccount account;
+        SipAccountSettings settings =
+            TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+        settings.useOptionsPing = true;
+        settings.optionsPingInterval = 1000;
+        account.apply(settings);
+        account.onWorker([&] { account->enable(); });
+        account.awaitStatus(Status::Status_Registered);
+        const auto sent = registrar.requests().size();
+        account.passTime(3500);
+        EXPECT_EQ(registrar.requests().size() >= sent + 2, isHidden) << seenHost;
+        const auto told = account.statuses();  // the application hears nothing of that
+        EXPECT_EQ(std::count(told.begin(), told.end(), Status::Status_Refreshing), 0) << seenHost;
+    }
+}
+
 TEST(Registration, ComesBackAfterSilence) {
     ScriptedRegistrar registrar({.code = 0});
     TestAccount account;
