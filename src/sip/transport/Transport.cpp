@@ -37,10 +37,12 @@ void Transport::bindToAddress(const Data& address) {
 
 int Transport::openSocket(const Tuple& address) const {
     const auto fail = [&](const char* what, int fd) {
-        const Data reason = std::generic_category().message(errno);
+        const int error = errno;
         if (fd >= 0) closeSocket(fd);
-        throw Exception(Data(what) + " " + address.addressText() + ":" + Data(address.getPort()) +
-                        ": " + reason);
+        const Data text = Data(what) + " " + address.addressText() + ":" + Data(address.getPort()) +
+                          ": " + std::generic_category().message(error);
+        if (error == EADDRINUSE) throw PortInUse(text);
+        throw Exception(text);
     };
     const int fd = createSocketFor(address);
     if (fd < 0) fail("cannot create a socket for", fd);

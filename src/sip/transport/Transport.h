@@ -41,6 +41,10 @@ public:
         using BaseException::BaseException;
         const char* name() const noexcept override { return "Transport::Exception"; }
     };
+    class PortInUse : public Exception {
+    public:
+        using Exception::Exception;
+    };
 
     /// What comes in, and what became of what went out. The transport selector implements it.
     class Listener {

@@ -1,6 +1,8 @@
 #include "UdpTransport.h"
 
 #include <cerrno>
+#include <chrono>
+#include <thread>
 
 #include "base/Log.h"
 #include "base/Socket.h"
@@ -48,6 +50,21 @@ void UdpTransport::open() {
     notePort(mSocket);
     waitedMs(mSocket);  // so that it is known of the first datagram, too
     mTuple.setFlowKey(newFlowKey());
+}
+
+/// On the same port. A program that the application starts at this moment has the former socket for
+/// some milliseconds more.
+void UdpTransport::openAgain() {
+    constexpr int kTries = 20;
+    constexpr std::chrono::milliseconds kPause(10);
+    for (int i = 1;; ++i) {
+        try {
+            return open();
+        } catch (const PortInUse&) {
+            if (i == kTries) throw;
+        }
+        std::this_thread::sleep_for(kPause);
+    }
 }
 
 std::uint64_t UdpTransport::send(const Tuple& destination, std::string_view bytes,
@@ -140,7 +157,7 @@ void UdpTransport::reset() {
         closeSocket(mSocket);
         mSocket = -1;
     }
-    open();
+    openAgain();
     LOG_AT(Info, Subsystem::RESIP,
            "UdpTransport::reset(): UDP transport created fd="
                << mSocket << " host=" << mInterface << " port=" << port()

@@ -32,6 +32,7 @@ private:
     };
 
     void open();
+    void openAgain();
     void receive(std::string_view datagram, const Tuple& source);
 
     int mSocket = -1;  ///< none after a reset that failed; the next send tries again

@@ -291,5 +291,17 @@ TEST(TcpTransport, AByeOutlivesTheNetworkThatItWasSentFrom) {
     EXPECT_EQ(status(await(client, server)), 200);
 }
 
+/// As when an application runs a program whenever the network has changed.
+TEST(UdpTransport, KeepsItsPortWhileAProgramIsBeingStarted) {
+    Peer client({}, TransportType::UDP);
+    const pid_t program = ::fork();
+    if (program == 0) {
+        ::usleep(50'000);
+        ::_exit(0);
+    }
+    EXPECT_NO_THROW(client.stack.resetTransports());
+    ::waitpid(program, nullptr, 0);
+}
+
 }  // namespace
 }  // namespace resip
