@@ -38,6 +38,9 @@ public:
     /// Lets nothing through any more on the connections that there are, and keeps them open.
     void silence() { mIsSilent = true; }
 
+    /// Lets the server hear nothing any more. What it says still passes.
+    void deafenServer() { mIsDeaf = true; }
+
     /// Hangs up on the server, as some routers do with old connections. What it says still passes.
     void hangUpOnServer() { mHangsUp = true; }
 
@@ -80,10 +83,10 @@ private:
         ::connect(server, &mTarget.getSockaddr(), mTarget.length());
         mLines.push_back({{::accept4(mListener, nullptr, nullptr, SOCK_CLOEXEC), server}});
     }
-    static void pass(Line& line, std::size_t from) {
+    void pass(Line& line, std::size_t from) {
         char buffer[1 << 16];
         const auto size = line.ends[0] < 0 ? 0 : ::recv(line.ends[from], buffer, sizeof buffer, 0);
-        if (size > 0 && line.isSilent) return;
+        if (size > 0 && (line.isSilent || (from == 0 && mIsDeaf))) return;
         if (size > 0) {
             ::send(line.ends[1 - from], buffer, static_cast<std::size_t>(size), MSG_NOSIGNAL);
         } else {
@@ -105,6 +108,7 @@ private:
     std::vector<Line> mLines;
     std::atomic<bool> mIsCut{false};
     std::atomic<bool> mIsSilent{false};
+    std::atomic<bool> mIsDeaf{false};
     std::atomic<bool> mHangsUp{false};
     std::atomic<bool> mIsOver{false};
     std::thread mThread;

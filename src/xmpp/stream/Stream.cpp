@@ -14,6 +14,7 @@
 #include "XmlReader.h"
 #include "XmppConnectionTcpClient.h"
 #include "ZlibLayer.h"
+#include "base/Clock.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
 
@@ -53,6 +54,10 @@ bool isSecretField(const Element& element) {
                                    element.attribute("var").ends_with("secret") ||
                                    element.attribute("var").ends_with("password"));
 }
+
+/// Some servers resume a session and then hear nothing of it, though they go on telling us things:
+/// prosody, when it was held up as the line broke. Only a new session helps.
+constexpr std::uint64_t kDeafMs = 120'000;
 
 /// Without what opens a door: passwords, and the tickets for uploads and push services.
 Element masked(const Element& element, bool isSecret = false) {
@@ -179,7 +184,10 @@ public:
     }
 
     std::chrono::milliseconds patience() const { return std::chrono::seconds(20) + readingTime(); }
-    void breakLine() { end(StreamEnd::Reason::IoError); }
+    void breakLine() {
+        if (mUnheardResumptions > 1) mSession.isResumable = false;
+        end(StreamEnd::Reason::IoError);
+    }
 
     // ---- Stanzas
 
@@ -225,7 +233,11 @@ public:
         // One question at a time. What has been sent since is asked about when the answer comes.
         if (std::exchange(mIsAnswerDue, true)) {
             mIsAskedAgain = true;
+            if (mUnheardResumptions && resip::Clock::monoMs() > mAskedAtMs + kDeafMs) {
+                giveUpSession();
+            }
         } else {
+            mAskedAtMs = resip::Clock::monoMs();
             writeElement(Element("r", kManagement));
         }
     }
@@ -737,7 +749,8 @@ private:
             // Nobody may come in between with something newer.
             mSent.acknowledge(countOf(element));
             mSent.forEach([this](const std::string& xml) { write(xml); });
-            if (mSent.size()) requestAcknowledgement();
+            ++mUnheardResumptions;
+            requestAcknowledgement();
             ready(true);
             mOwner.onStreamAcknowledged();
         }
@@ -747,6 +760,7 @@ private:
         mIsManaged = true;
         mSent = {};
         mHandled = mAcknowledged = 0;
+        mUnheardResumptions = 0;
         const std::string& resume = enabled.attribute("resume");
         const int max = resip::Data(enabled.attribute("max")).toInt();
         mSession.id = enabled.attribute("id");
@@ -761,6 +775,7 @@ private:
     void takeAcknowledgement(const Element& element) {
         mSent.acknowledge(countOf(element));
         mIsAnswerDue = false;
+        mUnheardResumptions = 0;
         if (std::exchange(mIsAskedAgain, false)) requestAcknowledgement();
         mOwner.onStreamAcknowledged();
     }
@@ -828,8 +843,10 @@ private:
     std::string mOwnRequest;
     std::string mLegacyResource;
     bool mIsLoggedIn = false;
-    bool mIsAnswerDue = false;   ///< we have asked how much the server has
-    bool mIsAskedAgain = false;  ///< and want to know once more
+    bool mIsAnswerDue = false;     ///< we have asked how much the server has
+    bool mIsAskedAgain = false;    ///< and want to know once more
+    int mUnheardResumptions = 0;   ///< since the server has last answered
+    std::uint64_t mAskedAtMs = 0;  ///< how much it has
     std::set<std::pair<std::string, std::string>> mFeatures;
 
     // Of the session.

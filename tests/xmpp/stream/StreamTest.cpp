@@ -84,6 +84,7 @@ public:
     std::optional<StreamEnd> end;
     unsigned failures = 0;
     bool resumes = false;  ///< connects again when the line breaks
+    std::function<void()> onResumed = [] {};
 
 private:
     bool onCertificate(resip::TlsConnectionInfo& info) override {
@@ -91,6 +92,7 @@ private:
         return !info.failures;
     }
     void onStreamReady(bool isResumed) override {
+        if (isResumed) onResumed();
         note([&] { ++(isResumed ? resumed : ready); });
     }
     void onStreamAsked() override { mStream->acknowledge(mStream->handled()); }
@@ -196,6 +198,25 @@ TEST_F(StreamTest, AServerThatLostUsIsNoFailureOfTls) {
     relay.hangUpOnServer();
     ASSERT_TRUE(alice.until([&] { return alice.end.has_value(); }));
     EXPECT_EQ(alice.end->reason, StreamEnd::Reason::IoError) << *alice.end;
+}
+
+TEST_F(StreamTest, LeavesASessionThatItsServerResumesAndDoesNotHear) {
+    Prosody server;
+    Relay relay(server.port);
+    Client alice("alice", relay.port);
+    alice.settings.resume = alice.resumes = true;
+    alice.onResumed = [&] {
+        relay.deafenServer();
+        alice.resumes = false;
+    };
+    alice.connect();
+    ASSERT_TRUE(alice.isReady()) << server.log();
+    relay.cut();
+    ASSERT_TRUE(alice.until([&] { return alice.resumed == 1; })) << server.log();
+    resip::Clock::skip(121'000);
+    alice.run([&] { alice.stream().requestAcknowledgement(); });
+    EXPECT_TRUE(alice.until([&] { return alice.end.has_value(); }));
+    alice.run([&] { EXPECT_FALSE(alice.stream().session()) << "it would be resumed again"; });
 }
 
 TEST_F(StreamTest, TheLogTellsAllButSecrets) {
