@@ -140,8 +140,9 @@ bool RemoteParticipantDialogSet::takeBackMedia(const CallMediaSettings& settings
 }
 
 void RemoteParticipantDialogSet::closeMedia() {
-    const bool isOver = std::all_of(mLegs.begin(), mLegs.end(), [](const auto* leg) {
-        return leg->life() == RemoteParticipant::Life::Ended;
+    // Places that only rang stay for half a minute. The microphone must not be heard so long.
+    const bool isOver = std::all_of(mLegs.begin(), mLegs.end(), [this](const auto* leg) {
+        return hasLost(*leg) || leg->life() == RemoteParticipant::Life::Ended;
     });
     if (!isOver) return;
     for (const MediaType type : kMediaTypes) mMedia->close(type);

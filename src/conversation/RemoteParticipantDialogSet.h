@@ -57,7 +57,8 @@ public:
                                            const std::vector<flowmanager::SrtpCryptoSuite>& suites);
     void renewMedia(const CallMediaSettings& settings);
     bool takeBackMedia(const CallMediaSettings& settings);
-    /// Gives everything back once all legs have ended. A peer that has gone may keep the rest.
+    /// Gives everything back once no leg has the call any more. A peer that has gone may keep the
+    /// rest.
     void closeMedia();
     void overrideLocalInterface(const resip::Data& address);
     /// Before the media are opened: chooses an own address that leads to those in the offer. False

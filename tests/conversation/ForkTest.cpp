@@ -83,6 +83,15 @@ TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
     EXPECT_EQ(phone.manager->count("terminated"), 1u);
 }
 
+TEST_F(ForkTest, SendsNothingAfterTheEndThoughAnotherPlaceStillRings) {
+    answer(180, "a");
+    answer(200, "b");
+    ASSERT_TRUE(until([&] { return phone.manager->has("connected"); })) << heard();
+    phone.manager->shutdown();
+    ASSERT_TRUE(until([&] { return phone.manager->has("terminated:LocalBye"); })) << heard();
+    EXPECT_EQ(phone.network.openPorts, 0);
+}
+
 TEST_F(ForkTest, GoesWhereItIsSent) {
     for (const bool rings : {false, true}) {
         if (rings) answer(180, "a");
