@@ -20,14 +20,6 @@ std::int64_t wallAheadMs() {
     return static_cast<std::int64_t>(resip::Clock::wallMs() - resip::Clock::monoMs());
 }
 
-/// An IPv4 address that only a home, a company or a carrier knows, behind its NAT.
-bool isPrivate(const resip::GenericIPAddress& address) {
-    if (!address.isV4()) return false;
-    const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(address.getSockaddr());
-    const std::uint32_t bits = ntohl(ipv4.sin_addr.s_addr);
-    return bits >> 24 == 10 || bits >> 20 == 0xAC1 || bits >> 16 == 0xC0A8 || bits >> 22 == 0x191;
-}
-
 /// Some routers rewrite SIP, in both directions: the server seems to have seen our own address,
 /// which it cannot. No answer ever tells then that the router has another one since last night.
 bool isDisguised(const resip::SipMessage& response) {
@@ -36,7 +28,7 @@ bool isDisguised(const resip::SipMessage& response) {
     }
     const auto seen =
         resip::GenericIPAddress::parse(response.header(resip::h_Vias).front().received());
-    return seen && isPrivate(*seen) && !isPrivate(response.getSource());
+    return seen && seen->isPrivate() && !response.getSource().isPrivate();
 }
 
 }  // namespace

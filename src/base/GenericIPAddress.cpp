@@ -82,6 +82,16 @@ bool GenericIPAddress::isMulticast() const noexcept {
                   : IN6_IS_ADDR_MULTICAST(&mV6.sin6_addr);
 }
 
+bool GenericIPAddress::isPrivate() const noexcept {
+    if (!isV4()) return false;
+    const std::uint32_t address = ntohl(mV4.sin_addr.s_addr);
+    const auto isIn = [=](std::uint32_t network, int bits) {
+        return (address ^ network) >> (32 - bits) == 0;
+    };
+    return isIn(0x0A000000, 8) || isIn(0xAC100000, 12) || isIn(0xC0A80000, 16) ||
+           isIn(0x64400000, 10);
+}
+
 Data GenericIPAddress::addressText() const {
     const std::string_view bytes = addressBytes();
     if (isV4()) return dottedText(bytes);

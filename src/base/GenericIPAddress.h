@@ -30,6 +30,8 @@ public:
     bool isAnyAddress() const noexcept;
     bool isLoopback() const noexcept;
     bool isMulticast() const noexcept;
+    /// IPv4 that only a home, a company or a carrier knows, behind its NAT.
+    bool isPrivate() const noexcept;
 
     /// Without port, brackets and scope. IPv4 inside IPv6 comes out as IPv4.
     Data addressText() const;

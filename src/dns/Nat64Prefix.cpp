@@ -31,12 +31,6 @@ bool isIn(std::uint32_t address, std::uint32_t network, int bits) {
     return (address ^ network) >> (32 - bits) == 0;
 }
 
-bool isPrivate(const GenericIPAddress& ipv4) {
-    const std::uint32_t address = ipv4Of(ipv4);
-    return isIn(address, 0x0A000000, 8) || isIn(address, 0xAC100000, 12) ||
-           isIn(address, 0xC0A80000, 16);
-}
-
 const Nat64Prefix& wellKnownPrefix() {
     static const Nat64Prefix prefix(*GenericIPAddress::parse("64:ff9b::"), 96);
     return prefix;
@@ -83,7 +77,7 @@ bool Nat64Prefix::canEmbed(const GenericIPAddress& ipv4) noexcept {
 
 std::optional<GenericIPAddress> Nat64Prefix::embed(const GenericIPAddress& ipv4) const {
     if (!canEmbed(ipv4)) return std::nullopt;
-    if (isPrivate(ipv4) && mLength == 96 && mAddress == wellKnownPrefix().mAddress) {
+    if (ipv4.isPrivate() && mLength == 96 && mAddress == wellKnownPrefix().mAddress) {
         return std::nullopt;
     }
     in6_addr bytes = ipv6Of(mAddress);
