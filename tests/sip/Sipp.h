@@ -150,7 +150,7 @@ private:
             if (!step.sends && !step.headers.empty()) {
                 out += receive(step, "<action><ereg regexp=\"[0-9]+\" search_in=\"hdr\" header=\"" +
                                          step.headers.substr(0, step.headers.size() - 1) +
-                                         ":\" assign_to=\"kept\"/></action>");
+                                         ":\" check_it=\"true\" assign_to=\"kept\"/></action>");
             } else if (!step.sends) {
                 out += receive(step, "");
             } else if (step.isResponse()) {

@@ -42,16 +42,19 @@ void SessionTimer::addTo(SipMessage& request, const MasterProfile& master,
 
 void SessionTimer::answer(SipMessage& response, const SipMessage& request,
                           const MasterProfile& master, const UserProfile& profile) {
-    mIntervalMs = 0;  // a peer that no longer asks sends no signs of life either
+    const auto agreed = static_cast<std::uint32_t>(mIntervalMs / 1000);
+    mIntervalMs = 0;
     if (!isSupported(master)) return;
-    std::uint32_t seconds = profile.getDefaultSessionTime();
+    std::uint32_t seconds = agreed ? agreed : profile.getDefaultSessionTime();
     Data refresher = "uas";
     const bool peerCan = lists(request, "timer");
     if (request.isWellFormed(h_SessionExpires)) {
         seconds = request.header(h_SessionExpires).number();
         refresher = request.header(h_SessionExpires).param("refresher");
         if (refresher.empty()) refresher = peerCan ? "uac" : "uas";
-    } else if (profile.getDefaultSessionTimerMode() != 0) {
+    } else if (!agreed && profile.getDefaultSessionTimerMode() != 0) {
+        // Servers also leave it out of a request that only tells who is there, and hang up when the
+        // signs of life end. So what was agreed on stays, and from then on they come from us.
         return;
     } else if (request.isWellFormed(h_MinSE)) {
         seconds = std::max(seconds, request.header(h_MinSE).number());

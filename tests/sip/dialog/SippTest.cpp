@@ -90,6 +90,8 @@ TEST_F(SippTest, WeCall) {
 TEST_F(SippTest, WeAreCalled) {
     if (!Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
     alice.profile->setUasReliableProvisionalMode(1);
+    alice.profile->setDefaultSessionTimerMode(1);  // only for those who ask for one
+    alice.profile->addSupportedOptionTag("timer", INVITE);
     const struct {
         const char* what;
         std::vector<std::string> steps;
@@ -103,6 +105,10 @@ TEST_F(SippTest, WeAreCalled) {
         {"the caller wants reliable responses",
          {"> INVITE sdp|Require: 100rel", "<? 100", "< 180|RSeq", "> PRACK|RAck: [$kept] 1 INVITE",
           "< 200", "< 200", "> ACK", "> BYE", "< 200"},
+         "new offer connected terminated:RemoteBye"},
+        {"a request in between does not speak of the signs of life that are agreed on",
+         {"> INVITE sdp|Supported: timer|Session-Expires: 90;refresher=uas", "<? 100", "< 180",
+          "< 200", "> ACK", "> UPDATE", "< 200|Session-Expires", "> BYE|Expires: [$kept]", "< 200"},
          "new offer connected terminated:RemoteBye"},
         {"a REFER that names nobody",
          {"> INVITE sdp", "<? 100", "< 180", "< 200", "> ACK", "> REFER", "< 400", "> BYE",
