@@ -8,6 +8,7 @@
 #include "ContactBinding.h"
 #include "RegistrationOwner.h"
 #include "SipAccountOwner.h"
+#include "Whereabouts.h"
 #include "base/Clock.h"
 #include "base/DnsUtil.h"
 #include "base/Random.h"
@@ -159,7 +160,7 @@ void AccountRegistration::beginWithoutRegistrar() {
             mLacksDns = mLacksDns && isSilent;
             if (isSilent) reportLackOfDns();
             if (!server.isAnyAddress()) mServer = server;
-            mOwner.onRegistered(server, {});
+            mOwner.onRegistered(server, {}, {});
         });
 }
 
@@ -536,7 +537,8 @@ void AccountRegistration::onSuccess(ClientRegistrationHandle registration,
         mStack.transportHold().onRegistered(response.getReceivedTransport(), mLocalHost,
                                             mOwner.networkTransport());
     }
-    mOwner.onRegistered(*mServer, contact);
+    mOwner.onRegistered(*mServer, contact,
+                        isDisguised(response) ? binding.leftBehind() : ContactBinding::List());
 }
 
 /// Without a network nobody could tell the registrar to remove them.

@@ -7,6 +7,8 @@ namespace resip {
 class NameAddr;
 class SipMessage;
 class Tuple;
+template <typename T>
+class ParserContainer;
 }  // namespace resip
 
 namespace Orvane {
@@ -25,8 +27,10 @@ public:
 
     /// Every answer that accepts one.
     virtual void onAccepted(const resip::SipMessage& response) = 0;
-    /// The binding is right; for an account without registrar: it is enabled.
-    virtual void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) = 0;
+    /// The binding is right; for an account without registrar: it is enabled. `left`: where the
+    /// server saw us before, if a router hides that from us, and it lists them still.
+    virtual void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact,
+                              const resip::ParserContainer<resip::NameAddr>& left) = 0;
     /// The registrar has no binding of ours any more. `status` says how that came.
     virtual void onBindingsRemoved(const SipAccountStatusChangedEvent& status) = 0;
     /// The server did not answer.

@@ -552,8 +552,10 @@ resip::Data SipAccountImpl::localAddressTowards(const resip::Tuple& server) cons
         .view();
 }
 
-void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) {
-    const Continuity continuity = mWhereabouts.settle(server, contact, localAddressTowards(server));
+void SipAccountImpl::onRegistered(const resip::Tuple& server, const resip::NameAddr& contact,
+                                  const Whereabouts::Contacts& left) {
+    const Continuity continuity =
+        mWhereabouts.settle(server, contact, localAddressTowards(server), left);
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
            "SipAccountImpl::onRegistered(): " << continuity << " mHandle=" << mHandle);
     mStack->serverHosts().setNames(*mStack->profile());  // the server may have named a route

@@ -125,7 +125,8 @@ public:
         forEachFeature(&SipAccountAwareFeature::onRegistrationDialogSuccess,
                        SipRegistrationDialogSuccessEvent{response});
     }
-    void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact) override;
+    void onRegistered(const resip::Tuple& server, const resip::NameAddr& contact,
+                      const Whereabouts::Contacts& left) override;
     void onBindingsRemoved(const SipAccountStatusChangedEvent& status) override;
     void loseTouch() override { mWhereabouts.loseTouch(); }
     void reconnect() override { refreshForNetworkChange(networkTransport()); }

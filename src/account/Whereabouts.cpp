@@ -18,6 +18,15 @@ std::ostream& operator<<(std::ostream& out, Continuity continuity) {
     return out << "Unknown!";
 }
 
+bool isDisguised(const resip::SipMessage& response) {
+    if (!response.isWellFormed(resip::h_Vias) || response.header(resip::h_Vias).empty()) {
+        return false;
+    }
+    const auto seen =
+        resip::GenericIPAddress::parse(response.header(resip::h_Vias).front().received());
+    return seen && seen->isPrivate() && !response.getSource().isPrivate();
+}
+
 void Whereabouts::onNetworkChange(const NetworkChangeEvent& event) {
     const auto isOurs = [this](const orv::string& address) {
         return address.view() == mLocalAddress;
@@ -32,10 +41,11 @@ void Whereabouts::onNetworkChange(const NetworkChangeEvent& event) {
 }
 
 Continuity Whereabouts::settle(const resip::Tuple& server, const resip::NameAddr& contact,
-                               const resip::Data& localAddress) {
+                               const resip::Data& localAddress, const Contacts& left) {
     const bool isFirst = mLocalAddress.empty();
     const bool isContactKnown = !contact.uri().empty() && !mContact.uri().empty();
-    const bool hasMoved = !isFirst && (localAddress != mLocalAddress ||
+    const bool hasLeft = hasJustLeft(left);
+    const bool hasMoved = !isFirst && (hasLeft || localAddress != mLocalAddress ||
                                        (isContactKnown && !(contact.uri() == mContact.uri())));
     // Another server knows nothing of what the last one kept.
     const bool wasAway = mIsOutOfTouch || (!isFirst && !(server == mServer));
@@ -44,6 +54,17 @@ Continuity Whereabouts::settle(const resip::Tuple& server, const resip::NameAddr
     mLocalAddress = localAddress;
     mIsOutOfTouch = false;
     return hasMoved ? Continuity::HasMoved : wasAway ? Continuity::WasAway : Continuity::Unbroken;
+}
+
+bool Whereabouts::hasJustLeft(const Contacts& left) {
+    const auto isNews = [this](const resip::NameAddr& contact) {
+        return std::none_of(mLeft.begin(), mLeft.end(), [&](const resip::NameAddr& known) {
+            return known.uri() == contact.uri();
+        });
+    };
+    if (std::none_of(left.begin(), left.end(), isNews)) return false;
+    mLeft = left;
+    return true;
 }
 
 }  // namespace SipAccount

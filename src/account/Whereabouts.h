@@ -3,7 +3,7 @@
 #include <orvane/NetworkChangeManager.h>
 
 #include "base/Tuple.h"
-#include "sip/message/NameAddr.h"
+#include "sip/message/SipMessage.h"
 
 namespace Orvane {
 namespace SipAccount {
@@ -19,10 +19,16 @@ enum class Continuity {
 };
 std::ostream& operator<<(std::ostream& out, Continuity continuity);
 
+/// Some routers rewrite SIP, in both directions: the server seems to have seen our own address,
+/// which it cannot. No answer ever tells then that the router has another one since last night.
+bool isDisguised(const resip::SipMessage& response);
+
 /// Where an account is, and whether it has been there all the time: the one place that decides who
 /// has moved.
 class Whereabouts {
 public:
+    using Contacts = resip::ParserContainer<resip::NameAddr>;
+
     /// Who answered last; an any-address before, and for an account without registrar that has no
     /// server.
     const resip::Tuple& server() const noexcept { return mServer; }
@@ -34,12 +40,16 @@ public:
     /// The network has changed, which may not be about our address at all.
     void onNetworkChange(const NetworkChangeEvent& event);
     /// The account is reached there now. `localAddress`: our own on the way to `server`.
+    /// `left`: see RegistrationOwner::onRegistered.
     Continuity settle(const resip::Tuple& server, const resip::NameAddr& contact,
-                      const resip::Data& localAddress);
+                      const resip::Data& localAddress, const Contacts& left);
 
 private:
+    bool hasJustLeft(const Contacts& left);
+
     resip::Tuple mServer;
     resip::NameAddr mContact;
+    Contacts mLeft;  ///< by the latest hidden move: servers may go on listing them, or do so again
     resip::Data mLocalAddress;  ///< "" until it has settled for the first time
     bool mIsOutOfTouch = false;
 };

@@ -20,17 +20,6 @@ std::int64_t wallAheadMs() {
     return static_cast<std::int64_t>(resip::Clock::wallMs() - resip::Clock::monoMs());
 }
 
-/// Some routers rewrite SIP, in both directions: the server seems to have seen our own address,
-/// which it cannot. No answer ever tells then that the router has another one since last night.
-bool isDisguised(const resip::SipMessage& response) {
-    if (!response.isWellFormed(resip::h_Vias) || response.header(resip::h_Vias).empty()) {
-        return false;
-    }
-    const auto seen =
-        resip::GenericIPAddress::parse(response.header(resip::h_Vias).front().received());
-    return seen && seen->isPrivate() && !response.getSource().isPrivate();
-}
-
 }  // namespace
 
 ZMOptionsPingManager::ZMOptionsPingManager(SipAccountImpl& account)

@@ -57,6 +57,16 @@ public:
         std::lock_guard lock(mMutex);
         mScript.seenPort = port;
     }
+    /// From now on requests seem to come from this host.
+    void seeHost(const std::string& host) {
+        std::lock_guard lock(mMutex);
+        mScript.seenHost = host;
+    }
+    /// From now on it lists this contact, too.
+    void list(const resip::NameAddr& contact) {
+        std::lock_guard lock(mMutex);
+        mBindings.push_back(contact);
+    }
     /// From now on requests of that method get this answer, also one that still waits for any.
     void answer(resip::MethodTypes method, int code) {
         std::lock_guard lock(mMutex);

@@ -59,6 +59,15 @@ protected:
         account.apply(settings);
         account.onWorker([this] { account->enable(); });
     }
+    /// What the features hear with the next success.
+    Continuity next(const std::function<void()>& cause) {
+        const int before = feature.successes;
+        account.onWorker(cause);
+        EXPECT_TRUE(account.await([&] { return feature.successes > before; }));
+        Continuity result{};
+        account.onWorker([&] { result = feature.continuity; });
+        return result;
+    }
 
     ScriptedRegistrar registrar;
     SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
@@ -289,14 +298,6 @@ TEST_F(SipAccountImplTest, FollowsTheNetwork) {
 TEST_F(SipAccountImplTest, TellsFeaturesWhetherItHasMoved) {
     settings.sourceAddress = "";
     enable(settings);
-    const auto next = [this](const std::function<void()>& cause) {
-        const int before = feature.successes;
-        account.onWorker(cause);
-        EXPECT_TRUE(account.await([&] { return feature.successes > before; }));
-        Continuity result{};
-        account.onWorker([&] { result = feature.continuity; });
-        return result;
-    };
     const auto change = [this](const char* down) {
         NetworkChangeEvent event{TransportWiFi, {}, {}};
         if (*down) event.interfacesDown.push_back(down);
@@ -311,6 +312,37 @@ TEST_F(SipAccountImplTest, TellsFeaturesWhetherItHasMoved) {
     registrar.seePort(40'000);
     EXPECT_EQ(next(change("")), Continuity::HasMoved);
     EXPECT_EQ(next([this] { account->requestRegistrationRefresh(0); }), Continuity::Unbroken);
+}
+
+/// A router that rewrites SIP hides that it has another address since last night. Only what the
+/// registrar lists still tells of it.
+TEST_F(SipAccountImplTest, HasMovedWithARouterThatHidesItself) {
+    registrar.seeHost("192.168.1.10");
+    enable(settings);
+    ASSERT_TRUE(account.await([this] { return feature.successes > 0; }));
+    resip::Uri listed = registrar.requests().back().header(resip::h_Contacts).front().uri();
+    const resip::Data ours = listed.param("rinstance");
+    const struct {
+        const char* seenHost;
+        const char* listedHost;
+        resip::Data rinstance;
+        Continuity result;
+    } kAnswers[] = {
+        {"192.168.1.10", "203.0.113.20", "another phone", Continuity::Unbroken},
+        {"192.168.1.10", "203.0.113.21", ours, Continuity::HasMoved},
+        {"192.168.1.10", "203.0.113.21", ours, Continuity::Unbroken},
+        {"192.168.1.10", "203.0.113.22", ours, Continuity::HasMoved},
+        {"192.0.2.9", "203.0.113.22", ours, Continuity::HasMoved},  // this router hides nothing
+        {"192.0.2.9", "203.0.113.23", ours, Continuity::Unbroken},
+    };
+    for (const auto& answer : kAnswers) {
+        registrar.seeHost(answer.seenHost);
+        listed.setHost(answer.listedHost);
+        listed.setParam("rinstance", answer.rinstance);
+        registrar.list(resip::NameAddr(listed));
+        EXPECT_EQ(next([this] { account->requestRegistrationRefresh(0); }), answer.result)
+            << answer.seenHost << ' ' << answer.listedHost;
+    }
 }
 
 /// A call has failed while the account is registered.
