@@ -268,6 +268,9 @@ loadmodule "tls.so"
 modparam("tls", "tls_method", "TLSv1.2+")
 modparam("tls", "certificate", "$FOLDER/certificate.pem")
 modparam("tls", "private_key", "$FOLDER/key.pem")
+)";
+
+constexpr const char* kRoutes = R"(
 loadmodule "usrloc.so"
 loadmodule "registrar.so"
 
@@ -283,6 +286,28 @@ request_route {
 }
 )";
 
+SipAccount::SipAccountSettings accountOf(const char* user, const std::string& host,
+                                         const resip::Kamailio& server) {
+    SipAccount::SipAccountSettings settings;
+    settings.username = user;
+    settings.domain = "example.com";
+    settings.outboundProxy = host + ":" + std::to_string(server.port);
+    settings.sipTransportType = server.type == resip::TransportType::TLS
+                                    ? SipAccount::SipAccountTransport_TLS
+                                    : SipAccount::SipAccountTransport_TCP;
+    settings.sourceAddress = "127.0.0.1";
+    return settings;
+}
+
+/// Of somebody who accepts whatever comes.
+void enable(CallingPerson& person, const SipAccount::SipAccountSettings& settings) {
+    person.accounts->configureDefaultAccountSettings(person.account, settings);
+    person.accounts->applySettings(person.account);
+    person.on["called"] = [&](auto call) { person.calls->accept(call); };
+    person.on["offer"] = person.on["called"];
+    person.enable();
+}
+
 using KamailioOverTls = OnNetwork;
 
 /// A server that has a certificate for its name, but names itself by its address, and repairs no
@@ -294,7 +319,7 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
     const resip::Dnsmasq dns({"--host-record=pbx.test,127.0.0.1"});
     resip::DnsStub::setDefaultNameServers({dns.address()});
     const resip::TestAuthority authority;
-    resip::Kamailio secure(kSecure, resip::TransportType::TLS);
+    resip::Kamailio secure(std::string(kSecure) + kRoutes, resip::TransportType::TLS);
     const auto pair = authority.issue({"DNS:pbx.test"});
     std::ofstream(secure.folder() + "/certificate.pem") << pair.certificate;
     std::ofstream(secure.folder() + "/key.pem") << pair.key;
@@ -304,18 +329,8 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
 
     Using<CallingPerson> alice("alice"), bob("bob", 440.0);
     for (CallingPerson* const person : {&*alice, &*bob}) {
-        SipAccount::SipAccountSettings settings;
-        settings.username = person == &*alice ? "alice" : "bob";
-        settings.domain = "example.com";
-        settings.outboundProxy = "pbx.test:" + std::to_string(secure.port);
-        settings.sipTransportType = SipAccount::SipAccountTransport_TLS;
-        settings.sourceAddress = "127.0.0.1";
-        person->accounts->configureDefaultAccountSettings(person->account, settings);
-        person->accounts->applySettings(person->account);
-        person->enable();
+        enable(*person, accountOf(person == &*alice ? "alice" : "bob", "pbx.test", secure));
         ASSERT_TRUE(person->isEnabled);
-        person->on["called"] = [=](auto call) { person->calls->accept(call); };
-        person->on["offer"] = person->on["called"];
     }
     const auto goesWell = [](CallingPerson& caller, CallingPerson& called, const char* target) {
         SCOPED_TRACE(target);
@@ -339,6 +354,36 @@ TEST_F(KamailioOverTls, EverySideHearsOfTheOther) {
     goesWell(*alice, *bob, "bob");
     goesWell(*bob, *alice, "sips:alice@example.com");
     ::unsetenv("SSL_CERT_FILE");
+}
+
+using KamailioOverTcp = OnNetwork;
+
+TEST_F(KamailioOverTcp, ACallOutlivesARestartOfTheServer) {
+    if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
+    resip::Kamailio server(kRoutes, resip::TransportType::TCP);
+    server.start();
+    Using<CallingPerson> alice("alice"), bob("bob", 440.0);
+    for (CallingPerson* const person : {&*alice, &*bob}) {
+        auto settings = accountOf(person == &*alice ? "alice" : "bob", "127.0.0.1", server);
+        settings.autoRetryOnTransportDisconnect = true;
+        settings.minimumRegistrationIntervalSeconds = 1;
+        enable(*person, settings);
+        ASSERT_TRUE(person->isEnabled);
+    }
+    const auto both = [&](const auto& done, int ms = 5000) {
+        return alice->until(done, ms, [&] { bob->phone->process(-1); });
+    };
+    const auto call = alice->call("bob");
+    ASSERT_TRUE(both([&] { return alice->count("connected") && bob->count("connected"); }));
+
+    server.stop();
+    ASSERT_TRUE(both([&] { return !alice->isEnabled && !bob->isEnabled; }, 15'000));
+    server.start();
+    ASSERT_TRUE(both([&] { return alice->isEnabled && bob->isEnabled; }, 15'000));
+    bob->calls->hold(bob->latest);
+    EXPECT_TRUE(both([&] { return alice->count("held") > 0; })) << alice->heard;
+    alice->calls->end(call);
+    EXPECT_TRUE(both([&] { return bob->count("ended") > 0; })) << bob->heard;
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ std::optional<GenericIPAddress> addressFrom(Call call, int socket) {
 Connection::Connection(int socket, const Tuple& peer, Side side, std::unique_ptr<Channel> channel,
                        Owner& owner)
     : mSocket(socket),
+      mLocalPort(addressFrom(::getsockname, socket).value_or(GenericIPAddress()).getPort()),
       mPeer(peer),
       mSide(side),
       mChannel(std::move(channel)),

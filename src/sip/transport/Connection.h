@@ -56,6 +56,7 @@ public:
     Side side() const noexcept { return mSide; }
     const Tuple& peer() const noexcept { return mPeer; }
     int socket() const noexcept { return mSocket; }
+    int localPort() const noexcept { return mLocalPort; }
     const Channel& channel() const noexcept { return *mChannel; }
     /// Where the peer takes requests, when they may go over a connection that it made.
     const std::optional<Tuple>& alias() const noexcept { return mAlias; }
@@ -85,6 +86,7 @@ private:
     void noteRead();
 
     const int mSocket;
+    const int mLocalPort;
     const Tuple mPeer;
     const Side mSide;
     const std::unique_ptr<Channel> mChannel;

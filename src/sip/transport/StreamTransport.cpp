@@ -19,9 +19,10 @@ constexpr int kTlsPort = 5061;
 constexpr std::size_t kMostConnections = 1000;
 constexpr std::size_t kShareOfDescriptors = 16;  // calls, files and other accounts need some, too
 constexpr std::size_t kMostUnfinishedBytes = 32 * 1024 * 1024;
-constexpr std::size_t kMostProvenNames = 1000;
+constexpr std::size_t kMostFormerServers = 1000;
 constexpr int kWaitingConnections = 128;
 constexpr std::uint64_t kNoDescriptorsMs = 1000;
+constexpr std::uint64_t kFormerPortMs = 180'000;  // a server that restarts is back by then
 
 TransportFailure reasonOf(int error) {
     const bool noRoute = error == ENETUNREACH || error == EHOSTUNREACH || error == EADDRNOTAVAIL;
@@ -164,21 +165,43 @@ Tuple StreamTransport::named(Tuple destination) const {
     return destination;
 }
 
-Connection* StreamTransport::connect(const Tuple& destination, const Data& transactionId) {
-    int socket = -1;
+/// A socket on its way there; -1 and errno when there is no way. Throws Exception.
+int StreamTransport::openTo(const Tuple& destination, int localPort) const {
+    Tuple source = mTuple;
+    source.setPort(localPort);
+    const int socket = openSocket(source);
+    if (::connect(socket, &destination.getSockaddr(), destination.length()) == 0 ||
+        errno == EINPROGRESS) {
+        return socket;
+    }
+    const int error = errno;
+    closeSocket(socket);
+    errno = error;
+    return -1;
+}
+
+/// From the port of the connection that the server has ended; -1 when there is none to be had.
+int StreamTransport::reopenTo(const Tuple& destination) const {
+    const auto former = mFormerPorts.find(destination);
+    if (former == mFormerPorts.end() || Clock::monoMs() >= former->second.untilMs) return -1;
     try {
-        Tuple source = mTuple;
-        source.setPort(0);
-        socket = openSocket(source);
+        return openTo(destination, former->second.port);
+    } catch (const Exception&) {
+        return -1;
+    }
+}
+
+Connection* StreamTransport::connect(const Tuple& destination, const Data& transactionId) {
+    int socket = reopenTo(destination);
+    try {
+        if (socket < 0) socket = openTo(destination, 0);
     } catch (const Exception& error) {
         LOG_AT(Info, Subsystem::RESIP, error.message());
         mListener.onSendFailed(transactionId, TransportFailure::NoSocket, 0);
         return nullptr;
     }
-    if (::connect(socket, &destination.getSockaddr(), destination.length()) != 0 &&
-        errno != EINPROGRESS) {
+    if (socket < 0) {
         const int error = errno;
-        closeSocket(socket);
         LOG_AT(Info, Subsystem::RESIP, destination << ": " << std::strerror(error));
         mListener.onSendFailed(transactionId, reasonOf(error), error);
         return nullptr;
@@ -299,15 +322,32 @@ void StreamTransport::noteAlias(Connection& connection, const SipMessage& messag
     connection.setAlias(alias);
 }
 
+/// The peers of running calls know us by the port that the server saw. When it restarts, they reach
+/// us again if we come back from there.
+void StreamTransport::noteFormerPort(const Connection& connection, TransportFailure reason,
+                                     int detail) {
+    if (connection.side() != Connection::Side::Client) return;
+    const bool isDown = reason == TransportFailure::BadConnect && detail != ETIMEDOUT;
+    if (isDown) return;  // it may be on its way up
+    // After silence, something on the way may still hold the former connection, and let no other
+    // pass from the same port.
+    const bool hasHungUp = connection.wasOpen() && reason != TransportFailure::FlowGone &&
+                           (detail == 0 || detail == ECONNRESET || detail == EPIPE);
+    if (!hasHungUp) return void(mFormerPorts.erase(connection.peer()));
+    if (mFormerPorts.size() == kMostFormerServers) mFormerPorts.clear();
+    mFormerPorts[connection.peer()] = {connection.localPort(), Clock::monoMs() + kFormerPortMs};
+}
+
 void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int detail) {
     const Tuple& flow = connection.peer();
     LOG_AT(Info, Subsystem::RESIP,
            "connection with " << flow << " ended, reason " << static_cast<int>(reason)
                               << (detail ? ": " : "") << (detail ? std::strerror(detail) : ""));
+    noteFormerPort(connection, reason, detail);
     closeSocket(connection.socket());
     if (connection.side() == Connection::Side::Client && connection.wasOpen() &&
         !isNumeric(flow.targetDomain())) {
-        if (mProvenNames.size() == kMostProvenNames) mProvenNames.clear();
+        if (mProvenNames.size() == kMostFormerServers) mProvenNames.clear();
         mProvenNames[flow] = flow.targetDomain();
     }
     for (const auto& unsent : connection.unsent()) {

@@ -41,13 +41,22 @@ private:
     bool leadsTo(const Connection& connection, const Tuple& destination) const;
     Connection* find(const Tuple& destination) const;
     Tuple named(Tuple destination) const;
+    int openTo(const Tuple& destination, int localPort) const;
+    int reopenTo(const Tuple& destination) const;
     Connection* connect(const Tuple& destination, const Data& transactionId);
+    void noteFormerPort(const Connection& connection, TransportFailure reason, int detail);
     Connection& add(int socket, Tuple peer, Connection::Side side);
 
     int mSocket = -1;  ///< listens; none: connections are only made from here
     std::uint64_t mAcceptAgainMs = 0;
     std::vector<std::unique_ptr<Connection>> mConnections;
     std::map<GenericIPAddress, Data> mProvenNames;  ///< of servers whose connections have ended
+
+    struct FormerPort {
+        int port;
+        std::uint64_t untilMs;
+    };
+    std::map<GenericIPAddress, FormerPort> mFormerPorts;  ///< ours, by servers that have hung up
 };
 
 }  // namespace resip
