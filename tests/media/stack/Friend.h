@@ -25,6 +25,7 @@ struct Friend {
         flow->talkTo(stream.flow->port);
         flow->setHandler(bridge);
         EXPECT_EQ(end.call(*bridge), 0);
+        begin = std::chrono::steady_clock::now();
         phone.start(stream, flow->port, {"PCMU"});
     }
     ~Friend() { hangUp(); }
@@ -37,8 +38,15 @@ struct Friend {
 
     /// Whether a tone was in what he heard between two moments.
     bool hears(double tone, int fromMs, int toMs) { return hasPitch(hangUp(), fromMs, toMs, tone); }
+    /// The same in the second after this moment, without its ends.
+    bool hears(double tone, std::chrono::steady_clock::time_point moment) {
+        const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(moment - begin);
+        const int from = static_cast<int>(ms.count()) + 400;
+        return hears(tone, from, from + 500);
+    }
 
     const double hertz;
+    std::chrono::steady_clock::time_point begin;  ///< of what he hears
     webrtc::TestEngine end;
     std::shared_ptr<SocketFlow> flow = SocketFlow::create();
     std::shared_ptr<ReFlowTransport> bridge = std::make_shared<ReFlowTransport>(
