@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "Program.h"
 #include "media/engine/Transport.h"
 #include "media/engine/video/ViEBase.h"
 #include "media/engine/video/ViECapture.h"
@@ -23,7 +24,7 @@ class VideoCall final : public webrtc::Transport {
 public:
     VideoCall(int port, int peerPort, void* control) {
         for (int i = 0; i < 2; ++i) {
-            const sockaddr_in own = at(port + i), peer = at(peerPort + i);
+            const sockaddr_in own = resip::loopback(port + i), peer = resip::loopback(peerPort + i);
             (void)::bind(mSockets[i], reinterpret_cast<const sockaddr*>(&own), sizeof own);
             (void)::connect(mSockets[i], reinterpret_cast<const sockaddr*>(&peer), sizeof peer);
         }
@@ -70,14 +71,6 @@ public:
     void loseEach(int packets) { mLostEach = packets; }
 
 private:
-    static sockaddr_in at(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
-
     int SendPacket(int, const void* data, std::size_t length) override {
         const int lostEach = mLostEach;
         if (lostEach > 0 && ++mSent % lostEach == 0) return 1;

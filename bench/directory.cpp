@@ -135,13 +135,10 @@ private:
 double sendPackets() {
     const double before = workOf(CLOCK_THREAD_CPUTIME_ID);
     const int fd = ::socket(AF_INET, SOCK_DGRAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(9);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const sockaddr_in address = resip::loopback(9);
     const std::string packet(kPacketBytes, 'x');
     for (int i = 0; i < kPackets; ++i) {
-        ::sendto(fd, packet.data(), packet.size(), 0, reinterpret_cast<sockaddr*>(&address),
+        ::sendto(fd, packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&address),
                  sizeof address);
     }
     ::close(fd);

@@ -119,13 +119,9 @@ struct Socket final : Transport {
 
 int talk(int port, int peerPort) {
     Socket transport;
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(static_cast<std::uint16_t>(port));
-    (void)::bind(transport.socket, reinterpret_cast<sockaddr*>(&address), sizeof address);
-    address.sin_port = htons(static_cast<std::uint16_t>(peerPort));
-    (void)::connect(transport.socket, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    const sockaddr_in own = resip::loopback(port), peer = resip::loopback(peerPort);
+    (void)::bind(transport.socket, reinterpret_cast<const sockaddr*>(&own), sizeof own);
+    (void)::connect(transport.socket, reinterpret_cast<const sockaddr*>(&peer), sizeof peer);
 
     const auto engine = VoiceEngine::Create();
     VoEBase::GetInterface(engine.get())->Init(std::make_unique<EchoDevice>());

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ostream>
 
+#include "sip/message/SipMessage.h"
+
 namespace Orvane {
 namespace SipAccount {
 

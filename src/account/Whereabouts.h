@@ -3,7 +3,12 @@
 #include <orvane/NetworkChangeManager.h>
 
 #include "base/Tuple.h"
-#include "sip/message/SipMessage.h"
+#include "sip/message/NameAddr.h"
+#include "sip/message/ParserContainer.h"
+
+namespace resip {
+class SipMessage;
+}
 
 namespace Orvane {
 namespace SipAccount {
