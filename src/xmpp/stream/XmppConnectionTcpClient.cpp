@@ -299,6 +299,7 @@ void XmppConnectionTcpClient::tryNext() {
 void XmppConnectionTcpClient::tryNextServer() {
     const resip::DnsSrvRecord server = mServers.front();
     mServers.pop_front();
+    mHeadStart.cancel();  // the one before may have failed within its own
     if (!mServers.empty()) {
         mHeadStart.expires_from_now(kHeadStartMs);
         mHeadStart.async_wait(this, 0, nullptr);

@@ -292,6 +292,8 @@ TEST_F(StreamTest, FindsItsServer) {
         "--srv-host=_xmpp-client._tcp.example.test,silent.test," + port + ",0",
         "--srv-host=_xmpp-client._tcp.example.test,first.test," + closed + ",1",
         "--srv-host=_xmpp-client._tcp.example.test,second.test," + port + ",2",
+        "--srv-host=_xmpp-client._tcp.down.test,first.test," + closed + ",0",
+        "--srv-host=_xmpp-client._tcp.down.test,silent.test," + port + ",1",
         "--srv-host=_xmpp-client._tcp.none.test,.,0,0",
         "--host-record=silent.test,127.0.0.9",
         "--host-record=first.test,127.0.0.1",
@@ -303,18 +305,21 @@ TEST_F(StreamTest, FindsItsServer) {
         const char* host;
         int port;
         StreamEnd::Reason end;  ///< Closed: it finds it
+        unsigned patience = 10;
     };
     constexpr auto kFine = StreamEnd::Reason::Closed;
-    for (const auto& [host, port, expected] : std::initializer_list<Case>{
+    for (const auto& [host, port, expected, patience] : std::initializer_list<Case>{
              {"", 0, kFine},  // the third server, at its third address
              {"plain.test", server.port, kFine},
              {"second.test", server.port, kFine},
+             {"down.test", 0, StreamEnd::Reason::IoError, 3},
              {"none.test", 0, StreamEnd::Reason::DnsError},
              {"unknown.test", 0, StreamEnd::Reason::DnsError},
              {"127.0.0.1", std::atoi(closed.c_str()), StreamEnd::Reason::ConnectionRefused},
          }) {
         Client alice("alice", port);
         alice.settings.host = host;
+        alice.settings.connectTimeoutSeconds = patience;
         alice.settings.ipVersion = IpVersion_Auto_PreferV6;
         alice.settings.dns.nameServers = {dns.address()};
         alice.settings.dns.includeSystemDnsServers = false;
