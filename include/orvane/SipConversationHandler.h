@@ -314,7 +314,8 @@ public:
 };
 
 /// Sound that the application makes: 16-bit samples, 16000 a second, one channel. Called on a
-/// thread of the media, which waits.
+/// thread of its own. It may wait for its next sound, and the peer hears silence meanwhile; but the
+/// end of the call, and whoever stops the stream, wait for `read` to return.
 class ORVANE_API PlaySoundStream {
 public:
     virtual ~PlaySoundStream() = default;

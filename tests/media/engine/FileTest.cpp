@@ -119,6 +119,10 @@ TEST(File, ASlowApplicationDisturbsNobody) {
     SlowStream stream;
     auto& files = alice.face<VoEFile>();
     EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, stream, true), 0);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(
+        files.StartPlayingFileAsMicrophone(other.channelOfA, alice.folder.tone(1000), true, false),
+        0);
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(files.StopPlayingFileAsMicrophone(call.channelOfA), 0);
     const int reads = stream.reads;
@@ -126,7 +130,9 @@ TEST(File, ASlowApplicationDisturbsNobody) {
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(stream.reads, reads);
     const auto heard = bob.end();
-    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 16'000), 48'000, 400), .98);
+    const auto middle = std::span(heard).subspan(12'000, 16'000);
+    EXPECT_NEAR(pitch(middle, 48'000, 400), .5, .05);
+    EXPECT_NEAR(pitch(middle, 48'000, 1000), .5, .05);
 }
 
 TEST(Recorder, WritesBothSides) {

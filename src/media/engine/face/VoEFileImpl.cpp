@@ -29,8 +29,9 @@ int VoEFileImpl::StartPlayingFileAsMicrophone(int id, InStream& stream, bool mix
     const auto channel = mCore.channel(id, "StartPlayingFileAsMicrophone");
     if (!channel) return -1;
     channel->playAsMicrophone(
-        std::make_unique<FilePlayer>(std::make_unique<InStreamSource>(stream), false, scaling,
-                                     kStreamAhead, mCore.files),
+        std::make_unique<FilePlayer>(
+            std::make_unique<InStreamSource>(stream), scaling, kStreamAhead,
+            std::make_unique<ModuleThread>("VoiceStream", std::chrono::milliseconds(40))),
         mix);
     return 0;
 }

@@ -8,16 +8,23 @@ FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float sca
     : mSource(std::move(source)),
       mLoop(loop),
       mScaling(scaling),
-      mFiles(files),
+      mReader(files),
       mResampler(mSource->sampleRate(), kSampleRate),
       mRead(static_cast<std::size_t>(mSource->sampleRate() / 100)),
       mSound(3 * kBlockSize),  // 10 ms and the rest of the 10 ms before
       mBlocks(ahead) {
-    mFiles.add(*this);
+    mReader.add(*this);
+}
+
+FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead,
+                       std::unique_ptr<ModuleThread> reader)
+    : FilePlayer(std::move(source), false, scaling, ahead, *reader) {
+    mOwnReader = std::move(reader);
 }
 
 FilePlayer::~FilePlayer() {
-    mFiles.remove(*this);
+    mEnded = true;  // a slow source is not read on until the ring is full
+    mReader.remove(*this);
 }
 
 void FilePlayer::process() {

@@ -12,12 +12,15 @@
 namespace webrtc {
 inline namespace engine {
 
-/// Reads a source ahead on the file thread, so that an audio thread always has its next block.
+/// Reads a source ahead on another thread, so that an audio thread always has its next block.
 class FilePlayer final : private ModuleThread::Module {
 public:
-    /// Reads `ahead` blocks before it returns, unless the source is slow and `files` shall wait.
+    /// Up to `ahead` blocks. `files` reads others, too, so that this source must not let it wait.
     FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling, std::size_t ahead,
                ModuleThread& files);
+    /// For a source that may be as slow as it likes, with a reader of its own.
+    FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead,
+               std::unique_ptr<ModuleThread> reader);
 
     /// Returns when the source is not being read.
     ~FilePlayer();
@@ -32,7 +35,8 @@ private:
     const std::unique_ptr<SoundSource> mSource;
     const bool mLoop;
     const float mScaling;
-    ModuleThread& mFiles;
+    std::unique_ptr<ModuleThread> mOwnReader;
+    ModuleThread& mReader;
     Resampler mResampler;
     std::vector<std::int16_t> mRead, mSound;
     std::size_t mFilled = 0;  // samples in `mSound`
