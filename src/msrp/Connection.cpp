@@ -64,7 +64,14 @@ void Connection::fail() {
     while (!mSessions.empty()) {
         SessionImpl* const session = mSessions.back();
         mSessions.pop_back();
-        session->lose();
+        // It has joined what the peer was about to end: it needs a connection of its own.
+        const bool isTooLate = mPeer && mHasAnswered && !session->isReady();
+        if (!isTooLate) {
+            session->lose();
+            continue;
+        }
+        session->attach(nullptr);
+        mStack.connect(*session, *mPeer);
     }
 }
 
@@ -77,9 +84,16 @@ void Connection::open(SessionImpl& session) {
     session.attach(this);
     mSessions.push_back(&session);
     const Frame greeting = session.greeting();
-    mOpen[greeting.transactionId] = {&session, "", 0};
+    await(greeting.transactionId, {&session, "", 0});
     mUrgent += greeting.head() + greeting.endLine('$');
     wantToWrite();
+}
+
+/// The peer has to answer that one.
+void Connection::await(const std::string& transactionId, Request request) {
+    if (mOpen.empty()) mWaitingSinceMs = resip::Clock::monoMs();
+    mUnanswered += request.bytes;
+    mOpen[transactionId] = std::move(request);
 }
 
 void Connection::detach(SessionImpl& session) {
@@ -154,9 +168,7 @@ bool Connection::takeChunk() {
         SessionImpl::Chunk chunk;
         if (!session->nextChunk(chunk)) continue;
         if (isClosed()) return false;
-        if (mOpen.empty()) mWaitingSinceMs = resip::Clock::monoMs();
-        mOpen[chunk.transactionId] = {session, chunk.messageId, chunk.bytes};
-        mUnanswered += chunk.bytes;
+        await(chunk.transactionId, {session, chunk.messageId, chunk.bytes});
         mOut.empty() ? mOut.swap(chunk.text) : void(mOut += chunk.text);
         return true;
     }
@@ -266,6 +278,7 @@ void Connection::answer(int status) {
 void Connection::onResponse(const Frame& response) {
     auto request = mOpen.extract(response.transactionId);
     if (request.empty()) return;
+    mHasAnswered = true;
     mWaitingSinceMs = resip::Clock::monoMs();  // slow is not dead
     mUnanswered -= request.mapped().bytes;
     wantToWrite();

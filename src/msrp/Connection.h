@@ -41,6 +41,7 @@ private:
         std::uint64_t bytes;
     };
 
+    void await(const std::string& transactionId, Request request);
     void onReadable() override;
     void onWritable() override;
     bool write();
@@ -67,6 +68,7 @@ private:
     std::string mUrgent;                   ///< answers and reports
     std::map<std::string, Request> mOpen;  ///< requests without answer, by transaction
     std::uint64_t mUnanswered = 0;         ///< bytes in them
+    bool mHasAnswered = false;             ///< the peer, on this connection
     bool mIsReported = false;              ///< the relay has a way to a peer
     std::uint64_t mWaitingSinceMs;         ///< for the next answer, or for the first request
 

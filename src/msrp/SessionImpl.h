@@ -33,6 +33,7 @@ public:
     void attach(Connection* connection) { mConnection = connection; }
     /// The peer knows the session: messages may go.
     void becomeReady();
+    bool isReady() const { return mIsReady; }
     /// Everything that is open ends. The session may be deleted by then.
     void lose();
     /// Since when it waits for the peer, to be ready or to report the rest of a message; far in the

@@ -79,10 +79,13 @@ void Stack::start(Session& session, std::vector<Uri> remotePath,
     auto& impl = static_cast<SessionImpl&>(session);
     impl.start(std::move(remotePath));
     if (!connectTo || impl.connection()) return;
-    const resip::Tuple address(*connectTo, resip::TransportType::TCP);
+    connect(impl, resip::Tuple(*connectTo, resip::TransportType::TCP));
+}
+
+void Stack::connect(SessionImpl& session, const resip::Tuple& address) {
     // RFC 4975 5.4: sessions with the same neighbour share a connection.
     for (const auto& connection : mConnections) {
-        if (connection->leadsTo(address)) return connection->open(impl);
+        if (connection->leadsTo(address)) return connection->open(session);
     }
     const int fd = resip::createSocketFor(address);
     if (fd < 0) return;  // it is lost when its time is over
@@ -91,7 +94,7 @@ void Stack::start(Session& session, std::vector<Uri> remotePath,
     auto connection = std::make_unique<Connection>(*this, fd, address);
     Connection& made = *connection;
     mConnections.push_back(std::move(connection));
-    made.open(impl);
+    made.open(session);
 }
 
 void Stack::forget(SessionImpl& session) {

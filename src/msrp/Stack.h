@@ -48,6 +48,7 @@ private:
     friend class Connection;
     friend class SessionImpl;
 
+    void connect(SessionImpl& session, const resip::Tuple& address);
     void listen(const Listener& listener);
     void onReadable() override;
     void leaveOldestStranger();

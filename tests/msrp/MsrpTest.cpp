@@ -245,6 +245,39 @@ TEST_F(MsrpSessionTest, SessionsShareAConnectionAndNothingElse) {
     });
 }
 
+/// The one before may have been silent for long, and the peer may be about to end it.
+TEST_F(MsrpSessionTest, ASessionCanJoinAnOldConnection) {
+    connect();
+    send(alice, "a", "x");
+    EXPECT_TRUE(until(alice, "sent a:0"));
+    std::this_thread::sleep_for(1200ms);
+    Side second, seconds, third, thirds;
+    const auto join = [&](Side& caller, Side& called) {
+        caller.session = alices->createSession("127.0.0.1", caller);
+        called.session = bobs->createSession("127.0.0.1", called);
+        const Uri& to = called.session->localUri();
+        bobs->start(*called.session, {caller.session->localUri()}, std::nullopt);
+        alices->start(*caller.session, {to}, resip::Tuple("127.0.0.1", to.port));
+    };
+    run([&] {
+        join(second, seconds);
+        std::this_thread::sleep_for(150ms);  // the answer takes its time
+    });
+    send(second, "b", "x");
+    EXPECT_TRUE(until(second, "sent b:0"));
+    run([&] {
+        join(third, thirds);
+        bob.session.reset();
+        seconds.session.reset();
+    });
+    send(third, "c", "x");
+    EXPECT_TRUE(until(third, "sent c:0"));
+    EXPECT_TRUE(until(alice, "lost"));
+    run([&] {
+        for (Side* side : {&second, &seconds, &third, &thirds}) side->session.reset();
+    });
+}
+
 TEST_F(MsrpSessionTest, NobodyWaitsForEverForAPeerThatDoesNotCome) {
     run([&] { bobs->start(*bob.session, {alice.session->localUri()}, std::nullopt); });
     send(bob, "never", "x");
