@@ -38,14 +38,16 @@ bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
     judgeHome(server, response, circumstances.isFirstAnswer);
     const std::uint64_t greyMs = std::max<std::uint64_t>(1, circumstances.alternatives) * kGreyMs;
     const bool isRegister = response.method() == REGISTER;
-    // Other answers may come from whoever was called: he must not take our only server away.
-    const bool maySpare = isRegister || circumstances.alternatives > 0;
+    // Other answers may come from whoever was called, and do so behind a sign of life of the
+    // server. He must not take our only one away, nor send us to another, which may be down.
+    const bool maySpare =
+        isRegister || (circumstances.isFirstAnswer && circumstances.alternatives > 0);
     const std::uint64_t retryMs = maySpare ? retryAfterMs(response) : 0;
     int code = response.header(h_StatusLine).statusCode();
     if (code == 407 && !response.exists(h_ProxyAuthenticates)) code = 503;
     switch (code) {
         case 503:
-            if (retryMs || circumstances.alternatives) {
+            if (maySpare && (retryMs || circumstances.alternatives)) {
                 mark(server, Black, retryMs ? retryMs : kBlackMs);
             }
             return true;
@@ -60,8 +62,8 @@ bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
                 mark(server, Grey, greyMs);
             }
             return false;
-        case 600:
-            mark(server, Grey, greyMs);
+        case 600:  // to a call: he is busy everywhere, and not the server
+            if (isRegister) mark(server, Grey, greyMs);
             return false;
         default:
             mark(server, White, kWhiteMs);
@@ -80,9 +82,13 @@ void TupleMarkManager::judgeHome(const Tuple& server, const SipMessage& response
         return;
     }
     // Other requests may go unanswered though the server is well (RFC 4320 4.2).
-    const bool isSilent =
-        isFirstAnswer && (isRegister || response.method() == INVITE) && mHome == server;
-    if (isSilent) mInDoubt = std::exchange(mHome, std::nullopt);
+    const bool isSilent = isFirstAnswer && (isRegister || response.method() == INVITE);
+    if (!isSilent || !mHome) return;
+    if (mHome == server) {
+        mInDoubt = std::exchange(mHome, std::nullopt);
+    } else {
+        mMarks.erase(*mHome);  // rather one that refuses now and then
+    }
 }
 
 void TupleMarkManager::clear() {

@@ -198,7 +198,20 @@ TEST_F(DnsResultTest, RemembersWhichServersWork) {
     Tuple home("192.0.2.2", 5063, TCP);
     home.setTargetDomain("srv.test");
     marks.judge(home, *answer("200 OK", "REGISTER"), {true, 1});
-    EXPECT_EQ(all("sip:srv.test"), "TCP 192.0.2.2:5063 UDP 192.0.2.1:5062 Finished");
+    const Data homeFirst = "TCP 192.0.2.2:5063 UDP 192.0.2.1:5062 Finished";
+    EXPECT_EQ(all("sip:srv.test"), homeFirst);
+    // Behind its 100, it is whoever was called that refuses.
+    marks.judge(home, *answer("503 Full", "INVITE"), {false, 1});
+    marks.judge(home, *answer("600 Busy", "MESSAGE"), {true, 1});
+    EXPECT_EQ(all("sip:srv.test"), homeFirst);
+    // One that refuses is still better than one that is silent.
+    marks.judge(home, *answer("503 Full", "INVITE"), {true, 1});
+    EXPECT_EQ(all("sip:srv.test"), "UDP 192.0.2.1:5062 Finished");
+    SipMessage silence;
+    silence.header(h_StatusLine).setStatusCode(408);
+    silence.header(h_CSeq) = CSeq(1, INVITE);
+    marks.judge(Tuple("192.0.2.1", 5062, UDP), silence, {true, 0});
+    EXPECT_EQ(all("sip:srv.test"), homeFirst);
 }
 
 TEST_F(DnsResultTest, ReachesIpv4ThroughAGateway) {
