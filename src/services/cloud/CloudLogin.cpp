@@ -6,6 +6,7 @@ namespace Orvane::CloudConnector {
 namespace {
 
 constexpr int kSilencesToReport = 3;
+constexpr std::uint32_t kFirstPauseMs = 2'000, kLongestPauseMs = 120'000;
 
 orv::string preferredAddress() {
     try {
@@ -22,14 +23,16 @@ CloudLogin::CloudLogin(PhoneInterface* phone, Owner& owner, const char* name)
     : mPhone(phone),
       mName(name),
       mOwner(owner),
-      mRequests(std::make_shared<CloudRequests>(phone, name)) {}
+      mRequests(std::make_shared<CloudRequests>(phone, name)),
+      mPause(phone->getSdkReactor()) {}
 
 CloudLogin::~CloudLogin() {
     mRequests->end();
 }
 
 void CloudLogin::start() {
-    ++mAttempt;
+    drop();
+    mIsAskedFor = true;
     mLocalAddress = preferredAddress();
     if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
         LOG_AT(Info, LogSubsystem::PUSH_SERVER,
@@ -43,28 +46,55 @@ void CloudLogin::start() {
 }
 
 void CloudLogin::stop() {
-    ++mAttempt;
+    drop();
     mState = State::Off;
 }
 
+void CloudLogin::renew() {
+    if (mState == State::Off) return;
+    start();
+    mIsAskedFor = false;
+}
+
+/// Whatever is under way, or to begin.
+void CloudLogin::drop() {
+    ++mAttempt;
+    mPause.cancel();
+    mPauseMs = kFirstPauseMs;
+}
+
 void CloudLogin::begin() {
+    using Result = AuthRequest::Result;
     mState = State::Authenticating;
-    run<AuthRequest::Result>([request = mOwner.tokenRequest()](
-                                 CloudRequests& requests) { return request.send(requests); },
-                             [this](const AuthRequest::Result& result) {
-                                 if (result.code == AuthRequest::Result::Success) {
-                                     mState = State::Locating;
-                                     mOwner.onToken(result.token);
-                                 } else {
-                                     mState = State::Failed;
-                                     mOwner.onTokenRefused(result);
-                                 }
-                             });
+    run<Result>([request = mOwner.tokenRequest()](
+                    CloudRequests& requests) { return request.send(requests); },
+                [this](const Result& result) {
+                    if (result.code == Result::Success) {
+                        mState = State::Locating;
+                        return mOwner.onToken(result.token);
+                    }
+                    mState = State::Failed;
+                    if (result.code == Result::Unreachable) tryLater();
+                    mOwner.onTokenRefused(result);
+                });
+}
+
+void CloudLogin::finish(bool isRunning) {
+    mState = isRunning ? State::Running : State::Failed;
+    if (!isRunning) tryLater();
+}
+
+void CloudLogin::tryLater() {
+    if (mIsAskedFor) return;
+    mPause.expires_from_now(mPauseMs);
+    mPause.async_wait(this, 0, nullptr);
+    mPauseMs = std::min(2 * mPauseMs, kLongestPauseMs);
 }
 
 void CloudLogin::onNetworkChange(NetworkTransport transport) {
     if (mState == State::Off) return;
-    ++mAttempt;
+    drop();
+    mIsAskedFor = false;
     if (transport == TransportNone) {
         if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
         return;

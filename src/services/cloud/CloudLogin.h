@@ -5,6 +5,7 @@
 #include "AuthRequest.h"
 #include "CloudRequests.h"
 #include "OrchestrationRequest.h"
+#include "reactor/DeadlineTimer.h"
 
 namespace Orvane::CloudConnector {
 
@@ -18,7 +19,11 @@ namespace Orvane::CloudConnector {
 /// | Authenticating | `start`: asks for a token | Locating; refused: Failed |
 /// | Locating | `onToken`: the owner asks for the servers | he says `finish`: Running, or Failed |
 /// | Running, Failed | | `start`, or a change of the network: Authenticating |
-class CloudLogin {
+///
+/// Whoever has called `start` hears of a failure and decides. A way that nobody has asked for,
+/// after a change of the network or with an expired token, begins again by itself until the servers
+/// can be reached or refuse the password.
+class CloudLogin final : resip::DeadlineTimerHandler {
 public:
     class Owner {
     public:
@@ -45,9 +50,7 @@ public:
     void start();
     void stop();
     /// A server does not take the token any more: the way begins anew.
-    void renew() {
-        if (mState != State::Off) start();
-    }
+    void renew();
     void onNetworkChange(NetworkTransport transport);
     bool isWaiting() const { return mState == State::Waiting; }
 
@@ -63,7 +66,7 @@ public:
     }
     void locate(const OrchestrationRequest& request,
                 std::function<void(const OrchestrationRequest::Result&)> then);
-    void finish(bool isRunning) { mState = isRunning ? State::Running : State::Failed; }
+    void finish(bool isRunning);
 
     /// For requests that do not belong to the log-in. They take turns with it.
     CloudRequests& requests() { return *mRequests; }
@@ -71,7 +74,10 @@ public:
 private:
     enum class State { Off, Waiting, Authenticating, Locating, Running, Failed };
 
+    void drop();
     void begin();
+    void tryLater();
+    void onTimer(unsigned short, void*) override { begin(); }
     void ask(const OrchestrationRequest& request, int silences,
              std::function<void(const OrchestrationRequest::Result&)> then);
 
@@ -82,6 +88,9 @@ private:
     State mState = State::Off;
     unsigned mAttempt = 0;  ///< counts: answers to an earlier one are dropped
     orv::string mLocalAddress;
+    bool mIsAskedFor = false;  ///< by whoever called `start`
+    std::uint32_t mPauseMs = 0;
+    resip::DeadlineTimer mPause;  ///< before the next attempt
 };
 
 }  // namespace Orvane::CloudConnector

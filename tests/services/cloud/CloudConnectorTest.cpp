@@ -255,8 +255,11 @@ TEST_F(CloudConnectorTest, FollowsTheNetworkUntilTheLogout) {
     ip("del 10.9.9.1/32");
     EXPECT_TRUE(alice.hears("disconnecting:bridge connfailure:bridge "));
     app.clouds->connectToServices(alice.connector);
-    EXPECT_TRUE(alice.hears("connfailure:bridge "));
+    EXPECT_TRUE(alice.hears("connfailure:bridge connfailure:bridge "));
+    // There is an address, but no way to the servers yet.
+    cloud.web.answer("/login", {{{"status", 503}}, {{"json", {{"token", "T"}}}}});
     ip("add 10.9.9.2/32");
+    EXPECT_TRUE(alice.hears("connfailure:bridge "));
     EXPECT_TRUE(alice.hears("connecting:bridge authenticating:bridge connected:bridge "));
 
     app.clouds->logout(alice.connector);
