@@ -21,6 +21,7 @@ constexpr std::uint32_t kTogetherMs = 2000;
 constexpr std::size_t kMostTogether = 100;
 /// Anybody can offer something.
 constexpr std::size_t kMostOffers = 1000;
+constexpr std::size_t kLargestOffer = 64 << 10;  ///< in memory, where each waits for an answer
 constexpr std::size_t kMostEnded = 1000;
 
 std::int64_t maxFileSize(const Xmpp::DiscoInfo& info) {
@@ -402,7 +403,8 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
     const bool isKnown = std::any_of(mReceivers.begin(), mReceivers.end(), [&](const auto& entry) {
         return entry.second->sid() == offer.sid && entry.second->peer() == from;
     });
-    const bool isGood = !offer.sid.empty() && isName && from && !isKnown;
+    const bool isGood =
+        !offer.sid.empty() && isName && from && !isKnown && iq.size() <= kLargestOffer;
     if (!isGood || !makeRoom()) {
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "Refused what " << from << " offers");
         stream()->send(isGood ? errorTo(iq, "resource-constraint", "wait")

@@ -260,15 +260,15 @@ TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
     FilePhone alice("alice", server.port), bob("bob", server.port);
     ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
     bob.accepts = false;
-    std::string flood;
-    for (int i = 0; i < 1100; ++i) {
-        const std::string id = std::to_string(i);
-        flood += "<iq type='set' id='f" + id + "' to='" + bob.address +
-                 "'><si xmlns='http://jabber.org/protocol/si' id='" + id +
-                 "' profile='http://jabber.org/protocol/si/profile/file-transfer'><file "
-                 "xmlns='http://jabber.org/protocol/si/profile/file-transfer' name='" +
-                 id + "' size='1'/></si></iq>";
-    }
+    const auto offer = [&](const std::string& id, const std::string& more = "") {
+        return "<iq type='set' id='f" + id + "' to='" + bob.address +
+               "'><si xmlns='http://jabber.org/protocol/si' id='" + id +
+               "' profile='http://jabber.org/protocol/si/profile/file-transfer'><file "
+               "xmlns='http://jabber.org/protocol/si/profile/file-transfer' name='" +
+               id + "' size='1'/>" + more + "</si></iq>";
+    };
+    std::string flood = offer("large", "<x>" + std::string(70'000, 'x') + "</x>");  // not kept
+    for (int i = 0; i < 1100; ++i) flood += offer(std::to_string(i));
     alice.accounts->send(alice.account, flood);
     ASSERT_TRUE(alice.with(bob, [&] { return bob.transfers.size() == 11; })) << server.log();
     EXPECT_EQ(bob.transfers[0].fileItems.size(), 100u);
