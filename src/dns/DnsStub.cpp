@@ -346,16 +346,12 @@ std::uint32_t DnsStub::Impl::getTimeTillNextProcessMS() const {
 }
 
 void DnsStub::Impl::reInit(const DnsSettings& settings, bool dropCache) {
-    auto servers = std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated);
+    mServers = std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated);
     mUnanswered.clear();
-    for (const auto& question : mServers->openQuestions()) {
-        mUnanswered[question] = {Clock::monoMs()};
-        servers->ask(question);
-    }
-    mServers = std::move(servers);
     if (dropCache) mCache.clear();
     const std::lock_guard lock(mMutex);
     mSettings = settings;
+    for (const auto& [question, lookup] : mWaiting) mNew.push_back(question);
 }
 
 void DnsStub::Impl::stop() {

@@ -24,12 +24,6 @@ void NameServerList::ask(const DnsQuestion& question) {
     collectResults();  // a name that cannot be is answered at once
 }
 
-std::vector<DnsQuestion> NameServerList::openQuestions() const {
-    std::vector<DnsQuestion> questions;
-    for (const auto& [question, open] : mOpen) questions.push_back(question);
-    return questions;
-}
-
 void NameServerList::process(const FdSet& fds) {
     for (const auto& server : mServers) server->process(fds);
     collectResults();

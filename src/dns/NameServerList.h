@@ -18,7 +18,6 @@ public:
 
     /// A question that is open is not asked twice.
     void ask(const DnsQuestion& question);
-    std::vector<DnsQuestion> openQuestions() const;
     std::vector<NameServer::Result> takeResults() { return std::exchange(mResults, {}); }
 
     void buildFdSet(FdSet& fds) const;

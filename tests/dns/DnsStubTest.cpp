@@ -289,6 +289,24 @@ TEST(DnsStub, AsksAgainWithoutOptions) {
         stub, [&] { return !sink.answers.empty(); }, 1000));
 }
 
+/// As when a network breaks down: for a moment nobody can be asked.
+TEST(DnsStub, AnswersThoseWhoWaitWhileServersChange) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    Sink sink;
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &sink);
+    drive(
+        stub, [] { return false; }, 50);
+    server.drop();
+    stub.reInit(onlyServers({*GenericIPAddress::parse("255.255.255.255")}), false);
+    stub.reInit(onlyServers({server.address}), false);
+    drive(
+        stub, [] { return false; }, 50);
+    server.answer();
+    EXPECT_TRUE(drive(
+        stub, [&] { return !sink.answers.empty(); }, 1000));
+}
+
 TEST(DnsStub, EndsEveryQuestionWhenItStops) {
     SlowServer server;
     DnsStub stub(onlyServers({server.address}));
