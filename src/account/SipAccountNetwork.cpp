@@ -106,6 +106,8 @@ int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
     LOG_AT(
         Err, LogSubsystem::SIP_ACCOUNT,
         "refreshRegOnNetworkChangeImpl(): transport error " << error << " - re-enabling account.");
+    forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
+                   SipNetworkChangeInitiatedEvent{networkTransport(), true});
     restart();
     return kFailed;
 }

@@ -280,9 +280,8 @@ void SipEventManagerImpl::end(Subscription& subscription, resip::SubscriptionEnd
         return;
     }
     const OwnSubscription& own = *subscription.own();
-    // The application knows that it has ended.
-    if (own.pause) return static_cast<void>(mRecords.erase(subscription.handle));
-    if (own.client.isValid()) own.client->end();
+    if (own.client.isValid()) return own.client->end();
+    mRecords.erase(subscription.handle);  // it has not begun, or waits to begin again
 }
 
 /// The first word of a subscription, so that it can be refreshed and ended from then on.

@@ -48,6 +48,8 @@ void Resubscription::onEnded(SipAccountHandle account, SipEventSubscriptionHandl
     if (event.endedByNotify && (event.reason == "deactivated" || event.reason == "timeout")) return;
     const auto watched = mWatched.find(subscription);
     if (watched == mWatched.end()) return;
+    // With its account, which the application has disabled.
+    if (event.endReason == SipEvent::SipSubscriptionEndReason_Unknown) return forget(subscription);
     const SipPresenceSubscriptionSettings& settings = watched->second.settings;
     const auto& codes = settings.retryWithTheseResponseCodesOnly;
     // Without a code it was accepted, and no state ever came.

@@ -24,6 +24,7 @@ public:
         const auto contact = presence->createSubscription(account);
         SipPresenceSubscriptionSettings settings;
         settings.minTimeBeforeResubscribeInSeconds = 0;
+        settings.maxTimeBeforeResubscribeInSeconds = mostSeconds;
         presence->applySubscriptionSettings(contact, settings);
         presence->addParticipant(contact, whom);
         presence->start(contact);
@@ -40,6 +41,7 @@ public:
     SipPresenceManager* const presence = SipPresenceManager::getInterface(phone);
     std::string heard;
     SipEventSubscriptionHandle watcher = 0;
+    unsigned int mostSeconds = 3600;  ///< until a contact is watched again
 
 private:
     int note(const std::string& what) {
@@ -119,6 +121,18 @@ TEST_F(SipPresenceManagerTest, ContactsSeeEachOtherWithoutAServer) {
     EXPECT_TRUE(alice->hears("asked ", *bob));
     EXPECT_TRUE(bob->hears("asked ", *alice));
     alice->presence->end(contact);
+}
+
+/// The application begins them again: by themselves they would be twice as many each time.
+TEST_F(SipPresenceManagerTest, ContactsOfADisabledAccountAreNotWatchedByThemselves) {
+    Using<Friend> alice("alice"), bob("bob");
+    alice->mostSeconds = 0;
+    alice->watch(bob->uri);
+    ASSERT_TRUE(bob->hears("asked ", *alice));
+    alice->accounts->disable(alice->account, false);
+    ASSERT_TRUE(alice->hears("ended:0 ", *bob));
+    alice->enable();
+    EXPECT_FALSE(bob->until([&] { return !bob->heard.empty(); }, 300));
 }
 
 TEST_F(SipPresenceManagerTest, ContactsAreSeenAgainOnceThereIsANetwork) {
