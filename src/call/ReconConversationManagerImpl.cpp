@@ -178,7 +178,7 @@ void ReconConversationManagerImpl::renewContact(ParticipantHandle participant) {
     const resip::NameAddr former = leg->getLocalContact();
     const SipAccount::SipAccountHandle account = mOwner.account().handle();
     resip::NameAddr contact(mOwner.account().contact().uri());  // the rest is the registrar's
-    if (contact.uri().host().empty()) {                         // the transport knows its address
+    if (contact.uri().host().empty()) {  // the transport knows its address
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
                "updateLocalContact: resetting host and port in local contact "
                    << former << " for account-handle " << account);
@@ -191,8 +191,19 @@ void ReconConversationManagerImpl::renewContact(ParticipantHandle participant) {
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
                "updateLocalContact: updating local contact from "
                    << former << " to " << contact << " for account-handle " << account);
+        if (hasMovedAlong(*leg, former)) leg->setRemoteHost(contact.uri().host());
     }
     leg->setLocalContact(contact);
+}
+
+bool ReconConversationManagerImpl::hasMovedAlong(const recon::RemoteParticipant& peer,
+                                                 const resip::NameAddr& former) const {
+    const auto session = peer.inviteSession();
+    const resip::Data& host = former.uri().host();
+    if (!session.isValid() || session->remoteTarget().host() != host) return false;
+    // Whoever leaves the house leaves the others behind.
+    const resip::Data& address = peer.set().profile()->localInterfaceOverride;
+    return address == mProfile->localInterfaceOverride || address == host;
 }
 
 void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {

@@ -151,6 +151,9 @@ private:
                const recon::IncomingCall& call, const NewConversationEvent& kind);
     SipConversationHandle handleOf(recon::ParticipantHandle participant) const;
     void adorn(recon::ParticipantHandle participant, SipMessage& message);
+    /// The peer had the host of our `former` contact, too, and has another one with us: he is
+    /// behind the same router, or a program on the same host. Neither of us could tell the other.
+    bool hasMovedAlong(const recon::RemoteParticipant& peer, const resip::NameAddr& former) const;
 
     SipAVConversationManagerImpl& mOwner;
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mMediaStack;

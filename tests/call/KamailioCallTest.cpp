@@ -3,6 +3,7 @@
 #include "BadLine.h"
 #include "Baresip.h"
 #include "CallingPerson.h"
+#include "OwnNetwork.h"
 #include "Pitch.h"
 #include "TestAuthority.h"
 #include "Watcher.h"
@@ -292,9 +293,10 @@ SipAccount::SipAccountSettings accountOf(const char* user, const std::string& ho
     settings.username = user;
     settings.domain = "example.com";
     settings.outboundProxy = host + ":" + std::to_string(server.port);
-    settings.sipTransportType = server.type == resip::TransportType::TLS
-                                    ? SipAccount::SipAccountTransport_TLS
-                                    : SipAccount::SipAccountTransport_TCP;
+    settings.sipTransportType =
+        server.type == resip::TransportType::UDP   ? SipAccount::SipAccountTransport_UDP
+        : server.type == resip::TransportType::TLS ? SipAccount::SipAccountTransport_TLS
+                                                   : SipAccount::SipAccountTransport_TCP;
     settings.sourceAddress = "127.0.0.1";
     return settings;
 }
@@ -384,6 +386,49 @@ TEST_F(KamailioOverTcp, ACallOutlivesARestartOfTheServer) {
     EXPECT_TRUE(both([&] { return alice->count("held") > 0; })) << alice->heard;
     alice->calls->end(call);
     EXPECT_TRUE(both([&] { return bob->count("ended") > 0; })) << bob->heard;
+}
+
+/// What a server outside sees of those at kOwnAddress.
+bool showAs(const std::string& address) {
+    const std::string own = resip::kOwnAddress;
+    return std::system(("nft 'table ip router; delete table ip router; table ip router { chain out "
+                        "{ type route hook output priority 0; ip saddr " +
+                        own + " ip daddr 127.0.0.1 ip saddr set " + address + "; ip daddr " +
+                        address + " ip daddr set " + own + "; ip daddr 203.0.113.0/24 drop; }; }'")
+                           .c_str()) == 0;
+}
+
+/// Each knows the other by the address that their router had, and can tell nobody there.
+TEST(KamailioOutside, TwoInAHouseTalkOnWhenItsAddressChanges) {
+    if (!resip::Kamailio::isInstalled("registrar")) GTEST_SKIP() << "needs kamailio";
+    if (!resip::enterOwnNetwork() || std::system("ip address add 203.0.113.0/24 dev lo") != 0 ||
+        !showAs("203.0.113.50")) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    resip::Kamailio server(kRoutes);
+    server.start();
+    ::usleep(500'000);
+    Using<CallingPerson> alice("alice"), bob("bob", 440.0);
+    for (CallingPerson* const person : {&*alice, &*bob}) {
+        auto settings = accountOf(person == &*alice ? "alice" : "bob", "127.0.0.1", server);
+        settings.sourceAddress = resip::kOwnAddress;
+        enable(*person, settings);
+        ASSERT_TRUE(person->isEnabled);
+    }
+    const auto both = [&](const auto& done) {
+        return alice->until(done, 8000, [&] { bob->phone->process(-1); });
+    };
+    alice->call("bob");
+    ASSERT_TRUE(both([&] { return alice->count("connected") && bob->count("connected"); }));
+
+    ASSERT_TRUE(showAs("203.0.113.60"));
+    const auto media = alice->count("media");
+    for (auto* const person : {&*alice, &*bob}) {
+        person->accounts->requestRegistrationRefresh(person->account, 0);
+    }
+    EXPECT_TRUE(both([&] { return alice->count("media") > media; })) << alice->heard;
+    bob->calls->hold(bob->latest);
+    EXPECT_TRUE(both([&] { return alice->count("held") > 0; })) << alice->heard;
 }
 
 }  // namespace

@@ -90,4 +90,8 @@ void AppDialog::setLocalContact(const NameAddr& contact) {
     if (mDialog) mDialog->setLocalContact(contact);
 }
 
+void AppDialog::setRemoteHost(const Data& host) {
+    if (mDialog) mDialog->setRemoteHost(host);
+}
+
 }  // namespace resip

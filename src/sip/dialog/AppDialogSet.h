@@ -73,6 +73,8 @@ public:
     /// What later requests of this dialog carry as Contact.
     NameAddr getLocalContact() const;
     void setLocalContact(const NameAddr& contact);
+    /// The peer has moved and could not say so: later requests go to this host.
+    void setRemoteHost(const Data& host);
 
 protected:
     DialogUsageManager& mDum;

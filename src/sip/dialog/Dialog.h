@@ -48,6 +48,7 @@ public:
     const NameAddr& localContact() const noexcept { return mLocalContact; }
     void setLocalContact(const NameAddr& contact) { mLocalContact = contact; }
     const Uri& remoteTarget() const noexcept { return mRemoteTarget; }
+    void setRemoteHost(const Data& host) { mRemoteTarget.setHost(host); }
     const NameAddr& remoteNameAddr() const noexcept { return mRemote; }
 
 private:
