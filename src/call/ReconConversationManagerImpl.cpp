@@ -177,7 +177,9 @@ void ReconConversationManagerImpl::renewContact(ParticipantHandle participant) {
     if (!leg) return;
     const resip::NameAddr former = leg->getLocalContact();
     const SipAccount::SipAccountHandle account = mOwner.account().handle();
-    resip::NameAddr contact(mOwner.account().contact().uri());  // the rest is the registrar's
+    resip::Uri registered = mOwner.account().contact().uri();
+    registered.removeParam("rinstance");  // by which the server proves itself: no peer may know it
+    resip::NameAddr contact(registered);
     if (contact.uri().host().empty()) {  // the transport knows its address
         LOG_AT(Debug, LogSubsystem::SIP_CALL,
                "updateLocalContact: resetting host and port in local contact "

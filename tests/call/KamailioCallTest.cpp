@@ -279,6 +279,7 @@ request_route {
     force_rport();
     if (is_method("REGISTER")) { save("location"); exit; }
     if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
+    if (has_totag() && $ct =~ "rinstance") { sl_send_reply("400", "Tells peers a secret"); exit; }
     if (has_totag()) { if (loose_route()) t_relay(); exit; }
     record_route();
     append_hf("P-Asserted-Identity: <tel:+15551234>, \"The boss\" <sip:boss@example.com>\r\n");
