@@ -184,13 +184,17 @@ void XmppFileReceiver::onBlockStored() {
     if (mUnanswered.empty()) return;
     reply(answerTo(mUnanswered.front()));
     mUnanswered.pop_front();
+    if (mIsClosed && mUnanswered.empty()) end(FileTransferItemEndReason_RemoteCancelled);
 }
 
 void XmppFileReceiver::takeClose(const Element& request) {
     reply(answerTo(request));
     // Of an empty file there is nothing else to hear.
     if (mBlockSize && mOffer.size == 0) return mFile->storeBlock("");
-    end(FileTransferItemEndReason_RemoteCancelled);
+    // Blocks on their way to the disk may make it complete: not everybody waits for the last
+    // answer.
+    mIsClosed = mBlockSize && !mUnanswered.empty();
+    if (!mIsClosed) end(FileTransferItemEndReason_RemoteCancelled);
 }
 
 }  // namespace Orvane::XmppFileTransfer

@@ -55,6 +55,7 @@ private:
     int mTypes = 0;                         ///< ways that we have agreed to
     std::size_t mBlockSize = 0;             ///< 0: not in band
     std::uint16_t mBlocks = 0;              ///< begins anew after 65535
+    bool mIsClosed = false;                 ///< no more blocks will come
     resip::DeadlineTimer mTimer;
 };
 

@@ -280,6 +280,28 @@ TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
     EXPECT_EQ(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
 }
 
+/// Some programs do not wait for the answer to their last block.
+TEST_F(XmppFileTransferTest, AFileIsCompleteThoughItsSenderClosesAtOnce) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    const auto request = [&](const std::string& id, const std::string& payload) {
+        return "<iq type='set' id='" + id + "' to='" + bob.address + "'>" + payload + "</iq>";
+    };
+    const std::string stream = " xmlns='http://jabber.org/protocol/ibb' sid='s'";
+    const FileOffer offer{"s", "photo", 5, "", FileTransferStreamType_InBand};
+    alice.accounts->send(alice.account, request("1", offer.write().toXml()));
+    ASSERT_TRUE(alice.with(bob, [&] { return !bob.transfers.empty(); }));
+    alice.accounts->send(alice.account,
+                         request("2", "<open" + stream + " block-size='3'/>") +
+                             request("3", "<data" + stream + " seq='0'>SGVs</data>") +
+                             request("4", "<data" + stream + " seq='1'>bG8=</data>") +
+                             request("5", "<close" + stream + "/>"));
+    ASSERT_TRUE(alice.with(bob, [&] { return bob.hasEnded(); }));
+    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
+    EXPECT_EQ(contentOf(bob.folder.path() + "/photo"), "Hello");
+}
+
 TEST_F(XmppFileTransferTest, ACancelledFileLeavesTheOldOne) {
     Xmpp::Prosody server;
     FilePhone alice("alice", server.port), bob("bob", server.port);
