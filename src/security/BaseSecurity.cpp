@@ -8,6 +8,7 @@
 #include "SecurityHelper.h"
 #include "base/Log.h"
 #include "base/Random.h"
+#include "base/Utf8.h"
 
 namespace resip {
 namespace {
@@ -26,13 +27,23 @@ bool contains(const std::vector<Data>& keys, const Data& key) {
     return std::find(keys.begin(), keys.end(), key) != keys.end();
 }
 
-bool addExtension(X509& certificate, int type, const Data& value) {
-    X509V3_CTX context;
-    X509V3_set_ctx_nodb(&context);
-    X509V3_set_ctx(&context, &certificate, &certificate, nullptr, nullptr, 0);
-    X509_EXTENSION* const extension = X509V3_EXT_conf_nid(nullptr, &context, type, value.c_str());
-    const bool added = extension && X509_add_ext(&certificate, extension, -1) == 1;
-    X509_EXTENSION_free(extension);
+/// Not as OpenSSL's configuration has it, where a comma would begin another name.
+bool addAlternativeName(X509& certificate, const Data& uri) {
+    GENERAL_NAME* const name = GENERAL_NAME_new();
+    ASN1_IA5STRING* const text = ASN1_IA5STRING_new();
+    ASN1_STRING_set(text, uri.data(), static_cast<int>(uri.size()));
+    GENERAL_NAME_set0_value(name, GEN_URI, text);
+    GENERAL_NAMES* const names = GENERAL_NAMES_new();
+    sk_GENERAL_NAME_push(names, name);
+    const bool added = X509_add1_ext_i2d(&certificate, NID_subject_alt_name, names, 0, 0) == 1;
+    GENERAL_NAMES_free(names);
+    return added;
+}
+
+bool denyAuthority(X509& certificate) {
+    BASIC_CONSTRAINTS* const none = BASIC_CONSTRAINTS_new();
+    const bool added = X509_add1_ext_i2d(&certificate, NID_basic_constraints, none, 0, 0) == 1;
+    BASIC_CONSTRAINTS_free(none);
     return added;
 }
 
@@ -44,12 +55,13 @@ bool describe(X509& certificate, EVP_PKEY& key, const Data& aor, int days) {
     X509_gmtime_adj(X509_getm_notAfter(&certificate), days * kDay);
     X509_set_pubkey(&certificate, &key);
     X509_NAME* const name = X509_get_subject_name(&certificate);
-    const auto* text = reinterpret_cast<const unsigned char*>(aor.c_str());
+    // RFC 5280, appendix A.1: no common name is longer. The alternative one has no limit.
+    const std::string shown = Orvane::inUtf8(aor.substr(0, ub_common_name));
+    const auto* text = reinterpret_cast<const unsigned char*>(shown.data());
     return X509_NAME_add_entry_by_NID(name, NID_commonName, MBSTRING_UTF8, text,
-                                      static_cast<int>(aor.size()), -1, 0) == 1 &&
+                                      static_cast<int>(shown.size()), -1, 0) == 1 &&
            X509_set_issuer_name(&certificate, name) == 1 &&
-           addExtension(certificate, NID_subject_alt_name, "URI:sip:" + aor) &&
-           addExtension(certificate, NID_basic_constraints, "CA:FALSE");
+           addAlternativeName(certificate, "sip:" + aor) && denyAuthority(certificate);
 }
 
 /// Where a session keeps its peer. The place for "app data" belongs to whoever made the session.

@@ -36,7 +36,9 @@ bool getsThrough(const std::string& word, TestStream& from, TestStream& to) {
 TEST(Dtls, KeysPassWithTheRightCertificateAlone) {
     const TestReactors reactors;
     FlowManager first(*reactors.pool), second(*reactors.pool);
-    first.initializeDtlsFactory("a@example.org", 1001, "", "");
+    // Hosted services give their users such names.
+    first.initializeDtlsFactory(
+        "3f2c9a1e-7b4d-4c8e-9f10-2a6b5c7d8e9f,9@customer-0042.pbx.example.org", 1001, "", "");
     const char* const strict = "DEFAULT:@SECLEVEL=3";  // as some systems have it for everybody
     second.initializeDtlsFactory("b@example.org", 1001, strict, "");
 
