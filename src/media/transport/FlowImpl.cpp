@@ -651,7 +651,7 @@ void FlowImpl::beginReceiving() {
 
 void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
                                 std::span<std::uint8_t> data) {
-    if (!dtls::DtlsSocket::isDtls(data)) return receiveMedia(source, data);
+    if (!dtls::DtlsSocket::isDtls(data)) return receiveMedia({source, viaRelay}, data);
     if (!mDtls) return;
     using Whose = DtlsAssociations::Whose;
     const Whose whose = !mStream->usesIce()                        ? Whose::Unknown
@@ -661,20 +661,22 @@ void FlowImpl::onReceiveSuccess(const StunTuple& source, bool viaRelay,
     if (mStream && mDtls->hasBegun()) mStream->onDtlsBegun();
 }
 
-void FlowImpl::receiveMedia(const StunTuple& source, std::span<std::uint8_t> data) {
+void FlowImpl::receiveMedia(const DtlsAssociations::Peer& source, std::span<std::uint8_t> data) {
     const bool isRtcp = mComponent == kRtcp || (mStream->isRtcpMuxed() && looksLikeRtcp(data));
-    const MediaReceiver::Packet packet{source, data, isRtcp};
+    const MediaReceiver::Packet packet{source.address, data, isRtcp};
     if (mWatch) mWatch->onHeard();
     auto srtp = mStream->inboundSession();
     if (!srtp && mDtls) srtp = mDtls->inboundSession();
+    bool isPeers = false;
     if (srtp) {
-        mReceiver.takeProtected(packet, *srtp);
+        isPeers = mReceiver.takeProtected(packet, *srtp);
         if (mStream && isRtcp && srtp->hasShortRtcpTags()) mStream->useShortRtcpTags();
     } else if (mayBeClear()) {
-        mReceiver.takeClear(packet, mFurther);
+        isPeers = mReceiver.takeClear(packet, mFurther);
     } else {
         mReceiver.refuseForSecurity();
     }
+    if (mStream && isPeers) mStream->ice().onHeard(mComponent, source.address, source.viaRelay);
 }
 
 void FlowImpl::onReceiveFailure(const asio_error_code& error) {

@@ -155,7 +155,7 @@ private:
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;
-    void receiveMedia(const reTurn::StunTuple& source, std::span<std::uint8_t> data);
+    void receiveMedia(const DtlsAssociations::Peer& source, std::span<std::uint8_t> data);
 
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<RouteSender> mSender = std::make_shared<RouteSender>();

@@ -29,6 +29,9 @@ constexpr std::uint64_t kEmptyListMs = 6000;
 // How long the owner may take to name the peer's candidates for RTCP after those for RTP.
 constexpr std::uint64_t kOwnerMs = 200;
 
+// Who is silent for so long, and speaks elsewhere, has moved. Browsers check their path more often.
+constexpr std::uint64_t kGoneMs = 3000;
+
 constexpr int kRoleConflict = 487;
 
 const char* nameOf(unsigned component) {
@@ -221,21 +224,19 @@ void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidat
 void IceAgent::onCheckSuccess(unsigned component, const resip::Data& id, const StunTuple& mapped,
                               const StunTuple& from, bool viaRelay) {
     Component& one = at(component);
-    if (one.state == State::Complete) return;
+    if (one.nominated && one.nominated->transactionId == id) return;  // he knows our choice
     LOG_AT(Info, FLOWMANAGER,
            "Flow::processCandidate(): " << flow(component) << " (" << nameOf(component)
                                         << ") Reflexive: " << mapped << " Server-Tuple: " << from
                                         << " Relay: " << (viaRelay ? "yes" : "no")
                                         << " TID: " << id);
-    if (one.list.onSuccess(id, mapped, from, viaRelay)) {
-        nominate(component);
-    }
+    const IceCandidatePair* const pair = one.list.onSuccess(id, mapped, from, viaRelay);
+    if (!pair) return;
+    one.state == State::Complete ? take(component, *pair) : nominate(component);
 }
 
 void IceAgent::onCheckFailure(unsigned component, const resip::Data& id, int error) {
-    Component& one = at(component);
-    if (one.state != State::Checking) return;
-    IceCandidatePair* const pair = one.list.onFailure(id);
+    IceCandidatePair* const pair = at(component).list.onFailure(id);
     if (!pair) return;
     if (error == kRoleConflict) {
         // RFC 8445 7.2.5.1. Of several such answers only the first changes the role.
@@ -265,7 +266,10 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
     if (!receiver) return;
-    if (one.state == State::Complete) return nominateAgain(component, incoming);
+    if (one.state == State::Complete) {
+        nominateAgain(component, incoming);
+        return onHeard(component, incoming.source, incoming.viaRelay);
+    }
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onIncomingBindRequestProcessed(): " << receiver << " , sourceTupleFromWire="
                                                       << incoming.source
@@ -296,9 +300,23 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
 /// and goes on checking.
 void IceAgent::nominateAgain(unsigned component, const IncomingCheck& incoming) {
     IceCandidatePair& pair = *at(component).nominated;
-    const bool isOurs =
-        pair.remote.address == incoming.source && pair.isRelayed() == incoming.viaRelay;
+    const bool isOurs = pair.leadsTo(incoming.source, incoming.viaRelay);
     if (isControlling() && isOurs) send(component, pair, true, kTransmissions);
+}
+
+void IceAgent::onHeard(unsigned component, const StunTuple& source, bool viaRelay) {
+    Component& one = at(component);
+    if (one.state != State::Complete) return;
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (one.nominated->leadsTo(source, viaRelay)) {
+        one.heardMs = now;
+    } else if (now >= one.heardMs + kGoneMs) {
+        // His router has given him another port, or he has unplugged a cable. He may not know it.
+        IceCandidatePair* const pair =
+            one.list.onIncomingCheck({.source = source, .viaRelay = viaRelay});
+        const bool isOpen = pair && pair->state == IceCandidatePair::State::InProgress;
+        if (pair && !isOpen) check(component, *pair);
+    }
 }
 
 // ---- The choice
@@ -315,11 +333,22 @@ void IceAgent::nominate(unsigned component) {
                                              : one.list.chosenByPeer();
     if (!pair) return;
 
-    one.nominated = *pair;
+    take(component, *pair);
+    if (isRtcp || at(kRtcp).state != State::Checking) return finishIfComplete();
+    at(kRtcp).list.prefer(*one.nominated);
+    nominate(kRtcp);  // the peer's checks may have found one already
+}
+
+void IceAgent::take(unsigned component, const IceCandidatePair& pair) {
+    Component& one = at(component);
+    FlowImpl* const receiver = flow(component);
+    one.nominated = pair;
+    one.heardMs = resip::Clock::monoMs();
+    one.packetsLeft = kMostPackets;
     one.state = State::Complete;
     LOG_AT(Info, FLOWMANAGER,
            "Flow::processCandidate(): " << receiver << " {{ICE}} nominating ICE candidate pair ("
-                                        << nameOf(component) << ") " << ends(*pair));
+                                        << nameOf(component) << ") " << ends(pair));
     receiver->socket().cancelPendingChecks();
     if (isControlling()) {
         send(component, *one.nominated, true, kTransmissions);
@@ -336,9 +365,6 @@ void IceAgent::nominate(unsigned component) {
     receiver->usePath(*one.nominated);
     LOG_AT(Debug, FLOWMANAGER,
            "Flow::connectToNominatedCandidate(): ICE complete: " << report(component));
-    if (isRtcp || at(kRtcp).state != State::Checking) return finishIfComplete();
-    at(kRtcp).list.prefer(*one.nominated);
-    nominate(kRtcp);  // the peer's checks may have found one already
 }
 
 bool IceAgent::lacksRtcp() const {

@@ -39,6 +39,8 @@ public:
     void onCheckSuccess(unsigned component, const resip::Data& id, const reTurn::StunTuple& mapped,
                         const reTurn::StunTuple& from, bool viaRelay);
     void onCheckFailure(unsigned component, const resip::Data& id, int error);
+    /// The peer has spoken from there. The path follows him when he has left the other end of it.
+    void onHeard(unsigned component, const reTurn::StunTuple& source, bool viaRelay);
 
     /// Whether media may use the paths: all flows have one, be it from before a restart.
     bool hasPaths() const noexcept { return mHasPaths; }
@@ -64,6 +66,7 @@ private:
         State state = State::Idle;
         std::optional<IceCandidatePair> nominated;
         std::uint32_t priority = 0;
+        std::uint64_t heardMs = 0;  ///< when the peer last spoke by the nominated pair
         unsigned packetsLeft = kMostPackets;
     };
 
@@ -83,6 +86,8 @@ private:
     void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
               unsigned maxTransmissions);
     void nominate(unsigned component);
+    /// Media go by this pair from now on.
+    void take(unsigned component, const IceCandidatePair& pair);
     void nominateAgain(unsigned component, const reTurn::IncomingCheck& incoming);
     /// Whether RTCP has no path yet that it is going to have.
     bool lacksRtcp() const;

@@ -111,7 +111,7 @@ void IceCheckList::add(const std::vector<IceCandidate>& remote) {
 
 IceCandidatePair* IceCheckList::onIncomingCheck(const reTurn::IncomingCheck& check) {
     const auto isPath = [&](const IceCandidatePair& pair) {
-        return pair.remote.address == check.source && pair.isRelayed() == check.viaRelay;
+        return pair.leadsTo(check.source, check.viaRelay);
     };
     auto pair = std::find_if(mPairs.begin(), mPairs.end(), isPath);
     if (pair == mPairs.end()) {
@@ -133,7 +133,7 @@ IceCandidatePair* IceCheckList::onSuccess(const resip::Data& id, const StunTuple
                                           const StunTuple& from, bool viaRelay) {
     for (IceCandidatePair& pair : mPairs) {
         if (pair.transactionId != id) continue;
-        if (pair.remote.address != from || pair.isRelayed() != viaRelay) {
+        if (!pair.leadsTo(from, viaRelay)) {
             pair.enter(State::Failed);  // RFC 8445 7.2.5.2.1: the way back is another
             return nullptr;
         }

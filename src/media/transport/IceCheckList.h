@@ -19,6 +19,9 @@ struct IceCandidatePair {
     bool asControlling = false;  ///< our role in that check
 
     bool isRelayed() const { return local.type == reTurn::IceCandidate::Relay; }
+    bool leadsTo(const reTurn::StunTuple& peer, bool viaRelay) const {
+        return remote.address == peer && isRelayed() == viaRelay;
+    }
     void enter(State next);
 };
 

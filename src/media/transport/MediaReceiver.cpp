@@ -24,27 +24,29 @@ void MediaReceiver::setPeer(const std::optional<StunTuple>& peer) {
     mPeer = peer;
 }
 
-void MediaReceiver::takeProtected(const Packet& packet, SrtpSession& srtp) {
-    if (!mHandler || !mIsReceiving) return;
+bool MediaReceiver::takeProtected(const Packet& packet, SrtpSession& srtp) {
+    if (!mHandler || !mIsReceiving) return false;
     const auto media = srtp.unprotect(packet.bytes, packet.isRtcp);
     if (!media.empty()) return deliver({packet.source, media, packet.isRtcp});
-    if (!isWorthALine()) return;
+    if (!isWorthALine()) return false;
     LOG_AT(Err, FLOWMANAGER,
            "Flow::processReceivedData(): "
                << &mFlow << " Unable to SRTP unprotect the " << (packet.isRtcp ? "RTCP" : "RTP")
                << " packet (componentid=" << mComponent << ") received from "
                << packet.source.getAddress() << ", error code=" << srtp.refusal());
+    return false;
 }
 
-void MediaReceiver::takeClear(const Packet& packet, const FurtherReceivers& others) {
-    if (!mHandler || !mIsReceiving) return;
+bool MediaReceiver::takeClear(const Packet& packet, const FurtherReceivers& others) {
+    if (!mHandler || !mIsReceiving) return false;
     if (others.has(packet.source) || !isStranger(packet.source, packet.isRtcp)) {
         return deliver(packet);
     }
-    if (!isWorthALine()) return;
+    if (!isWorthALine()) return false;
     LOG_AT(Info, FLOWMANAGER,
            "Flow::onReceiveSuccess(): " << &mFlow
                                         << " discarding media of a stranger: " << packet.source);
+    return false;
 }
 
 void MediaReceiver::refuseForSecurity() {
@@ -83,9 +85,10 @@ bool MediaReceiver::isWorthALine() {
     return mRefused++ % kPacketsPerLine == 0;
 }
 
-void MediaReceiver::deliver(const Packet& packet) {
+bool MediaReceiver::deliver(const Packet& packet) {
     const auto handler = mHandler;
     handler->onReceiveSuccess(mFlow, toResipTuple(packet.source), packet.bytes, packet.isRtcp);
+    return true;
 }
 
 }  // namespace flowmanager

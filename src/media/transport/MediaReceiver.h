@@ -33,10 +33,11 @@ public:
     /// Where the flow's path leads now.
     void setPeer(const std::optional<reTurn::StunTuple>& peer);
 
+    // These tell whether the packet was taken.
     /// Whoever has the key is the peer.
-    void takeProtected(const Packet& packet, SrtpSession& srtp);
+    bool takeProtected(const Packet& packet, SrtpSession& srtp);
     /// `others`: may speak as well.
-    void takeClear(const Packet& packet, const FurtherReceivers& others);
+    bool takeClear(const Packet& packet, const FurtherReceivers& others);
     /// It is in clear, or the key has not come yet.
     void refuseForSecurity();
 
@@ -49,7 +50,8 @@ private:
 
     bool isStranger(const reTurn::StunTuple& source, bool isRtcp);
     bool isWorthALine();
-    void deliver(const Packet& packet);
+    /// True, for those above.
+    bool deliver(const Packet& packet);
 
     Flow& mFlow;
     const unsigned mComponent;

@@ -195,6 +195,89 @@ TEST(Ice, IsNoHammerForOthers) {
     EXPECT_LE(packets, 1000);
 }
 
+/// In front of a peer: the others see him at `outside`.
+class Router {
+public:
+    explicit Router(const reTurn::StunTuple& other) : mOther(other.getAddress()) {}
+    ~Router() {
+        mIsOff = true;
+        mThread.join();
+    }
+    reTurn::StunTuple inside() const { return {reTurn::StunTuple::UDP, mInside->localAddress()}; }
+    reTurn::StunTuple outside() const { return {reTurn::StunTuple::UDP, mOutside->localAddress()}; }
+    /// He gets another port, and nothing comes in by the old one.
+    void forget() {
+        const std::lock_guard lock(mMutex);
+        mOutside = bind();
+    }
+
+private:
+    static std::shared_ptr<DatagramSocket> bind() {
+        reTurn::asio_error_code error;
+        return DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    }
+    void run() {
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source, peer;
+        reTurn::asio_error_code error;
+        while (!mIsOff) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            const std::lock_guard lock(mMutex);
+            for (auto out = mInside->receive(buffer, peer, error); !out.empty();
+                 out = mInside->receive(buffer, peer, error)) {
+                mOutside->send(out, mOther);
+            }
+            for (auto in = mOutside->receive(buffer, source, error); !in.empty();
+                 in = mOutside->receive(buffer, source, error)) {
+                if (peer.getPort() != 0) mInside->send(in, peer);
+            }
+        }
+    }
+
+    const resip::GenericIPAddress mOther;
+    std::mutex mMutex;  ///< guards the sockets
+    std::shared_ptr<DatagramSocket> mInside = bind(), mOutside = bind();
+    std::atomic<bool> mIsOff{false};
+    std::thread mThread{[this] { run(); }};
+};
+
+TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    for (const bool controls : {false, true}) {
+        TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
+        ASSERT_TRUE(a.log.waitFor("ready"));
+        ASSERT_TRUE(b.log.waitFor("ready"));
+        Router router(a.rtpAddress());
+        const auto meet = [](TestStream& one, const std::string& names, bool isControlling,
+                             const reTurn::StunTuple& other) {
+            one.stream->setIcePassword(names.substr(2) + "-password");
+            one.stream->setIceUsernameAndPassword(names, names.substr(0, 1) + "-password");
+            one.stream->rtpFlow()->setIceRole(isControlling);
+            one.stream->rtpFlow()->setActiveDestination(
+                "127.0.0.1", static_cast<std::uint16_t>(other.getPort()),
+                {{.address = other, .foundation = "1", .component = 1}}, {}, true);
+        };
+        meet(a, "b:a", controls, router.outside());
+        meet(b, "a:b", !controls, router.inside());
+        ASSERT_TRUE(a.log.waitFor("ice"));
+        ASSERT_TRUE(b.log.waitFor("ice"));
+        const auto isHeard = [&](const std::string& word) {
+            for (int i = 0; i < 400; ++i) {
+                a.send(word);
+                b.send(word);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                const auto lines = b.log.lines();
+                if (std::count(lines.begin(), lines.end(), "rtp " + word) > 0) return true;
+            }
+            return false;
+        };
+        EXPECT_TRUE(isHeard("before"));
+        router.forget();
+        EXPECT_TRUE(isHeard("after")) << controls;
+    }
+}
+
 /// A check as somebody else may send it.
 struct Check {
     const char* user;
