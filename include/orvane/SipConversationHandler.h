@@ -314,8 +314,7 @@ public:
 };
 
 /// Sound that the application makes: 16-bit samples, 16000 a second, one channel. Called on a
-/// thread of its own. It may wait for its next sound, and the peer hears silence meanwhile; but the
-/// end of the call, and whoever stops the stream, wait for `read` to return.
+/// thread of its own. It may wait for its next sound; the peer hears silence meanwhile.
 class ORVANE_API PlaySoundStream {
 public:
     virtual ~PlaySoundStream() = default;

@@ -154,8 +154,9 @@ public:
     // ---- Sounds for the peer, and how loud it is
 
     /// The stream stays yours. It is in use until `stopPlaySound` returns, unless its own `read`
-    /// calls that, or until the call's end is reported. `repeat` does nothing. No event tells that
-    /// a sound is over, here or below.
+    /// calls that, or until the call's end is reported; neither waits longer than a second for a
+    /// `read` that has no sound yet, which then has to return before the stream ends. `repeat` does
+    /// nothing. No event tells that a sound is over, here or below.
     virtual int playSoundStream(SipConversationHandle call, PlaySoundStream* stream,
                                 bool repeat) = 0;
     /// In place of the one before:

@@ -1,5 +1,7 @@
 // What goes away at the worst moment, and who calls to do harm.
 
+#include <semaphore>
+
 #include "CallingPerson.h"
 #include "sip/Peer.h"
 #include "sip/Sipp.h"
@@ -88,6 +90,28 @@ TEST_F(CallEnemies, ASoundThatStopsItself) {
     tune.stop = [&] { alice->calls->stopPlaySound(alice->latest); };
     alice->calls->playSoundStream(alice->latest, &tune, false);
     EXPECT_TRUE(alice->until([&] { return tune.isOver.load(); }));
+}
+
+TEST_F(CallEnemies, ASoundThatWaitsForTheEndOfItsCall) {
+    struct Speech final : PlaySoundStream {
+        int read(void*, int) override {
+            isAsked = true;
+            hasEnded.acquire();
+            isOver = true;
+            return 0;
+        }
+        int rewind() override { return -1; }
+        std::counting_semaphore<> hasEnded{0};
+        std::atomic<bool> isAsked{false}, isOver{false};
+    } speech;
+    Using<CallingPerson> alice("alice"), bob("bob");
+    ASSERT_TRUE(connect(*alice, *bob)) << alice->heard;
+    alice->calls->playSoundStream(alice->latest, &speech, false);
+    ASSERT_TRUE(alice->until([&] { return speech.isAsked.load(); }));
+    alice->calls->end(alice->latest);
+    EXPECT_TRUE(alice->hears("ended")) << alice->heard;
+    speech.hasEnded.release();
+    EXPECT_TRUE(alice->until([&] { return speech.isOver.load(); }));
 }
 
 TEST_F(CallEnemies, AnswersFromInsideEachEvent) {

@@ -54,9 +54,10 @@ public:
     virtual int StartPlayingFileAsMicrophone(int channel, const std::string& wav, bool loop,
                                              bool mixWithMicrophone, float scaling = 1) = 0;
 
-    /// The stream gives 16 bits, 16 kHz, one channel.
-    virtual int StartPlayingFileAsMicrophone(int channel, InStream&, bool mixWithMicrophone,
-                                             float scaling = 1) = 0;
+    /// The stream gives 16 bits, 16 kHz, one channel. Who stops it waits a second at most until it
+    /// is not being read.
+    virtual int StartPlayingFileAsMicrophone(int channel, std::shared_ptr<InStream>,
+                                             bool mixWithMicrophone, float scaling = 1) = 0;
     virtual int StopPlayingFileAsMicrophone(int channel) = 0;
 
     /// `stopMs` 0 plays to the end.

@@ -117,7 +117,6 @@ private:
     ReportIdentities mIdentities;
     std::int64_t mStartTimeNtpMs = 0;
 
-    std::shared_ptr<webrtc::InStream> mPlayed;  ///< while the engine may read it
     std::unique_ptr<MoHSequenceCtl> mSequence;
 };
 

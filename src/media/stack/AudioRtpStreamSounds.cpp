@@ -74,15 +74,13 @@ int AudioRtpStream::playFileStream(std::shared_ptr<webrtc::InStream> source) {
     if (!mChannel || !source) return -1;
     stopFile();
     LOG_AT(Info, kStreamLog, "play MoH file");
-    mPlayed = std::move(source);
-    return mChannel->engine().file->StartPlayingFileAsMicrophone(mChannel->number(), *mPlayed,
-                                                                 true);
+    return mChannel->engine().file->StartPlayingFileAsMicrophone(mChannel->number(),
+                                                                 std::move(source), true);
 }
 
 void AudioRtpStream::stopFile() {
     if (!mChannel) return;
     mChannel->engine().file->StopPlayingFileAsMicrophone(mChannel->number());
-    mPlayed.reset();
 }
 
 void AudioRtpStream::playSeq(const resip::Data& sequence, bool loop) {

@@ -97,7 +97,8 @@ TEST(VoiceEngine, EndsInAnyOrderAndCallsNobodyAfterwards) {
             base.StartPlayout(channel);
             base.StartSend(channel);
             files.StartPlayingFileLocally(channel, shortFile, i % 2 != 0);
-            files.StartPlayingFileAsMicrophone(channel, application, true);
+            files.StartPlayingFileAsMicrophone(
+                channel, std::shared_ptr<InStream>(std::shared_ptr<void>(), &application), true);
             files.StartRecordingPlayout(channel, application, 16000);
             conference.AddToConference(channel, true);
             VoEDtmf::GetInterface(engine.get())->SendTelephoneEvent(channel, i, false, 20, 10);

@@ -116,7 +116,7 @@ struct SlowStream final : InStream {
 TEST(File, ASlowApplicationDisturbsNobody) {
     TestEngine alice(400), bob;
     TestCall call(alice, bob), other(alice, bob);
-    SlowStream stream;
+    const auto stream = std::make_shared<SlowStream>();
     auto& files = alice.face<VoEFile>();
     EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, stream, true), 0);
     std::this_thread::sleep_for(50ms);
@@ -125,10 +125,10 @@ TEST(File, ASlowApplicationDisturbsNobody) {
         0);
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(files.StopPlayingFileAsMicrophone(call.channelOfA), 0);
-    const int reads = stream.reads;
+    const int reads = stream->reads;
     EXPECT_GT(reads, 10);
     std::this_thread::sleep_for(50ms);
-    EXPECT_EQ(stream.reads, reads);
+    EXPECT_EQ(stream->reads, reads);
     const auto heard = bob.end();
     const auto middle = std::span(heard).subspan(12'000, 16'000);
     EXPECT_NEAR(pitch(middle, 48'000, 400), .5, .05);

@@ -25,13 +25,13 @@ int VoEFileImpl::StartPlayingFileAsMicrophone(int id, const std::string& name, b
     return 0;
 }
 
-int VoEFileImpl::StartPlayingFileAsMicrophone(int id, InStream& stream, bool mix, float scaling) {
+int VoEFileImpl::StartPlayingFileAsMicrophone(int id, std::shared_ptr<InStream> stream, bool mix,
+                                              float scaling) {
     const auto channel = mCore.channel(id, "StartPlayingFileAsMicrophone");
     if (!channel) return -1;
     channel->playAsMicrophone(
-        std::make_unique<FilePlayer>(
-            std::make_unique<InStreamSource>(stream), scaling, kStreamAhead,
-            std::make_unique<ModuleThread>("VoiceStream", std::chrono::milliseconds(40))),
+        std::make_unique<FilePlayer>(std::make_unique<InStreamSource>(std::move(stream)), scaling,
+                                     kStreamAhead),
         mix);
     return 0;
 }

@@ -15,8 +15,8 @@ public:
 
     int StartPlayingFileAsMicrophone(int channel, const std::string& wav, bool loop,
                                      bool mixWithMicrophone, float scaling) override;
-    int StartPlayingFileAsMicrophone(int channel, InStream& stream, bool mixWithMicrophone,
-                                     float scaling) override;
+    int StartPlayingFileAsMicrophone(int channel, std::shared_ptr<InStream> stream,
+                                     bool mixWithMicrophone, float scaling) override;
     int StopPlayingFileAsMicrophone(int channel) override;
     int StartPlayingFileLocally(int channel, const std::string& wav, bool loop, float scaling,
                                 int startMs, int stopMs) override;

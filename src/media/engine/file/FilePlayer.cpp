@@ -1,39 +1,54 @@
 #include "FilePlayer.h"
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "../BlockRing.h"
+#include "../Resampler.h"
+#include "base/ThreadIf.h"
+
 namespace webrtc {
 inline namespace engine {
 
-FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling,
-                       std::size_t ahead, ModuleThread& files)
-    : mSource(std::move(source)),
-      mLoop(loop),
-      mScaling(scaling),
-      mReader(files),
-      mResampler(mSource->sampleRate(), kSampleRate),
-      mRead(static_cast<std::size_t>(mSource->sampleRate() / 100)),
-      mSound(3 * kBlockSize),  // 10 ms and the rest of the 10 ms before
-      mBlocks(ahead) {
-    mReader.add(*this);
-}
+/// Owns all that it touches: whoever waits for a source that hangs may leave it behind.
+class FilePlayer::Reader final : public ModuleThread::Module {
+public:
+    Reader(std::unique_ptr<SoundSource> source, bool loop, float scaling, std::size_t ahead)
+        : mSource(std::move(source)),
+          mLoop(loop),
+          mScaling(scaling),
+          mResampler(mSource->sampleRate(), kSampleRate),
+          mRead(static_cast<std::size_t>(mSource->sampleRate() / 100)),
+          mSound(3 * kBlockSize),  // 10 ms and the rest of the 10 ms before
+          mBlocks(ahead) {}
 
-FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead,
-                       std::unique_ptr<ModuleThread> reader)
-    : FilePlayer(std::move(source), false, scaling, ahead, *reader) {
-    mOwnReader = std::move(reader);
-}
-
-FilePlayer::~FilePlayer() {
-    mEnded = true;  // a slow source is not read on until the ring is full
-    mReader.remove(*this);
-}
-
-void FilePlayer::process() {
-    while (!mEnded && mBlocks.size() < mBlocks.capacity()) {
-        if (!readMore()) mEnded = true;
+    void process() override {
+        while (!mEnded && mBlocks.size() < mBlocks.capacity()) {
+            if (!readMore()) mEnded = true;
+        }
     }
-}
+    void run() {
+        for (; !mEnded; std::this_thread::sleep_for(std::chrono::milliseconds(10))) process();
+    }
+    void end() { mEnded = true; }
 
-bool FilePlayer::readMore() {
+    bool next(MutableBlockView block);
+
+private:
+    bool readMore();
+
+    const std::unique_ptr<SoundSource> mSource;
+    const bool mLoop;
+    const float mScaling;
+    Resampler mResampler;
+    std::vector<std::int16_t> mRead, mSound;
+    std::size_t mFilled = 0;  // samples in `mSound`
+    BlockRing mBlocks;
+    std::atomic<bool> mEnded{false};
+};
+
+bool FilePlayer::Reader::readMore() {
     std::size_t count = mSource->read(mRead);
     if (count == 0 && mLoop && mSource->rewind()) count = mSource->read(mRead);
     const bool ended = count == 0;
@@ -53,7 +68,7 @@ bool FilePlayer::readMore() {
     return !ended;
 }
 
-bool FilePlayer::next(MutableBlockView block) {
+bool FilePlayer::Reader::next(MutableBlockView block) {
     const bool ended = mEnded;  // before the ring is looked at: nothing comes afterwards
     if (const Block* ready = mBlocks.front()) {
         std::copy(ready->begin(), ready->end(), block.begin());
@@ -62,6 +77,30 @@ bool FilePlayer::next(MutableBlockView block) {
     }
     std::fill(block.begin(), block.end(), std::int16_t{0});
     return !ended;
+}
+
+FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling,
+                       std::size_t ahead, ModuleThread& files)
+    : mReader(std::make_shared<Reader>(std::move(source), loop, scaling, ahead)), mFiles(&files) {
+    mFiles->add(*mReader);
+}
+
+FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead)
+    : mReader(std::make_shared<Reader>(std::move(source), false, scaling, ahead)) {
+    mThread.emplace([reader = mReader] {
+        resip::nameThisThread("VoiceStream");
+        reader->run();
+    });
+}
+
+FilePlayer::~FilePlayer() {
+    mReader->end();
+    if (mFiles) mFiles->remove(*mReader);
+    if (mThread) mThread->end(std::chrono::seconds(1));
+}
+
+bool FilePlayer::next(MutableBlockView block) {
+    return mReader->next(block);
 }
 
 }  // namespace engine

@@ -1,47 +1,36 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
-#include <vector>
+#include <optional>
 
-#include "../BlockRing.h"
+#include "../Block.h"
 #include "../ModuleThread.h"
-#include "../Resampler.h"
 #include "SoundSource.h"
+#include "base/LooseThread.h"
 
 namespace webrtc {
 inline namespace engine {
 
-/// Reads a source ahead on another thread, so that an audio thread always has its next block.
-class FilePlayer final : private ModuleThread::Module {
+/// Reads a source up to `ahead` blocks ahead, so that an audio thread always has its next one.
+class FilePlayer final {
 public:
-    /// Up to `ahead` blocks. `files` reads others, too, so that this source must not let it wait.
+    /// On the thread of all files, which this source must not let wait.
     FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling, std::size_t ahead,
                ModuleThread& files);
-    /// For a source that may be as slow as it likes, with a reader of its own.
-    FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead,
-               std::unique_ptr<ModuleThread> reader);
+    /// On a thread of its own, for a source that may be as slow as it likes.
+    FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead);
 
-    /// Returns when the source is not being read.
+    /// Returns when the source is not being read, or after a second: then it ends by itself.
     ~FilePlayer();
 
     /// An audio thread's. False at the end; silence while a slow source gives nothing.
     bool next(MutableBlockView block);
 
 private:
-    void process() override;
-    bool readMore();
-
-    const std::unique_ptr<SoundSource> mSource;
-    const bool mLoop;
-    const float mScaling;
-    std::unique_ptr<ModuleThread> mOwnReader;
-    ModuleThread& mReader;
-    Resampler mResampler;
-    std::vector<std::int16_t> mRead, mSound;
-    std::size_t mFilled = 0;  // samples in `mSound`
-    BlockRing mBlocks;
-    std::atomic<bool> mEnded{false};
+    class Reader;
+    const std::shared_ptr<Reader> mReader;
+    ModuleThread* const mFiles = nullptr;
+    std::optional<resip::LooseThread> mThread;
 };
 
 }  // namespace engine
