@@ -36,6 +36,8 @@ public:
         return {};
     }
     void write(std::string_view text) { ::send(mSocket, text.data(), text.size(), MSG_NOSIGNAL); }
+    /// The open connection, which is the caller's from now on.
+    int release() { return std::exchange(mSocket, -1); }
     void hangUp() {
         if (mSocket >= 0) closeSocket(std::exchange(mSocket, -1));
     }

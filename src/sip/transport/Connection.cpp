@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint64_t kLongestConnectMs = 10'000;
 constexpr std::uint64_t kLongestDrainMs = 5'000;
-constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;  ///< of those that were accepted
+constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;  ///< of those that are for the peer
 constexpr std::uint64_t kLongestMessageMs = 32'000;       ///< from those; its sender has given up
 constexpr std::size_t kLongestQueue = 1024 * 1024;
 
@@ -72,7 +72,7 @@ void Connection::enter(State next) {
     }
 }
 
-/// One that a peer opened may not stand idle for ever, nor go on with one message for ever.
+/// One that is for the peer may not stand idle for ever, nor go on with one message for ever.
 void Connection::noteRead() {
     mLastReadMs = Clock::monoMs();
     if (mFramer.unfinishedBytes() == 0) {
@@ -80,7 +80,7 @@ void Connection::noteRead() {
     } else if (mUnfinishedSinceMs == 0) {
         mUnfinishedSinceMs = mLastReadMs;
     }
-    if (mSide == Side::Client) return;
+    if (!mIsForPeer) return;
     mDeadlineMs =
         mUnfinishedSinceMs ? mUnfinishedSinceMs + kLongestMessageMs : mLastReadMs + kLongestIdleMs;
 }
@@ -96,6 +96,11 @@ void Connection::drain() {
     if (mState != State::Open) return;
     enter(State::Draining);
     write();
+}
+
+void Connection::beOurs() {
+    if (mSide == Side::Server || !std::exchange(mIsForPeer, false)) return;
+    if (mState == State::Open) mDeadlineMs = 0;
 }
 
 // ---- Sending

@@ -44,6 +44,8 @@ public:
     void end(TransportFailure reason, int detail = 0);
     /// Ends it when all is sent.
     void drain();
+    /// A request of ours goes over it.
+    void beOurs();
 
     void buildFdSet(FdSet& fds) const;
     void process(const FdSet& fds);
@@ -54,6 +56,8 @@ public:
     bool isEnded() const noexcept { return mState == State::Ended; }
     bool wasOpen() const noexcept { return mWasOpen; }
     Side side() const noexcept { return mSide; }
+    /// Whether it is there for the peer alone: he made it, or it only carries answers to him.
+    bool isForPeer() const noexcept { return mIsForPeer; }
     const Tuple& peer() const noexcept { return mPeer; }
     int socket() const noexcept { return mSocket; }
     int localPort() const noexcept { return mLocalPort; }
@@ -94,6 +98,7 @@ private:
     std::optional<Tuple> mAlias;
 
     State mState;
+    bool mIsForPeer = true;
     bool mWasOpen = false;
     bool mHasMoreToRead = false;
     Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read

@@ -29,8 +29,8 @@ TransportFailure reasonOf(int error) {
     return noRoute ? TransportFailure::NoRoute : TransportFailure::BadConnect;
 }
 
-/// How many strangers may be connected.
-std::size_t mostAccepted() {
+/// How many connections strangers may bring about.
+std::size_t mostForPeers() {
     rlimit descriptors{};
     ::getrlimit(RLIMIT_NOFILE, &descriptors);
     return std::min<std::size_t>(kMostConnections, descriptors.rlim_cur / kShareOfDescriptors);
@@ -101,14 +101,14 @@ void StreamTransport::accept() {
 
 /// Ends the connection that has been silent for longest, when there are too many.
 void StreamTransport::makeRoom() {
-    const auto isAccepted = [](const auto& connection) {
-        return connection->side() == Connection::Side::Server && !connection->isEnded();
+    const auto isForPeer = [](const auto& connection) {
+        return connection->isForPeer() && !connection->isEnded();
     };
-    const auto count = std::count_if(mConnections.begin(), mConnections.end(), isAccepted);
-    if (count == 0 || static_cast<std::size_t>(count) < mostAccepted()) return;
+    const auto count = std::count_if(mConnections.begin(), mConnections.end(), isForPeer);
+    if (count == 0 || static_cast<std::size_t>(count) < mostForPeers()) return;
     const auto idlest = std::min_element(
         mConnections.begin(), mConnections.end(), [&](const auto& a, const auto& b) {
-            return isAccepted(a) && (!isAccepted(b) || a->lastReadMs() < b->lastReadMs());
+            return isForPeer(a) && (!isForPeer(b) || a->lastReadMs() < b->lastReadMs());
         });
     (*idlest)->end(TransportFailure::ConnectionUnknown);
 }
@@ -118,9 +118,7 @@ void StreamTransport::limitUnfinished() {
     std::vector<Connection*> unfinished;
     std::size_t bytes = 0;
     for (const auto& connection : mConnections) {
-        if (connection->side() == Connection::Side::Client || !connection->unfinishedBytes()) {
-            continue;
-        }
+        if (!connection->isForPeer() || !connection->unfinishedBytes()) continue;
         unfinished.push_back(connection.get());
         bytes += connection->unfinishedBytes();
     }
@@ -216,8 +214,13 @@ std::uint64_t StreamTransport::send(const Tuple& destination, std::string_view b
         mListener.onSendFailed(transactionId, TransportFailure::FlowGone, 0);
         return 0;
     }
-    if (!connection) connection = connect(destination, transactionId);
+    const bool isAnswer = bytes.starts_with("SIP/");
+    if (!connection) {
+        if (isAnswer) makeRoom();
+        connection = connect(destination, transactionId);
+    }
     if (!connection) return 0;
+    if (!isAnswer) connection->beOurs();
     if (!connection->send(std::string(bytes), transactionId)) {
         mListener.onSendFailed(transactionId, TransportFailure::General, ENOBUFS);
         return 0;

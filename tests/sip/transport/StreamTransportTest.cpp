@@ -231,13 +231,35 @@ TEST(TcpTransport, LeavesDescriptorsToOthers) {
         ::connect(strangers.back(), &address.getSockaddr(), address.length());
     }
     await(server, server, 50);
-    int ended = 0;
-    for (const int stranger : strangers) {
-        char byte;
-        ended += ::recv(stranger, &byte, 1, 0) == 0;
-        closeSocket(stranger);
+    const auto countEnded = [&] {
+        int ended = 0;
+        for (const int stranger : std::exchange(strangers, {})) {
+            char byte;
+            ended += ::recv(stranger, &byte, 1, MSG_DONTWAIT) == 0;
+            closeSocket(stranger);
+        }
+        return ended;
+    };
+    EXPECT_EQ(countEnded(), 20);
+
+    // They ask and hang up: the answers have to go to where they say that they are.
+    for (int i = 0; i < 30; ++i) {
+        RawServer home;
+        const int asking = createSocketFor(address);
+        ::connect(asking, &address.getSockaddr(), address.length());
+        const std::string request = "OPTIONS sip:a@b SIP/2.0\r\nVia: SIP/2.0/TCP 127.0.0.1:" +
+                                    std::to_string(home.address.getPort()) +
+                                    ";branch=z9hG4bK1\r\nFrom: <sip:a@b>;tag=1\r\nTo: <sip:a@b>\r\n"
+                                    "Call-ID: 1\r\nCSeq: 1 OPTIONS\r\nl: 0\r\n\r\n";
+        ::send(asking, request.data(), request.size(), MSG_NOSIGNAL);
+        closeSocket(asking);
+        const auto received = await(server, server);
+        ASSERT_TRUE(received);
+        server.stack.send(makeResponse(*received, 200), &server);
+        ASSERT_TRUE(home.read(server).starts_with("SIP/2.0 200"));
+        strangers.push_back(home.release());
     }
-    EXPECT_EQ(ended, 20);
+    EXPECT_EQ(countEnded(), 20);
     ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 
