@@ -142,6 +142,11 @@ TEST_F(EventQueueTest, AQueueThatNobodyReadsIsDeleted) {
     }
     EXPECT_TRUE(queues->isEventQueueRegistered(read));
     EXPECT_FALSE(queues->isEventQueueRegistered(forgotten));
+    // The last reader has gone as well: nobody asks any more.
+    std::this_thread::sleep_for(2 * limits.idle);
+    queues->publish({}, kChanged);
+    add();
+    EXPECT_EQ(queues->firsts, 2);
 }
 
 }  // namespace

@@ -93,6 +93,7 @@ protected:
         snapshot.triggerEvent = type;
         snapshot.snapshotTimestamp = resip::Clock::wallMs();
         std::lock_guard lock(mMutex);
+        deleteIdle();
         for (const auto& [id, queue] : mQueues) queue->add(snapshot);
     }
 
