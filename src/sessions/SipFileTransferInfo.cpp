@@ -310,6 +310,13 @@ void SipFileTransferInfo::tellConfigured(FileTransferType type) {
                  &SipFileTransferHandler::onFileTransferConfigured, event);
 }
 
+void SipFileTransferInfo::tellProgress(SipFileTransferItemHandle item, int percent) {
+    if (files.at(item).state == FileState::Over) return;
+    mEngine.tell(*this, "SipFileTransferHandler::onFileTransferItemProgress",
+                 &SipFileTransferHandler::onFileTransferItemProgress,
+                 FileTransferItemProgressEvent{item, static_cast<std::uint16_t>(percent)});
+}
+
 void SipFileTransferInfo::onReached() {
     tellNew(FileTransferState_LocalOriginated, FileTransferType_Outgoing);
 }

@@ -52,6 +52,8 @@ public:
     /// Takes the files that the application has accepted; the others end.
     void take();
     void cancel(SipFileTransferItemInfo& file);
+    /// Nothing of what was still on its way here when the file ended.
+    void tellProgress(SipFileTransferItemHandle item, int percent);
     /// The last file of our own transfer ends the transfer.
     void endItem(SipFileTransferItemHandle item, const Msrp::FileMover::End& end);
 

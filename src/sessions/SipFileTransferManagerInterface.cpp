@@ -168,10 +168,8 @@ void SipFileTransferManagerInterface::onPermissionGranted(int, Permission permis
 
 void SipFileTransferManagerInterface::onFileProgress(SipFileTransferItemHandle item, int percent) {
     for (const auto& [account, engine] : engines()) {
-        if (const SipFileTransferInfo* const transfer = engine->transferOf(item)) {
-            engine->tell(*transfer, "SipFileTransferHandler::onFileTransferItemProgress",
-                         &SipFileTransferHandler::onFileTransferItemProgress,
-                         FileTransferItemProgressEvent{item, static_cast<std::uint16_t>(percent)});
+        if (SipFileTransferInfo* const transfer = engine->transferOf(item)) {
+            return transfer->tellProgress(item, percent);
         }
     }
 }

@@ -88,6 +88,7 @@ struct Person final : TestPhone, SipFileTransferHandler {
     }
     int onFileTransferItemEnded(const SipFileTransferHandle&,
                                 const FileTransferItemEndedEvent& event) override {
+        percents[event.fileTransferItem] = 100;  // nothing may follow
         return note(names[event.fileTransferItem] + ":" + std::to_string(event.endReason));
     }
     int onFileTransferEnded(const SipFileTransferHandle&,
