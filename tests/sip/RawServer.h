@@ -1,5 +1,6 @@
 #pragma once
 
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include "Peer.h"
@@ -40,6 +41,13 @@ public:
     int release() { return std::exchange(mSocket, -1); }
     void hangUp() {
         if (mSocket >= 0) closeSocket(std::exchange(mSocket, -1));
+    }
+    /// As when its plug is pulled: it says nothing, and knows nothing of the connection later.
+    bool vanish() {
+        const int on = 1;
+        const bool isSilent = ::setsockopt(mSocket, IPPROTO_TCP, TCP_REPAIR, &on, sizeof on) == 0;
+        hangUp();
+        return isSilent;
     }
 
     Tuple address;

@@ -19,12 +19,14 @@ constexpr std::size_t kLongestQueue = 1024 * 1024;
 /// So many at a time, so that the other sockets and the timers have their turn.
 constexpr int kReadsPerTurn = 16;
 
-/// A peer that has vanished without a word is noticed by what it does not acknowledge.
+/// A peer that has vanished without a word is noticed by what it does not acknowledge, or else when
+/// the system asks for it after two hours.
 constexpr unsigned kUnacknowledgedMs = 30'000;
 
 void prepare(int socket) {
     const int on = 1;
     ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
     ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kUnacknowledgedMs,
                  sizeof kUnacknowledgedMs);
 }

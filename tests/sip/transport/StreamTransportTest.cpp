@@ -155,6 +155,20 @@ TEST(TcpTransport, ALostConnectionIsMadeOnceMore) {
     EXPECT_EQ(client.terminations, 2);
 }
 
+TEST(TcpTransport, LeavesAPeerThatHasVanished) {
+    const char* const askSoon = "echo 1 > /proc/sys/net/ipv4/tcp_keepalive_time";
+    if (!enterEmptyNetwork() || std::system(askSoon) != 0) {
+        GTEST_SKIP() << "needs a network of its own";
+    }
+    Peer client({}, TransportType::TCP);
+    RawServer server;
+    client.stack.send(client.request(OPTIONS, server.address), &client);
+    ASSERT_NE(server.read(client), "");
+    if (!server.vanish()) GTEST_SKIP() << "needs to be root";
+    for (int i = 0; i < 50 && client.terminations == 0; ++i) await(client, client, 100);
+    EXPECT_EQ(client.terminations, 1);
+}
+
 /// What `server` says to somebody who sends these pieces; "." when it hangs up.
 std::string answersOf(Peer& server, std::initializer_list<std::string_view> pieces) {
     const Tuple& address = server.transport->tuple();
