@@ -10,6 +10,7 @@ public:
     AckTransaction(TransactionController& controller, std::unique_ptr<SipMessage> request)
         : ClientTransaction(controller, std::move(request), nullptr) {}
     void onTimer(TransactionTimer) override { end(); }
+    void onSendFailed(TransportFailure reason, int detail) override;
 
 private:
     void onSent() override;

@@ -110,12 +110,6 @@ bool ClientTransaction::isForTcp() const {
     return mController.marks().markOf(stream) != TupleMarkManager::Mark::Grey;
 }
 
-bool ClientTransaction::mayBecomeDatagram() const {
-    const auto& lastResort = mRequest->lastResort();
-    return mDatagramTarget || (isReliable() && !mIsAtLastResort && lastResort &&
-                               lastResort->getType() == TransportType::UDP);
-}
-
 bool ClientTransaction::sendOverTcp() {
     mDatagramTarget = mTarget;
     mTarget.setType(TransportType::TCP);

@@ -60,8 +60,6 @@ protected:
     const std::deque<Tuple>& untriedTargets() const { return mTargets->untriedTuples(); }
     bool transmitTo(const Tuple& target);
     bool isReliable() const noexcept { return mTarget.getType() != TransportType::UDP; }
-    /// It went over a stream, and goes as a datagram if the server takes none.
-    bool mayBecomeDatagram() const;
 
     /// It has its answer, and stays for a while to absorb what comes again.
     void forgetRequest();

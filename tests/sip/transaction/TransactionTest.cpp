@@ -296,6 +296,25 @@ TEST_F(TransactionTest, AFirewallIsWaitedForOnce) {
     EXPECT_TRUE(send()) << "with the login";
 }
 
+/// Nobody answers it, so nothing but the connection tells that it has not arrived.
+TEST_F(TransactionTest, AnAckFindsTheServerThatLives) {
+    if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    Peer open({}, TransportType::TCP);
+    const std::string srv = "--srv-host=_sip._tcp.pair.test,here.test,";
+    Dnsmasq dns({"--host-record=here.test,127.0.0.1", srv + std::to_string(freePort()) + ",1,0",
+                 srv + std::to_string(open.transport->port()) + ",2,0"});
+    Peer caller({.nameServers = {dns.address()}, .useSystemNameServers = false},
+                TransportType::TCP);
+    auto ack = caller.request(ACK, open);
+    ack->header(h_RequestLine).setUri(Uri("sip:pair.test;transport=tcp"));
+    caller.stack.send(std::move(ack), &caller);
+    const auto received = await(open, caller);
+    ASSERT_TRUE(received);
+    EXPECT_EQ(received->method(), ACK);
+    open.stack.closeConnection(received->getSource());
+    EXPECT_FALSE(await(open, caller, 50)) << "it has arrived";
+}
+
 TEST_F(TransactionTest, AProbeGoesToEveryAddressAtOnce) {
     if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
     GenericIPAddress silent;
