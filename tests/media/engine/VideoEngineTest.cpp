@@ -600,6 +600,11 @@ TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
     const auto alone =
         viewers[0]->wait([](const auto& seen) { return seen.colour(.75, .75) == "green"; }, 13'000);
     EXPECT_EQ(alone.colour(.25, .25), "green");
+    // The second one goes to another conference.
+    host.conference->AddToConference(1, true, 8);
+    const auto deserted =
+        viewers[0]->wait([](const auto& seen) { return seen.colour(.25, .25) == "black"; });
+    EXPECT_EQ(deserted.colour(.25, .25), "black");
     host.conference->AddToConference(0, false);
     for (auto& wire : wires) wire->end();
     for (auto& caller : callers) caller.base->DeleteChannel(0);

@@ -32,8 +32,11 @@ std::vector<Tile> arrange(const std::vector<VideoFramePtr>& pictures) {
 void VideoConference::join(int channel, int group, VideoSender& sender) {
     const std::lock_guard lock(mMutex);
     Member& member = mMembers[channel];
-    member.group = group;
+    const int before = std::exchange(member.group, group);
     member.sender = &sender;
+    for (const auto& [id, other] : mMembers) {
+        if (other.group == before) other.sender->wake();  // he is not to be seen there any more
+    }
 }
 
 void VideoConference::leave(int channel) {
