@@ -119,8 +119,7 @@ void MediaNegotiation::waitForApp(State state) {
 
 void MediaNegotiation::propose(const MediaTerms& terms) {
     mProposed.settings = mSettings;
-    mProposed.terms = terms;
-    mProposed.isHold = mLeg.isHeld();
+    mProposed.told = {terms, true};
 }
 
 void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
@@ -249,7 +248,7 @@ void MediaNegotiation::sendOffer() {
 
 bool MediaNegotiation::wantsOffer() const {
     const MediaTerms wanted = terms();
-    return mAgreed != wanted && mKeptBack != wanted;
+    return !mTold.areStill(wanted) && mKeptBack != wanted;
 }
 
 /// The peer has never agreed to the hold, and now it is over.
@@ -267,9 +266,8 @@ void MediaNegotiation::settle() {
 }
 
 void MediaNegotiation::renew() {
-    mAgreed.reset();
     mKeptBack.reset();
-    mProposed.terms.reset();
+    mTold.isCurrent = mProposed.told.isCurrent = false;
     mLeg.settleSoon();
 }
 
@@ -280,7 +278,7 @@ void MediaNegotiation::request() {
 
 void MediaNegotiation::renewMedia() {
     mLeg.set().renewMedia(mSettings);
-    mHasMoved = true;
+    if (mReach == Reach::Known) mReach = Reach::Moved;
     announceStreams();
     renew();
 }
@@ -387,7 +385,7 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     mIsRequested = mIsRequested && lacksMedia();
     // Who says again what he had agreed to while we held him does not know that it is over.
     const bool isBack = isHeldForNothing() && !sends(*mRemote);
-    if (mIsRequested || isBack) mProposed.terms.reset();  // it is worth an offer of ours
+    if (mIsRequested || isBack) mProposed.told.isCurrent = false;  // it is worth an offer of ours
     forgetRefusedPictures();
     sendAnswer();
 }
@@ -406,10 +404,8 @@ void MediaNegotiation::sendAnswer() {
     mLocal = mProposed.description;
     logDescription("setLocalSdp", mLeg, "localSdp", *mLocal);
     mState = State::Idle;
-    mAgreed = mProposed.terms;
-    mIsPeerHeld = mProposed.isHold;
-    mIsPeerInDoubt = false;
-    mHasMoved = false;
+    mTold = mProposed.told;
+    mReach = Reach::Known;
     resip::ServerInviteSession* const call = mLeg.unanswered();
     try {
         mLeg.inviteSession()->provideAnswer(*mLocal);
@@ -442,12 +438,14 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     setRemote(std::make_shared<resip::SdpContents>(answer));
     mWeOffered = true;
     mState = State::Idle;
-    mAgreed = mProposed.terms;
-    mIsPeerHeld = mProposed.isHold;
-    mIsPeerInDoubt = false;
+    mTold = mProposed.told;
     mTries = 0;
-    mHasMoved = mHasMoved && !mProposed.terms;
-    mIsRequested = mIsRequested && !mProposed.terms;
+    if (mTold.isCurrent) {
+        mReach = Reach::Known;
+        mIsRequested = false;
+    } else if (mReach == Reach::Lost) {
+        mReach = Reach::Moved;
+    }
     if (!follow(&message)) return;
     mCodecs.keepAnswered(answer);
     forgetRefusedPictures();
@@ -464,30 +462,30 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
 
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mState = State::Idle;
-    mKeptBack = mProposed.terms;
-    const bool isCurrent = mProposed.terms.has_value();
+    const bool isCurrent = mProposed.told.isCurrent;
+    mKeptBack = isCurrent ? std::optional(mProposed.told.terms) : std::nullopt;
     const bool isOver = !isCurrent || !tryAgainLater(message);
-    const bool isUnheard = mIsPeerInDoubt || isHeldForNothing();
+    const bool isUnheard = mReach == Reach::Lost || isHeldForNothing();
     if (isUnheard && isCurrent && isOver && message && isFromNobody(*message)) {
         return mLeg.destroy("the peer has gone");
     }
     // The peer may be out of reach for our words alone, as when a proxy has been started anew.
-    const bool isHeard = !mHasMoved || !isCurrent || takeBackMedia();
+    const bool isHeard = mReach == Reach::Known || !isCurrent || takeBackMedia();
     if (isCurrent && isOver) {
         mIsRequested = false;
-        mHasMoved = false;
+        if (mReach == Reach::Moved) mReach = Reach::Known;
         if (!isHeard) mLeg.manager().onParticipantMediaLost(mLeg.handle());
     }
     if (follow(message)) mLeg.settleSoon();
 }
 
 bool MediaNegotiation::isHeldForNothing() const {
-    return mIsPeerHeld && !mLeg.isHeld();
+    return mTold.isHold() && !mLeg.isHeld();
 }
 
 bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {
     const bool mayPass = refusal.header(resip::h_StatusLine).statusCode() / 100 == 5;
-    return isHeldForNothing() || (mHasMoved && mayPass);
+    return isHeldForNothing() || (mReach != Reach::Known && mayPass);
 }
 
 bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {
@@ -546,9 +544,7 @@ void MediaNegotiation::forgetRefusedPictures() {
     // Many refuse them only for the time of a hold.
     if (mIsRequested || mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
     mSettings.videoDirection = MediaDirection::None;
-    for (auto* terms : {&mProposed.terms, &mAgreed}) {
-        if (*terms) (*terms)->video.direction = MediaDirection::None;
-    }
+    mProposed.told.terms.video.direction = mTold.terms.video.direction = MediaDirection::None;
 }
 
 // ---- Streams

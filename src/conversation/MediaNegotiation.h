@@ -60,7 +60,7 @@ public:
     /// The network has changed: our addresses are others, and so are the streams.
     void renewMedia();
     /// Nobody listens any more where the peer was heard: if he cannot be told either, he has gone.
-    void doubtPeer() { mIsPeerInDoubt = true; }
+    void doubtPeer() { mReach = Reach::Lost; }
     /// What the peer has refused is worth another offer.
     void forgetRefusal() { mKeptBack.reset(); }
     /// The terms of this moment are not worth an offer of their own.
@@ -108,6 +108,12 @@ public:
 
 private:
     using Sdp = std::shared_ptr<const resip::SdpContents>;
+    /// Whether the peer knows where our media are.
+    enum class Reach {
+        Known,
+        Moved,  ///< he has not agreed to it yet
+        Lost,   ///< nor does anybody listen where he knows us
+    };
 
     /// Writes down what cannot be done as the application wants it.
     void logDoubts(const char* medium, SecureMediaMode mode, bool lacksSuites) const;
@@ -168,12 +174,10 @@ private:
 
     Sdp mLocal, mRemote;                  ///< in force
     bool mWeOffered = false;              ///< they came from an offer of ours
-    bool mHasMoved = false;               ///< and the peer has not agreed to it yet
-    bool mIsPeerInDoubt = false;          ///< until he answers
+    Reach mReach = Reach::Known;
     bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
-    std::optional<MediaTerms> mAgreed;    ///< what the peer was told last; none: it wants news
-    bool mIsPeerHeld = false;             ///< as it was told last, whatever has changed since
+    ToldTerms mTold;                      ///< by the latest description that the peer has taken
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer
     /// The peer has begun the handshake of this medium.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "MediaTerms.h"
 
@@ -11,12 +10,20 @@ class SdpContents;
 
 namespace recon {
 
+/// What a description says that we want.
+struct ToldTerms {
+    MediaTerms terms;
+    bool isCurrent = false;  ///< else the peer has to hear of us anew, whatever we want now
+
+    bool areStill(const MediaTerms& wanted) const { return isCurrent && terms == wanted; }
+    bool isHold() const { return terms.audio.held; }
+};
+
 /// A description of ours, and what it was written for.
 struct MediaProposal {
     std::shared_ptr<const resip::SdpContents> description;  ///< null: none
     CallMediaSettings settings;
-    std::optional<MediaTerms> terms;  ///< none: our media have changed since
-    bool isHold = false;              ///< it says that we hold the peer
+    ToldTerms told;
 };
 
 }  // namespace recon
