@@ -191,14 +191,18 @@ void RemoteParticipant::settle() {
 
 void RemoteParticipant::terminate(unsigned code, TerminatedReason reason,
                                   const SipMessage* message) {
-    const bool isNews = mLife != Life::Ended;
+    const Life former = mLife;
     enter(Life::Ended);
-    if (!isNews || handle() == 0) return;
-    if (mPredecessor.isValid()) {
+    if (former == Life::Ended) return;
+    const bool isRefused = former == Life::Connecting;
+    auto* const predecessor =
+        mPredecessor.isValid() ? static_cast<RemoteParticipant*>(mPredecessor.get()) : nullptr;
+    if (predecessor && !isRefused) predecessor->destroy({});  // its server may leave that to us
+    if (handle() == 0) return;
+    if (predecessor && isRefused) {
         // The peer's server has sent the call to somebody who does not take it.
-        auto& predecessor = static_cast<RemoteParticipant&>(*mPredecessor);
-        moveTo(predecessor);
-        predecessor.media().takeStreams(message);
+        moveTo(*predecessor);
+        predecessor->media().takeStreams(message);
         return;
     }
     LOG_AT(Info, kUserAgentLog, "Cleaning up call");
@@ -264,7 +268,6 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
         inviteSession()->end();
         return;
     }
-    mPredecessor = {};
     connect(response);
     mSet.dropOthers();
 }

@@ -67,7 +67,7 @@ public:
     void leave() { leaveConversations(); }
     /// The application's call goes on over there.
     void moveTo(RemoteParticipant& successor) { replaceWith(successor); }
-    /// It gets its call back when this leg fails.
+    /// It gets its call back when nobody takes this one, and else ends with it.
     void setPredecessor(const RemoteParticipant& leg) { mPredecessor = leg.AppDialog::getHandle(); }
     void waitForDecision() { enter(Life::Waiting); }
     /// A call that this leg's peer wants us to make. He may have a lot of them open, not any

@@ -153,6 +153,21 @@ TEST_F(ThreePhones, TheServerMovesTheCall) {
     bob.manager->isFriendly = false;
     refer();
     EXPECT_TRUE(wait([&] { return bob.manager->has("refer"); })) << bob.manager->heard;
+
+    // The server has left it to Bob to end the first call, which he does not see any more.
+    bob.manager->destroyParticipant(atBob);
+    EXPECT_TRUE(wait([&] { return alice.manager->has("terminated:RemoteBye"); }))
+        << alice.manager->heard;
+}
+
+TEST_F(ThreePhones, OneHangsUpWhileTheServerMovesTheCall) {
+    carol.manager->on["incoming"] = [] {};
+    alice.manager->getInviteSession(call)->refer(addressOf(carol), false);
+    ASSERT_TRUE(wait([&] { return carol.manager->has("incoming"); })) << carol.manager->heard;
+    bob.manager->destroyParticipant(bob.manager->asked);
+    EXPECT_TRUE(wait([&] { return alice.manager->has("terminated:RemoteBye"); }))
+        << alice.manager->heard;
+    EXPECT_TRUE(bob.manager->has("terminated:LocalCancel")) << bob.manager->heard;
 }
 
 TEST_F(TransferTest, WhatBecomesOfOurRefer) {
