@@ -12,6 +12,7 @@
 #include "media/engine/CodecInst.h"
 #include "media/engine/VoECodec.h"
 #include "media/engine/video/ViECodec.h"
+#include "media/sdp/SdpBodyConverter.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "sip/dialog/InviteSession.h"
@@ -247,7 +248,7 @@ void SipCall::onUnsuited() {
 std::optional<resip::SdpContents> SipCall::readSdp(const SessionDescription& description) {
     std::optional<resip::SdpContents> sdp(resip::Data(description.sdpString.view()));
     try {
-        std::as_const(*sdp).session();
+        recon::SdpBodyConverter::convert(*sdp);
     } catch (const resip::ParseException& error) {
         fireError("this is no session description: " + error.message().toString());
         sdp.reset();

@@ -172,8 +172,8 @@ private:
     Sdp mPeerOffer;                    ///< until it is answered or refused
     std::vector<MediaType> mNeedPath;  ///< for these it names a path: its answer waits for ICE
 
-    Sdp mLocal, mRemote;                  ///< in force
-    bool mWeOffered = false;              ///< they came from an offer of ours
+    Sdp mLocal, mRemote;      ///< in force
+    bool mWeOffered = false;  ///< they came from an offer of ours
     Reach mReach = Reach::Known;
     bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
     bool mIsSilent = false;               ///< the streams are paused, whatever was agreed

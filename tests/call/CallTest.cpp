@@ -308,6 +308,15 @@ TEST_F(Calls, TheApplicationHasMediaOfItsOwn) {
     };
     alice->calls->end(begin());  // before anybody has written an offer
     ASSERT_TRUE(alice->hears("ended")) << alice->heard;
+    const auto muddled = begin();
+    SessionDescription nonsense;
+    nonsense.sdpString =
+        "v=0\r\no=- 1 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
+        "m=audio 5000 RTP/SAVP 0\r\na=crypto:x\r\n";
+    dynamic_cast<SipConversationManagerInternal*>(alice->calls)->provideSdpOffer(muddled, nonsense);
+    EXPECT_TRUE(alice->hears("error(this is no session description")) << alice->heard;
+    alice->calls->end(muddled);
+
     OfferWriter writer(alice->calls);
     const auto call = begin();
     ASSERT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
