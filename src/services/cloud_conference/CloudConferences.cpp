@@ -44,6 +44,11 @@ orv::string tokenOf(const orv::string& conferenceId) {
     return resip::Data(text.substr(0, text.find('/'))).percentDecoded().toString();
 }
 
+const orv::string& tokenOf(const ConferenceDetailsResult& details) {
+    return details.conferenceToken.empty() ? details.conferenceInfo.conferenceToken
+                                           : details.conferenceToken;
+}
+
 ConferenceSettings settingsFor(const CloudConferenceSettings& wanted) {
     ConferenceSettings settings;
     settings.persistent = wanted.persistent;
@@ -107,14 +112,20 @@ void CloudConferences::connect(Phone& service) {
         conference.gathering = {};
         leave(conference);
     }
+    mHasComeBack = !mConferences.empty();
+    if (mHasComeBack) askForList();  // answered before any sound is agreed on
     for (const auto& [handle, session] : mSessions) {
         LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
                "ConferenceConnectorImpl::handleCloudServerConnectionStatusChanged(): restarting "
                "session due to network change; handle: "
                    << mConnector << " session: " << handle);
-        join(session->conference(), session->settings());
-        session->restart();
+        comeBack(*session);
     }
+}
+
+void CloudConferences::comeBack(ConferenceSession& session) {
+    join(session.conference(), session.settings());
+    session.restart();
 }
 
 void CloudConferences::disconnect() {
@@ -208,8 +219,10 @@ void CloudConferences::queryParticipantList(CloudConferenceHandle conference) {
     }
 }
 
-void CloudConferences::updateInfo(ConferenceState& conference, const ConferenceInfo& info) {
+void CloudConferences::update(ConferenceState& conference, const ConferenceDetailsResult& details) {
+    const ConferenceInfo& info = details.conferenceInfo;
     conference.info = info;
+    conference.token = tokenOf(details);
     const NatTraversalServerInfo& relay = info.natTraversalServerInfo;
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "pre-resolve NAT traversal server hostname: " << relay.natTraversalServerHostname);
@@ -243,7 +256,7 @@ int CloudConferences::onConferenceDetails(unsigned int bridgeConference,
     ConferenceState* const conference =
         isRenumbered ? &*renumbered : findAtBridge(bridgeConference);
     if (conference && std::exchange(conference->isBeingCreated, false)) {
-        updateInfo(*conference, details.conferenceInfo);
+        update(*conference, details);
         fire("onConferenceCreated", &ConferenceConnectorHandler::onConferenceCreated,
              ConferenceCreatedEvent{conference->conference, conference->info.label});
     }
@@ -257,7 +270,34 @@ int CloudConferences::onConferenceDetails(unsigned int bridgeConference,
     return 0;
 }
 
+/// A bridge that has begun anew may know a conference by another number, and others by its former
+/// one: they must not hear who talks here.
+void CloudConferences::followNumbers(const orv::vector<ConferenceDetailsResult>& listed) {
+    std::vector<ConferenceState*> ended;
+    std::map<ConferenceState*, unsigned int> moved;
+    for (ConferenceState& conference : mConferences) {
+        const auto there = std::ranges::find(listed, conference.bridgeConference,
+                                             &ConferenceDetailsResult::conference);
+        const std::string_view itsToken = there == listed.end() ? "" : tokenOf(*there).view();
+        if (conference.token.empty() || itsToken == conference.token.view()) continue;
+        const auto now = std::ranges::find_if(
+            listed, [&](const auto& one) { return tokenOf(one) == conference.token; });
+        if (now != listed.end()) {
+            moved[&conference] = now->conference;
+        } else if (!itsToken.empty()) {
+            ended.push_back(&conference);
+        }
+    }
+    for (ConferenceState* const conference : ended) remove(*conference);
+    for (const auto& [conference, number] : moved) {
+        leave(*conference);
+        conference->bridgeConference = number;
+        for (ConferenceSession* const session : sessionsOf(*conference)) comeBack(*session);
+    }
+}
+
 int CloudConferences::onConferenceList(const orv::vector<ConferenceDetailsResult>& conferences) {
+    if (std::exchange(mHasComeBack, false)) followNumbers(conferences);
     std::set<unsigned int> known;
     for (const ConferenceState& conference : mConferences) {
         known.insert(conference.bridgeConference);
@@ -270,7 +310,7 @@ int CloudConferences::onConferenceList(const orv::vector<ConferenceDetailsResult
         ConferenceState* conference = findAtBridge(item.conference);
         if (!conference) conference = &add(item.conference, item.conferenceToken);
         conference->type = typeOf(info);
-        updateInfo(*conference, info);
+        update(*conference, item);
         event.conferenceList.push_back({conference->conference, conference->type, info.label,
                                         item.conferenceJoinUrl, info.description,
                                         info.conferenceToken, info.tags, item.persistent});
@@ -286,15 +326,17 @@ int CloudConferences::onConferenceEnded(unsigned int bridgeConference,
                                         const ConferenceBridge::ConferenceEndedEvent&) {
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "ConferenceConnectorImpl::onConferenceEnded(" << bridgeConference << ")");
-    if (ConferenceState* const conference = findAtBridge(bridgeConference)) {
-        for (const auto session : sessionsOf(*conference)) endSession(session->handle());
-        fire("onConferenceEnded", &ConferenceConnectorHandler::onConferenceEnded,
-             ConferenceEndedEvent{conference->conference, conference->info.label});
-        mModule.unregisterConference(conference->conference);
-        mConferences.remove_if([&](const ConferenceState& one) { return &one == conference; });
-    }
+    if (ConferenceState* const conference = findAtBridge(bridgeConference)) remove(*conference);
     askForList();
     return 0;
+}
+
+void CloudConferences::remove(ConferenceState& conference) {
+    for (const auto session : sessionsOf(conference)) endSession(session->handle());
+    fire("onConferenceEnded", &ConferenceConnectorHandler::onConferenceEnded,
+         ConferenceEndedEvent{conference.conference, conference.info.label});
+    mModule.unregisterConference(conference.conference);
+    mConferences.remove_if([&](const ConferenceState& one) { return &one == &conference; });
 }
 
 // ---- Who is there

@@ -16,6 +16,8 @@ struct ConferenceState {
     unsigned int bridgeConference;     ///< its number at the bridge
     CloudConferenceHandle conference;  ///< its number for the application
     orv::string conferenceId;
+    orv::string token =
+        {};  ///< the service's name for it, which outlives the number; "": not known
     ConferenceType type = ConferenceType_VideoMix1;
     bool isOwner = false;
     bool isBeingCreated = false;  ///< the service has not confirmed it yet
@@ -90,7 +92,11 @@ private:
     ConferenceState* find(CloudConferenceHandle conference);
     ConferenceState& add(unsigned int bridgeConference, const orv::string& conferenceId);
     std::vector<ConferenceSession*> sessionsOf(const ConferenceState& conference) const;
-    void updateInfo(ConferenceState& conference, const ConferenceBridge::ConferenceInfo& info);
+    void update(ConferenceState& conference,
+                const ConferenceBridge::ConferenceDetailsResult& details);
+    void followNumbers(const orv::vector<ConferenceBridge::ConferenceDetailsResult>& listed);
+    void remove(ConferenceState& conference);
+    void comeBack(ConferenceSession& session);
     void askForList();
     void reportNoService();
     /// Behind his last session. Without the service, he is one of the participants until `connect`.
@@ -116,6 +122,7 @@ private:
     std::list<ConferenceState> mConferences;
     Sessions mSessions;
     bool mIsListWanted = false;  ///< by the application, even if nothing has changed
+    bool mHasComeBack = false;   ///< and the numbers may be others
 };
 
 }  // namespace Orvane::ConferenceConnector

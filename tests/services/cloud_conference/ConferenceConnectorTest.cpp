@@ -300,6 +300,50 @@ TEST_F(ConferenceConnector, TalksAndComesBack) {
     EXPECT_EQ(app.asked("destroyWebParticipant")["webParticipant"], joined["participant"]);
 }
 
+TEST_F(ConferenceConnector, TalksToNobodyElseWhenABridgeHasBegunAnew) {
+    Cloud cloud;
+    Application app(cloud);
+    app.connect();
+    const auto list = [&](std::initializer_list<std::pair<int, const char*>> conferences) {
+        Json all;
+        for (const auto& [number, token] : conferences) {
+            all.push_back({{"conference", number},
+                           {"conferenceToken", token},
+                           {"conferenceInfo", {{"label", token}}}});
+        }
+        app.asked("queryConferenceList");
+        app.says("onConferenceList", {{"conferences", all}});
+    };
+    app.conferences.queryConferenceList(app.connector);
+    list({{5, "moves"}, {6, "ends"}, {7, "stays"}});
+    ASSERT_TRUE(app.hears("list moves:1 ends:1 stays:1 |"));
+    std::string names[3];
+    for (int i = 0; i < 3; ++i) {
+        const auto session = app.conferences.createConferenceSession(5 + i);
+        CloudConferenceSessionMediaSettings media;
+        media.audioDirection = PeerConnection::MediaDirection_SendRecv;
+        app.conferences.setSessionMediaSettings(session, media);
+        app.conferences.startSession(session);
+        names[i] = "session " + std::to_string(session);
+        EXPECT_TRUE(app.hears(names[i] + " connecting | media 1 |"));
+        EXPECT_EQ(app.asked("createWebParticipant")["conference"], 5 + i);
+    }
+
+    cloud.bridge.cut();
+    EXPECT_TRUE(app.hears(names[2] + " connecting |"));
+    const Json stranger = app.asked("createWebParticipant");
+    list({{5, "others"}, {6, "moves"}, {7, "stays"}});
+    EXPECT_TRUE(app.hears(names[1] + " ended | ended ends | " + names[0] + " reconnecting | " +
+                          names[0] + " connecting | list others:1 moves:1 stays:1 |"));
+    EXPECT_EQ(stranger["conference"], 5);
+    for (const int number : {6, 7, 6}) {
+        EXPECT_EQ(app.asked("createWebParticipant")["conference"], number);
+    }
+    for (Json gone; gone["webParticipant"] != stranger["participant"];) {
+        gone = app.asked("destroyWebParticipant");
+    }
+}
+
 TEST_F(ConferenceConnector, PresentersShareTheirScreenAndViewersSeeIt) {
     if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
     const Screen screen;
