@@ -38,16 +38,14 @@ bool TupleMarkManager::judge(const Tuple& server, const SipMessage& response,
     judgeHome(server, response, circumstances.isFirstAnswer);
     const std::uint64_t greyMs = std::max<std::uint64_t>(1, circumstances.alternatives) * kGreyMs;
     const bool isRegister = response.method() == REGISTER;
-    // Other answers may come from whoever was called, and do so behind a sign of life of the
-    // server. He must not take our only one away, nor send us to another, which may be down.
-    const bool maySpare =
-        isRegister || (circumstances.isFirstAnswer && circumstances.alternatives > 0);
+    // Other answers may come from whoever was called: he must not take our only server away.
+    const bool maySpare = isRegister || circumstances.alternatives > 0;
     const std::uint64_t retryMs = maySpare ? retryAfterMs(response) : 0;
     int code = response.header(h_StatusLine).statusCode();
     if (code == 407 && !response.exists(h_ProxyAuthenticates)) code = 503;
     switch (code) {
         case 503:
-            if (maySpare && (retryMs || circumstances.alternatives)) {
+            if (retryMs || circumstances.alternatives) {
                 mark(server, Black, retryMs ? retryMs : kBlackMs);
             }
             return true;

@@ -200,9 +200,8 @@ TEST_F(DnsResultTest, RemembersWhichServersWork) {
     marks.judge(home, *answer("200 OK", "REGISTER"), {true, 1});
     const Data homeFirst = "TCP 192.0.2.2:5063 UDP 192.0.2.1:5062 Finished";
     EXPECT_EQ(all("sip:srv.test"), homeFirst);
-    // Behind its 100, it is whoever was called that refuses.
-    marks.judge(home, *answer("503 Full", "INVITE"), {false, 1});
-    marks.judge(home, *answer("600 Busy", "MESSAGE"), {true, 1});
+    // It is whoever was called that is busy everywhere.
+    marks.judge(home, *answer("600 Busy", "INVITE"), {false, 1});
     EXPECT_EQ(all("sip:srv.test"), homeFirst);
     // One that refuses is still better than one that is silent.
     marks.judge(home, *answer("503 Full", "INVITE"), {true, 1});
