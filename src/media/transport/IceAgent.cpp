@@ -30,7 +30,8 @@ constexpr std::uint64_t kEmptyListMs = 6000;
 constexpr std::uint64_t kOwnerMs = 200;
 
 // Who is silent for so long, and speaks elsewhere, has moved. Browsers check their path more often.
-constexpr std::uint64_t kGoneMs = 3000;
+constexpr std::uint32_t kGoneMs = 3000;
+constexpr unsigned kTransmissionsInSilence = 5;
 
 constexpr int kRoleConflict = 487;
 
@@ -171,9 +172,23 @@ void IceAgent::tick() {
         if (isHopeless(one, passedMs)) return fail(component);
     }
     finishIfComplete();
-    if (mStage != Stage::Looking) return;
-    mTimer.expires_from_now(kTickMs);
+    if (mStage == Stage::Looking) wait(kTickMs);
+}
+
+void IceAgent::wait(std::uint32_t ms) {
+    mTimer.expires_from_now(ms);
     mTimer.async_wait(this, 0, nullptr);
+}
+
+void IceAgent::watch() {
+    for (const unsigned component : {kRtp, kRtcp}) {
+        Component& one = at(component);
+        const bool isSilent =
+            one.state == State::Complete && resip::Clock::monoMs() >= one.heardMs + kGoneMs;
+        // Our own router may have given us another port. Browsers learn of it from checks alone.
+        if (isSilent) send(component, *one.nominated, isControlling(), kTransmissionsInSilence);
+    }
+    wait(kGoneMs);
 }
 
 void IceAgent::check(unsigned component, IceCandidatePair& pair) {
@@ -224,7 +239,10 @@ void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidat
 void IceAgent::onCheckSuccess(unsigned component, const resip::Data& id, const StunTuple& mapped,
                               const StunTuple& from, bool viaRelay) {
     Component& one = at(component);
-    if (one.nominated && one.nominated->transactionId == id) return;  // he knows our choice
+    if (one.nominated && one.nominated->transactionId == id) {
+        one.heardMs = resip::Clock::monoMs();
+        return;
+    }
     LOG_AT(Info, FLOWMANAGER,
            "Flow::processCandidate(): " << flow(component) << " (" << nameOf(component)
                                         << ") Reflexive: " << mapped << " Server-Tuple: " << from
@@ -377,7 +395,7 @@ bool IceAgent::lacksRtcp() const {
 void IceAgent::finishIfComplete() {
     if (mStage != Stage::Looking || at(kRtp).state != State::Complete || lacksRtcp()) return;
     mStage = Stage::Found;
-    mTimer.cancel();
+    wait(kGoneMs);
     mHasPaths = true;
     mStream.publishRoutes();
     mStream.onIceComplete(isControlling());

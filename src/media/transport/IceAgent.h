@@ -70,7 +70,7 @@ private:
         unsigned packetsLeft = kMostPackets;
     };
 
-    void onTimer(unsigned short, void*) override { tick(); }
+    void onTimer(unsigned short, void*) override { mStage == Stage::Looking ? tick() : watch(); }
     Component& at(unsigned component) { return mComponents[component - 1]; }
     const Component& at(unsigned component) const { return mComponents[component - 1]; }
     FlowImpl* flow(unsigned component) const;
@@ -80,6 +80,9 @@ private:
     std::string report(unsigned component) const;
     void start();
     void tick();
+    void wait(std::uint32_t ms);
+    /// Once the paths are chosen: a peer who falls silent may have lost us.
+    void watch();
     void check(unsigned component, IceCandidatePair& pair);
     /// How often the next check of the list may be sent; 0: not at all.
     unsigned takeTransmissions(Component& one) const;

@@ -265,7 +265,7 @@ TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
         const auto isHeard = [&](const std::string& word) {
             for (int i = 0; i < 400; ++i) {
                 a.send(word);
-                b.send(word);
+                if (controls) b.send(word);  // or else he only listens
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 const auto lines = b.log.lines();
                 if (std::count(lines.begin(), lines.end(), "rtp " + word) > 0) return true;
@@ -274,7 +274,7 @@ TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
         };
         EXPECT_TRUE(isHeard("before"));
         router.forget();
-        EXPECT_TRUE(isHeard("after")) << controls;
+        EXPECT_TRUE(isHeard("after")) << (controls ? "speaks" : "listens");
     }
 }
 
