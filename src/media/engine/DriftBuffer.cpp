@@ -15,17 +15,22 @@ void fade(const Block& from, Block& to) {
 
 }  // namespace
 
-const Block& DriftBuffer::take(std::size_t stillDue) {
+const Block& DriftBuffer::take(std::size_t behind) {
     const Block* const next = mWaiting.front();
-    if (!next || (!mPlaying && mWaiting.size() < mReserve)) {
+    if (!next || (!mPlaying && mWaiting.size() < std::max(mReserve, behind))) {
         dieAway();
+        return mBlock;
+    }
+    const int tooMany = mPlaying ? excess(behind) : 0;
+    if (tooMany < 0) {  // the last one again, from where the next begins
+        fade(*next, mBlock);
         return mBlock;
     }
     Block block = *next;
     mWaiting.pop();
     if (!mPlaying) {
         fade(Block{}, block);
-    } else if (isOneTooMany(stillDue)) {
+    } else if (tooMany > 0) {
         const Block skipped = block;
         block = *mWaiting.front();
         mWaiting.pop();
@@ -50,15 +55,17 @@ void DriftBuffer::dieAway() {
     mTakes = 0;
 }
 
-/// A reader that was late finds many blocks and catches up by itself. Too many are those that have
-/// waited all the time.
-bool DriftBuffer::isOneTooMany(std::size_t stillDue) {
+/// 1 when there is one too many, -1 when there is one too few: when it was so all the time. What is
+/// late or early for a moment comes right by itself.
+int DriftBuffer::excess(std::size_t behind) {
     constexpr int kWhile = 100;
-    const std::size_t waiting = mWaiting.size() - std::min(mWaiting.size(), stillDue);
+    const int waiting = static_cast<int>(mWaiting.size()) - static_cast<int>(behind);
     mLeast = mTakes == 0 ? waiting : std::min(mLeast, waiting);
-    if (++mTakes < kWhile) return false;
+    mMost = mTakes == 0 ? waiting : std::max(mMost, waiting);
+    if (++mTakes < kWhile) return 0;
     mTakes = 0;
-    return mLeast > mReserve;
+    const int reserve = static_cast<int>(mReserve);
+    return mLeast > reserve ? 1 : mMost < -reserve ? -1 : 0;
 }
 
 }  // namespace engine

@@ -14,13 +14,13 @@ public:
     /// The writer's. False when it is full.
     bool put(BlockView block) { return mWaiting.push(block); }
 
-    /// The reader's next 10 ms: silence when there is nothing. A reader that is late takes several
-    /// in a row, and says how many are still to come.
-    const Block& take(std::size_t stillDue = 0);
+    /// The reader's next 10 ms: silence when there is nothing. One that stays behind the time, so
+    /// that the writer may be late, says by how many blocks.
+    const Block& take(std::size_t behind = 0);
 
 private:
     void dieAway();
-    bool isOneTooMany(std::size_t stillDue);
+    int excess(std::size_t behind);
 
     BlockRing mWaiting;
     Block mBlock{};
@@ -29,7 +29,7 @@ private:
     // How many blocks wait, so that the writer may be late. It grows with each time that was not
     // enough.
     std::size_t mReserve = 2;
-    std::size_t mLeast = 0;  // that waited since `mTakes` was 0
+    int mLeast = 0, mMost = 0;  // that waited, beyond those behind, since `mTakes` was 0
     int mTakes = 0;
 };
 

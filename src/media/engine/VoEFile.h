@@ -80,8 +80,8 @@ public:
     virtual int CreateFileRecorder(int id, const std::string& file, VoEFileRecorderObserver&,
                                    bool separate) = 0;
 
-    /// Closes its files. They may still lack their end when this fails: it waits a second for a
-    /// disk that hangs.
+    /// Closes its files. They lack their end when this fails: the disk is full, or hangs for more
+    /// than a second.
     virtual int DestroyFileRecorder(int id) = 0;
     virtual int AddChannelToFileRecorder(int id, int channel) = 0;
     virtual int RemoveChannelFromFileRecorder(int id, int channel) = 0;

@@ -15,6 +15,7 @@
 #include "TestEngine.h"
 #include "media/engine/VoEFile.h"
 #include "media/engine/VoEVolumeControl.h"
+#include "media/engine/file/RecordingWriter.h"
 
 namespace webrtc {
 namespace {
@@ -189,6 +190,28 @@ TEST(Recorder, WritesBothSides) {
     EXPECT_TRUE(ends.recorders.empty());
 }
 
+TEST(Recorder, HasNoHoleWhereABusyMachineWasLate) {
+    const TestFolder folder;
+    const auto tone = TestFolder::read(folder.tone(400, 48'000, 1500));
+    RecordingWriter writer({folder / "record.wav"});
+    ASSERT_EQ(writer.open(), 0);
+    std::thread writing([&] { writer.run(); });
+    writer.start();
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 150; ++i) {
+        constexpr int kLate = 50, kInTime = 75;
+        std::this_thread::sleep_until(begin + (i < kLate || i > kInTime ? i : kInTime) * 10ms);
+        writer.heard(std::span(tone).subspan(static_cast<std::size_t>(480 * i)).first<480>());
+    }
+    writer.close();
+    writing.join();
+    const auto sound = TestFolder::read(folder / "record.wav");
+    EXPECT_NEAR(static_cast<double>(sound.size()), 24'000, 500);
+    for (std::size_t at = 1'600; at + 1'600 < sound.size(); at += 160) {
+        EXPECT_GT(pitch(std::span(sound).subspan(at, 160), 16'000, 400), .95) << at / 16 << " ms";
+    }
+}
+
 TEST(Recorder, EndsOnceWhenTheDiskIsFull) {
     Wire nowhere;
     TestEngine alice(400);
@@ -196,21 +219,23 @@ TEST(Recorder, EndsOnceWhenTheDiskIsFull) {
     auto& files = alice.face<VoEFile>();
     Ends ends;
     const std::string file = alice.folder / "full.wav";
-    EXPECT_EQ(files.CreateFileRecorder(1, file, ends, false), 0);
-    EXPECT_EQ(files.AddChannelToFileRecorder(1, channel), 0);
-
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit limit{};
     ::getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit small{8'000, limit.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_EQ(files.StartFileRecorder(1), 0);
-    std::this_thread::sleep_for(700ms);
-    ::setrlimit(RLIMIT_FSIZE, &limit);
-
-    EXPECT_EQ(files.DestroyFileRecorder(1), 0);
-    EXPECT_EQ(ends.recorders, std::vector{1});
-    EXPECT_GT(TestFolder::read(file).size(), 3'000u);  // what fitted still plays
+    // Whoever closes it before the recorder could tell hears it then.
+    for (const auto& [time, isToldBefore] : {std::pair(400ms, false), {1300ms, true}}) {
+        ends.recorders.clear();
+        EXPECT_EQ(files.CreateFileRecorder(1, file, ends, false), 0);
+        EXPECT_EQ(files.AddChannelToFileRecorder(1, channel), 0);
+        ::setrlimit(RLIMIT_FSIZE, &small);
+        EXPECT_EQ(files.StartFileRecorder(1), 0);
+        std::this_thread::sleep_for(time);
+        EXPECT_EQ(files.DestroyFileRecorder(1), isToldBefore ? 0 : -1);
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_EQ(ends.recorders, std::vector<int>(isToldBefore ? 1 : 0, 1));
+        EXPECT_GT(TestFolder::read(file).size(), 3'000u);  // what fitted still plays
+    }
 }
 
 TEST(Recorder, DoesNotWaitForADiskThatHangs) {

@@ -132,7 +132,7 @@ int VoEFileImpl::DestroyFileRecorder(int id) {
     if (!recorder) return -1;
     const bool isWhole = recorder->close();
     mCore.recorders.remove(id);
-    return isWhole ? 0 : mCore.fail(10016, "the recorder's disk does not answer");
+    return isWhole ? 0 : mCore.fail(10016, "the recorder's disk has not taken all");
 }
 
 int VoEFileImpl::AddChannelToFileRecorder(int id, int channelId) {

@@ -72,7 +72,8 @@ bool FileRecorder::start() {
 
 bool FileRecorder::close() {
     mWriter->close();
-    return !mWriting || mWriting->end(kPatience);
+    const bool hasEnded = !mWriting || mWriting->end(kPatience);
+    return hasEnded && (!mWriter->hasFailed() || mHasTold.exchange(true));
 }
 
 void FileRecorder::attach(Channel& channel) {
@@ -119,7 +120,7 @@ void FileRecorder::endOfReceived() {
 }
 
 void FileRecorder::process() {
-    if (mWriter->hasFailed() && !std::exchange(mHasTold, true)) mObserver.OnRecorderFileEnded(mId);
+    if (mWriter->hasFailed() && !mHasTold.exchange(true)) mObserver.OnRecorderFileEnded(mId);
 }
 
 }  // namespace engine

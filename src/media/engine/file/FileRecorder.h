@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -38,7 +39,7 @@ public:
     bool start();
     void stop() { mWriter->stop(); }
 
-    /// For good. False when the disk has not taken all yet.
+    /// For good. False when the disk has not taken all yet, or refuses what is left.
     bool close();
     void attach(Channel& channel);
     void detach(Channel& channel);
@@ -59,7 +60,7 @@ private:
     const std::shared_ptr<RecordingWriter> mWriter;
     std::optional<resip::LooseThread> mWriting;
     int mOpenError = 0;
-    bool mHasTold = false;
+    std::atomic<bool> mHasTold{false};  ///< that the end is missing
 
     std::mutex mSending, mReceiving;  // each held by its audio thread for a block
     std::vector<Channel*> mChannels;

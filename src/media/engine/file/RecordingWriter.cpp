@@ -55,20 +55,21 @@ void RecordingWriter::run() {
     for (bool isLast = false; !isLast && !mHasFailed;) {
         std::unique_lock lock(mMutex);
         mChanged.wait_for(lock, kPeriod, [this] { return mIsClosing; });
-        mChanged.wait(lock, [this] { return mIsClosing || mIsRunning || due() > mWritten; });
+        mChanged.wait(lock,
+                      [this] { return mIsClosing || mIsRunning || due() > mWritten + kBehind; });
         isLast = mIsClosing;
-        const std::size_t until = due();
+        const std::size_t due = this->due();
         lock.unlock();
-        write(until);
+        write(isLast ? due : due - std::min(due, kBehind), due);
     }
     mTracks.clear();
 }
 
-void RecordingWriter::write(std::size_t due) {
-    for (; mWritten < due && !mHasFailed; ++mWritten) {
-        const std::size_t stillDue = due - mWritten - 1;
-        const Block& local = mLocal.take(stillDue);
-        const Block& remote = mRemote.take(stillDue);
+void RecordingWriter::write(std::size_t until, std::size_t due) {
+    for (; mWritten < until && !mHasFailed; ++mWritten) {
+        const std::size_t behind = due - mWritten - 1;
+        const Block& local = mLocal.take(behind);
+        const Block& remote = mRemote.take(behind);
         if (mTracks.size() == 2) {
             write(mTracks[0], local);
             write(mTracks[1], remote);

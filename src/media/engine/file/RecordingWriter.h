@@ -19,8 +19,9 @@ inline namespace engine {
 /// Writes what was said and heard, at 16 kHz: mixed into one file, or each into one of its own.
 ///
 /// The audio threads give blocks, the writing thread takes them by the clock, so that both sides
-/// stay together and the file is as long as the recording was. It owns all that the writing thread
-/// touches: when the disk hangs, that one is left behind.
+/// stay together and the file is as long as the recording was. It stays half a second behind: on a
+/// busy machine audio threads are late. It owns all that the writing thread touches: when the disk
+/// hangs, that one is left behind.
 class RecordingWriter {
 public:
     explicit RecordingWriter(std::vector<std::string> files) : mNames(std::move(files)) {}
@@ -54,11 +55,12 @@ private:
     };
     using Clock = std::chrono::steady_clock;
     static constexpr int kFileRate = 16000;
+    static constexpr std::size_t kBehind = 50;    // blocks
     static constexpr std::size_t kLatest = 1000;  // 10 s, then the disk is too slow
 
     void put(DriftBuffer& side, BlockView block);
     std::size_t due() const;
-    void write(std::size_t due);
+    void write(std::size_t until, std::size_t due);
     void write(Track& track, BlockView block);
 
     const std::vector<std::string> mNames;
