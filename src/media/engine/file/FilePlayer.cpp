@@ -1,7 +1,8 @@
 #include "FilePlayer.h"
 
 #include <atomic>
-#include <thread>
+#include <condition_variable>
+#include <mutex>
 #include <vector>
 
 #include "../BlockRing.h"
@@ -28,10 +29,19 @@ public:
             if (!readMore()) mEnded = true;
         }
     }
+    /// On a thread of its own, until the end.
     void run() {
-        for (; !mEnded; std::this_thread::sleep_for(std::chrono::milliseconds(10))) process();
+        for (std::unique_lock lock(mMutex, std::defer_lock); !mEnded; lock.unlock()) {
+            process();
+            lock.lock();
+            mEnding.wait_for(lock, std::chrono::milliseconds(10), [this] { return mEnded.load(); });
+        }
     }
-    void end() { mEnded = true; }
+    void end() {
+        const std::lock_guard lock(mMutex);
+        mEnded = true;
+        mEnding.notify_all();
+    }
 
     bool next(MutableBlockView block);
 
@@ -45,6 +55,8 @@ private:
     std::vector<std::int16_t> mRead, mSound;
     std::size_t mFilled = 0;  // samples in `mSound`
     BlockRing mBlocks;
+    std::mutex mMutex;  // for the wait between two looks
+    std::condition_variable mEnding;
     std::atomic<bool> mEnded{false};
 };
 
