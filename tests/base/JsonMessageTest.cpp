@@ -130,6 +130,11 @@ TEST(JsonMessage, ParsesWhatPeersSend) {
         }
         return text + "}";
     };
+    const auto photo = [](int bytes) {
+        std::string text = "{\"photo\":{\"binval\" : [0";
+        for (int i = 1; i < bytes; ++i) text += ",9";
+        return text + "]}}";
+    };
     for (const auto& c : std::initializer_list<Case>{
              {" {} \n", rapidjson::kParseErrorNone},
              {"", rapidjson::kParseErrorDocumentEmpty},
@@ -141,6 +146,8 @@ TEST(JsonMessage, ParsesWhatPeersSend) {
              {std::string(10'000'000, '['), rapidjson::kParseErrorValueInvalid},
              {lists(5, 20'000), rapidjson::kParseErrorNone},
              {lists(5, 20'001), rapidjson::kParseErrorArrayMissCommaOrSquareBracket},
+             {photo(300'000), rapidjson::kParseErrorNone},
+             {photo(4'000'001), rapidjson::kParseErrorArrayMissCommaOrSquareBracket},
          }) {
         rapidjson::Document document;
         EXPECT_EQ(Json::parse(c.text, document), c.error == 0) << c.text.substr(0, 99);
