@@ -140,11 +140,14 @@ void XmppMultiUserChatManagerImpl::takeInfo(Info& info, const Element& answer) {
     if (const std::string condition = errorCondition(answer); !condition.empty()) {
         LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfoError: " << condition);
         const bool isAbsent = condition == "item-not-found" || condition == "service-unavailable";
-        return fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
-                    &XmppMultiUserChatHandler::onMultiUserChatError,
-                    MultiUserChatErrorEvent{isAbsent ? XmppMultiUserChatError_ItemNotFound
-                                                     : XmppMultiUserChatError_Other,
-                                            answer.child("error").defaultChild("text").text()});
+        fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
+             &XmppMultiUserChatHandler::onMultiUserChatError,
+             MultiUserChatErrorEvent{
+                 isAbsent ? XmppMultiUserChatError_ItemNotFound : XmppMultiUserChatError_Other,
+                 answer.child("error").defaultChild("text").text()});
+        // It has let us in, and takes what we say, whatever it is.
+        info.state.isReady |= info.isInside() && !info.isConfiguring;
+        return checkReady(info);
     }
     LOG_AT(Debug, LogSubsystem::XMPP_GROUPCHAT, "XMPP: handleMUCInfo: " << info.room);
     const Xmpp::DiscoInfo told = Xmpp::DiscoInfo::read(answer);

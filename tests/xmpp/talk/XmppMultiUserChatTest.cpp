@@ -429,6 +429,32 @@ end, 100))");
     EXPECT_TRUE(alice.hears("not sent " + lost));
 }
 
+/// As after a broken line between his server and that of the room.
+TEST_F(XmppMultiUserChatTest, WhoeverIsNotToldWhatARoomIsCanTalkInIt) {
+    const Xmpp::TestFolder plugins;
+    plugins.write("mod_curt.lua", R"(
+module:hook("iq-get/bare/http://jabber.org/protocol/disco#info:query", function(event)
+    local iq = event.stanza
+    if not iq.attr.from:match("^bob") then return end
+    event.origin.send(require "util.stanza".error_reply(iq, "wait", "remote-server-timeout"))
+    return true
+end, 100))");
+    Xmpp::Prosody::Options options;
+    options.global =
+        "plugin_paths = { \"/usr/lib/prosody/modules\", \"" + plugins.path() + "\" }\n";
+    options.end = "Component \"rooms.example.test\" \"muc\"\nmodules_enabled = { \"curt\" }\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port), bob("bob", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    alice.join("Alice");
+    configure(alice, false);
+    ASSERT_TRUE(alice.hears("ready: kitchen, new"));
+    bob.join("Bob");
+    ASSERT_TRUE(bob.hears("ready: kitchen")) << server.log();
+    bob.rooms->sendMessage(bob.room, "hello", "");
+    EXPECT_TRUE(alice.hears("Bob says hello"));
+}
+
 TEST_F(XmppMultiUserChatTest, APrivateMessageToSomebodyWhoHasLeftIsToldAsLost) {
     struct Chats final : XmppChat::XmppChatHandler {
         int onMessageDeliveryError(XmppChat::XmppChatHandle chat,
