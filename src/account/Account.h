@@ -32,6 +32,8 @@ public:
     /// Those for the present network. Valid until others are applied.
     virtual const SipAccountSettings& getSettings() const = 0;
     virtual bool isEnabled() const noexcept = 0;
+    /// Whether the application wants it disabled: otherwise it comes back when it can.
+    virtual bool isSwitchedOff() const noexcept = 0;
     /// Where others find the user: "sip:bob@example.org".
     orv::string address() const;
     /// What keeps an account disabled that the application has enabled; else null.

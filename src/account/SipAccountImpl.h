@@ -82,6 +82,9 @@ public:
     // ---- Life
 
     bool isEnabled() const noexcept override { return mState == State::Enabled; }
+    bool isSwitchedOff() const noexcept override {
+        return mRestrictions.contains(Restriction::UserDisabledRestriction);
+    }
     const char* networkObstacle() const override;
     bool isDisabling() const noexcept { return mState == State::Disabling; }
     bool isShutDown() const noexcept {

@@ -106,8 +106,6 @@ int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
     LOG_AT(
         Err, LogSubsystem::SIP_ACCOUNT,
         "refreshRegOnNetworkChangeImpl(): transport error " << error << " - re-enabling account.");
-    forEachFeature(&SipAccountAwareFeature::onAccountNetworkChangeInitiated,
-                   SipNetworkChangeInitiatedEvent{networkTransport(), true});
     restart();
     return kFailed;
 }

@@ -48,8 +48,6 @@ void Resubscription::onEnded(SipAccountHandle account, SipEventSubscriptionHandl
     if (event.endedByNotify && (event.reason == "deactivated" || event.reason == "timeout")) return;
     const auto watched = mWatched.find(subscription);
     if (watched == mWatched.end()) return;
-    // With its account, which the application has disabled.
-    if (event.endReason == SipEvent::SipSubscriptionEndReason_Unknown) return forget(subscription);
     const SipPresenceSubscriptionSettings& settings = watched->second.settings;
     const auto& codes = settings.retryWithTheseResponseCodesOnly;
     // Without a code it was accepted, and no state ever came.
@@ -108,7 +106,11 @@ void Resubscription::forget(SipEventSubscriptionHandle subscription) {
 }
 
 void Resubscription::forgetAccount(SipAccountHandle account) {
-    std::erase_if(mWaiting, [&](const auto& entry) { return entry.second.account == account; });
+    std::erase_if(mWaiting, [&](const auto& entry) {
+        const bool isOver = entry.second.account == account;
+        if (isOver) mWatched.erase(entry.first);
+        return isOver;
+    });
 }
 
 }  // namespace SipPresence

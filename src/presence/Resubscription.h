@@ -26,7 +26,7 @@ public:
 
     void onEnded(SipAccountHandle account, SipEventSubscriptionHandle subscription,
                  const SipEvent::SubscriptionEndedEvent& event);
-    /// The account has lost its network, and this one with it.
+    /// It has ended with its account, which will be back.
     void onCutOff(SipAccountHandle account, SipEventSubscriptionHandle subscription,
                   const orv::string& remoteAddress);
     void onAccountBack(SipAccountHandle account);

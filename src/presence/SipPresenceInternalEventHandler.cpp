@@ -63,14 +63,8 @@ void SipPresenceInternalEventHandler::preparePresence(SipEventSubscriptionHandle
 
 // ---- Subscriptions
 
-void SipPresenceInternalEventHandler::onAccountNetworkChangeInitiated(
-    const SipAccount::SipNetworkChangeInitiatedEvent& event) {
-    mIsCutOff = event.disableTriggered;
-}
-
 void SipPresenceInternalEventHandler::onRegistrationSuccess(
     const SipAccount::SipRegistrationSuccessEvent&) {
-    mIsCutOff = false;
     if (mModule) mModule->resubscription().onAccountBack(mAccount.handle());
 }
 
@@ -89,9 +83,12 @@ int SipPresenceInternalEventHandler::onNewSubscription(
 int SipPresenceInternalEventHandler::onSubscriptionEnded(
     SipEventSubscriptionHandle subscription, const SipEvent::SubscriptionEndedEvent& event) {
     Resubscription& resubscription = mModule->resubscription();
-    if (!mIsCutOff) {
+    const bool isWithAccount = event.endReason == SipEvent::SipSubscriptionEndReason_Unknown;
+    if (!isWithAccount) {
         resubscription.onEnded(mAccount.handle(), subscription, event);
-    } else if (event.subscriptionType == SipEvent::SipSubscriptionType_Outgoing) {
+    } else if (mAccount.isSwitchedOff()) {
+        resubscription.forget(subscription);
+    } else {
         resubscription.onCutOff(mAccount.handle(), subscription, event.remoteAddress);
     }
     if (resubscription.isForgotten(subscription)) mShown.erase(subscription);

@@ -28,8 +28,6 @@ public:
 
 private:
     void adornMasterProfile(resip::MasterProfile&) override {}
-    void onAccountNetworkChangeInitiated(
-        const SipAccount::SipNetworkChangeInitiatedEvent& event) override;
     void onRegistrationSuccess(const SipAccount::SipRegistrationSuccessEvent&) override;
 
     int onNewSubscription(SipEventSubscriptionHandle subscription,
@@ -61,7 +59,6 @@ private:
 
     // Peers know our way of being reached and ourselves by these.
     const orv::string mTupleId, mPersonId;
-    bool mIsCutOff = false;  ///< the account is disabled until there is a network again
     /// The contacts whose states the application has heard, by their subscriptions.
     std::map<SipEventSubscriptionHandle, orv::string> mShown;
 };

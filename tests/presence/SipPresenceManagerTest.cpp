@@ -4,21 +4,50 @@
 
 #include "OwnNetwork.h"
 #include "TestPhone.h"
+#include "account/SipAccountAwareFeature.h"
+#include "presence/SipPresenceManagerInterface.h"
 #include "sip/Kamailio.h"
 
 namespace Orvane {
 namespace SipPresence {
 namespace {
 
+/// As calls do, it keeps its account until it is over.
+struct Busy final : SipAccount::SipAccountAwareFeature {
+    void adornMasterProfile(resip::MasterProfile&) override {}
+    void addHandlers(const std::shared_ptr<resip::DialogUsageManager>&,
+                     const std::string&) override {}
+    bool canDisable(const std::shared_ptr<SipAccount::SipAccountImplDisabler>& account) override {
+        held = account;
+        isHolding = true;
+        return false;
+    }
+    void onDumBeingDestroyed() override {}
+    void release() override {}
+
+    std::shared_ptr<SipAccount::SipAccountImplDisabler> held;
+    std::atomic<bool> isHolding = false;
+};
+
 /// Somebody who watches contacts, shows his own state, and keeps a log of both.
 class Friend final : public TestPhone,
                      public SipPresenceSubscriptionHandler,
                      public SipPresencePublicationHandler {
 public:
-    explicit Friend(const char* name, int registrar = 0) : TestPhone(name, registrar) {
+    explicit Friend(const char* name, int registrar = 0, Busy* call = nullptr)
+        : TestPhone(name, registrar) {
+        auto* const module = dynamic_cast<SipAccount::SipAccountInterface*>(accounts);
+        onWorker([&] { module->getAccount(account)->registerAccountAwareFeature(call); }, call);
         presence->setHandler(account, this);
         presence->setPublicationHandler(account, this);
         enable();
+    }
+    template <typename Work>
+    void onWorker(Work work, bool isWanted = true) {
+        auto* const module = dynamic_cast<SipPresenceManagerInterface*>(presence);
+        if (isWanted) {
+            module->phone()->getSdkReactor()->execute(resip::makeStaticReadCallback(work));
+        }
     }
     SipEventSubscriptionHandle watch(const orv::string& whom) {
         const auto contact = presence->createSubscription(account);
@@ -143,10 +172,13 @@ TEST_F(SipPresenceManagerTest, ContactsAreSeenAgainOnceThereIsANetwork) {
     if (!resip::enterEmptyNetwork() || !run(plugIn)) GTEST_SKIP() << "needs a network of its own";
     Using<Friend> bob("bob");
     TestPhone::watchesNetwork = true;
-    Using<Friend> alice("alice");
+    Busy call;
+    Using<Friend> alice("alice", 0, &call);
     alice->watch(bob->uri);
     ASSERT_TRUE(bob->hears("asked ", *alice));
     ASSERT_TRUE(run("ip link delete cable"));
+    ASSERT_TRUE(alice->until([&] { return call.isHolding.load(); }, 20'000));
+    alice->onWorker([&] { call.held.reset(); });
     ASSERT_TRUE(alice->hears("ended:0 ", *bob));
     ASSERT_TRUE(run(plugIn));
     EXPECT_TRUE(bob->hears("asked ", *alice));
