@@ -511,6 +511,14 @@ int AVOfferAnswerSession::adjust(const SdpContents& local, const SdpContents* re
     return refuseMalformed(e);
 }
 
+void AVOfferAnswerSession::adjustToAgreed() {
+    if (mState == SignalingState::HaveRemoteOffer || !mRemote) return;  // our answer will do it
+    // What is only offered has no answer there, as if it had been refused.
+    const bool isOffering = mState == SignalingState::HaveLocalOffer;
+    const Ours& ours = isOffering && mAgreed.sdp ? mAgreed : mLocal;
+    if (ours.sdp) adjust(*ours.sdp, &*mRemote, ours.lines, true);
+}
+
 int AVOfferAnswerSession::refuse(const std::string& why) {
     mRefusal = why;
     return -1;
@@ -668,8 +676,7 @@ void AVOfferAnswerSession::onIceFailed(MediaStream& stream, const StunTuple& rtp
     post(stream, [rtp, rtcp](AVOfferAnswerSession& self, SessionMedium& medium) {
         medium.streams->onNoPath(rtp, rtcp);
         medium.hasFailed = true;
-        const Ours& local = self.mLocal;
-        if (local.sdp && self.mRemote) self.adjust(*local.sdp, &*self.mRemote, local.lines, true);
+        self.adjustToAgreed();
         self.mListener.onMediaStreamFailed(medium.handle, StreamFailure::NoPath);
     });
 }

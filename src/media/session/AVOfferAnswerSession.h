@@ -163,6 +163,8 @@ private:
     /// Brings the streams in line with both descriptions; `remote` may be null.
     int adjust(const resip::SdpContents& local, const resip::SdpContents* remote,
                const Lines& lines, bool offered);
+    /// The same with what both sides have agreed on, while the next offer may be under way.
+    void adjustToAgreed();
     int refuse(const std::string& why);
     int refuseMalformed(const resip::ParseException& e);
     void applySettings(StreamPlan& plan) const;

@@ -405,6 +405,34 @@ TEST(AVOfferAnswerSession, AgreesOnAMediumThatOneSideAddsAfterTheOther) {
     }
 }
 
+/// A path is looked for some time, and nobody waits for that before he switches on his camera.
+TEST(AVOfferAnswerSession, KeepsWhatItOffersWhenNoPathIsFoundForTheRest) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    const auto add = [](Side& side, auto configure, const char* handle) {
+        side.run([&] { ((*side.session).*configure)(handle, MediaDirection::SendReceive, {}); });
+    };
+    for (Side* side : {&alice, &bob}) {
+        side->settings.natTraversalMode = 4;
+        side->run([&] { side->session->applySettings(side->settings); });
+        add(*side, &Session::configureAudioStream, "1");
+    }
+    const std::string offer = alice.create(SdpType::Offer);
+    ASSERT_EQ(alice.set(SdpType::Offer, offer, true), 0);
+    ASSERT_EQ(bob.set(SdpType::Offer, offer, false), 0);
+    const std::regex ports("(127\\.0\\.0\\.1) [0-9]+ typ");
+    const std::string nowhere = std::regex_replace(bob.create(SdpType::Answer), ports, "$1 9 typ");
+    ASSERT_EQ(alice.set(SdpType::Answer, nowhere, false), 0);
+    for (Side* side : {&alice, &bob}) add(*side, &Session::configureVideoStream, "2");
+    const std::string next = alice.create(SdpType::Offer);
+    ASSERT_EQ(alice.set(SdpType::Offer, next, true), 0);
+    bool hasFailed = false;
+    for (int i = 0; i < 8 && !hasFailed; ++i) hasFailed = alice.waitFor("failed1");
+    EXPECT_TRUE(hasFailed) << alice.heard;
+    ASSERT_EQ(bob.set(SdpType::Offer, next, false), 0);
+    ASSERT_EQ(alice.set(SdpType::Answer, bob.create(SdpType::Answer), false), 0);
+    EXPECT_EQ(alice.run([&] { return alice.session->streams().size(); }), 2u);
+}
+
 /// Who has sent an offer as well may hear of it only after he has taken that of the peer.
 TEST(AVOfferAnswerSession, GivesWayToAnOfferOfTheSameMoment) {
     for (const bool isLate : {false, true}) {
