@@ -35,16 +35,16 @@ private:
 
 class FileSink final : public Sink {
 public:
-    /// What is wrong with the file stands in `problem`.
+    /// What is wrong with the file stands in `problem`. Once it `isUnwanted` it is not stored.
     FileSink(const std::filesystem::path& path, std::optional<std::uint64_t> size,
-             std::string& problem)
-        : mFile(path, size), mProblem(problem) {}
+             const std::atomic<bool>& isUnwanted, std::string& problem)
+        : mFile(path, size), mIsUnwanted(isUnwanted), mProblem(problem) {}
     bool isReady() const { return mFile.isReady(); }
     bool write(std::uint64_t offset, std::span<const char> bytes) override {
         return check([&] { return mFile.write(offset, bytes); });
     }
     bool finish() override {
-        return check([&] { return mFile.finish(); });
+        return !mIsUnwanted && check([&] { return mFile.finish(); });
     }
 
 private:
@@ -57,6 +57,7 @@ private:
     }
 
     PartFile mFile;
+    const std::atomic<bool>& mIsUnwanted;
     std::string& mProblem;
 };
 
@@ -70,7 +71,8 @@ class Greeting final : public Sink {
 /// Written before the peer hears that he is done.
 struct FileMover::SharedEnd {
     End end;
-    std::atomic<bool> isKnown = false;  ///< then `end` stays as it is
+    std::atomic<bool> isKnown = false;   ///< then `end` stays as it is
+    std::atomic<bool> isClosed = false;  ///< on a slow disk the thread hears of it late
 };
 
 /// What the files' own thread knows.
@@ -142,7 +144,7 @@ private:
         if (isEmpty && !(isAwaited && mSize == 0u)) return std::make_unique<Greeting>();
         if (!isAwaited) return nullptr;
         mMessage = id;
-        auto sink = std::make_unique<FileSink>(mPath, mSize, mProblem);
+        auto sink = std::make_unique<FileSink>(mPath, mSize, mEnd->isClosed, mProblem);
         if (mSize && total && *mSize != *total)
             mProblem = kOtherSize;
         else if (!sink->isReady())
@@ -254,16 +256,14 @@ void FileMover::cancel(FileId file) {
     post(file, [](Transfer& transfer) { transfer.cancel(); });
 }
 
-void FileMover::close(FileId file) {
-    if (mEnds.erase(file) == 0) return;
+std::optional<FileMover::End> FileMover::close(FileId file) {
+    const auto entry = mEnds.extract(file);
+    if (entry.empty()) return std::nullopt;
+    SharedEnd& end = *entry.mapped();
+    end.isClosed = true;
     mReactor->post(resip::makeStaticReadCallback(
         [file, thread = mThread.get()] { thread->transfers.erase(file); }));
-}
-
-std::optional<FileMover::End> FileMover::endOf(FileId file) const {
-    const auto entry = mEnds.find(file);
-    if (entry == mEnds.end() || !entry->second->isKnown) return std::nullopt;
-    return entry->second->end;
+    return end.isKnown ? std::optional(end.end) : std::nullopt;
 }
 
 }  // namespace Orvane::Msrp

@@ -58,10 +58,9 @@ public:
                  const std::optional<resip::GenericIPAddress>& connectTo);
     /// The session stays, to tell the peer.
     void cancel(FileId file);
-    void close(FileId file);
-
-    /// Also when the handler has not heard of it yet.
-    std::optional<End> endOf(FileId file) const;
+    /// Ends the session. Gives the end of its file, also when the handler has not heard of it yet.
+    /// Without one nothing is stored any more.
+    std::optional<End> close(FileId file);
 
 private:
     class Thread;

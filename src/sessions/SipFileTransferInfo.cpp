@@ -339,8 +339,7 @@ void SipFileTransferInfo::onEnded(EndReason reason, bool isLost, const resip::Si
         std::optional<FileMover::End> end;
         if (mEngine.module() && file.localUri.isValid()) {
             // The peer may have hung up faster than the last file's thread could tell us.
-            end = mEngine.module()->mover().endOf(item);
-            mEngine.module()->mover().close(item);
+            end = mEngine.module()->mover().close(item);
         }
         endItem(item, end.value_or(FileMover::End{Msrp::Outcome::Cancelled, {}}));
     }
