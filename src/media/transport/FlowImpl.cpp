@@ -384,6 +384,11 @@ void FlowImpl::connectByIce(const Destination& destination) {
             !isUsable(peer)) {
             return;
         }
+        // The peer may not know that his router has given him another port since then.
+        const bool canBeChecked =
+            std::any_of(destination.remote.begin(), destination.remote.end(),
+                        [&](const auto& candidate) { return candidate.address == told; });
+        if (canBeChecked) return ice.follow(mComponent, peer, found->isRelayed());
         LOG_AT(Info, FLOWMANAGER,
                "Flow::setActiveDestinationImpl(): "
                    << this << " ICE mismatch detected; fall back to using c= line");

@@ -330,11 +330,15 @@ void IceAgent::onHeard(unsigned component, const StunTuple& source, bool viaRela
         one.heardMs = now;
     } else if (now >= one.heardMs + kGoneMs) {
         // His router has given him another port, or he has unplugged a cable. He may not know it.
-        IceCandidatePair* const pair =
-            one.list.onIncomingCheck({.source = source, .viaRelay = viaRelay});
-        const bool isOpen = pair && pair->state == IceCandidatePair::State::InProgress;
-        if (pair && !isOpen) check(component, *pair);
+        follow(component, source, viaRelay);
     }
+}
+
+void IceAgent::follow(unsigned component, const StunTuple& peer, bool viaRelay) {
+    IceCandidatePair* const pair =
+        at(component).list.onIncomingCheck({.source = peer, .viaRelay = viaRelay});
+    const bool isOpen = pair && pair->state == IceCandidatePair::State::InProgress;
+    if (pair && !isOpen) check(component, *pair);
 }
 
 // ---- The choice

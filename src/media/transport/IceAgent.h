@@ -41,6 +41,8 @@ public:
     void onCheckFailure(unsigned component, const resip::Data& id, int error);
     /// The peer has spoken from there. The path follows him when he has left the other end of it.
     void onHeard(unsigned component, const reTurn::StunTuple& source, bool viaRelay);
+    /// Media go there, in place of the path that was found, once the peer has answered from there.
+    void follow(unsigned component, const reTurn::StunTuple& peer, bool viaRelay);
 
     /// Whether media may use the paths: all flows have one, be it from before a restart.
     bool hasPaths() const noexcept { return mHasPaths; }

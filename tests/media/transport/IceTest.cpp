@@ -273,8 +273,15 @@ TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
             return false;
         };
         EXPECT_TRUE(isHeard("before"));
+        const reTurn::IceCandidate former{.address = router.outside(), .component = 1};
         router.forget();
         EXPECT_TRUE(isHeard("after")) << (controls ? "speaks" : "listens");
+        // He holds the call, and has not heard that he has moved.
+        a.stream->rtpFlow()->setActiveDestination(
+            "127.0.0.1", static_cast<std::uint16_t>(former.address.getPort()), {former},
+            {{.address = a.rtpAddress(), .component = 1}}, false);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        EXPECT_TRUE(isHeard("again"));
     }
 }
 
