@@ -21,6 +21,8 @@ Result read(const CloudRequests::Answer& answer) {
         return {answer.status >= 500 ? Result::Unreachable : Result::Refused, "",
                 "response: " + std::to_string(answer.status) + ": " + answer.body};
     }
+    // So libcurl tells of a server that has died in the midst of its headers.
+    if (answer.body.empty()) return {Result::Unreachable, "", "the answer is empty"};
     rapidjson::Document document;
     if (!Json::parse(answer.body, document)) {
         LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "response parse error");

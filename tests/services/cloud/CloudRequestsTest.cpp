@@ -67,6 +67,7 @@ TEST_F(CloudRequestsTest, AsksForAToken) {
              {{{"json", {{"token", "T0ken"}}}}, 0, "T0ken", ""},
              {{{"json", {{"token", ""}}}}, 0, "", ""},
              {{{"text", "{"}}, -1, "", ""},
+             {{{"text", ""}}, -2, "", "the answer is empty"},
              {{{"json", {{"token", 1}}}},
               -1,
               "",
