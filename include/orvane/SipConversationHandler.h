@@ -167,8 +167,9 @@ struct ConversationMediaChangeRequestEvent {
 struct ConversationMediaChangedEvent {
     orv::vector<MediaInfo> localMediaInfo;
     orv::vector<MediaInfo> remoteMediaInfo;
-    /// Our wish. A peer that has not agreed yet to take the call back is not heard, which is what
-    /// the directions in `localMediaInfo` say; he is asked again for a minute.
+    /// Our wish. What the peer has agreed to so far, the directions in `localMediaInfo` say; until
+    /// he takes a call back he is not heard. If a server is in trouble he is asked again for a
+    /// minute. `onError` tells when he has not heard of a hold by then, or refuses it.
     bool localHold = false;
     bool remoteHold = false;
     orv::string assertedIdentity;

@@ -432,6 +432,10 @@ void ReconConversationManagerImpl::onParticipantMediaLost(ParticipantHandle part
     if (const auto call = callOf(participant)) call->onMediaLost();
 }
 
+void ReconConversationManagerImpl::onParticipantHeldUnawares(ParticipantHandle participant) {
+    if (const auto call = callOf(participant)) call->onHeldUnawares();
+}
+
 void ReconConversationManagerImpl::onParticipantOutOfReach(ParticipantHandle participant) {
     if (const auto call = callOf(participant)) call->onOutOfReach();
 }

@@ -110,6 +110,7 @@ public:
                                    const SipMessage* message) override;
     void onParticipantRelayLost(recon::ParticipantHandle) override;
     void onParticipantMediaLost(recon::ParticipantHandle) override;
+    void onParticipantHeldUnawares(recon::ParticipantHandle) override;
     void onParticipantOutOfReach(recon::ParticipantHandle) override;
     void onParticipantUnsuited(recon::ParticipantHandle) override;
     bool onLocalSdpOffer(recon::ParticipantHandle, const recon::CallMediaSettings& local) override;

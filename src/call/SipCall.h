@@ -111,6 +111,7 @@ public:
                         const SipMessage* message);
     void onRelayLost();
     void onMediaLost();
+    void onHeldUnawares();
     void onOutOfReach();
     void onUnsuited();
     void onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream);

@@ -82,7 +82,10 @@ void describeStream(ConversationMediaChangedEvent& event, MediaType type, int ch
 void SipCall::hold(bool on) {
     LOG_AT(Info, LogSubsystem::SIP_CALL,
            "SipConversationManager::" << (on ? "hold(" : "unhold(") << mHandle << ")");
-    if (!mCurrent.conversation) return;
+    if (!mCurrent.conversation) {
+        return on ? fireError("hold() was called for a call that is neither made nor taken")
+                  : void();
+    }
     const auto self = shared_from_this();
     mIsOnHold = on;
     mBridge.setOnHold(mCurrent.conversation, on);
@@ -235,6 +238,10 @@ void SipCall::onRelayLost() {
 void SipCall::onMediaLost() {
     mHasLostMedia = true;
     fireError("the call cannot go on in this network: its peer refuses the new address");
+}
+
+void SipCall::onHeldUnawares() {
+    fireError("the peer is on hold, but could not be told, or does not agree");
 }
 
 void SipCall::onOutOfReach() {

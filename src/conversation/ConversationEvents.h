@@ -121,6 +121,8 @@ public:
     /// The phone's address is another one, and the peer refuses to send its media there: neither
     /// side hears the other.
     virtual void onParticipantMediaLost(ParticipantHandle) {}
+    /// The peer is on hold and does not know it: he refuses, or nobody reaches him.
+    virtual void onParticipantHeldUnawares(ParticipantHandle) {}
     /// The peer's media have addresses of an IP version that this phone does not have.
     virtual void onParticipantOutOfReach(ParticipantHandle) {}
     /// Nothing that the peer offers suits this side: we have refused it.

@@ -251,18 +251,18 @@ bool MediaNegotiation::wantsOffer() const {
     return !mTold.areStill(wanted) && mKeptBack != wanted;
 }
 
-/// The peer has never agreed to the hold, and now it is over.
-bool MediaNegotiation::isSilentForNothing() const {
-    return mIsSilent && !mLeg.isHeld();
+/// The peer need not hear of each hold, or of its end: he may have refused what came before.
+bool MediaNegotiation::isBehind() const {
+    return mKnownHold != mLeg.isHeld();
 }
 
 bool MediaNegotiation::isSettled() const {
-    return !isSilentForNothing() && !wantsOffer();
+    return !isBehind() && !wantsOffer();
 }
 
 void MediaNegotiation::settle() {
     if (wantsOffer()) return offer(With::Nothing);
-    if (isSilentForNothing()) follow(nullptr);
+    if (isBehind()) follow(nullptr);
 }
 
 void MediaNegotiation::renew() {
@@ -475,6 +475,7 @@ void MediaNegotiation::onRefused(const resip::SipMessage* message) {
         mIsRequested = false;
         if (mReach == Reach::Moved) mReach = Reach::Known;
         if (!isHeard) mLeg.manager().onParticipantMediaLost(mLeg.handle());
+        if (isHeldUnawares()) mLeg.manager().onParticipantHeldUnawares(mLeg.handle());
     }
     if (follow(message)) mLeg.settleSoon();
 }
@@ -483,9 +484,13 @@ bool MediaNegotiation::isHeldForNothing() const {
     return mTold.isHold() && !mLeg.isHeld();
 }
 
+bool MediaNegotiation::isHeldUnawares() const {
+    return mLeg.isHeld() && !mTold.isHold();
+}
+
 bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {
     const bool mayPass = refusal.header(resip::h_StatusLine).statusCode() / 100 == 5;
-    return isHeldForNothing() || (mReach != Reach::Known && mayPass);
+    return isHeldForNothing() || (mayPass && (mReach != Reach::Known || isHeldUnawares()));
 }
 
 bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {
@@ -562,7 +567,7 @@ void MediaNegotiation::writeAddresses() {
 }
 
 void MediaNegotiation::silence() {
-    mIsSilent = true;
+    mKnownHold.reset();
     for (const MediaType type : kMediaTypes) {
         const auto stream = mLeg.set().media().stream(type);
         if (!stream) continue;
@@ -617,8 +622,8 @@ void MediaNegotiation::applyVideoSettings(RtpSendOptions& options) const {
 }
 
 bool MediaNegotiation::follow(const resip::SipMessage* message) {
+    mKnownHold = mLeg.isHeld();
     if (!mLocal || !mRemote) return true;
-    mIsSilent = mLeg.isHeld();
     std::vector<StreamPlan> plans;
     try {
         plans = plan(*mLocal, mRemote.get());

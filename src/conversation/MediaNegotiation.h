@@ -123,10 +123,12 @@ private:
     void waitForApp(State state);
     void propose(const MediaTerms& terms);
     bool wantsOffer() const;
-    bool isSilentForNothing() const;
+    bool isBehind() const;
     /// The peer has not agreed yet that we take the call back.
     bool isHeldForNothing() const;
-    /// The peer has refused the end of a hold, or our new address, which may be a matter of the
+    /// He has not agreed to the hold, or was never told.
+    bool isHeldUnawares() const;
+    /// The peer has refused a hold, its end, or our new address, which may be a matter of the
     /// moment: nobody hears the other until it agrees.
     bool isSilentUntilAgreed(const resip::SipMessage& refusal) const;
     /// Without a refusal the offer has met another one, or a refresh of the session, and nobody has
@@ -175,8 +177,9 @@ private:
     Sdp mLocal, mRemote;      ///< in force
     bool mWeOffered = false;  ///< they came from an offer of ours
     Reach mReach = Reach::Known;
-    bool mIsRequested = false;            ///< by the application, and the peer has not decided yet
-    bool mIsSilent = false;               ///< the streams are paused, whatever was agreed
+    bool mIsRequested = false;  ///< by the application, and the peer has not decided yet
+    /// What streams and application know. None: the streams are paused, whatever was agreed.
+    std::optional<bool> mKnownHold;
     ToldTerms mTold;                      ///< by the latest description that the peer has taken
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer

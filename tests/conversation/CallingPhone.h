@@ -124,6 +124,9 @@ public:
     void onParticipantMediaLost(ParticipantHandle participant) override {
         note("lost", participant);
     }
+    void onParticipantHeldUnawares(ParticipantHandle participant) override {
+        note("unaware", participant);
+    }
     void onParticipantOutOfReach(ParticipantHandle participant) override {
         note("unreachable", participant);
     }

@@ -82,11 +82,22 @@ TEST_F(HoldTest, OffersNothingTogetherWithAnAck) {
 TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
     connect({"< INVITE", "> 488", "< ACK", "< BYE", "> 200"});
     hold();
-    goOn(300);
+    EXPECT_TRUE(phone.waitFor("unaware")) << phone.manager->heard;
     EXPECT_FALSE(isHeard());
     resume();  // what the peer has agreed to holds: there is nothing to offer
     goOn(300);
     EXPECT_TRUE(isHeard());
+    EXPECT_TRUE(bobIsContent());
+}
+
+/// Else he hears nothing, and does not know why.
+TEST_F(HoldTest, IsToldOnceTheServerIsBack) {
+    connect({"< INVITE", "> 503", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    hold();
+    goOn(150);
+    resip::Clock::skip(2000);
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
+    EXPECT_FALSE(phone.manager->has("unaware"));
     EXPECT_TRUE(bobIsContent());
 }
 
@@ -114,7 +125,9 @@ TEST_F(HoldTest, ComesBackAfterARefusal) {
     EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
     resume();
     goOn(200);
-    hold();
+    phone.manager->audio = {};
+    hold();  // as the peer knows it: there is nothing to offer
+    EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
     resume();
     goOn(200);
     phone.manager->askAgain(call);
