@@ -54,9 +54,15 @@ public:
         FeatureEngine<Module>::disown();
     }
     void end(Session& session) {
-        if (session.state() != State::Created) return session.end();
-        session.finish(Invitation::EndReason::LocalBye);
-        mNotStarted.erase(session.handle);
+        const State before = session.state();
+        // The peer may have died, or a server on the way, and nobody would say so for a while.
+        const bool isUnanswered = before == State::Created || before == State::Calling;
+        if (isUnanswered) session.finish(Invitation::EndReason::LocalBye);
+        if (before == State::Created) {
+            mNotStarted.erase(session.handle);
+        } else {
+            session.end();
+        }
     }
 
     // ---- For the sessions

@@ -181,6 +181,19 @@ TEST_F(SipChatTest, EveryChatEndsOnceAndSaysWhy) {
     EXPECT_EQ(bob->problems, "");
     bob->onCalled = [] {};
 
+    // Somebody who says nothing at all.
+    const sockaddr_in silent = resip::loopback(resip::freePort());
+    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+    ASSERT_EQ(::bind(socket, reinterpret_cast<const sockaddr*>(&silent), sizeof silent), 0);
+    alice->log.clear();
+    const std::string port = std::to_string(ntohs(silent.sin_port));
+    const std::string uri = std::exchange(bob->uri, "sip:bob@127.0.0.1:" + port);
+    invite(*alice, *bob);
+    alice->chats->end(alice->chat);
+    EXPECT_TRUE(alice->until("ended1110", *bob)) << alice->log;
+    bob->uri = uri;
+    ::close(socket);
+
     alice->log.clear();
     invite(*alice, *bob);
     ASSERT_TRUE(alice->until("accepted", *bob));
