@@ -28,8 +28,9 @@ struct LdapClientSettings {
     int certStrategy = 0;  ///< changes nothing: a certificate is always checked
     /// Seconds, for everything until the client is connected. 0: 30 seconds.
     int connectionTimeout = 0;
-    /// Asks the servers that this one names, too, without a login. Active Directory names some to
-    /// whoever searches from its root, and they refuse guests: every search tells of an error then.
+    /// Asks the servers that this one names, too, without a login, and by TLS if this one is asked
+    /// so. Active Directory names some to whoever searches from its root, and they refuse guests:
+    /// every search tells of an error then.
     bool chaseReferrals = true;
     bool arecExclusive = false;  ///< changes nothing: names are looked up by address alone
 };

@@ -132,10 +132,11 @@ LdapAnswer::Result resultOf(int code) {
 
 /// "ldap://host/base?attributes?scope?filter" (RFC 4516). What it leaves out stays as it was asked
 /// for.
-std::optional<LdapReferral> parseReferral(std::string_view url, const LdapSearch& wish) {
+std::optional<LdapReferral> parseReferral(std::string_view url, const LdapSearch& wish,
+                                          LdapEncryption encryption) {
     const auto scheme = url.substr(0, url.find("://"));
     if (!resip::equalsNoCase(scheme, "ldap") && !resip::equalsNoCase(scheme, "ldaps")) return {};
-    const auto server = LdapServer::parse(url, LdapEncryption_None);
+    const auto server = LdapServer::parse(url, encryption);
     if (!server) return {};
     LdapReferral referral{*server, wish, std::string(url)};
     const auto host = std::min(scheme.size() + 3, url.size());
@@ -226,7 +227,8 @@ std::string LdapConnection::open(const LdapServer& server) {
 }
 
 std::string LdapConnection::secure(LdapEncryption encryption) {
-    if (encryption == LdapEncryption_None) return {};
+    mIsSecure = encryption != LdapEncryption_None;
+    if (!mIsSecure) return {};
     const int demand = LDAP_OPT_X_TLS_DEMAND, client = 0;
     ldap_set_option(mLdap, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
     const std::string roots = resip::XWinSecurity::systemRootsFile();
@@ -360,11 +362,14 @@ LdapAnswer LdapConnection::read(const Message& message, const LdapSearch& wish,
 std::vector<LdapReferral> LdapConnection::readReferrals(const Message& message,
                                                         const LdapSearch& wish) {
     std::vector<LdapReferral> referrals;
+    // Who wants no stranger's numbers from this server wants none from the next either.
+    const auto encryption = mIsSecure ? LdapEncryption_StartTLS : LdapEncryption_None;
     // Of several addresses for the same the first is enough.
     const auto take = [&](char** urls) {
         const std::unique_ptr<char*, FreeTexts> owned(urls);
         if (!urls || !*urls) return;
-        if (auto referral = parseReferral(*urls, wish)) referrals.push_back(std::move(*referral));
+        if (auto referral = parseReferral(*urls, wish, encryption))
+            referrals.push_back(std::move(*referral));
     };
     LDAPMessage* const content = message.content.get();
     for (auto* each = ldap_first_reference(mLdap, content); each;

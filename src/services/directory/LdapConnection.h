@@ -113,6 +113,7 @@ private:
     int mDuplicate = -1;     ///< of that socket
     bool mIsClosed = false;  ///< or of no more use
     bool mIsRefused = false;
+    bool mIsSecure = false;
 };
 
 }  // namespace OpenLdap

@@ -555,13 +555,14 @@ TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
     }
 }
 
+std::string referral(const char* name, const std::string& url) {
+    return "dn: ou=" + std::string(name) +
+           ",ou=people,dc=example,dc=org\nobjectClass: referral\nobjectClass: "
+           "extensibleObject\nou: " +
+           name + "\nref: " + url + "/dc=example,dc=org\n\n";
+}
+
 TEST_F(Directory, AsksTheServersThatOthersName) {
-    const auto referral = [](const char* name, const std::string& url) {
-        return "dn: ou=" + std::string(name) +
-               ",ou=people,dc=example,dc=org\nobjectClass: referral\nobjectClass: "
-               "extensibleObject\nou: " +
-               name + "\nref: " + url + "/dc=example,dc=org\n\n";
-    };
     const Stranger silence;
     const Slapd other(Slapd::Wish{});
     const std::string otherUrl = "ldap://127.0.0.1:" + std::to_string(other.port),
@@ -597,6 +598,25 @@ TEST_F(Directory, AsksTheServersThatOthersName) {
     app.directory->setHandler(waiting, nullptr);
     app.release();
     EXPECT_LT(resip::Clock::monoMs() - start, 2000u);
+}
+
+TEST_F(Directory, AsksThemAsSafelyAsTheFirst) {
+    const resip::TestAuthority ours;
+    const Trusted trusted(ours);
+    const auto certificate = ours.issue({"IP:127.0.0.1"});
+    const Slapd safe({.certificate = certificate}), open(Slapd::Wish{});
+    const std::string safeUrl = "ldap://127.0.0.1:" + std::to_string(safe.port),
+                      openUrl = "ldap://127.0.0.1:" + std::to_string(open.port);
+    const Slapd server({.people = 2,
+                        .entries = referral("safe", safeUrl) + referral("open", openUrl),
+                        .certificate = certificate});
+    for (const auto encryption : {LdapEncryption_TLS, LdapEncryption_StartTLS}) {
+        Application app(encryption == LdapEncryption_TLS ? server.tlsPort : server.port,
+                        encryption);
+        app.connectWell();
+        app.search("(uid=1)");
+        app.expect({HasSubstr("error 2 " + openUrl), "found 2", "error 0 Success"});
+    }
 }
 
 }  // namespace
