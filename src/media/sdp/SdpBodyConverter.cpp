@@ -168,14 +168,14 @@ std::pair<Enum, Data> readNamed(std::string_view value) {
     return {name, in.skipTo(' ')};
 }
 
-/// A peer may give one for each hash that it knows: RFC 8122 5.
+/// A peer may give one for each hash that it knows: RFC 8122 5. Some write it in lower case.
 void readFingerprint(const resip::SdpMedium& medium, SdpMediaLine& line) {
     for (const Data& value : medium.getValues("fingerprint")) {
         auto [hash, fingerprint] = readNamed<FingerprintHash>(value);
         const bool isBetter = hash == FingerprintHash::Sha256;
         if (line.fingerprintHash != FingerprintHash::None && !isBetter) continue;
         line.fingerprintHash = hash;
-        line.fingerprint = std::move(fingerprint);
+        line.fingerprint = fingerprint.toUpper();
         if (isBetter) return;
     }
 }

@@ -88,7 +88,7 @@ TEST(SdpBodyConverter, KeysInTheDescription) {
 TEST(SdpBodyConverter, MediaInheritWhatTheSessionSays) {
     const Sdp sdp = convert(
         "t=0 0\na=recvonly\na=ice-ufrag:all\na=ice-pwd:secret\n"
-        "a=fingerprint:sha-1 AA:BB\na=fingerprint:sha-256 CC:DD\na=group:anat 1 2\n"
+        "a=fingerprint:sha-1 AA:BB\na=fingerprint:sha-256 cc:dd\na=group:anat 1 2\n"
         "m=audio 5000 UDP/TLS/RTP/SAVPF 0\na=sendonly\na=ice-ufrag:own\na=ptime:30\n"
         "a=candidate:1 1 UDP 1 192.0.2.1 5001 typ relay raddr 192.0.2.9 x y\n"
         "a=candidate:10 1 UDP 7 192.0.2.1 5000 typ host generation 0\n"
