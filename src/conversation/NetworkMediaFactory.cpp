@@ -21,9 +21,9 @@ std::unique_ptr<CallMedia> NetworkMediaFactory::createCallMedia(CallMedia::Liste
 
 void NetworkMediaFactory::prepareKeys(const ConversationProfile& profile) {
     if (!profile.dtlsSrtpEnabled) return;
-    mFlows.initializeDtlsFactory(profile.getDefaultFrom().uri().getAorNoPort(),
-                                 profile.dtlsTlsVersion, profile.dtlsCipherSuites,
-                                 profile.dtlsDhParameters);
+    // RFC 5763 6.1: whoever is called sees the certificate, also when the caller hides his name.
+    mFlows.initializeDtlsFactory("anonymous@invalid", profile.dtlsTlsVersion,
+                                 profile.dtlsCipherSuites, profile.dtlsDhParameters);
 }
 
 }  // namespace recon
