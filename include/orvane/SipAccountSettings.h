@@ -230,7 +230,7 @@ struct SipAccountSettings {
     bool useOptionsPing = false;
     unsigned int optionsPingInterval = 0;  ///< milliseconds, 1000 at least; 0: never
 
-    // This client's own certificate
+    // This client's own certificate. Servers see a new one from the next connection on.
     orv::string userCertificatePEM = "none";
     orv::string userPrivateKeyPEM;
 

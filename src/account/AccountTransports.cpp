@@ -183,6 +183,17 @@ bool AccountTransports::hasIpv6() const {
                        [](const Pair& pair) { return pair[1]; });
 }
 
+void AccountTransports::setCertificate(const SipAccountSettings& settings) {
+    resip::TransportOptions options;
+    options.certificatePem = settings.userCertificatePEM.view();
+    options.privateKeyPem = settings.userPrivateKeyPEM.view();
+    for (const Pair& pair : mTransports) {
+        for (Transport* transport : pair) {
+            if (transport) transport->setCertificate(options);
+        }
+    }
+}
+
 void AccountTransports::closeConnections() {
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT, "closeTransportConnections");
     for (const Pair& pair : mTransports) {

@@ -29,6 +29,8 @@ public:
     bool has(resip::TransportType type, resip::IpVersion version) const override;
     bool preferIpv6() const override { return mStack.preferIpv6(); }
 
+    /// Servers see this one from the next connection on. Throws when it is of no use.
+    void setCertificate(const SipAccountSettings& settings);
     /// The next requests open new connections.
     void closeConnections();
 

@@ -133,12 +133,22 @@ int SipAccountImpl::applySettings() {
         }
     }
     mSettings = std::exchange(mConfigured, {});
+    if (isEnabled()) renewCertificate();
 
     const SipAccountConfiguredEvent event{network, mSettings};
     if (mOwner) mOwner->notifyAccountConfigured(mHandle, event);
     fireInternal("SipAccountHandlerInternal::onAccountConfigured",
                  &SipAccountHandlerInternal::onAccountConfigured, event);
     return kSuccess;
+}
+
+/// Offices renew certificates before they expire, while the account is registered.
+void SipAccountImpl::renewCertificate() {
+    try {
+        mStack->transports().setCertificate(getSettings());
+    } catch (const resip::BaseException& error) {
+        fireError(error.message().c_str());
+    }
 }
 
 const SipAccountSettings& SipAccountImpl::getSettings() const {

@@ -208,6 +208,7 @@ private:
     ~SipAccountImpl() override;
     void release() override { delete this; }
 
+    void renewCertificate();
     void start();
     void fillProfile();
     void beginRegistration(bool isForNetworkChange);

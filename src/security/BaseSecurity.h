@@ -66,7 +66,7 @@ public:
     /// that `preload` finds.
     void setIdentity(const Data& aor, const Data& passPhrase);
     /// The certificate and key of that domain, else ours; null without.
-    const TlsIdentity* findIdentity(const Data& domain) const;
+    virtual const TlsIdentity* findIdentity(const Data& domain) const;
 
     /// An RSA key of that many bits and a certificate for it, signed by itself. Incomplete on
     /// failure.
@@ -109,6 +109,7 @@ protected:
     BaseSecurity(const Data& ciphers, SecurityTypes::SSLType type);
 
     void addRoot(X509& certificate);
+    const Data& identity() const noexcept { return mIdentity; }
     const Data& passPhrase() const noexcept { return mPassPhrase; }
 
 private:

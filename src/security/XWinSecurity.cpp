@@ -96,39 +96,53 @@ void XWinSecurity::lendRoots(SSL_CTX* context, const Data& folder, bool folderOn
     SSL_CTX_set_cert_store(context, roots);
 }
 
-XWinSecurity::Times XWinSecurity::rootTimes() const {
+XWinSecurity::Times XWinSecurity::fileTimes() const {
     Times times;
     std::error_code ignored;
     const auto add = [&](const std::filesystem::path& path) {
         times.push_back(std::filesystem::last_write_time(path, ignored));
     };
-    if (mSources & FromFolder) {
-        add(folder());
-        for (const auto& file : Orvane::entriesOf(folder(), ignored)) add(file);
-    }
+    const auto addFolder = [&](const std::string& path) {
+        add(path);
+        for (const auto& file : Orvane::entriesOf(path, ignored)) add(file);
+    };
+    if (mSources & FromFolder) addFolder(folder());
     if (mSources & FromSystem) {
         add(systemRoots());
         add(systemRootsFile());
+        addFolder(personalFolder());
     }
     return times;
 }
 
-/// A phone runs for months, and authorities change their keys. OpenSSL never looks again for a name
-/// that it has found once.
-void XWinSecurity::renewRoots(SSL* session) const {
+/// A phone runs for months. Authorities change their keys, and its own certificate is renewed.
+std::shared_ptr<const XWinSecurity> XWinSecurity::renewed() const {
     const std::lock_guard lock(mMutex);
-    if (auto times = rootTimes(); times != mRootTimes) {
-        mRootTimes = std::move(times);
-        mRenewed = std::make_unique<XWinSecurity>(folder(), mSources, "DEFAULT",
-                                                  SecurityTypes::TLS_HIGHEST);
-        mRenewed->preload();
+    if (auto times = fileTimes(); times != mFileTimes) {
+        mFileTimes = std::move(times);
+        const auto next = std::make_shared<XWinSecurity>(folder(), mSources, "DEFAULT",
+                                                         SecurityTypes::TLS_HIGHEST);
+        next->setIdentity(identity(), passPhrase());
+        next->preload();
+        mRenewed = next;
     }
-    if (!mRenewed) return;
-    SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(mRenewed->getContext()));
+    return mRenewed;
+}
+
+/// OpenSSL never looks again for a name that it has found once.
+void XWinSecurity::renewRoots(SSL* session) const {
+    if (const auto now = renewed()) {
+        SSL_set1_verify_cert_store(session, SSL_CTX_get_cert_store(now->getContext()));
+    }
+}
+
+const TlsIdentity* XWinSecurity::findIdentity(const Data& domain) const {
+    const auto now = renewed();
+    return now ? now->Security::findIdentity(domain) : Security::findIdentity(domain);
 }
 
 void XWinSecurity::preload() {
-    mRootTimes = rootTimes();
+    mFileTimes = fileTimes();
     SSL_CTX_set_ex_data(getContext(), ownerIndex(), this);
     SSL_CTX_set_info_callback(getContext(), [](const SSL* session, int event, int) {
         if (!(event & SSL_CB_HANDSHAKE_START)) return;

@@ -31,6 +31,8 @@ public:
     static void lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly);
 
     void preload() override;
+    /// As the files have it by now.
+    const TlsIdentity* findIdentity(const Data& domain) const override;
     // Trusted roots of the folder, when that is a source; for the rest these do nothing.
     Data readPem(const Data& name, PemKind kind) const override;
     void writePem(const Data& name, PemKind kind, const Data& pem) const override;
@@ -39,9 +41,11 @@ public:
 private:
     using Times = std::vector<std::filesystem::file_time_type>;
 
-    /// When what holds the roots was last changed.
-    Times rootTimes() const;
-    /// Has a session that begins trust those that the sources hold by now.
+    /// When the files with roots and identities were last changed.
+    Times fileTimes() const;
+    /// What the sources hold by now; null: the same as ever.
+    std::shared_ptr<const XWinSecurity> renewed() const;
+    /// Has a session that begins trust the roots that there are by now.
     void renewRoots(SSL* session) const;
     bool isInFolder(PemKind kind) const noexcept {
         return (mSources & FromFolder) && kind == PemKind::TrustedRoot;
@@ -49,8 +53,8 @@ private:
 
     const std::uint16_t mSources;
     mutable std::mutex mMutex;  ///< for those below: sessions begin on several threads
-    mutable Times mRootTimes;
-    mutable std::unique_ptr<XWinSecurity> mRenewed;  ///< null: our roots are as they were
+    mutable Times mFileTimes;
+    mutable std::shared_ptr<const XWinSecurity> mRenewed;
 };
 
 }  // namespace resip

@@ -44,6 +44,12 @@ modparam("tls", "certificate", "$FOLDER/certificate.pem")
 modparam("tls", "private_key", "$FOLDER/key.pem")
 )";
 
+constexpr const char* kKnowsItsClients = R"(
+modparam("tls", "ca_list", "$FOLDER/clients.pem")
+modparam("tls", "verify_certificate", 1)
+modparam("tls", "require_certificate", 1)
+)";
+
 TEST(Registration, RegistersRefreshesAndLeaves) {
     if (!resip::Kamailio::isInstalled()) GTEST_SKIP() << "kamailio is not installed";
     resip::Kamailio registrar(kRegistrar);
@@ -96,6 +102,39 @@ TEST(Registration, TrustsOverTlsWhomItKnows) {
     EXPECT_EQ(registered.transportType, SipAccountTransport_TLS);
     EXPECT_EQ(registered.tlsInfo.certificateStatus, 0);
     EXPECT_GE(registered.tlsInfo.sslVersion, TLS_V1_2);
+}
+
+TEST(Registration, ShowsTheCertificateThatItWasGivenMeanwhile) {
+    if (!resip::Kamailio::isInstalled("tls")) GTEST_SKIP() << "kamailio's TLS is not installed";
+    const resip::TestAuthority former, next;
+    resip::Kamailio registrar(std::string(kTls) + kKnowsItsClients + kRegistrar,
+                              resip::TransportType::TLS);
+    const auto write = [&](const char* name, const resip::Data& pem) {
+        std::ofstream(registrar.folder() + "/" + name) << pem;
+    };
+    const auto server = former.issue({"IP:127.0.0.1"});
+    write("certificate.pem", server.certificate);
+    write("key.pem", server.key);
+    write("clients.pem", former.rootPem());
+    registrar.start();
+
+    TestAccount account;
+    SipAccountSettings settings = TestAccount::settings(registrar.port, SipAccountTransport_TLS);
+    settings.ignoreCertVerification = true;
+    const auto apply = [&](const resip::TestAuthority::Pair& pair) {
+        settings.userCertificatePEM = pair.certificate;
+        settings.userPrivateKeyPEM = pair.key;
+        account.apply(settings);
+    };
+    apply(former.issue({"URI:sip:alice@example.org"}));
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    apply(next.issue({"URI:sip:alice@example.org"}));
+    registrar.stop();
+    write("clients.pem", next.rootPem());
+    registrar.start();
+    account.onWorker([&] { account->requestRegistrationRefresh(0); });
+    EXPECT_EQ(account.awaitStatus(Status::Status_Registered, 2).signalingStatusCode, 200u);
 }
 
 TEST(Registration, OutlivesARestartOfTheServer) {

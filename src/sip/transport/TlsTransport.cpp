@@ -28,6 +28,10 @@ TlsTransport::TlsTransport(const Tuple& address, const TransportOptions& options
       mVerifiesClients(options.verifyClients),
       mIdentity(readIdentity(options, security)) {}
 
+void TlsTransport::setCertificate(const TransportOptions& options) {
+    mIdentity = readIdentity(options, mSecurity);
+}
+
 std::unique_ptr<Channel> TlsTransport::makeChannel(int socket, const Tuple& peer,
                                                    Connection::Side side) {
     const TlsIdentity* const identity =

@@ -12,6 +12,8 @@ public:
     TlsTransport(const Tuple& address, const TransportOptions& options, Listener& listener,
                  const SocketHooks& hooks, BaseSecurity& security);
 
+    void setCertificate(const TransportOptions& options) override;
+
 private:
     std::unique_ptr<Channel> makeChannel(int socket, const Tuple& peer,
                                          Connection::Side side) override;

@@ -80,6 +80,10 @@ public:
     bool isInUse() const noexcept { return mIsInUse; }
     void setInUse(bool inUse) noexcept { mIsInUse = inUse; }
 
+    /// Shows the one of these options from the next connection on. Throws BaseSecurity::Exception
+    /// when it is of no use.
+    virtual void setCertificate(const TransportOptions&) {}
+
     /// Queues bytes for `destination`; its flow key, when set, names an open connection and no
     /// other will do. Gives back the key of the flow that they take. Failure is reported to the
     /// listener, never thrown.

@@ -204,6 +204,16 @@ TEST_F(TlsTransportTest, TakesRootsAndItsIdentityFromAFolder) {
         Peer user(std::move(options), TransportType::TLS);
         user.stack.send(requestTo(server.transport->tuple(), user), &user);
         EXPECT_EQ(await(server, user, isSecret ? 2000 : 200) != nullptr, isSecret);
+        if (!isSecret) break;
+
+        const auto renewed = authority.issue({"URI:sip:alice@example.com"});
+        files.writePem("alice", BaseSecurity::PemKind::Identity, renewed.certificate + renewed.key);
+        user.stack.closeConnections(user.transport);
+        user.stack.send(requestTo(server.transport->tuple(), user), &user);
+        EXPECT_TRUE(await(server, user));
+        const auto shown = TlsIdentity::fromPem(renewed.certificate, renewed.key, "");
+        EXPECT_EQ(server.stack.security()->lastConnection().publicKey,
+                  Certificate::publicKey(*shown.certificate));
     }
     fs::remove_all(folder);
 }
