@@ -290,6 +290,7 @@ Result CurlHttp::Session::request(std::string_view method, const std::string& pa
     mUploaded = 0;
     mRedirects = 0;
     mMovedForGood = false;
+    mHasAllHeaders = false;
     mProgress = {};
     mLastProgress = std::chrono::steady_clock::now();
     if (isOverdue()) {
@@ -405,8 +406,12 @@ CURLcode CurlHttp::Session::perform(const Headers& headers) {
 }
 
 void CurlHttp::Session::takeHeader(std::string_view line) {
-    if (line.empty()) return;
+    if (line.empty()) {
+        mHasAllHeaders = mResult.statusCode / 100 != 1;  // an interim answer is none
+        return;
+    }
     if (equalsNoCase(line.substr(0, 5), "HTTP/")) {
+        mHasAllHeaders = false;
         // A new answer: after a redirect, a login or an interim one. libcurl counts logins among
         // its redirects.
         if (mResult.statusCode / 100 == 3) ++mRedirects;
@@ -427,13 +432,14 @@ void CurlHttp::Session::takeHeader(std::string_view line) {
 
 void CurlHttp::Session::finish(CURLcode code) {
     if (mResult.resultClass == Result::TooLarge) code = CURLE_FILESIZE_EXCEEDED;
+    // To libcurl a server that has died in the midst of its headers has answered.
+    if (code == CURLE_OK && !mHasAllHeaders) code = CURLE_GOT_NOTHING;
     if (code != CURLE_OK) {
         mResult = {};
         mResult.resultClass = classOf(code);
         mResult.curlCode = code;
         return;
     }
-    if (mResult.headerLines.empty()) return;
     mResult.resultClass = Result::Success;
     if (mRedirects == 0) return;
     const char* url = nullptr;

@@ -161,6 +161,7 @@ private:
     std::size_t mUploaded = 0;
     int mRedirects = 0;
     bool mMovedForGood = false;
+    bool mHasAllHeaders = false;  ///< of the latest answer
     std::pair<curl_off_t, curl_off_t> mProgress;
     Clock::time_point mLastProgress;
     char mErrorText[CURL_ERROR_SIZE] = {};

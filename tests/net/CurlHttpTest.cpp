@@ -196,6 +196,41 @@ TEST(CurlHttp, EndsTransfersThatStandStill) {
     resip::closeSocket(silent);
 }
 
+/// The server dies after each of these.
+TEST(CurlHttp, TakesNoPartOfAnAnswerForOne) {
+    const int port = freePort();
+    const resip::Tuple address("127.0.0.1", port, resip::TransportType::TCP);
+    const int server = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(::bind(server, &address.getSockaddr(), address.length()), 0);
+    ASSERT_EQ(::listen(server, 5), 0);
+    const struct {
+        std::string sent;
+        Result::Class outcome;
+    } cases[] = {
+        {"", Result::OtherFailure},
+        {"HTTP/1.1 200 OK\r\n", Result::OtherFailure},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n", Result::OtherFailure},
+        {"HTTP/1.1 100 Continue\r\n\r\n", Result::OtherFailure},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nx", Result::OtherFailure},
+        {"HTTP/1.1 200 OK\r\n\r\n", Result::Success},
+    };
+    std::jthread answers([&] {
+        for (const auto& c : cases) {
+            const int guest = ::accept(server, nullptr, nullptr);
+            char request[4096];
+            ::recv(guest, request, sizeof request, 0);
+            ::send(guest, c.sent.data(), c.sent.size(), 0);
+            resip::closeSocket(guest);
+        }
+    });
+    for (const auto& c : cases) {
+        Session session({.baseUrl = kHost + std::to_string(port)});
+        EXPECT_EQ(session.get("/", {}).resultClass, c.outcome) << c.sent;
+    }
+    answers.join();
+    resip::closeSocket(server);
+}
+
 /// A look-up takes 10 seconds when the name server is silent.
 TEST(CurlHttp, EndsWhileANameIsLookedUp) {
     if (!resip::enterEmptyNetwork() || ::unshare(CLONE_NEWNS) != 0) {
