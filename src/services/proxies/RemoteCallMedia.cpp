@@ -79,6 +79,12 @@ void RemoteCallMedia::close(Call& call) {
     call = {};
 }
 
+void RemoteCallMedia::begin(SipConversationHandle conversation) {
+    mHeld.erase(conversation);
+    const auto entry = mCalls.find(conversation);
+    if (entry != mCalls.end() && entry->second.isOfFormerLine) leave(conversation);
+}
+
 void RemoteCallMedia::end(SipConversationHandle conversation) {
     mHeld.erase(conversation);
     const auto entry = mCalls.find(conversation);

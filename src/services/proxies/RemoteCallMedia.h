@@ -40,6 +40,8 @@ public:
     RemoteCallMedia(PhoneInterface* phone, Owner& owner);
     ~RemoteCallMedia();
 
+    /// The server has a new call. One that had this number before it began anew is over.
+    void begin(SipConversationHandle conversation);
     void join(SipConversationHandle conversation) { mCalls[conversation].hasEnded = false; }
     /// The server says so.
     void end(SipConversationHandle conversation);

@@ -19,6 +19,7 @@ public:
         answer("createConversationResult", "conversation", mCreated);
         EVENT(onNewConversation, [this](SipConversationHandle conversation, auto& event) {
             mAccounts[conversation] = event.account;
+            mMedia.begin(conversation);
         });
         EVENT(onConversationEnded,
               [this](SipConversationHandle conversation, auto&) { mMedia.end(conversation); });
@@ -83,7 +84,10 @@ public:
         const SipConversationHandle conversation = ASK(mCreated, account);
         // One that cannot begin is never announced: its account hears why all the same.
         if (conversation != mCreated.none()) {
-            post([=, this] { mAccounts.try_emplace(conversation, account); });
+            post([=, this] {
+                mAccounts[conversation] = account;
+                mMedia.begin(conversation);
+            });
         }
         return conversation;
     }

@@ -143,6 +143,14 @@ TEST_F(RemoteCall, NobodyListensAfterAnEndThatTheServerDoesNotTell) {
     EXPECT_TRUE(remote->hears("connecting connected "));
     EXPECT_FALSE(isJoined());
 
+    // So is this one, which the server tells of before anybody has asked for the states.
+    calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
+    EXPECT_TRUE(isJoined());
+    server->cut();
+    EXPECT_TRUE(remote->hears("connecting connected "));
+    says("onNewConversation", {{"account", 7}});
+    EXPECT_FALSE(isJoined());
+
     calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
     server->next("joinRemoteConversation");
     EXPECT_TRUE(talks());
