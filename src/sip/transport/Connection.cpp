@@ -12,8 +12,8 @@ namespace {
 
 constexpr std::uint64_t kLongestConnectMs = 10'000;
 constexpr std::uint64_t kLongestDrainMs = 5'000;
-constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;  ///< of those that are for the peer
-constexpr std::uint64_t kLongestMessageMs = 32'000;       ///< from those; its sender has given up
+constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;
+constexpr std::uint64_t kLongestMessageMs = 32'000;  ///< of a peer, who has given up by then
 constexpr std::size_t kLongestQueue = 1024 * 1024;
 
 /// So many at a time, so that the other sockets and the timers have their turn.
@@ -74,7 +74,6 @@ void Connection::enter(State next) {
     }
 }
 
-/// One that is for the peer may not stand idle for ever, nor go on with one message for ever.
 void Connection::noteRead() {
     mLastReadMs = Clock::monoMs();
     if (mFramer.unfinishedBytes() == 0) {
@@ -82,9 +81,15 @@ void Connection::noteRead() {
     } else if (mUnfinishedSinceMs == 0) {
         mUnfinishedSinceMs = mLastReadMs;
     }
-    if (!mIsForPeer) return;
-    mDeadlineMs =
-        mUnfinishedSinceMs ? mUnfinishedSinceMs + kLongestMessageMs : mLastReadMs + kLongestIdleMs;
+    limit();
+}
+
+/// One that is for the peer may not go on with one message for ever, nor stand idle, unless he may
+/// still have to hang up by it.
+void Connection::limit() {
+    const bool mayStandIdle = mSide == Side::Client && mPurpose != Purpose::Answers;
+    mDeadlineMs = mayStandIdle ? 0 : mLastReadMs + kLongestIdleMs;
+    if (isForPeer() && mUnfinishedSinceMs) mDeadlineMs = mUnfinishedSinceMs + kLongestMessageMs;
 }
 
 void Connection::end(TransportFailure reason, int detail) {
@@ -100,17 +105,18 @@ void Connection::drain() {
     write();
 }
 
-void Connection::beOurs() {
-    if (mSide == Side::Server || !std::exchange(mIsForPeer, false)) return;
-    if (mState == State::Open) mDeadlineMs = 0;
+void Connection::serve(Purpose purpose) {
+    mPurpose = std::max(mPurpose, purpose);
+    if (mState == State::Open) limit();
 }
 
 // ---- Sending
 
 bool Connection::send(std::string bytes, const Data& transactionId) {
     if (bytes.empty()) return true;
-    if (mQueuedBytes + bytes.size() > kLongestQueue && !mQueue.empty()) return false;
-    mQueuedBytes += bytes.size();
+    const std::size_t size = bytes.size() + sizeof(Outgoing);  // answers to keep-alives are short
+    if (mQueuedBytes + size > kLongestQueue && !mQueue.empty()) return false;
+    mQueuedBytes += size;
     mQueue.push_back({std::move(bytes), transactionId});
     if (mState == State::Open && mQueue.size() == 1) write();
     return true;
@@ -128,7 +134,7 @@ void Connection::write() {
         }
         mWritten += written;
         if (mWritten < bytes.size()) continue;
-        mQueuedBytes -= bytes.size();
+        mQueuedBytes -= bytes.size() + sizeof(Outgoing);
         mWritten = 0;
         mQueue.pop_front();
     }

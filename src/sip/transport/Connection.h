@@ -44,8 +44,14 @@ public:
     void end(TransportFailure reason, int detail = 0);
     /// Ends it when all is sent.
     void drain();
-    /// A request of ours goes over it.
-    void beOurs();
+    /// What one that we have made is there for. It stays for the greatest of all that has gone over
+    /// it.
+    enum class Purpose {
+        Answers,   ///< it may not stand idle for ever
+        Dialogs,   ///< the peer may have begun them, and have said where he is
+        Requests,  ///< that we begin: it leads to a server
+    };
+    void serve(Purpose purpose);
 
     void buildFdSet(FdSet& fds) const;
     void process(const FdSet& fds);
@@ -56,8 +62,10 @@ public:
     bool isEnded() const noexcept { return mState == State::Ended; }
     bool wasOpen() const noexcept { return mWasOpen; }
     Side side() const noexcept { return mSide; }
-    /// Whether it is there for the peer alone: he made it, or it only carries answers to him.
-    bool isForPeer() const noexcept { return mIsForPeer; }
+    /// Whether a peer has brought it about: he made it, or something of his has to go there.
+    bool isForPeer() const noexcept {
+        return mSide == Side::Server || mPurpose != Purpose::Requests;
+    }
     const Tuple& peer() const noexcept { return mPeer; }
     int socket() const noexcept { return mSocket; }
     int localPort() const noexcept { return mLocalPort; }
@@ -88,6 +96,7 @@ private:
     void takeFrames();
     bool failed(Channel::Result result);
     void noteRead();
+    void limit();
 
     const int mSocket;
     const int mLocalPort;
@@ -98,7 +107,7 @@ private:
     std::optional<Tuple> mAlias;
 
     State mState;
-    bool mIsForPeer = true;
+    Purpose mPurpose = Purpose::Answers;
     bool mWasOpen = false;
     bool mHasMoreToRead = false;
     Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read

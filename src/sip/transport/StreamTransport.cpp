@@ -10,6 +10,7 @@
 #include "base/Clock.h"
 #include "base/Log.h"
 #include "base/Socket.h"
+#include "sip/message/HeaderLines.h"
 #include "sip/message/SipMessage.h"
 
 namespace resip {
@@ -34,6 +35,21 @@ std::size_t mostForPeers() {
     rlimit descriptors{};
     ::getrlimit(RLIMIT_NOFILE, &descriptors);
     return std::min<std::size_t>(kMostConnections, descriptors.rlim_cur / kShareOfDescriptors);
+}
+
+GenericIPAddress hostOf(const Connection& connection) {
+    GenericIPAddress host = connection.peer();
+    host.setPort(0);
+    return host;
+}
+
+Connection::Purpose purposeOf(std::string_view message) {
+    if (message.starts_with("SIP/")) return Connection::Purpose::Answers;
+    ParseBuffer in(message);
+    skipLine(in);
+    const auto to = findHeader(HeaderType::To, in.rest());
+    const bool isInDialog = to && to->find(";tag=") != to->npos;
+    return isInDialog ? Connection::Purpose::Dialogs : Connection::Purpose::Requests;
 }
 
 /// A server that names itself by its address in Contact or Record-Route has proven, on the way to
@@ -99,18 +115,30 @@ void StreamTransport::accept() {
     }
 }
 
-/// Ends the connection that has been silent for longest, when there are too many.
+/// When strangers have brought about too many, those go that have been silent for longest of the
+/// host that has most: nobody cuts off others.
 void StreamTransport::makeRoom() {
     const auto isForPeer = [](const auto& connection) {
         return connection->isForPeer() && !connection->isEnded();
     };
-    const auto count = std::count_if(mConnections.begin(), mConnections.end(), isForPeer);
-    if (count == 0 || static_cast<std::size_t>(count) < mostForPeers()) return;
-    const auto idlest = std::min_element(
-        mConnections.begin(), mConnections.end(), [&](const auto& a, const auto& b) {
-            return isForPeer(a) && (!isForPeer(b) || a->lastReadMs() < b->lastReadMs());
-        });
-    (*idlest)->end(TransportFailure::ConnectionUnknown);
+    const std::size_t most = mostForPeers();
+    const auto count = static_cast<std::size_t>(std::ranges::count_if(mConnections, isForPeer));
+    if (count == 0 || count < most) return;
+
+    std::vector<Connection*> theirs;
+    std::map<GenericIPAddress, int> countOf;
+    for (const auto& connection : mConnections) {
+        if (!isForPeer(connection)) continue;
+        theirs.push_back(connection.get());
+        ++countOf[hostOf(*connection)];
+    }
+    // Several, so that the next ones need no search.
+    const auto end = theirs.begin() + static_cast<std::ptrdiff_t>(std::min(count, 1 + most / 20));
+    std::ranges::partial_sort(theirs, end, {}, [&](const Connection* one) {
+        return std::pair(-countOf.at(hostOf(*one)), one->lastReadMs());
+    });
+    std::for_each(theirs.begin(), end,
+                  [](Connection* one) { one->end(TransportFailure::ConnectionUnknown); });
 }
 
 /// Messages that never end shall not fill the memory: the oldest go, but none of servers of ours.
@@ -214,13 +242,13 @@ std::uint64_t StreamTransport::send(const Tuple& destination, std::string_view b
         mListener.onSendFailed(transactionId, TransportFailure::FlowGone, 0);
         return 0;
     }
-    const bool isAnswer = bytes.starts_with("SIP/");
+    const auto purpose = purposeOf(bytes);
     if (!connection) {
-        if (isAnswer) makeRoom();
+        if (purpose != Connection::Purpose::Requests) makeRoom();
         connection = connect(destination, transactionId);
     }
     if (!connection) return 0;
-    if (!isAnswer) connection->beOurs();
+    connection->serve(purpose);
     if (!connection->send(std::string(bytes), transactionId)) {
         mListener.onSendFailed(transactionId, TransportFailure::General, ENOBUFS);
         return 0;

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <sys/resource.h>
 
 #include <set>
@@ -232,6 +233,29 @@ TEST(TcpTransport, EndsMessagesThatNeverEnd) {
     for (const int sender : senders) closeSocket(sender);
 }
 
+TEST(TcpTransport, KeepsFewAnswersForWhoReadsNone) {
+    SipStackOptions options;
+    const auto shrink = [](int fd, int buffer) {
+        constexpr int kLeast = 1;
+        return ::setsockopt(fd, SOL_SOCKET, buffer, &kLeast, sizeof kLeast) == 0;
+    };
+    options.sockets.onCreated = [=](int fd, TransportType) { return shrink(fd, SO_SNDBUF); };
+    Peer server(std::move(options), TransportType::TCP);
+    const Tuple& address = server.transport->tuple();
+    const int stranger = createSocketFor(address);
+    shrink(stranger, SO_RCVBUF);
+    ::connect(stranger, &address.getSockaddr(), address.length());
+    std::string pings;
+    while (pings.size() < 64 * 1024) pings += "\r\n\r\n";
+    const auto before = ::mallinfo2().uordblks;
+    for (int i = 0; i < 12; ++i) {
+        ::send(stranger, pings.data(), pings.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+        await(server, server, 10);
+    }
+    EXPECT_LT(::mallinfo2().uordblks, before + 4'000'000);
+    closeSocket(stranger);
+}
+
 TEST(TcpTransport, LeavesDescriptorsToOthers) {
     Peer server({}, TransportType::TCP);
     const Tuple& address = server.transport->tuple();
@@ -239,11 +263,21 @@ TEST(TcpTransport, LeavesDescriptorsToOthers) {
     ::getrlimit(RLIMIT_NOFILE, &usual);
     const rlimit few{160, usual.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &few);
+    const auto comeFrom = [&](const char* host) {
+        const Tuple own(host, 0, TransportType::TCP);
+        const int fd = createSocketFor(own);
+        ::bind(fd, &own.getSockaddr(), own.length());
+        ::connect(fd, &address.getSockaddr(), address.length());
+        return fd;
+    };
     std::vector<int> strangers;
-    for (int i = 0; i < 30; ++i) {
-        strangers.push_back(createSocketFor(address));
-        ::connect(strangers.back(), &address.getSockaddr(), address.length());
-    }
+    const int neighbour = comeFrom("127.0.0.2");
+    await(server, server, 50);
+    for (int i = 0; i < 29; ++i) strangers.push_back(comeFrom("127.0.0.1"));
+    await(server, server, 50);
+    char none;
+    EXPECT_LT(::recv(neighbour, &none, 1, MSG_DONTWAIT), 0) << "has been silent for longest";
+    closeSocket(neighbour);
     await(server, server, 50);
     const auto countEnded = [&] {
         int ended = 0;
@@ -271,6 +305,17 @@ TEST(TcpTransport, LeavesDescriptorsToOthers) {
         ASSERT_TRUE(received);
         server.stack.send(makeResponse(*received, 200), &server);
         ASSERT_TRUE(home.read(server).starts_with("SIP/2.0 200"));
+        strangers.push_back(home.release());
+    }
+    EXPECT_EQ(countEnded(), 20);
+
+    // Or they call, and name another place each time.
+    for (int i = 0; i < 30; ++i) {
+        RawServer home;
+        auto ack = server.request(ACK, home.address);
+        ack->header(h_To).setParam("tag", "1");
+        server.stack.send(std::move(ack), &server);
+        ASSERT_TRUE(home.read(server).starts_with("ACK"));
         strangers.push_back(home.release());
     }
     EXPECT_EQ(countEnded(), 20);
