@@ -19,6 +19,11 @@ constexpr int kUsage = 4;  ///< of AddressTransformContext
 
 // Anybody can invent senders.
 constexpr std::size_t kMostStrangersTyping = 1000;
+constexpr std::size_t kLongestSender = 1000;  ///< that is remembered
+
+bool isToRemember(const resip::SipMessage& message) {
+    return message.getRawHeader(resip::HeaderType::From).size() <= kLongestSender;
+}
 
 class MessageDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -211,7 +216,7 @@ void SipInstantMessageImpl::onMessageArrived(resip::ServerPagerMessageHandle pag
     if (!accepts(event.mimeType)) {
         return rejectIncomingMimeType(event.messageHandle, mAcceptedMimeTypes);
     }
-    mHeardFrom.set(message.header(resip::h_From).uri().text(), {});
+    if (isToRemember(message)) mHeardFrom.set(message.header(resip::h_From).uri().text(), {});
     if (auto* const typing = peer(message.header(resip::h_From), false)) onMessageReceived(typing);
     fire("SipInstantMessageHandler::onIncomingInstantMessage",
          &SipInstantMessageHandler::onIncomingInstantMessage, event);
@@ -333,7 +338,7 @@ void SipInstantMessageImpl::onIsComposingDocument(resip::ServerPagerMessageHandl
     // "Idle" from somebody unknown says nothing worth a record.
     const bool isActive = document->state == IsComposingState_Active;
     const resip::NameAddr& from = message.header(resip::h_From);
-    if (auto* const typing = peer(from, isActive && hasRoomFor(from))) {
+    if (auto* const typing = peer(from, isActive && isToRemember(message) && hasRoomFor(from))) {
         processIsComposingDocument(typing, *document);
     }
     pager->send(pager->accept(200));
