@@ -490,7 +490,9 @@ bool MediaNegotiation::isHeldUnawares() const {
 
 bool MediaNegotiation::isSilentUntilAgreed(const resip::SipMessage& refusal) const {
     const bool mayPass = refusal.header(resip::h_StatusLine).statusCode() / 100 == 5;
-    return isHeldForNothing() || (mayPass && (mReach != Reach::Known || isHeldUnawares()));
+    // Once his server has begun anew, a peer needs some seconds to come back to it.
+    if (isHeldUnawares()) return mayPass || isFromNobody(refusal);
+    return isHeldForNothing() || (mayPass && mReach != Reach::Known);
 }
 
 bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {

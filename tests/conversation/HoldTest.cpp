@@ -92,10 +92,13 @@ TEST_F(HoldTest, IsSilentThoughThePeerRefuses) {
 
 /// Else he hears nothing, and does not know why.
 TEST_F(HoldTest, IsToldOnceTheServerIsBack) {
-    connect({"< INVITE", "> 503", "< ACK", "< INVITE", "> 200 sdp", "< ACK", "< BYE", "> 200"});
+    connect({"< INVITE", "> 503", "< ACK", "< INVITE", "> 477", "< ACK", "< INVITE", "> 200 sdp",
+             "< ACK", "< BYE", "> 200"});
     hold();
-    goOn(150);
-    resip::Clock::skip(2000);
+    for (const int seconds : {2, 4}) {
+        goOn(150);
+        resip::Clock::skip(seconds * 1000);
+    }
     EXPECT_TRUE(phone.wait([&] { return phone.manager->audio.local == MediaDirection::SendOnly; }));
     EXPECT_FALSE(phone.manager->has("unaware"));
     EXPECT_TRUE(bobIsContent());
