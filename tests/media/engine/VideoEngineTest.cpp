@@ -493,6 +493,45 @@ TEST(VideoEngine, RepeatsNoMoreThanItSends) {
     EXPECT_LT(toBob.repeated, 5000) << "of twice as many";
 }
 
+/// Each line that is slow is busy with another picture for seconds.
+TEST(VideoEngine, FilmsOnForTheOthersWhileSomeLinesAreSlow) {
+    constexpr int kSlow = 8;
+    struct Counter final : Transport {
+        int SendPacket(int, const void* data, std::size_t length) override {
+            const auto packet = RtpPacket::parse({static_cast<const std::uint8_t*>(data), length});
+            pictures += packet && packet->marker;
+            return 1;
+        }
+        int SendRTCPPacket(int, const void*, std::size_t) override { return 1; }
+        std::atomic<int> pictures{0};
+    } log, slow;
+    Phone alice;
+    for (int i = 0; i <= kSlow; ++i) {
+        int call = -1;
+        alice.base->CreateChannel(call);
+        alice.network->RegisterSendTransport(call, i == 0 ? log : slow);
+        alice.capture->ConnectCaptureDevice(alice.camera, call);
+        VideoCodec sent = codec("VP8");
+        if (i == 0) sent.width = sent.height = 32;  // or it would be slow as well
+        alice.codecs->SetSendCodec(call, sent);
+        if (i > 0) alice.network->SetBitrateConfig(call, 5000, 5000, 5000);
+    }
+    VideoFramePool pool(4);  // as that of a shared screen
+    std::mt19937 noise(1);
+    for (int i = 0; i < 90; ++i) {
+        if (i <= kSlow) alice.base->StartSend(i);
+        if (const auto picture = pool.take(320, 240)) {
+            for (const auto& plane : picture->planes) {
+                for (auto& value : plane) value = static_cast<std::uint8_t>(noise());
+            }
+            alice.input->push(picture);
+        }
+        std::this_thread::sleep_for(33ms);
+    }
+    EXPECT_GT(log.pictures, 45);
+    for (int i = 0; i <= kSlow; ++i) alice.base->DeleteChannel(i);
+}
+
 // Several people in one control, which draws longer than there is between their pictures.
 TEST(VideoEngine, TakesCallsWhileAControlDraws) {
     Viewer viewer;

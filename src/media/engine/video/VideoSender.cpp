@@ -166,13 +166,13 @@ SentRates VideoSender::sentRates() const {
 
 void VideoSender::run() {
     resip::nameThisThread("VideoEncode");
-    VideoFramePtr own;
-    while (waitForPicture(own)) {
+    VideoFramePtr picture;
+    while (waitForPicture(picture)) {
         if (mIsForwarding) {
             mLatest = static_cast<std::uint32_t>(EngineClock::ms() * kTimestampsPerMs);
             continue;
         }
-        VideoFramePtr picture = mCompose(own);
+        picture = mCompose(picture);
         if (!picture) continue;
         // Our own one alone again, when the others have left, is older than what they were in.
         if (static_cast<std::int32_t>(picture->timestamp - mLatest) <= 0) {
@@ -181,7 +181,8 @@ void VideoSender::run() {
         mLatest = picture->timestamp;
         prepare(*picture);
         if (!mEncoder) continue;
-        if (const auto fitted = fit(picture)) code(*fitted);
+        picture = fit(picture);
+        if (picture) code(std::move(picture));
     }
     mEncoder.reset();
 }
@@ -270,18 +271,18 @@ bool VideoSender::isKeyFrameDue(std::int64_t nowMs) const {
            sinceMs >= std::clamp(mKeyFrameMs - mStartMs, kFirstUnaskedMs, kUnaskedMs);
 }
 
-void VideoSender::code(const VideoFrame& picture) {
+void VideoSender::code(VideoFramePtr picture) {
     const std::int64_t nowMs = EngineClock::ms();
     const bool isKeyFrame = isKeyFrameDue(nowMs);
     if (isKeyFrame) mNeedsKeyFrame = false;
     mPictures.add(1, nowMs);
-    if (mEncoder->Encode(picture, isKeyFrame, mImage) != 0) {
+    if (mEncoder->Encode(*picture, isKeyFrame, mImage) != 0) {
         Trace::write(TraceKind::Error, "VideoEngine", -1, "a picture of %dx%d cannot be coded",
-                     picture.width, picture.height);
+                     picture->width, picture->height);
         mNeedsKeyFrame = true;
         return;
     }
-    const PictureSize size{picture.width, picture.height};
+    const PictureSize size{picture->width, picture->height};
     if (std::exchange(mOpenedFor, size) != size) mSizeChoice.opened(EngineClock::ms());
     if (mImage.bytes.empty()) {
         if (isKeyFrame) mNeedsKeyFrame = true;
@@ -289,7 +290,8 @@ void VideoSender::code(const VideoFrame& picture) {
     }
     if (mImage.keyFrame) mNeedsKeyFrame = false;
     mLeft.add(1, nowMs);
-    send(mImage, mUsed.codecType, picture.timestamp, Pace::OfLine);
+    picture.reset();  // a slow line takes seconds, and its source has only a few
+    send(mImage, mUsed.codecType, mImage.timestamp, Pace::OfLine);
     // On a slow line that takes a while, and the peer asks again before it has all of it.
     if (mImage.keyFrame) mKeyFrameMs = EngineClock::ms();
 }

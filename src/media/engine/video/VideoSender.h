@@ -75,7 +75,7 @@ private:
     void run();
     bool waitForPicture(VideoFramePtr& picture);
     void prepare(const VideoFrame& picture);
-    void code(const VideoFrame& picture);
+    void code(VideoFramePtr picture);
     bool isKeyFrameDue(std::int64_t nowMs) const;
     PictureSize affordable(PictureSize size, int most, std::int64_t nowMs);
     VideoFramePtr fit(const VideoFramePtr& picture);
