@@ -22,6 +22,7 @@
 #include "media/engine/video/ViENetwork.h"
 #include "media/engine/video/ViERTP_RTCP.h"
 #include "media/engine/video/ViERender.h"
+#include "media/engine/video/VideoConference.h"
 #include "media/engine/video/VideoEngine.h"
 #include "media/engine/video/coding/VideoEncoder.h"
 
@@ -647,6 +648,30 @@ TEST(VideoEngine, ShowsTheMembersOfAConferenceToEachOther) {
     host.conference->AddToConference(0, false);
     for (auto& wire : wires) wire->end();
     for (auto& caller : callers) caller.base->DeleteChannel(0);
+}
+
+TEST(VideoConference, ShowsNobodyToAnybodyOnceAllHaveLeftTogether) {
+    struct Nowhere final : ModuleRtpRtcpImpl::Client {
+        bool sendRtp(std::span<const std::uint8_t>) override { return true; }
+        bool sendRtcp(std::span<const std::uint8_t>) override { return true; }
+    } nowhere;
+    ModuleRtpRtcpImpl rtp(nowhere);
+    VideoSender sender(rtp, [](const VideoFramePtr& own) { return own; });
+    VideoConference conference;
+    VideoFramePool pool;
+    constexpr int kMembers = 6;
+    for (int i = 0; i < kMembers; ++i) {
+        conference.join(i, 1, sender);
+        conference.received(i, TestPicture::make(pool, 64, 32, i));
+    }
+    for (int i = 0; i < kMembers; ++i) EXPECT_TRUE(conference.compose(i, nullptr));
+    for (int i = 0; i < kMembers; ++i) conference.leave(i);
+    std::vector<VideoFramePtr> coded;  // at the same time
+    for (int i = 0; i < kMembers; ++i) {
+        coded.push_back(conference.compose(i, nullptr));
+        ASSERT_TRUE(coded.back()) << i;
+        EXPECT_EQ(coded.back()->planes[0][0], 16);
+    }
 }
 
 TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {

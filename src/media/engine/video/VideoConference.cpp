@@ -27,6 +27,14 @@ std::vector<Tile> arrange(const std::vector<VideoFramePtr>& pictures) {
     return tiles;
 }
 
+VideoFramePtr makeBlack() {
+    const auto black = VideoFramePool(1).take(kUsual.width, kUsual.height);
+    for (std::size_t i = 0; i < 3; ++i) {
+        std::ranges::fill(black->planes[i], std::uint8_t(i == 0 ? 16 : 128));
+    }
+    return black;
+}
+
 }  // namespace
 
 void VideoConference::join(int channel, int group, VideoSender& sender) {
@@ -62,14 +70,9 @@ void VideoConference::received(int channel, const VideoFramePtr& picture) {
 
 /// Under the lock. The peer would go on to see who has left.
 VideoFramePtr VideoConference::farewell(int channel) {
-    const auto black =
-        mShowOthers.erase(channel) ? mBlack.take(kUsual.width, kUsual.height) : nullptr;
-    if (!black) return nullptr;
-    for (std::size_t i = 0; i < 3; ++i) {
-        std::fill(black->planes[i].begin(), black->planes[i].end(),
-                  std::uint8_t(i == 0 ? 16 : 128));
-    }
-    return stamped(black, EngineClock::ms());
+    if (mShowOthers.erase(channel) == 0) return nullptr;
+    if (!mBlack) mBlack = makeBlack();
+    return stamped(mBlack, EngineClock::ms());
 }
 
 VideoFramePtr VideoConference::compose(int channel, const VideoFramePtr& own) {

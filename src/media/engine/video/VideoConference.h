@@ -45,7 +45,7 @@ private:
     std::map<int, Member> mMembers;
     std::map<int, std::shared_ptr<Canvas>> mCanvases;
     std::set<int> mShowOthers;  ///< channels that have sent others
-    VideoFramePool mBlack{2};
+    VideoFramePtr mBlack;       ///< once somebody needed it
 };
 
 }  // namespace engine
