@@ -126,10 +126,10 @@ void BaseSecurity::setIdentity(const Data& aor, const Data& passPhrase) {
     mPassPhrase = passPhrase;
 }
 
-const TlsIdentity* BaseSecurity::findIdentity(const Data& domain) const {
+std::shared_ptr<const TlsIdentity> BaseSecurity::findIdentity(const Data& domain) const {
     for (const Data& name : {domain.toLower(), mIdentity}) {
         const auto entry = mIdentities.find(name);
-        if (entry != mIdentities.end() && entry->second->isComplete()) return entry->second.get();
+        if (entry != mIdentities.end() && entry->second->isComplete()) return entry->second;
     }
     return nullptr;
 }

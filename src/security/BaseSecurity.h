@@ -66,7 +66,7 @@ public:
     /// that `preload` finds.
     void setIdentity(const Data& aor, const Data& passPhrase);
     /// The certificate and key of that domain, else ours; null without.
-    virtual const TlsIdentity* findIdentity(const Data& domain) const;
+    virtual std::shared_ptr<const TlsIdentity> findIdentity(const Data& domain) const;
 
     /// An RSA key of that many bits and a certificate for it, signed by itself. Incomplete on
     /// failure.

@@ -136,7 +136,7 @@ void XWinSecurity::renewRoots(SSL* session) const {
     }
 }
 
-const TlsIdentity* XWinSecurity::findIdentity(const Data& domain) const {
+std::shared_ptr<const TlsIdentity> XWinSecurity::findIdentity(const Data& domain) const {
     const auto now = renewed();
     return now ? now->Security::findIdentity(domain) : Security::findIdentity(domain);
 }

@@ -32,7 +32,7 @@ public:
 
     void preload() override;
     /// As the files have it by now.
-    const TlsIdentity* findIdentity(const Data& domain) const override;
+    std::shared_ptr<const TlsIdentity> findIdentity(const Data& domain) const override;
     // Trusted roots of the folder, when that is a source; for the rest these do nothing.
     Data readPem(const Data& name, PemKind kind) const override;
     void writePem(const Data& name, PemKind kind, const Data& pem) const override;

@@ -34,8 +34,9 @@ void TlsTransport::setCertificate(const TransportOptions& options) {
 
 std::unique_ptr<Channel> TlsTransport::makeChannel(int socket, const Tuple& peer,
                                                    Connection::Side side) {
-    const TlsIdentity* const identity =
-        mIdentity.certificate ? &mIdentity : mSecurity.findIdentity(mDomain);
+    std::shared_ptr<const TlsIdentity> ofDomain;
+    if (!mIdentity.certificate) ofDomain = mSecurity.findIdentity(mDomain);
+    const TlsIdentity* const identity = mIdentity.certificate ? &mIdentity : ofDomain.get();
     Data name;
     if (side == Connection::Side::Client) {
         name = peer.targetDomain().empty() ? peer.addressText() : peer.targetDomain();
