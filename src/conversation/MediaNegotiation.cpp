@@ -56,6 +56,7 @@ bool hasFingerprint(const resip::SdpContents& description) {
 
 void MediaNegotiation::setSettings(const CallMediaSettings& settings) {
     const CallMediaSettings before = std::exchange(mSettings, settings);
+    mIsWithoutPictures = false;
     if (mSettings.secureAudioDefaultCryptoSuites.empty()) {
         mSettings.secureAudioDefaultCryptoSuites = before.secureAudioDefaultCryptoSuites;
     }
@@ -90,8 +91,8 @@ MediaTerms MediaNegotiation::terms() const {
     terms.audio = {mSettings.audioDirection, mLeg.isHeld(), mSettings.secureAudioMode,
                    mSettings.secureAudioRequired,
                    set.keys(MediaType::Audio, mSettings.secureAudioDefaultCryptoSuites)};
-    terms.video = {mSettings.videoDirection, mLeg.isHeld(), mSettings.secureVideoMode,
-                   mSettings.secureVideoRequired,
+    terms.video = {mIsWithoutPictures ? MediaDirection::None : mSettings.videoDirection,
+                   mLeg.isHeld(), mSettings.secureVideoMode, mSettings.secureVideoRequired,
                    set.keys(MediaType::Video, mSettings.secureVideoDefaultCryptoSuites)};
     const bool byRelay = goesByRelay(*set.profile());
     bool needsDtls = false;
@@ -105,9 +106,10 @@ MediaTerms MediaNegotiation::terms() const {
 }
 
 CallMediaSettings MediaNegotiation::toldSettings() const {
+    const MediaTerms wanted = terms();
     CallMediaSettings told = mSettings;
-    told.audioDirection = toldDirection({mSettings.audioDirection, mLeg.isHeld()});
-    told.videoDirection = toldDirection({mSettings.videoDirection, mLeg.isHeld()});
+    told.audioDirection = toldDirection(wanted.audio);
+    told.videoDirection = toldDirection(wanted.video);
     return told;
 }
 
@@ -213,6 +215,12 @@ void MediaNegotiation::offer(With with) {
     }
     mProposed.description = std::make_shared<resip::SdpContents>(makeOffer());
     sendOffer();
+}
+
+void MediaNegotiation::onOfferRequired() {
+    // He may have done without pictures for the time of a hold, and now it ends.
+    mIsWithoutPictures = false;
+    offer(With::Nothing);
 }
 
 void MediaNegotiation::useOffer(const resip::SdpContents& offer) {
@@ -550,7 +558,7 @@ bool MediaNegotiation::lacksMedia() const {
 void MediaNegotiation::forgetRefusedPictures() {
     // Many refuse them only for the time of a hold.
     if (mIsRequested || mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
-    mSettings.videoDirection = MediaDirection::None;
+    mIsWithoutPictures = true;
     mProposed.told.terms.video.direction = mTold.terms.video.direction = MediaDirection::None;
 }
 

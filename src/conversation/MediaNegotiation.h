@@ -65,7 +65,6 @@ public:
     void forgetRefusal() { mKeptBack.reset(); }
     /// The terms of this moment are not worth an offer of their own.
     void keepBack();
-    /// The peer wants an offer.
     void offer(With with);
     bool wasOffered() const noexcept { return mPeerOffer != nullptr; }
     /// Answers what the peer has offered, or refuses it with 488.
@@ -101,6 +100,8 @@ public:
     /// What it will probably answer.
     void onEarlyAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
     void onRefused(const resip::SipMessage* message);
+    /// It wants an offer inside the call: of all that we want, also of what it did without.
+    void onOfferRequired();
     /// It no longer waits for what we would offer or answer.
     void onWithdrawn();
     /// Its media have moved, though nobody has offered anything.
@@ -153,7 +154,7 @@ private:
     /// We want a medium that is not in use.
     bool lacksMedia() const;
     /// A peer that does without pictures is not offered them again by each hold. The application
-    /// may.
+    /// may, and he may ask.
     void forgetRefusedPictures();
     void logPlan(const StreamPlan& plan) const;
     /// What follows for each stream from these descriptions, and from the settings.
@@ -177,7 +178,8 @@ private:
     Sdp mLocal, mRemote;      ///< in force
     bool mWeOffered = false;  ///< they came from an offer of ours
     Reach mReach = Reach::Known;
-    bool mIsRequested = false;  ///< by the application, and the peer has not decided yet
+    bool mIsRequested = false;        ///< by the application, and the peer has not decided yet
+    bool mIsWithoutPictures = false;  ///< the peer, until somebody wants them anew
     /// What streams and application know. None: the streams are paused, whatever was agreed.
     std::optional<bool> mKnownHold;
     ToldTerms mTold;                      ///< by the latest description that the peer has taken

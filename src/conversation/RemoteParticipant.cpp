@@ -315,7 +315,7 @@ void RemoteParticipant::onOffer(const SipMessage& message, const resip::SdpConte
 
 void RemoteParticipant::onOfferRequired(const SipMessage& message) {
     if (unanswered()) return announce(message, nullptr);
-    mMedia.offer(MediaNegotiation::With::Nothing);
+    mMedia.onOfferRequired();
 }
 
 bool RemoteParticipant::refuseAnswerMode(const SipMessage& invite, bool& autoAnswer) {

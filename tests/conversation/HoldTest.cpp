@@ -51,6 +51,22 @@ TEST_F(HoldTest, HoldsAndComesBack) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// Servers play music without pictures to whoever is on hold, and then ask for an offer.
+TEST_F(HoldTest, OffersPicturesToAPeerThatAsks) {
+    phone.manager->getDefaultOutgoingConversationProfile()->videoCapabilitiesEnabled = true;
+    phone.beginConversation();
+    phone.wanted.videoDirection = MediaDirection::SendReceive;
+    connect({"> INVITE", "< 200",
+             "> ACK|Content-Type: application/sdp||v=0|o=- 1 2 IN IP4 127.0.0.1|s=-|"
+             "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0|m=video 5002 RTP/AVP 100|"
+             "a=rtpmap:100 VP8/90000",
+             "< BYE", "> 200"});
+    EXPECT_TRUE(phone.wait([&] {
+        return phone.network.plan == "video sendrecv VP8 127.0.0.1:5002";
+    })) << phone.network.plan;
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// Its people may be asked first. Meanwhile it sends, and hears what came, as before.
 TEST_F(HoldTest, GoesOnAsAgreedUntilThePeerAnswers) {
     connect({"< INVITE", "pause 500", "> 200 sdp", "< ACK", "< BYE", "> 200"});
