@@ -72,10 +72,11 @@ public:
         std::filesystem::remove_all(mHome, ignored);
     }
 
-    /// What an expression of the page gives, once it is there: "" when it takes too long, and
-    /// "Error…" when it throws.
+    /// What an expression of the page gives: "" when it takes too long, and "Error…" when it
+    /// throws.
     std::string ask(const std::string& expression, int seconds = 20) {
         std::unique_lock lock(mMutex);
+        mChanged.wait(lock, [&] { return mHasBegun; });  // a busy machine needs half a minute
         mQuestion = std::to_string(++mCount) + " " + expression;
         mHasAnswer = false;
         mChanged.notify_all();
@@ -159,6 +160,7 @@ private:
             mHasAnswer = true;
             mChanged.notify_all();
         } else if (request.starts_with("GET /question ")) {
+            if (!std::exchange(mHasBegun, true)) mChanged.notify_all();
             mChanged.wait_for(lock, std::chrono::milliseconds(100),
                               [&] { return !mQuestion.empty(); });
             return mQuestion;  // again and again, since this may not arrive
@@ -181,6 +183,7 @@ private:
     std::condition_variable mChanged;
     std::string mQuestion, mAnswer;
     int mCount = 0;
+    bool mHasBegun = false;  ///< the page is there
     bool mHasAnswer = false;
 };
 
