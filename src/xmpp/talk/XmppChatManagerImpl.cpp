@@ -42,6 +42,20 @@ Element forRefusal(Element message) {
     return brief.set("from", message.attribute("from")).set("id", keptId(message.attribute("id")));
 }
 
+/// The message of ours that this one is about, by its id. "" for what somebody writes himself.
+std::string subjectOf(const Element& message) {
+    if (message.attribute("type") == "error") return message.attribute("id");
+    if (message.child("body")) return "";
+    if (const Element& receipt = message.child("received", kReceipts)) {
+        return receipt.attribute("id");
+    }
+    for (const char* name : {"displayed", "acknowledged"}) {
+        const Element& marker = message.child(name, Xmpp::XMLNS_CHAT_MARKERS);
+        if (marker) return marker.attribute("id");
+    }
+    return message.child("x", kEvents).child("id").text();
+}
+
 /// When a message was sent if it waited for us, else now.
 template <typename Event>
 void stamp(Event& event, const Element& message) {
@@ -292,11 +306,12 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
 
 XmppChatInfo* XmppChatManagerImpl::chatFor(const Element& message, const Xmpp::Jid& from) {
     const bool isError = message.attribute("type") == "error";
+    const std::string subject = subjectOf(message);
     XmppChatInfo* found = nullptr;
-    // All people of a room have its address.
+    // An application may have several with one person, and all people of a room have its address.
     for (XmppChatInfo* const chat : chatsWith(from)) {
-        const bool isMeant = isError ? chat->outgoing.handleOf(message.attribute("id")) != 0
-                                     : chat->thread == message.child("thread").text();
+        if (!subject.empty() && chat->outgoing.handleOf(subject)) return chat;
+        const bool isMeant = !isError && chat->thread == message.child("thread").text();
         if (!found || isMeant) found = chat;
     }
     if (found || isError) return found;

@@ -382,6 +382,13 @@ TEST_F(XmppChatTest, AnotherMakeUnderstandsUsAndWeIt) {
     ASSERT_TRUE(let("do retraction", alice.retractions));
     EXPECT_EQ(alice.retractions[0].target.view(), "second");
 
+    // Its receipts do not say to which of our chats with it they belong.
+    const XmppChatHandle another = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(another, peer);
+    alice.chats->start(another);
+    const unsigned again = alice.chats->sendMessage(another, "Hi again", "", "");
+    EXPECT_TRUE(alice.until([&] { return std::ranges::count(alice.delivered, again) == 1; }));
+
     // How a sync server names all that.
     const unsigned theirs = alice.messages[0].message;
     EXPECT_EQ(sync->getRemoteSyncFromAddress(chat, hello).view(), "alice@example.test");
