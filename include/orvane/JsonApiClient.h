@@ -77,6 +77,20 @@ public:
 /// Any thread may call. What a proxy sends goes out in the order of the calls, and is lost without
 /// a connection: the call then returns kFailed. After each new connection log in again, set the
 /// handlers again, and ask for the states: what has happened meanwhile is not told any more.
+///
+/// For whoever writes the server: each WebSocket message is a JSON text like these, the first to
+/// the server, the second from it.
+///
+///     {"moduleId":"SipAccountJsonApi","functionObject":{"functionName":"enable","account":5}}
+///     {"moduleId":"SipAccountManagerJsonProxy","functionObject":
+///         {"functionName":"onAccountStatusChanged","account":5,"args":{"accountStatus":1}}}
+///
+/// They have the names of the operations of managers and handlers, and of the fields of records;
+/// tests/services/proxies/*.txt shows them all. "JsonApiServer" hears "login", with "authToken" and
+/// "realm", and "JsonApiClient" then "onLoginResult", with "success":true, "jsonApiUser":1 and
+/// "serverGeneratedHandle":1. Give each client another one, up to 65535: the handles that it makes
+/// come from it. Answers to functions that wait (`answer` in src/services/proxies) name no
+/// question: send them in the order in which the client has asked, and to no other client.
 class ORVANE_API JsonApiClient {
 public:
     static constexpr int kBlockingModeInfinite = 0;
