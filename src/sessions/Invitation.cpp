@@ -96,6 +96,10 @@ private:
     void onTerminated(resip::InviteSessionHandle session, TerminatedReason reason,
                       const resip::SipMessage* message) override {
         Invitation& self = of(session);
+        // The user's own end is told at once: here the dialog layer has given up.
+        if (self.mState == State::Calling && reason == TerminatedReason::LocalCancel) {
+            self.mIsLost = true;
+        }
         const bool isOther = self.mSession.isValid() && self.mSession != session;
         if (!isOther) self.finish(reason, message);
     }

@@ -29,8 +29,8 @@ struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler
         log += std::string(event.content) + " ";
         return 0;
     }
-    int onChatEnded(SipChat::SipChatHandle, const SipChat::ChatEndedEvent&) override {
-        log += "ended ";
+    int onChatEnded(SipChat::SipChatHandle, const SipChat::ChatEndedEvent& event) override {
+        log += event.endReason == SipChat::ChatEndReason_Failed ? "failed " : "ended ";
         return 0;
     }
     int onFileTransferConfigured(const SipFileTransferHandle& transfer,
@@ -298,6 +298,28 @@ TEST_F(StrangerTest, AMessageThatCannotBeShownIsRefused) {
     EXPECT_EQ(resip::status(next(*alice)), 200);
     ::close(connection);
     ::close(home.fd);
+}
+
+/// A server takes the invitation and dies.
+TEST_F(StrangerTest, AChatThatNobodyAnswersHasFailed) {
+    Using<Person> alice;
+    const auto chat = alice->chats->createChat(alice->account);
+    alice->chats->addParticipant(chat, orv::string(address().uri().text()));
+    alice->chats->start(chat);
+    const auto invite = next(*alice);
+    ASSERT_TRUE(invite);
+    stranger.stack.sendRaw(invite->getSource(), resip::makeResponse(*invite, 100)->toWire());
+    next(*alice, 100);
+    const auto pass = [&](int ms) {
+        resip::Clock::skip(ms);
+        alice->chats->accept(chat);  // does nothing, but wakes the phone
+    };
+    pass(180'000);
+    const auto cancel = next(*alice);
+    ASSERT_TRUE(cancel);
+    EXPECT_EQ(cancel->method(), resip::CANCEL);
+    pass(32'000);
+    EXPECT_TRUE(alice->until([&] { return alice->log == "failed "; })) << alice->log;
 }
 
 TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
