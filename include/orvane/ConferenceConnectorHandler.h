@@ -38,7 +38,9 @@ struct ConferenceConnectorSettings {
     orv::string authServerApiKey;
     AuthType authType = AuthType_HashedPassword;
     orv::string orchestrationServerUrl;  ///< tells which server holds the conferences
-    orv::string joinUrl;  ///< tells the same to those who have been there before; "": not asked
+    /// Tells the same to those who have been there before; "": not asked. It gets the token by
+    /// which the user is logged in: never take a link that somebody has sent.
+    orv::string joinUrl;
     /// Whoever is on the way can then read and change everything.
     bool ignoreCertVerification = false;
     int authenticationTimeoutSeconds = 5;  ///< 0: no limit
