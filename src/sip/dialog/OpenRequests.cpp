@@ -7,6 +7,8 @@
 namespace resip {
 namespace {
 
+constexpr std::size_t kMostPastBytes = 50'000'000;  ///< whoever asks, strangers choose the keys
+
 /// The same request over another road has these in common and another branch.
 Data mergeKey(const SipMessage& request) {
     return Data(request.header(h_CallID).value()) + "|" + request.header(h_From).param("tag") +
@@ -90,9 +92,11 @@ void OpenRequests::begin(const SipMessage& request, Usage& owner) {
 
 bool OpenRequests::isMerged(const SipMessage& request) {
     const std::uint64_t now = Clock::monoMs();
-    for (; !mPast.empty() && mPast.front().untilMs <= now; mPast.pop_front()) {
+    while (!mPast.empty() && (mPast.front().untilMs <= now || mPastBytes > kMostPastBytes)) {
         const auto begun = mBegun.find(mPast.front().key);
         if (begun != mBegun.end() && !begun->second) mBegun.erase(begun);
+        mPastBytes -= mPast.front().key.size();
+        mPast.pop_front();
     }
     return mBegun.contains(mergeKey(request));
 }
@@ -123,6 +127,7 @@ void OpenRequests::forget(const Usage& usage) {
     if (begun == mBegun.end() || begun->second != &usage) return;
     begun->second = nullptr;
     mPast.push_back({Clock::monoMs() + 64 * Timer::T1, begun->first});
+    mPastBytes += begun->first.size();
 }
 
 }  // namespace resip

@@ -66,6 +66,7 @@ private:
         Data key;
     };
     std::deque<Past> mPast;  ///< those without usage, the oldest first
+    std::size_t mPastBytes = 0;
 };
 
 }  // namespace resip

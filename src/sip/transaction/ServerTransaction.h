@@ -18,6 +18,10 @@ public:
 
     const Data& id() const noexcept { return mId; }
     TransactionUser* user() const noexcept { return mUser; }
+    /// About so many bytes of memory.
+    std::size_t size() const noexcept {
+        return sizeof(*this) + 1000 + mId.size() + mKey.size() + mBytes.size();
+    }
 
     /// Where a response goes: over the connection of its request, else by what the top Via says
     /// (RFC 3261 18.2.2, RFC 3581).

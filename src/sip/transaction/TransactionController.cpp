@@ -15,6 +15,7 @@ namespace resip {
 namespace {
 
 constexpr std::string_view kMagicCookie = "z9hG4bK";
+constexpr std::size_t kMostAnsweredBytes = 100'000'000;
 
 /// RFC 3261 18.2.1 and RFC 3581 4: tells the sender where its request came from.
 void noteSource(SipMessage& request) {
@@ -339,6 +340,23 @@ void TransactionController::respond(SipMessage& response) {
     const auto transaction = std::static_pointer_cast<ServerTransaction>(entry->second);
     transaction->onResponse(response);
     sweep(*transaction);
+    const bool isLast = response.header(h_StatusLine).statusCode() >= 200;
+    if (isLast && !transaction->isEnded()) keepAnswered(transaction, transaction->size());
+}
+
+/// For half a minute each, unless strangers ask so much that the memory would be full by then.
+void TransactionController::keepAnswered(const std::shared_ptr<TransactionState>& transaction,
+                                         std::size_t bytes) {
+    mAnswered.push_back({transaction, bytes});
+    mAnsweredBytes += bytes;
+    while (mAnsweredBytes > kMostAnsweredBytes || mAnswered.front().transaction.expired()) {
+        if (const auto oldest = mAnswered.front().transaction.lock()) {
+            oldest->end();
+            sweep(*oldest);
+        }
+        mAnsweredBytes -= mAnswered.front().bytes;
+        mAnswered.pop_front();
+    }
 }
 
 }  // namespace resip

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -76,6 +77,7 @@ private:
     void onResponse(std::unique_ptr<SipMessage> response);
     void openServer(const Data& key, std::unique_ptr<SipMessage> request);
     void sendRequest(std::unique_ptr<SipMessage> request, TransactionUser* user);
+    void keepAnswered(const std::shared_ptr<TransactionState>& transaction, std::size_t bytes);
     void respondStatelessly(const SipMessage& request, int statusCode, std::string_view reason);
     TransactionUser* userFor(const SipMessage& request) const;
     static Data clientKey(std::string_view branch, bool isCancel);
@@ -94,6 +96,12 @@ private:
     std::vector<TransactionUser*> mUsers;
     Transactions mClients;  ///< by the branch on the wire, and whether it is a CANCEL
     Transactions mServers;  ///< by branch, sent-by, and whether it is a CANCEL
+    struct Answered {
+        std::weak_ptr<TransactionState> transaction;
+        std::size_t bytes;
+    };
+    std::deque<Answered> mAnswered;  ///< of mServers: they wait for copies, the oldest first
+    std::size_t mAnsweredBytes = 0;
     std::unordered_map<Data, Data>
         mBranches;  ///< of INVITEs that went to another server: id to branch
     TimerQueue<TimerEvent> mTimers;

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <functional>
 
 #include "SilentPort.h"
+#include "base/Socket.h"
 #include "base/Timer.h"
 #include "sip/Dnsmasq.h"
 #include "sip/Peer.h"
@@ -43,6 +45,26 @@ TEST_F(TransactionTest, ARequestAndItsAnswer) {
     ASSERT_EQ(status(response), 200);
     EXPECT_EQ(response->getTransactionId(), id);
     EXPECT_TRUE(response->exists(h_XResponseTime));
+}
+
+TEST_F(TransactionTest, KeepsAnswersOnlyWhileThereIsRoom) {
+    Timer::T1 = 500;  // copies may come for half a minute
+    const Tuple& address = server.transport->tuple();
+    const int stranger = createSocketFor(address);
+    const auto before = ::mallinfo2().uordblks;
+    for (int i = 0; i < 900; ++i) {
+        const std::string question =
+            "OPTIONS sip:a@b SIP/2.0\r\nVia: SIP/2.0/UDP h;rport;branch=z9hG4bK" +
+            std::to_string(i) + std::string(60'000, 'x') +
+            "\r\nFrom: <sip:a@b>;tag=1\r\nTo: <sip:a@b>\r\nCall-ID: 1\r\nCSeq: 1 OPTIONS\r\n\r\n";
+        ::sendto(stranger, question.data(), question.size(), 0, &address.getSockaddr(),
+                 address.length());
+        const auto request = await(server, server);
+        ASSERT_TRUE(request);
+        server.stack.respond(*makeResponse(*request, 200));
+    }
+    EXPECT_LT(::mallinfo2().uordblks, before + 110'000'000);
+    closeSocket(stranger);
 }
 
 TEST_F(TransactionTest, NobodyHearsOfACallThatWasGivenUpWhileWeWereFrozen) {
