@@ -239,6 +239,9 @@ private:
     int onMessageRead(XmppChatHandle, const XmppChat::MessageReadEvent&) override {
         return say("message read");
     }
+    int onSendMessageFailure(XmppChatHandle, const XmppChat::SendMessageFailureEvent&) override {
+        return fail("a message was lost with the connection: write it again");
+    }
     int onMessageDeliveryError(XmppChatHandle, const MessageDeliveryErrorEvent& event) override {
         return fail("a message did not reach " + std::string(event.from));
     }
@@ -291,6 +294,10 @@ private:
         mLastRead = std::string(event.plain);
         say(std::string(event.nickname) + " says to all: \"" + mLastRead + "\"");
     }
+    void onSendMessageFailure(XmppMultiUserChatHandle,
+                              const XmppMultiUserChat::SendMessageFailureEvent&) override {
+        fail("a message to a room was lost with the connection: write it again");
+    }
     void onMultiUserChatInvitationReceived(
         XmppMultiUserChatHandle, const MultiUserChatInvitationReceivedEvent& event) override {
         say("is invited; type \"/join " + std::string(event.roomjid) + "\" to come");
@@ -300,6 +307,7 @@ private:
         fail("the room says: " + std::string(event.error));
     }
     void onLocalUserLeft(XmppMultiUserChatHandle room, const LocalUserLeftEvent&) override {
+        say("has left a room");
         forget(mRoomsByName, room);
     }
 
