@@ -14,6 +14,7 @@ constexpr std::uint64_t kLongestConnectMs = 10'000;
 constexpr std::uint64_t kLongestDrainMs = 5'000;
 constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;
 constexpr std::uint64_t kLongestMessageMs = 32'000;  ///< of a peer, who has given up by then
+constexpr std::uint64_t kLongestRingingMs = 180'000;  ///< as long as servers let a call ring
 constexpr std::size_t kLongestQueue = 1024 * 1024;
 
 /// So many at a time, so that the other sockets and the timers have their turn.
@@ -90,6 +91,7 @@ void Connection::limit() {
     const bool mayStandIdle = mSide == Side::Client && mPurpose != Purpose::Answers;
     mDeadlineMs = mayStandIdle ? 0 : mLastReadMs + kLongestIdleMs;
     if (isForPeer() && mUnfinishedSinceMs) mDeadlineMs = mUnfinishedSinceMs + kLongestMessageMs;
+    if (isRetired()) mDeadlineMs = mRetiredMs + kLongestRingingMs;
 }
 
 void Connection::end(TransportFailure reason, int detail) {
@@ -108,6 +110,13 @@ void Connection::drain() {
 void Connection::serve(Purpose purpose) {
     mPurpose = std::max(mPurpose, purpose);
     if (mState == State::Open) limit();
+}
+
+bool Connection::retire() {
+    if (mState != State::Open || isForPeer() || !mQueue.empty()) return false;
+    mRetiredMs = Clock::monoMs();
+    limit();
+    return true;
 }
 
 // ---- Sending

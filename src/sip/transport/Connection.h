@@ -52,6 +52,9 @@ public:
         Requests,  ///< that we begin: it leads to a server
     };
     void serve(Purpose purpose);
+    /// Nothing more is sent over it. What is still to come counts: the answer to a call that rings.
+    /// It ends by itself. False for one that waits for nothing of the kind.
+    bool retire();
 
     void buildFdSet(FdSet& fds) const;
     void process(const FdSet& fds);
@@ -60,6 +63,7 @@ public:
 
     State state() const noexcept { return mState; }
     bool isEnded() const noexcept { return mState == State::Ended; }
+    bool isRetired() const noexcept { return mRetiredMs != 0; }
     bool wasOpen() const noexcept { return mWasOpen; }
     Side side() const noexcept { return mSide; }
     /// Whether a peer has brought it about: he made it, or something of his has to go there.
@@ -108,6 +112,7 @@ private:
 
     State mState;
     Purpose mPurpose = Purpose::Answers;
+    std::uint64_t mRetiredMs = 0;  ///< since when nothing is sent any more; 0: it is in use
     bool mWasOpen = false;
     bool mHasMoreToRead = false;
     Channel::Result mWaitsFor = Channel::Result::WantRead;  ///< beside what there is to read

@@ -162,7 +162,10 @@ void StreamTransport::limitUnfinished() {
 }
 
 bool StreamTransport::leadsTo(const Connection& connection, const Tuple& destination) const {
-    if (connection.isEnded() || connection.state() == Connection::State::Draining) return false;
+    if (connection.isEnded() || connection.isRetired() ||
+        connection.state() == Connection::State::Draining) {
+        return false;
+    }
     const Tuple& peer = connection.peer();
     if (destination.flowKey()) return peer.flowKey() == destination.flowKey();
     if (connection.side() == Connection::Side::Server) {
@@ -290,7 +293,14 @@ void StreamTransport::reset() {
 }
 
 void StreamTransport::closeConnections() {
-    for (const auto& connection : mConnections) connection->end(TransportFailure::FlowGone);
+    for (const auto& connection : mConnections) {
+        if (connection->isRetired()) continue;
+        if (connection->retire()) {
+            forget(*connection, TransportFailure::FlowGone, 0);
+        } else {
+            connection->end(TransportFailure::FlowGone);
+        }
+    }
 }
 
 void StreamTransport::closeConnection(std::uint64_t flowKey) {
@@ -370,12 +380,17 @@ void StreamTransport::noteFormerPort(const Connection& connection, TransportFail
 }
 
 void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int detail) {
+    closeSocket(connection.socket());
+    if (!connection.isRetired()) forget(connection, reason, detail);
+}
+
+/// Whoever counts on the connection has to look for another one.
+void StreamTransport::forget(const Connection& connection, TransportFailure reason, int detail) {
     const Tuple& flow = connection.peer();
     LOG_AT(Info, Subsystem::RESIP,
            "connection with " << flow << " ended, reason " << static_cast<int>(reason)
                               << (detail ? ": " : "") << (detail ? std::strerror(detail) : ""));
     noteFormerPort(connection, reason, detail);
-    closeSocket(connection.socket());
     if (connection.side() == Connection::Side::Client && connection.wasOpen() &&
         !isNumeric(flow.targetDomain())) {
         if (mProvenNames.size() == kMostFormerServers) mProvenNames.clear();

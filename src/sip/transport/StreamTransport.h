@@ -21,6 +21,7 @@ public:
     void process(FdSet& fds) override;
     std::uint32_t getTimeTillNextProcessMS() const override;
     void reset() override;
+    /// One over which a call of ours may still be answered stays open for that.
     void closeConnections() override;
     void closeConnection(std::uint64_t flowKey) override;
 
@@ -35,6 +36,7 @@ private:
     void limitUnfinished();
     void onFrame(Connection& connection, StreamFramer::Frame frame) override;
     void onEnd(Connection& connection, TransportFailure reason, int detail) override;
+    void forget(const Connection& connection, TransportFailure reason, int detail);
     void receive(Connection& connection, std::string bytes);
     static void noteAlias(Connection& connection, const SipMessage& message);
 

@@ -372,6 +372,26 @@ TEST(TcpTransport, AByeOutlivesTheNetworkThatItWasSentFrom) {
     EXPECT_EQ(status(await(client, server)), 200);
 }
 
+TEST(TcpTransport, ACallThatRingsOutlivesAChangeOfTheNetworkThatItDoesNotConcern) {
+    TransportOptions unreachable = Peer::local();
+    unreachable.listen = false;
+    Peer client({}, TransportType::TCP, unreachable), server({}, TransportType::TCP);
+    client.stack.send(client.request(INVITE, server), &client);
+    const auto invite = await(server, client);
+    ASSERT_TRUE(invite);
+    server.stack.send(makeResponse(*invite, 180), &server);
+    EXPECT_EQ(status(await(client, server)), 180);
+    for (int i = 0; i < 2; ++i) client.stack.closeConnections(client.transport);
+
+    client.stack.send(client.request(OPTIONS, server), &client);
+    const auto next = await(server, client);
+    ASSERT_TRUE(next);
+    EXPECT_NE(next->getSource().flowKey(), invite->getSource().flowKey());
+    server.stack.send(makeResponse(*invite, 200), &server);
+    EXPECT_EQ(status(await(client, server)), 200);
+    EXPECT_EQ(client.terminations, 0);
+}
+
 /// As when an application runs a program whenever the network has changed.
 TEST(UdpTransport, KeepsItsPortWhileAProgramIsBeingStarted) {
     Peer client({}, TransportType::UDP);
