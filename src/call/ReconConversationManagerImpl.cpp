@@ -224,12 +224,17 @@ bool ReconConversationManagerImpl::isOutOfReach(ParticipantHandle participant) c
     const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
     if (!leg) return false;
     const resip::Data& address = leg->set().profile()->localInterfaceOverride;
-    // The account has closed its connections from there, and servers cannot open them.
-    const resip::Tuple& server = mOwner.account().server();
+    const SipAccount::Account& account = mOwner.account();
+    if (address == mProfile->localInterfaceOverride) {
+        // The router's address may be another one, or the router itself.
+        const resip::Data former = leg->getLocalContact().uri().host();
+        const resip::Data& present = account.contact().uri().host();
+        return !former.empty() && !present.empty() && former != present;
+    }
+    // Servers cannot open connections to us.
     const bool usesConnection =
-        !server.isAnyAddress() && server.getType() != resip::TransportType::UDP;
-    return usesConnection ? address != mProfile->localInterfaceOverride
-                          : !IpHelpers::isAvailableIpAddress(address);
+        !account.server().isAnyAddress() && account.server().getType() != resip::TransportType::UDP;
+    return usesConnection || !IpHelpers::isAvailableIpAddress(address);
 }
 
 bool ReconConversationManagerImpl::hasOtherIpVersion(ParticipantHandle participant) const {

@@ -3,6 +3,7 @@
 #include "CallingPerson.h"
 #include "OwnNetwork.h"
 #include "Pitch.h"
+#include "account/ScriptedRegistrar.h"
 #include "base/Clock.h"
 #include "services/ChangeNetwork.h"
 
@@ -153,6 +154,22 @@ TEST_F(AddressChange, ACallMayNotGoOnWhereTheOtherIpIsSpoken) {
             "ip -6 route replace default dev cable"));
     EXPECT_TRUE(both([&] { return alice().count("error(the call cannot go on") > 0; }, 20'000))
         << heard();
+}
+
+/// The host keeps its own address, as between two phones that lend their connection.
+TEST(RouterChange, EndsACallWhoseAnswerWouldGoToTheFormerRouter) {
+    SipAccount::ScriptedRegistrar server({.seenHost = "203.0.113.1"});
+    server.answer(resip::INVITE, 180);
+    Using<CallingPerson> alice("alice", 1000.0, server.port);
+    alice->enable();
+    alice->call("bob");
+    ASSERT_TRUE(alice->hears("ringing")) << alice->heard;
+    changeNetwork(alice->phone, {TransportWiFi, {}, {}});
+    alice->pass(500);
+    EXPECT_EQ(alice->count("ended"), 0u) << alice->heard;
+    server.seeHost("203.0.113.2");
+    changeNetwork(alice->phone, {TransportWiFi, {}, {}});
+    EXPECT_TRUE(alice->hears("ended")) << alice->heard;
 }
 
 }  // namespace

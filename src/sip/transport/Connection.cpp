@@ -13,7 +13,7 @@ namespace {
 constexpr std::uint64_t kLongestConnectMs = 10'000;
 constexpr std::uint64_t kLongestDrainMs = 5'000;
 constexpr std::uint64_t kLongestIdleMs = 30 * 60 * 1000;
-constexpr std::uint64_t kLongestMessageMs = 32'000;  ///< of a peer, who has given up by then
+constexpr std::uint64_t kLongestMessageMs = 32'000;   ///< of a peer, who has given up by then
 constexpr std::uint64_t kLongestRingingMs = 180'000;  ///< as long as servers let a call ring
 constexpr std::size_t kLongestQueue = 1024 * 1024;
 
