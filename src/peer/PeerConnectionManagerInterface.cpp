@@ -72,11 +72,11 @@ void PeerConnectionManagerInterface::Release() {
     mFlows.reset();
     if (!mDelivery) return delete this;
     // An audio callback may be inside a call to this module, or take its time. The worker does not
-    // wait for it.
-    mPhone->callbackReactor()->post(resip::makeStaticReadCallback([this] {
+    // wait for it, and the thread for other callbacks may be waiting for the phone's end.
+    std::thread([this] {
         mDelivery.reset();
         sdkReactor()->post(resip::makeStaticReadCallback([this] { delete this; }));
-    }));
+    }).detach();
 }
 
 // ---- Posting

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <future>
 #include <map>
 
 #include "AiortcPeer.h"
@@ -365,6 +366,26 @@ TEST(PeerConnection, AnswersAtCompletionUris) {
                   std::to_string(stream) + ",");
     EXPECT_EQ(answers["bad"].substr(answers["bad"].find('s')), "setRemoteDescription failed");
     EXPECT_EQ(answers["unknown"], "-2147483647unknown peer connection handle");
+}
+
+TEST(PeerConnection, EndsWithAPhoneThatACompletionReleases) {
+    TestPeer alice("127.0.0.1");
+    AudioCallbackConfig listener;
+    listener.callback = [](const AudioCallbackFrameInfo*, unsigned int, const void*) {};
+    alice.peers->addAudioCallback(alice.pc, listener);
+    std::promise<void> released;
+    std::pair context(&alice, &released);
+    CompletionQueue::getInterface(alice.phone)
+        ->registerWebhook(
+            "last",
+            [](const CompletionResult&, void* given) {
+                const auto& [peer, released] = *static_cast<decltype(context)*>(given);
+                peer->release();
+                released->set_value();
+            },
+            &context);
+    alice.peers->setRemoteDescription(0, {}, "last");
+    EXPECT_EQ(released.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
 }
 
 TEST(PeerConnection, NoticesSilenceAndKeepsItsQueues) {
