@@ -30,8 +30,8 @@ public:
 /// The XMPP accounts of a phone on a server: see JsonApi::JsonApiClient.
 ///
 /// Calls return at once; without a connection new handles are 0, and all else is kFailed. The
-/// password of an account crosses in a form that hides it from nobody: connect by "wss". `send` is
-/// not offered.
+/// password of an account crosses as base64(base64(username) + base64(password)), which hides it
+/// from nobody: connect by "wss". `send` is not offered.
 ///
 /// `process` runs the events of all XMPP managers of the server's phone. Phone::process does not.
 class ORVANE_API XmppAccountManagerJsonProxy : public XmppAccountManager {
