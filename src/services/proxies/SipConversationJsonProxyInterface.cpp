@@ -19,7 +19,10 @@ public:
         answer("createConversationResult", "conversation", mCreated);
         EVENT(onNewConversation, [this](SipConversationHandle conversation, auto& event) {
             mAccounts[conversation] = event.account;
-            mMedia.begin(conversation);
+            // An outgoing one is announced again when it goes on with somebody else.
+            if (event.conversationState != ConversationState_LocalOriginated) {
+                mMedia.begin(conversation);
+            }
         });
         EVENT(onConversationEnded,
               [this](SipConversationHandle conversation, auto&) { mMedia.end(conversation); });

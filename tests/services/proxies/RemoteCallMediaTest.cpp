@@ -92,6 +92,12 @@ TEST_F(RemoteCall, TalksWithABrowserThatCalls) {
     Media::MediaManager::getInterface(remote->phone)->setMoHEnabled(true);
     says("onConversationMediaChanged", {{"localHold", true}});
     EXPECT_TRUE(browser.says("hears 0 Hz"));
+
+    // On hold, the call may go on with somebody else.
+    says("onNewConversation",
+         {{"account", 7}, {"conversationState", ConversationState_LocalOriginated}});
+    says("onConversationMediaChanged", {{"localHold", false}});
+    EXPECT_TRUE(browser.says("hears 1000 Hz"));
 }
 
 TEST_F(RemoteCall, TalksWithABrowserThatIsCalled) {
