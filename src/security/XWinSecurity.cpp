@@ -1,6 +1,7 @@
 #include "XWinSecurity.h"
 
 #include <openssl/ssl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -100,7 +101,10 @@ XWinSecurity::Times XWinSecurity::fileTimes() const {
     Times times;
     std::error_code ignored;
     const auto add = [&](const std::filesystem::path& path) {
-        times.push_back(std::filesystem::last_write_time(path, ignored));
+        struct stat file {};
+        ::stat(path.c_str(), &file);
+        // A key that others could read, and that is the owner's alone by now, was not written anew.
+        times.emplace_back(file.st_ctim.tv_sec, file.st_ctim.tv_nsec);
     };
     const auto addFolder = [&](const std::string& path) {
         add(path);

@@ -1,7 +1,9 @@
 #pragma once
 
-#include <filesystem>
+#include <ctime>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "Security.h"
 
@@ -39,9 +41,9 @@ public:
     void removePem(const Data& name, PemKind kind) const override;
 
 private:
-    using Times = std::vector<std::filesystem::file_time_type>;
+    using Times = std::vector<std::pair<std::time_t, long>>;
 
-    /// When the files with roots and identities were last changed.
+    /// When the files with roots and identities, or the rights to them, were last changed.
     Times fileTimes() const;
     /// What the sources hold by now; null: the same as ever.
     std::shared_ptr<const XWinSecurity> renewed() const;

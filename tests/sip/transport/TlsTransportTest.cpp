@@ -185,7 +185,7 @@ TEST_F(TlsTransportTest, TakesRootsAndItsIdentityFromAFolder) {
     const fs::path folder =
         fs::temp_directory_path() / ("certificates-" + std::to_string(getpid()));
     fs::create_directory(folder);
-    const auto alice = authority.issue({"URI:sip:alice@example.com"});
+    auto alice = authority.issue({"URI:sip:alice@example.com"});
     const Security files(folder.string(), "DEFAULT", SecurityTypes::TLS_HIGHEST);
     files.writePem("root", BaseSecurity::PemKind::TrustedRoot, authority.rootPem());
     files.writePem("alice", BaseSecurity::PemKind::Identity, alice.certificate + alice.key);
@@ -204,14 +204,17 @@ TEST_F(TlsTransportTest, TakesRootsAndItsIdentityFromAFolder) {
         Peer user(std::move(options), TransportType::TLS);
         user.stack.send(requestTo(server.transport->tuple(), user), &user);
         EXPECT_EQ(await(server, user, isSecret ? 2000 : 200) != nullptr, isSecret);
-        if (!isSecret) break;
 
-        const auto renewed = authority.issue({"URI:sip:alice@example.com"});
-        files.writePem("alice", BaseSecurity::PemKind::Identity, renewed.certificate + renewed.key);
+        if (isSecret) {
+            alice = authority.issue({"URI:sip:alice@example.com"});
+            files.writePem("alice", BaseSecurity::PemKind::Identity, alice.certificate + alice.key);
+        } else {
+            fs::permissions(folder / "alice.pem", fs::perms(0600));
+        }
         user.stack.closeConnections(user.transport);
         user.stack.send(requestTo(server.transport->tuple(), user), &user);
         EXPECT_TRUE(await(server, user));
-        const auto shown = TlsIdentity::fromPem(renewed.certificate, renewed.key, "");
+        const auto shown = TlsIdentity::fromPem(alice.certificate, alice.key, "");
         EXPECT_EQ(server.stack.security()->lastConnection().publicKey,
                   Certificate::publicKey(*shown.certificate));
     }
