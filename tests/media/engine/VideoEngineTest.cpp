@@ -706,5 +706,39 @@ TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {
     hostFilms.join();
 }
 
+/// On a slow line that one takes half a minute, and whoever passes pictures on keeps all others
+/// waiting.
+TEST(VideoEngine, PassesPicturesOnWhileALargeOneOfItsOwnIsLeaving) {
+    Viewer viewer;
+    Phone alice, host, bob;
+    const VideoCodec h264 = codec("H264", 1);
+    int receive = -1, send = -1, last = -1;
+    host.base->CreateChannel(receive);
+    host.base->CreateChannel(send);
+    bob.base->CreateChannel(last);
+    Wire toHost(*host.network, receive, {}), toAlice(*alice.network, 0, {});
+    Wire toBob(*bob.network, last, {}), fromBob(*host.network, send, {});
+    const int call = alice.call(toHost, h264);
+    host.connect(receive, toAlice, h264);
+    host.connect(send, toBob, h264);
+    bob.connect(last, fromBob, h264);
+    bob.show(last, viewer);
+    bob.start(last);
+    host.network->SetBitrateConfig(send, 5000, 5000, 5000);
+    host.start(send);
+    VideoFramePool pool(1);
+    std::mt19937 noise(1);
+    const auto own = pool.take(640, 360);
+    for (auto& value : own->planes[0]) value = static_cast<std::uint8_t>(noise());
+    host.input->push(own);
+    std::this_thread::sleep_for(300ms);
+    host.conference->AddToPassthruConference(receive, send);
+    host.start(receive);
+    alice.start(call);
+    film(alice, 60);
+    EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 59; }).bars(),
+              "red green blue");
+}
+
 }  // namespace
 }  // namespace webrtc

@@ -331,7 +331,8 @@ void VideoSender::send(const EncodedImage& image, VideoCodecType type, std::uint
 /// A large picture would fill the queues on its way: it leaves over some time.
 void VideoSender::waitForLine() {
     std::unique_lock lock(mMutex);
-    const auto isUrgent = [this] { return mIsStopping || mIsNewCodec; };  // the owner waits
+    // The owner waits, or somebody else's picture, and others behind it.
+    const auto isUrgent = [this] { return mIsStopping || mIsNewCodec || mIsForwardWaiting; };
     while (!isUrgent()) {
         const std::int64_t early = mBudget.pictureWaitMs(EngineClock::ms());
         if (early <= 0) return;
@@ -345,8 +346,11 @@ void VideoSender::waitForLine() {
 void VideoSender::forward(const EncodedImage& image, VideoCodecType type) {
     const auto now = static_cast<std::uint32_t>(EngineClock::ms() * kTimestampsPerMs);
     std::uint32_t offset = 0;
+    if (!mIsForwarding && !image.keyFrame) return;
+    mIsForwardWaiting = true;
     {
         const std::lock_guard sending(mSending);
+        mIsForwardWaiting = false;
         if (type != mPacketizedType || (!mIsForwarding && !image.keyFrame)) return;
         mIsForwarding = true;
         if (!mForwardOffset) mForwardOffset = now - image.timestamp;

@@ -115,6 +115,7 @@ private:
     std::array<std::uint8_t, 1500> mPayload;
     std::optional<std::uint32_t> mForwardOffset;  // from the timestamps there to ours
     std::atomic<bool> mIsForwarding{false};       // changes under the lock
+    std::atomic<bool> mIsForwardWaiting{false};   // for the lock
 
     // The thread's own.
     VideoCodec mUsed;
