@@ -468,6 +468,14 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
     follow(&message);
 }
 
+void MediaNegotiation::onChosen() {
+    if (!mLocal || !mRemote) return;
+    for (const StreamPlan& plan : plan(*mLocal, mRemote.get())) {
+        if (plan.direction == MediaDirection::None) mLeg.set().media().follow(plan, mWeOffered);
+    }
+    forgetRefusedPictures();
+}
+
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mState = State::Idle;
     const bool isCurrent = mProposed.told.isCurrent;

@@ -268,6 +268,7 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
         inviteSession()->end();
         return;
     }
+    mMedia.onChosen();
     connect(response);
     mSet.dropOthers();
 }

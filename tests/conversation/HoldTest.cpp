@@ -67,6 +67,19 @@ TEST_F(HoldTest, OffersPicturesToAPeerThatAsks) {
     EXPECT_TRUE(bobIsContent());
 }
 
+/// The answer came before the call was taken, when other places could still have wanted them.
+TEST_F(HoldTest, OffersNoPicturesToWhoRefusedThemEarly) {
+    phone.manager->getDefaultOutgoingConversationProfile()->videoCapabilitiesEnabled = true;
+    phone.beginConversation();
+    phone.wanted.videoDirection = MediaDirection::SendReceive;
+    bob.emplace(std::vector<std::string>{"< INVITE", "> 183 sdp|Require: 100rel|RSeq: 5", "< PRACK",
+                                         "> 200", "> 200 INVITE", "< ACK", "< BYE", "> 200"});
+    call = phone.call(bob->port);
+    ASSERT_TRUE(phone.waitFor("connected")) << phone.manager->heard;
+    EXPECT_FALSE(phone.manager->getRtpStream(call, MediaType::Video));
+    EXPECT_TRUE(bobIsContent());
+}
+
 /// Its people may be asked first. Meanwhile it sends, and hears what came, as before.
 TEST_F(HoldTest, GoesOnAsAgreedUntilThePeerAnswers) {
     connect({"< INVITE", "pause 500", "> 200 sdp", "< ACK", "< BYE", "> 200"});
