@@ -19,6 +19,7 @@ constexpr std::uint64_t kHastyMs = 10'000;
 constexpr std::size_t kMostOfAWatcher = 50;
 /// Of all watchers at one host: without our server between us they can have any names.
 constexpr int kMostOfAHost = 2000;
+constexpr std::size_t kUsualBytes = 2000;  ///< of a request, at most
 
 class SubscriptionDialogs final : public SipAccount::AppDialogFactoryDelegate {
 public:
@@ -492,9 +493,10 @@ void SipEventManagerImpl::onNewSubscription(resip::ServerSubscriptionHandle serv
     subscription.handle = handle;
     subscription.package = server->eventType().toString();
     subscription.settings.expiresSeconds = subscribe.header(resip::h_Expires).number();
-    ++mWatchersAt[hostOf(watcher)];
+    const int weight = 1 + static_cast<int>(subscribe.receivedBytes() / kUsualBytes);
+    mWatchersAt[hostOf(watcher)] += weight;
     mWatchers.insert(watcher);
-    subscription.side = PeerSubscription{server, std::move(watcher)};
+    subscription.side = PeerSubscription{server, std::move(watcher), weight};
     mTheirs[server] = handle;
     tellOf(subscription, "SipEventSubscriptionHandler::onNewSubscription",
            &SipEventSubscriptionHandler::onNewSubscription, event);
@@ -570,7 +572,8 @@ void SipEventManagerImpl::onTerminated(resip::ServerSubscriptionHandle server) {
     if (!subscription) return;
     const auto watcher = mWatchers.find(subscription->peers()->watcher);
     const auto host = mWatchersAt.find(hostOf(*watcher));
-    if (--host->second == 0) mWatchersAt.erase(host);
+    host->second -= subscription->peers()->weight;
+    if (host->second == 0) mWatchersAt.erase(host);
     mWatchers.erase(watcher);
     const auto handle = subscription->handle;
     SubscriptionEndedEvent event;

@@ -32,6 +32,7 @@ struct OwnSubscription {
 struct PeerSubscription {
     resip::ServerSubscriptionHandle server;
     std::string watcher;  ///< see `mWatchers`
+    int weight = 1;       ///< by the length of the request, much of which is kept
     bool isAnswered = false;
 };
 
@@ -135,7 +136,7 @@ private:
     std::map<resip::AppDialogSetHandle, SipEventSubscriptionHandle> mOurs;
     std::map<resip::ServerSubscriptionHandle, SipEventSubscriptionHandle> mTheirs;
     std::multiset<std::string> mWatchers;    ///< through which host, who, and for what
-    std::map<std::string, int> mWatchersAt;  ///< by host
+    std::map<std::string, int> mWatchersAt;  ///< their weight, by host
     int mRetryInterval = 0;                  ///< seconds; of all our subscriptions
 };
 
