@@ -18,6 +18,8 @@ public:
 
     /// Sends the chosen screen or window, in those calls and peer connections alone whose
     /// `videoCaptureDeviceId` is `Video::kScreenShareDevice`. The handler hears when that fails.
+    /// With several peers whose cameras are on, each sees the screen in a quarter of the picture,
+    /// beside the others: `VideoMixMode_None` leaves it whole, and so does a mix contribution of 0.
     /// Under Wayland the desktop itself asks the user what to share in place of a chosen screen.
     virtual int startScreenshare(ScreenShareHandler* handler) = 0;
     virtual int stopScreenshare() = 0;
