@@ -18,9 +18,10 @@ public:
           mMedia(phone, *this) {
         answer("createConversationResult", "conversation", mCreated);
         EVENT(onNewConversation, [this](SipConversationHandle conversation, auto& event) {
-            mAccounts[conversation] = event.account;
+            const auto known = mAccounts.try_emplace(conversation, event.account).first;
+            const bool isOther = std::exchange(known->second, event.account) != event.account;
             // An outgoing one is announced again when it goes on with somebody else.
-            if (event.conversationState != ConversationState_LocalOriginated) {
+            if (isOther || event.conversationState != ConversationState_LocalOriginated) {
                 mMedia.begin(conversation);
             }
         });

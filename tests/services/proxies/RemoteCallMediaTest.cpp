@@ -156,6 +156,13 @@ TEST_F(RemoteCall, NobodyListensAfterAnEndThatTheServerDoesNotTell) {
     EXPECT_TRUE(remote->hears("connecting connected "));
     says("onNewConversation", {{"account", 7}});
     EXPECT_FALSE(isJoined());
+    calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
+    EXPECT_TRUE(isJoined());
+    server->cut();
+    EXPECT_TRUE(remote->hears("connecting connected "));
+    says("onNewConversation",
+         {{"account", 8}, {"conversationState", ConversationState_LocalOriginated}});
+    EXPECT_FALSE(isJoined());
 
     calls->joinRemoteConversation(kCall, RemoteMediaMode_Default);
     server->next("joinRemoteConversation");
