@@ -5,8 +5,8 @@
 namespace webrtc {
 inline namespace engine {
 
-/// Blocks between two threads whose clocks drift apart. One too many or too few costs a cross-fade,
-/// not a click, and none is given twice.
+/// Blocks between two threads whose clocks drift apart. One too many is left out and one too few
+/// given again, each with a cross-fade in place of a click.
 class DriftBuffer {
 public:
     explicit DriftBuffer(std::size_t capacity = 32) : mWaiting(capacity) {}

@@ -16,8 +16,7 @@ struct ConferenceState {
     unsigned int bridgeConference;     ///< its number at the bridge
     CloudConferenceHandle conference;  ///< its number for the application
     orv::string conferenceId;
-    orv::string token =
-        {};  ///< the service's name for it, which outlives the number; "": not known
+    orv::string token = {};  ///< names it for longer than the number; "": not known
     ConferenceType type = ConferenceType_VideoMix1;
     bool isOwner = false;
     bool isBeingCreated = false;  ///< the service has not confirmed it yet

@@ -57,7 +57,7 @@ struct XmppMultiUserChatInfo final : IsComposing::IsComposingInfo {
     bool isLogged = false;             ///< in public
     bool isConfiguring = false;        ///< it is new, and waits for its configuration
     bool isInfoWanted = false;         ///< the application has asked
-    XmppMultiUserChatRoomState state;  ///< `isReady`: the room has told it
+    XmppMultiUserChatRoomState state;  ///< `isReady`: the room has told it, or could not
     int features = 0;
     bool isHistoryOver = false;
     std::vector<XmppMultiUserChatHistoryItem> historyToAdd;
