@@ -17,7 +17,8 @@ enum NetworkTransport : int {
 
 struct NetworkChangeEvent {
     NetworkTransport networkTransport = TransportNone;
-    /// The addresses that have come and gone since the last event.
+    /// The addresses that have come and gone since the last event. One that another network has
+    /// given us again is in both.
     orv::vector<orv::string> interfacesUp;
     orv::vector<orv::string> interfacesDown;
 };

@@ -40,10 +40,11 @@ public:
         std::lock_guard lock(mMutex);
         return mNowMs;
     }
-    /// A "w": the system has turned to another way out.
+    /// A "w": the system has turned to another way out; an "r": from the same address, but in
+    /// another network.
     resip::Data wayOut() {
         std::lock_guard lock(mMutex);
-        return std::to_string(mWay);
+        return resip::Data("ABC"[mWay]) + " " + std::to_string(mRouter);
     }
     LocalAddresses read() {
         std::lock_guard lock(mMutex);
@@ -60,6 +61,8 @@ public:
                 mNowMs += 60'000;
             } else if (c == 'w') {
                 ++mWay;
+            } else if (c == 'r') {
+                ++mRouter;
             } else if (c != '-') {
                 addresses.insert(resip::Data(c));
             }
@@ -83,7 +86,7 @@ private:
     std::deque<std::string> mScript{"-"};
     int mExtra = 0;
     std::uint64_t mNowMs = 0;
-    int mWay = 0;
+    int mWay = 0, mRouter = 0;
 };
 
 std::string describe(const NetworkChangeEvent& event) {
@@ -108,6 +111,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A B A*6 B*2 A*6", {"WiFi"}},  // back where it began: news once
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
              {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
+             {"AC*9 - rAB AB*9", {"WiFi +B +A -C -A"}},
          }) {
         Readings script;
         std::vector<std::string> heard;

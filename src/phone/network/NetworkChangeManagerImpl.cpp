@@ -1,7 +1,13 @@
 #include "NetworkChangeManagerImpl.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
+#include <climits>
+#include <fstream>
 #include <iterator>
+#include <optional>
+#include <sstream>
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
@@ -24,6 +30,39 @@ orv::vector<orv::string> difference(const LocalAddresses& a, const LocalAddresse
     orv::vector<orv::string> result;
     std::set_difference(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(result));
     return result;
+}
+
+/// The hardware address of the router on the default route; "" where there is none, as in a VPN,
+/// and nothing as long as nobody has spoken with it.
+std::optional<std::string> findRouter() {
+    std::string line, interface, router;
+    unsigned long least = ULONG_MAX;
+    std::ifstream routes("/proc/thread-self/net/route");
+    std::getline(routes, line);  // names of the columns
+    while (std::getline(routes, line)) {
+        std::istringstream words(line);
+        std::string name, destination, gateway, flags, references, uses, mask;
+        unsigned long metric = 0;
+        words >> name >> destination >> gateway >> flags >> references >> uses >> metric >> mask;
+        if (destination != "00000000" || mask != "00000000" || metric >= least) continue;
+        least = metric;
+        interface = name;
+        const in_addr address{static_cast<in_addr_t>(std::strtoul(gateway.c_str(), nullptr, 16))};
+        router = address.s_addr ? ::inet_ntoa(address) : "";
+    }
+    if (router.empty()) return "";
+    std::ifstream neighbours("/proc/thread-self/net/arp");
+    while (std::getline(neighbours, line)) {
+        std::istringstream words(line);
+        std::string address, type, flags, hardware, mask, name;
+        words >> address >> type >> flags >> hardware >> mask >> name;
+        if (address == router && name == interface && flags != "0x0") return hardware;
+    }
+    return std::nullopt;
+}
+
+std::string_view addressIn(const resip::Data& way) {
+    return std::string_view(way).substr(0, way.find(" "));
 }
 
 resip::Data listed(const LocalAddresses& addresses) {
@@ -57,7 +96,9 @@ int NetworkChangeManagerImpl::wifiFrequencyToChannel(int frequency) {
 
 resip::Data NetworkChangeManagerImpl::systemWayOut() try {
     const auto anywhere = resip::GenericIPAddress::parse("0.0.0.0");
-    return resip::WinCompat::determineSourceInterface(*anywhere).addressText();
+    const auto source = resip::WinCompat::determineSourceInterface(*anywhere);
+    const auto router = findRouter();
+    return router ? source.addressText() + " " + *router : resip::Data();
 } catch (const resip::WinCompat::Exception&) {
     return {};
 }
@@ -130,7 +171,9 @@ bool NetworkChangeManagerImpl::hasPaused() {
 bool NetworkChangeManagerImpl::hasOtherWayOut() {
     resip::Data way = mSource.wayOut();
     if (way.empty() || way == mWayOut) return false;
-    return !std::exchange(mWayOut, std::move(way)).empty();
+    const resip::Data former = std::exchange(mWayOut, std::move(way));
+    if (addressIn(former) == addressIn(mWayOut)) mRenewed = addressIn(mWayOut);
+    return !former.empty();
 }
 
 void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
@@ -143,8 +186,13 @@ void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
     LOG_AT(Info, LogSubsystem::PHONE,
            "NetworkChangeManager_Polling - sendNetworkChangeEvent (" << latest.size()
                                                                      << " interfaces)");
-    const NetworkChangeEvent event{transportOf(latest), difference(latest, mKnown),
-                                   difference(mKnown, latest)};
+    NetworkChangeEvent event{transportOf(latest), difference(latest, mKnown),
+                             difference(mKnown, latest)};
+    const resip::Data renewed = std::exchange(mRenewed, {});
+    if (latest.contains(renewed) && mKnown.contains(renewed)) {
+        event.interfacesUp.push_back(renewed);
+        event.interfacesDown.push_back(renewed);
+    }
     mKnown = latest;
     mIsNews = false;
     mTransport = event.networkTransport;

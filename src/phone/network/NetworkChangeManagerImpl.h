@@ -32,7 +32,8 @@ public:
         std::function<LocalAddresses()> read;
         int periodMs;
         std::function<std::uint64_t()> nowMs = resip::Clock::bootMs;
-        /// The address from which the system sends to the internet; "" when no way leads there.
+        /// The address from which the system sends to the internet, and behind a space what tells
+        /// its router from others; "" when no way leads there.
         std::function<resip::Data()> wayOut = systemWayOut;
     };
     static resip::Data systemWayOut();
@@ -71,6 +72,7 @@ private:
     bool mIsNews = true;        ///< even if nothing has changed in the end
     std::uint64_t mReadMs = 0;  ///< when the addresses were read last
     resip::Data mWayOut;        ///< the last one that there was
+    resip::Data mRenewed;       ///< our address, if another network has given us the same
 };
 
 }  // namespace Orvane
