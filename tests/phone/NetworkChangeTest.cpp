@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <cstdlib>
 #include <cstring>
 #include <deque>
 #include <sstream>
@@ -252,6 +253,23 @@ void setAddress(const char* address) {
     request.ifr_flags = IFF_UP;
     EXPECT_EQ(::ioctl(fd, SIOCSIFFLAGS, &request), 0) << std::strerror(errno);
     ::close(fd);
+}
+
+/// Some VPNs name a router that has no hardware address.
+TEST(NetworkChangeTest, KnowsTheWayOutByItsRouter) {
+    const auto run = [](const char* commands) { return std::system(commands) == 0; };
+    if (!enterEmptyNetwork() || !run("ip link add cable type veth peer tunnel")) {
+        GTEST_SKIP() << "no network namespaces here";
+    }
+    ASSERT_TRUE(
+        run("ip address add 10.1.0.2/24 dev cable && ip address add 10.2.0.2/24 dev tunnel &&"
+            "ip link set cable up && ip link set tunnel up arp off &&"
+            "ip route add default via 10.1.0.1"));
+    EXPECT_EQ(NetworkChangeManagerImpl::systemWayOut(), "") << "nobody has spoken with it";
+    ASSERT_TRUE(run("ip neighbour add 10.1.0.1 lladdr 02:00:00:00:00:01 dev cable"));
+    EXPECT_EQ(NetworkChangeManagerImpl::systemWayOut(), "10.1.0.2 02:00:00:00:00:01");
+    ASSERT_TRUE(run("ip route replace default via 10.2.0.1"));
+    EXPECT_EQ(NetworkChangeManagerImpl::systemWayOut(), "10.2.0.2 ");
 }
 
 TEST(NetworkChangeTest, HearsOfRealAddresses) {

@@ -1,6 +1,10 @@
 #include "NetworkChangeManagerImpl.h"
 
 #include <arpa/inet.h>
+#include <net/if.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <climits>
@@ -32,6 +36,16 @@ orv::vector<orv::string> difference(const LocalAddresses& a, const LocalAddresse
     return result;
 }
 
+/// Whether those behind it have hardware addresses. In a VPN they have none.
+bool isCable(const std::string& interface) {
+    ifreq request{};
+    interface.copy(request.ifr_name, IFNAMSIZ - 1);
+    const int fd = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool isKnown = ::ioctl(fd, SIOCGIFFLAGS, &request) == 0;
+    if (fd >= 0) ::close(fd);
+    return !isKnown || !(request.ifr_flags & IFF_NOARP);
+}
+
 /// The hardware address of the router on the default route; "" where there is none, as in a VPN,
 /// and nothing as long as nobody has spoken with it.
 std::optional<std::string> findRouter() {
@@ -50,7 +64,7 @@ std::optional<std::string> findRouter() {
         const in_addr address{static_cast<in_addr_t>(std::strtoul(gateway.c_str(), nullptr, 16))};
         router = address.s_addr ? ::inet_ntoa(address) : "";
     }
-    if (router.empty()) return "";
+    if (router.empty() || !isCable(interface)) return "";
     std::ifstream neighbours("/proc/thread-self/net/arp");
     while (std::getline(neighbours, line)) {
         std::istringstream words(line);
