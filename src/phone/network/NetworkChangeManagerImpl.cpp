@@ -66,6 +66,7 @@ std::optional<std::string> findRouter() {
     }
     if (router.empty() || !isCable(interface)) return "";
     std::ifstream neighbours("/proc/thread-self/net/arp");
+    if (!neighbours) return "";  // sandboxes may hide it
     while (std::getline(neighbours, line)) {
         std::istringstream words(line);
         std::string address, type, flags, hardware, mask, name;
