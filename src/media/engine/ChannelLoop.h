@@ -36,9 +36,16 @@ public:
 
     // ---- The audio thread
 
+    /// 10 ms of all channels.
     template <typename Serve>
     void round(Serve serve) {
         const auto begin = std::chrono::steady_clock::now();
+        const std::size_t channels = serveAll(serve);
+        warnIfLate(std::chrono::steady_clock::now() - begin, channels);
+    }
+    /// The same for a thread that may be late. Returns how many there are.
+    template <typename Serve>
+    std::size_t serveAll(Serve serve) {
         std::unique_lock serving(mServing);
         for (mNext = 0; mNext < mEntries.size();) {
             serve(mEntries[mNext++]);
@@ -48,7 +55,7 @@ public:
             serving.lock();
         }
         mNext = 0;
-        warnIfLate(std::chrono::steady_clock::now() - begin, mEntries.size());
+        return mEntries.size();
     }
 
 private:

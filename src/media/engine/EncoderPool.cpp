@@ -1,5 +1,7 @@
 #include "EncoderPool.h"
 
+#include <algorithm>
+
 #include "base/trace/Trace.h"
 #include "device/AudioThread.h"
 
@@ -17,26 +19,22 @@ EncoderPool::~EncoderPool() = default;
 
 EncoderPool::Queue& EncoderPool::add(int channel, SendPath& path) {
     Worker& worker = workerOf(channel);
-    auto queue = std::make_unique<Queue>(path);
-    Queue& added = *queue;
-    {
-        const std::lock_guard lock(worker.encoding);
-        worker.queues.push_back(std::move(queue));
-    }
+    const auto queue = std::make_shared<Queue>(path);
+    worker.queues.add(queue);
     if (!worker.thread.joinable()) {
         worker.stop = false;
         worker.thread = std::thread([&worker] { run(worker); });
     }
-    return added;
+    return *queue;
 }
 
 void EncoderPool::remove(int channel, Queue& queue) {
     Worker& worker = workerOf(channel);
-    {
-        const std::lock_guard lock(worker.encoding);
-        std::erase_if(worker.queues, [&](const auto& owned) { return owned.get() == &queue; });
-        if (!worker.queues.empty()) return;
-    }
+    const auto& queues = worker.queues.entries();
+    const auto entry = std::find_if(queues.begin(), queues.end(),
+                                    [&](const auto& owned) { return owned.get() == &queue; });
+    worker.queues.remove(static_cast<std::size_t>(entry - queues.begin()));
+    if (!queues.empty()) return;
     worker.stop = true;
     worker.work.release();
     worker.thread.join();
@@ -63,13 +61,13 @@ void EncoderPool::run(Worker& worker) {
         while (worker.work.try_acquire()) {  // one round does for all that has come
         }
         if (worker.stop) return;
-        const std::lock_guard lock(worker.encoding);
-        for (const auto& queue : worker.queues) {
-            while (const Block* block = queue->mBlocks.front()) {
-                queue->mPath.encode(*block);
+        worker.queues.serveAll([](const std::shared_ptr<Queue>& queue) {
+            // What comes meanwhile has to wait: others do, too.
+            for (std::size_t blocks = queue->mBlocks.size(); blocks > 0; --blocks) {
+                queue->mPath.encode(*queue->mBlocks.front());
                 queue->mBlocks.pop();
             }
-        }
+        });
     }
 }
 

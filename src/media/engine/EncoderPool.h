@@ -2,12 +2,12 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <semaphore>
 #include <thread>
 #include <vector>
 
 #include "BlockRing.h"
+#include "ChannelLoop.h"
 #include "SendPath.h"
 
 namespace webrtc {
@@ -47,8 +47,7 @@ public:
 
 private:
     struct Worker {
-        std::mutex encoding;  // held while there is work; the owner only changes the list
-        std::vector<std::unique_ptr<Queue>> queues;
+        ChannelLoop<std::shared_ptr<Queue>> queues;
         bool isAsked = false;  // the record thread's: blocks were handed over
         std::counting_semaphore<> work{0};
         std::atomic<bool> stop{false};

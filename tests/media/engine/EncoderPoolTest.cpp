@@ -30,6 +30,14 @@ struct Stalling final : Transport {
     std::vector<std::uint32_t> timestamps;
 };
 
+struct Slow final : Transport {
+    int SendPacket(int, const void*, std::size_t) override {
+        std::this_thread::sleep_for(4ms);
+        return 1;
+    }
+    int SendRTCPPacket(int, const void*, std::size_t) override { return 1; }
+};
+
 TEST(EncoderPool, LosesNothingWhenAThreadIsLate) {
     std::vector<Stalling> transports(50);
     TestEngine engine(440, {.encoderThreads = 2});
@@ -46,6 +54,20 @@ TEST(EncoderPool, LosesNothingWhenAThreadIsLate) {
             EXPECT_EQ(transport.timestamps[i] - transport.timestamps[i - 1], 160u);
         }
     }
+}
+
+// Who hangs up is what helps threads that have too much to do.
+TEST(EncoderPool, LetsChannelsEndWhileItsThreadsCannotKeepUp) {
+    std::vector<Slow> transports(6);
+    TestEngine engine(440, {.encoderThreads = 1});
+    CodecInst codec = TestEngine::codec("PCMU");
+    codec.pacsize = 80;
+    std::vector<int> channels;
+    for (auto& transport : transports) channels.push_back(engine.call(transport, codec));
+    std::this_thread::sleep_for(300ms);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(engine.base().StopSend(channels[2]), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
 }
 
 struct Warnings final : TraceCallback {
