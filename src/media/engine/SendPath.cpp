@@ -99,7 +99,8 @@ void SendPath::encode(BlockView block) {
     const std::lock_guard lock(mEncoding);
     if (!mRunning) return;
     if (mOtherIsNext && mStage->blocks == 0) replaceStage();
-    if (mPassthrough && mPassthrough->hasBegun()) {
+    // Between two packets of our own: one that has begun would keep the next codec waiting.
+    if (mPassthrough && mStage->blocks == 0 && mPassthrough->hasBegun()) {
         passOn(*mPassthrough);
     } else {
         encodeVoice(block);
