@@ -3,12 +3,14 @@
 #include <fcntl.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
-#include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
 
 #include "DirectoryCall.h"
 #include "LdapServer.h"
+#include "base/ConnectRace.h"
 #include "phone/AsioHolder.h"
 
 namespace Orvane::OpenLdap {
@@ -33,10 +35,11 @@ void noticeDeadLines(int socket) {
     }
 }
 
-/// One attempt to get through. It may outlive whoever waits for it.
+/// One attempt to get through, to all addresses of the server side by side: one that is silent
+/// holds up no other. It may outlive whoever waits for it.
 class Attempt : public std::enable_shared_from_this<Attempt> {
 public:
-    explicit Attempt(boost::asio::io_context& context) : mResolver(context), mSocket(context) {}
+    explicit Attempt(boost::asio::io_context& context) : mResolver(context), mRaceNews(context) {}
 
     void start(const LdapServer& server) {
         mResolver.async_resolve(
@@ -46,19 +49,14 @@ public:
                     self->finish(error);
                     return;
                 }
-                boost::asio::async_connect(
-                    self->mSocket, addresses,
-                    [self](const error_code& failure, const auto&) { self->finish(failure); });
+                self->race(addresses);
             });
     }
 
     /// Any thread.
     void cancel() {
         if (!finish(boost::asio::error::operation_aborted)) return;
-        boost::asio::post(mSocket.get_executor(), [self = shared_from_this()] {
-            error_code ignored;
-            self->mSocket.close(ignored);
-        });
+        boost::asio::post(mRaceNews.get_executor(), [self = shared_from_this()] { self->end(); });
     }
 
     error_code wait() {
@@ -67,34 +65,76 @@ public:
         return mError;
     }
 
-    /// After a success alone: nobody else uses the socket then.
+    /// After a success alone.
     int release() {
-        error_code ignored;
-        mSocket.set_option(tcp::no_delay(true), ignored);
-        const int socket = mSocket.release(ignored);
-        noticeDeadLines(socket);
-        ::fcntl(socket, F_SETFD, FD_CLOEXEC);
-        ::fcntl(socket, F_SETFL, ::fcntl(socket, F_GETFL) & ~O_NONBLOCK);
-        return socket;
+        const int on = 1;
+        ::setsockopt(mSocket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        noticeDeadLines(mSocket);
+        ::fcntl(mSocket, F_SETFL, ::fcntl(mSocket, F_GETFL) & ~O_NONBLOCK);
+        return mSocket;
     }
 
 private:
+    void race(const tcp::resolver::results_type& addresses) {
+        if (isFinished()) return;
+        // A descriptor of its own: each of the two closes one.
+        error_code error;
+        mRaceNews.assign(::fcntl(mRace.emplace().descriptor(), F_DUPFD_CLOEXEC, 0), error);
+        if (error) {
+            finish(error);
+            return;
+        }
+        for (const auto& one : addresses) {
+            mRace->add(resip::GenericIPAddress(*one.endpoint().data()));
+        }
+        awaitFirst();
+    }
+    void awaitFirst() {
+        if (!mRace) return;
+        mRace->process();
+        if (const auto line = mRace->take()) {
+            if (!finish({}, line->socket)) ::close(line->socket);
+            end();
+        } else if (mRace->isOver()) {
+            finish({mRace->error(), boost::system::system_category()});
+            end();
+        } else {
+            mRaceNews.async_wait(mRaceNews.wait_read,
+                                 [self = shared_from_this()](const error_code& error) {
+                                     if (!error) self->awaitFirst();
+                                 });
+        }
+    }
+    void end() {
+        error_code ignored;
+        mRaceNews.close(ignored);
+        mRace.reset();
+    }
+
+    bool isFinished() {
+        std::lock_guard lock(mMutex);
+        return mIsFinished;
+    }
     /// False when somebody was faster.
-    bool finish(const error_code& error) {
+    bool finish(const error_code& error, int socket = -1) {
         std::lock_guard lock(mMutex);
         if (std::exchange(mIsFinished, true)) return false;
         mError = error;
+        mSocket = socket;
         mChange.notify_one();
         return true;
     }
 
+    // Of the asynchronous-I/O thread.
     tcp::resolver mResolver;
-    tcp::socket mSocket;  ///< of the asynchronous-I/O thread until the attempt is finished
+    std::optional<resip::ConnectRace> mRace;  ///< while it is on
+    boost::asio::posix::stream_descriptor mRaceNews;
 
     std::mutex mMutex;
     std::condition_variable mChange;
     bool mIsFinished = false;
     error_code mError;
+    int mSocket = -1;
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <orvane/Phone.h>
 
 #include "OwnNetwork.h"
+#include "SilentPort.h"
 #include "Slapd.h"
 #include "base/Clock.h"
 #include "services/directory/LdapManagerInterface.h"
@@ -553,6 +554,16 @@ TEST_F(Directory, WaitsForNobodyLongerThanAsked) {
         app.search("(uid=1)");
         EXPECT_TRUE(app.hears(kSilence)) << "it has refused nobody";
     }
+}
+
+TEST_F(Directory, IsFoundAlthoughOneOfItsAddressesIsSilent) {
+    if (!resip::knowHosts("::1 both\n127.0.0.1 both localhost\n")) GTEST_SKIP();
+    const Slapd server({});
+    const resip::SilentPort silent("::1", server.port);
+    Application app(server.port);
+    app.settings.serverUrl = "both:" + std::to_string(server.port);
+    app.settings.connectionTimeout = 5;
+    app.connectWell();
 }
 
 std::string referral(const char* name, const std::string& url) {
