@@ -372,6 +372,7 @@ void IceAgent::take(unsigned component, const IceCandidatePair& pair) {
            "Flow::processCandidate(): " << receiver << " {{ICE}} nominating ICE candidate pair ("
                                         << nameOf(component) << ") " << ends(pair));
     receiver->socket().cancelPendingChecks();
+    one.list.onChecksCancelled();
     if (isControlling()) {
         send(component, *one.nominated, true, kTransmissions);
         LOG_AT(Info, FLOWMANAGER,

@@ -159,6 +159,12 @@ IceCandidatePair* IceCheckList::onFailure(const resip::Data& id) {
     return nullptr;
 }
 
+void IceCheckList::onChecksCancelled() {
+    for (IceCandidatePair& pair : mPairs) {
+        if (pair.state == State::InProgress) pair.enter(State::Waiting);
+    }
+}
+
 IceCandidatePair* IceCheckList::next() {
     for (IceCandidatePair& pair : mPairs) {
         if (pair.state != State::Waiting) continue;

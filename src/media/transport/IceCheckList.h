@@ -51,6 +51,8 @@ public:
     IceCandidatePair* onSuccess(const resip::Data& id, const reTurn::StunTuple& mapped,
                                 const reTurn::StunTuple& from, bool viaRelay);
     IceCandidatePair* onFailure(const resip::Data& id);
+    /// Pairs whose answer nobody waits for any more can be checked anew.
+    void onChecksCancelled();
 
     /// The pair whose turn it is. Null: none is waiting, or it lets others go first.
     IceCandidatePair* next();

@@ -205,10 +205,12 @@ public:
     }
     reTurn::StunTuple inside() const { return {reTurn::StunTuple::UDP, mInside->localAddress()}; }
     reTurn::StunTuple outside() const { return {reTurn::StunTuple::UDP, mOutside->localAddress()}; }
+    /// Where they will see him once it has forgotten him.
+    reTurn::StunTuple next() const { return {reTurn::StunTuple::UDP, mNext->localAddress()}; }
     /// He gets another port, and nothing comes in by the old one.
     void forget() {
         const std::lock_guard lock(mMutex);
-        mOutside = bind();
+        mOutside = mNext;
     }
 
 private:
@@ -236,7 +238,7 @@ private:
 
     const resip::GenericIPAddress mOther;
     std::mutex mMutex;  ///< guards the sockets
-    std::shared_ptr<DatagramSocket> mInside = bind(), mOutside = bind();
+    std::shared_ptr<DatagramSocket> mInside = bind(), mOutside = bind(), mNext = bind();
     std::atomic<bool> mIsOff{false};
     std::thread mThread{[this] { run(); }};
 };
@@ -244,21 +246,32 @@ private:
 TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
-    for (const bool controls : {false, true}) {
+    struct Case {
+        bool controls;
+        bool hasNamedBoth;  ///< he has told where he will be: a second way to the network
+    };
+    for (const auto& [controls, hasNamedBoth] :
+         {Case{false, false}, Case{true, false}, Case{true, true}}) {
         TestStream a(manager, {.mode = MediaStream::Ice}), b(manager, {.mode = MediaStream::Ice});
         ASSERT_TRUE(a.log.waitFor("ready"));
         ASSERT_TRUE(b.log.waitFor("ready"));
         Router router(a.rtpAddress());
         const auto meet = [](TestStream& one, const std::string& names, bool isControlling,
-                             const reTurn::StunTuple& other) {
+                             const reTurn::StunTuple& other,
+                             std::vector<reTurn::IceCandidate> candidates = {}) {
+            candidates.push_back({.address = other, .foundation = "1", .component = 1});
             one.stream->setIcePassword(names.substr(2) + "-password");
             one.stream->setIceUsernameAndPassword(names, names.substr(0, 1) + "-password");
             one.stream->rtpFlow()->setIceRole(isControlling);
             one.stream->rtpFlow()->setActiveDestination(
-                "127.0.0.1", static_cast<std::uint16_t>(other.getPort()),
-                {{.address = other, .foundation = "1", .component = 1}}, {}, true);
+                "127.0.0.1", static_cast<std::uint16_t>(other.getPort()), std::move(candidates), {},
+                true);
         };
-        meet(a, "b:a", controls, router.outside());
+        std::vector<reTurn::IceCandidate> others;
+        if (hasNamedBoth) {
+            others.push_back({.address = router.next(), .foundation = "2", .component = 1});
+        }
+        meet(a, "b:a", controls, router.outside(), others);
         meet(b, "a:b", !controls, router.inside());
         ASSERT_TRUE(a.log.waitFor("ice"));
         ASSERT_TRUE(b.log.waitFor("ice"));
@@ -275,7 +288,7 @@ TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
         EXPECT_TRUE(isHeard("before"));
         const reTurn::IceCandidate former{.address = router.outside(), .component = 1};
         router.forget();
-        EXPECT_TRUE(isHeard("after")) << (controls ? "speaks" : "listens");
+        EXPECT_TRUE(isHeard("after")) << controls << hasNamedBoth;
         // He holds the call, and has not heard that he has moved.
         a.stream->rtpFlow()->setActiveDestination(
             "127.0.0.1", static_cast<std::uint16_t>(former.address.getPort()), {former},
