@@ -148,11 +148,13 @@ void TurnAsyncUdpSocket::setTurnCredentials(const resip::Data& user, const resip
 // ---- The server
 
 void TurnAsyncUdpSocket::setConnectedTuple(const StunTuple& peer) {
+    mResolver->cancel(this);  // a former host's address would take this one's place
     mConnected = peer;
     mUsesRelay = false;
 }
 
 void TurnAsyncUdpSocket::connect(const resip::Data& host, std::uint16_t port) {
+    mResolver->cancel(this);
     const resip::Data portText(port);
     if (mResolver->lookupStaticCache(host, portText, this, 0, nullptr)) return;
     const bool isV6 = mLocal.getAddress().ipVersion() == resip::IpVersion::V6;
@@ -436,6 +438,7 @@ void TurnAsyncUdpSocket::destroyAllocation() {
 }
 
 void TurnAsyncUdpSocket::doSetActiveDestination(const StunTuple& peer) {
+    mResolver->cancel(this);
     mAllocation.setActivePeer(peer);
     mUsesRelay = true;
 }

@@ -263,9 +263,9 @@ TEST(Ice, FollowsAPeerWhoseRouterForgetsHim) {
             one.stream->setIcePassword(names.substr(2) + "-password");
             one.stream->setIceUsernameAndPassword(names, names.substr(0, 1) + "-password");
             one.stream->rtpFlow()->setIceRole(isControlling);
-            one.stream->rtpFlow()->setActiveDestination(
-                "127.0.0.1", static_cast<std::uint16_t>(other.getPort()), std::move(candidates), {},
-                true);
+            one.stream->rtpFlow()->setActiveDestination("127.0.0.1",
+                                                        static_cast<std::uint16_t>(other.getPort()),
+                                                        std::move(candidates), {}, true);
         };
         std::vector<reTurn::IceCandidate> others;
         if (hasNamedBoth) {

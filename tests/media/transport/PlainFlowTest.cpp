@@ -68,6 +68,22 @@ TEST(PlainFlow, CarriesMediaUntilItsEnd) {
     sender->send(std::vector<std::uint8_t>(12), false);  // a sender outlives its flow
 }
 
+TEST(PlainFlow, LeadsToTheLatestDestinationWhileAFormerOneIsLookedUp) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.updateStaticDnsCache("former.test", {resip::Tuple("127.0.0.1", 0)});
+    TestStream a(manager), former(manager), latest(manager);
+    ASSERT_TRUE(a.log.waitFor("ready"));
+    const auto port = static_cast<std::uint16_t>(former.rtpAddress().getPort());
+    a.stream->rtpFlow()->setActiveDestination("former.test", port, {}, {}, false);
+    a.sendTo(latest.rtpAddress());
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    a.stream->setRtcpMux(true);  // looks at the way anew
+    a.stream->rtpFlow()->setHandler(nullptr);
+    a.send("one");
+    EXPECT_TRUE(latest.log.waitFor("rtp one"));
+}
+
 TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
