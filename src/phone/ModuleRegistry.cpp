@@ -40,9 +40,9 @@ void ModuleRegistry::close() {
     mClosed = true;
 }
 
-void ModuleRegistry::clear() {
+void ModuleRegistry::dropLatest() {
     std::lock_guard lock(mMutex);
-    mEntries.clear();
+    mEntries.pop_back();
 }
 
 }  // namespace Orvane

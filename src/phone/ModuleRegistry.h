@@ -24,7 +24,8 @@ public:
     std::vector<PhoneModule*> latestFirst() const;
     /// From now on nothing can be added.
     void close();
-    void clear();
+    /// Nobody finds the latest one any more.
+    void dropLatest();
 
 private:
     mutable std::mutex mMutex;

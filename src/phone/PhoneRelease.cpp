@@ -95,8 +95,8 @@ void PhoneInterface::releaseImpl() {
         // What a hook, or a module that has ended, asked of this one still finds it.
         getSdkReactor()->flush();
         module->Release();
+        mModules.dropLatest();
     }
-    mModules.clear();
     getSdkReactor()->flush();
     releaseRef();
 }

@@ -44,8 +44,12 @@ public:
         : EventSource2(phone, false, LogSubsystem::PHONE),
           journal(journal),
           name(std::move(name)),
-          phone(phone) {}
-    ~Module() override { journal.note(name + " gone"); }
+          phone(phone),
+          modules(*phone) {}
+    ~Module() override {
+        journal.note(name + " gone");
+        if (above && modules.getInterfaceByName(above)) journal.note("finds one that has gone");
+    }
     void PreRelease() override { journal.note(name + " pre"); }
     bool PreReleaseCompleted() override { return checksLeft-- <= 0; }
     void Release() override {
@@ -62,9 +66,11 @@ public:
     Journal& journal;
     const std::string name;
     const PhoneRef phone;
+    const PhoneInterface& modules;
     int checksLeft = 0;
     bool lingers = false;
-    Module* below = nullptr;  ///< of which this one asks something at its end
+    Module* below = nullptr;      ///< of which this one asks something at its end
+    const char* above = nullptr;  ///< for which it looks then
 };
 
 struct Errors : PhoneHandler {
@@ -109,6 +115,7 @@ TEST_F(PhoneTest, ReleaseEndsModulesInReverseAndLeavesNoThread) {
     Module* const second = addModule(phone, journal, "second");
     second->checksLeft = 1;
     second->below = first;
+    first->above = "second";
     const auto note = [](void* context) { static_cast<Journal*>(context)->note("hook"); };
     const auto ask = [](void* module) { static_cast<Module*>(module)->ask(); };
     const auto noteEnd = [](void* context) { static_cast<Journal*>(context)->note("end"); };
