@@ -77,6 +77,7 @@ private:
     struct Lists {
         std::vector<KnownDevice> record, playout;
         std::string defaultSource, defaultSink;
+        bool isTold = false;  ///< by the server, even if it has no device
         std::vector<KnownDevice>& of(SoundDirection direction) {
             return direction == SoundDirection::Record ? record : playout;
         }
@@ -454,9 +455,10 @@ void PulseSoundServer::publish() {
     bool isFirst = false, isChanged = false;
     {
         const std::lock_guard lock(mMutex);
-        isFirst = mLists.defaultSink.empty() && mLists.defaultSource.empty();
+        isFirst = !mLists.isTold;
         isChanged = mLists.record != mComing.record || mLists.playout != mComing.playout;
         mLists = std::move(mComing);
+        mLists.isTold = true;
         mHasAnswer = true;
         mAnswered.notify_all();
     }
@@ -528,8 +530,7 @@ std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
 
 bool PulseSoundServer::isMissing(SoundDirection direction, const std::string& guid) {
     const std::lock_guard lock(mMutex);
-    const bool isTold = !mLists.defaultSink.empty() || !mLists.defaultSource.empty();
-    return isTold && (guid.empty() ? mLists.of(direction).empty() : !find(direction, guid));
+    return mLists.isTold && (guid.empty() ? mLists.of(direction).empty() : !find(direction, guid));
 }
 
 bool PulseSoundServer::volume(SoundDirection direction, const std::string& guid, unsigned& volume) {

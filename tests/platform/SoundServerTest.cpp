@@ -54,6 +54,26 @@ TEST(SoundServer, ClosesWhatHasNotYetOpened) {
     EXPECT_FALSE(isOpen());
 }
 
+// The user has chosen it before, or may want to.
+TEST(SoundServer, TellsOfTheFirstDeviceOfAMachine) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    const resip::SoundServer program;
+    for (const char* const module : {"remap-source", "null-sink"}) {
+        EXPECT_TRUE(program.control("unload-module module-" + std::string(module)));
+    }
+    const auto server = SoundServer::shared();
+    ASSERT_TRUE(server->devices(SoundDirection::Playout).empty());
+    EXPECT_TRUE(server->isMissing(SoundDirection::Playout, ""));
+    std::atomic<int> changes = 0;
+    const int watch = server->watch([&](SoundEvent event) {
+        if (event == SoundEvent::DevicesChanged) ++changes;
+    });
+    EXPECT_TRUE(program.control("load-module module-null-sink sink_name=headset"));
+    for (int i = 0; i < 100 && changes == 0; ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_GT(changes, 0);
+    server->unwatch(watch);
+}
+
 // Pictures wait for the sound of a speaker that is slow.
 TEST(SoundServer, SaysWhenTheSpeakerIsHeard) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
