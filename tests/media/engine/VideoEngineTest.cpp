@@ -12,6 +12,7 @@
 #include "media/Viewer.h"
 #include "media/engine/EngineClock.h"
 #include "media/engine/Transport.h"
+#include "media/engine/VoiceEngine.h"
 #include "media/engine/rtp/RtpPacket.h"
 #include "media/engine/rtp/rtcp/Feedback.h"
 #include "media/engine/rtp/rtcp/Report.h"
@@ -280,6 +281,50 @@ TEST(VideoEngine, ShowsTheGreysOfAJpegCameraAsTheyAre) {
     EXPECT_NEAR(picture.pixels[4 * 4], 42, 2);
     EXPECT_NEAR(picture.pixels[4 * 28], 214, 2);
     capture->ReleaseCaptureDevice(camera);
+}
+
+/// Of the peer whose pictures come, and sooner than they do.
+struct Voice final : VoiceEngine {
+    std::optional<std::int64_t> soundDelay(const std::string&) const override {
+        return EngineClock::ms() - EngineClock::ntpMs() - 300;
+    }
+    void setLeastSoundDelay(const std::string&, int ms) override { waitMs = ms; }
+
+    std::atomic<int> waitMs{0};
+};
+
+TEST(VideoEngine, LetsTheSoundWaitForNoPicturesThatHaveEnded) {
+    for (const bool isDeleted : {true, false}) {
+        SCOPED_TRACE(isDeleted ? "the user ends them" : "the peer ends them");
+        Voice voice;
+        Phone alice, bob;
+        Wire toBob(*bob.network, 0, {});
+        const int call = alice.call(toBob, codec("VP8"));
+        Wire toAlice(*alice.network, call, {});
+        const int channel = bob.call(toAlice, codec("VP8"));
+        alice.rtp->SetRTCPCName(call, "alice");
+        bob.base->SetVoiceEngine(&voice);
+        bob.start(channel);
+        alice.start(call);
+        film(alice, 90);
+        EXPECT_GT(voice.waitMs, 100);
+        if (isDeleted) {
+            bob.base->DeleteChannel(channel);
+        } else {
+            alice.base->StopSend(call);
+            std::this_thread::sleep_for(100ms);
+            unsigned ssrc = 0;
+            alice.rtp->GetLocalSSRC(call, ssrc);
+            std::vector<std::uint8_t> goodbye(8);
+            resip::ByteWriter out(goodbye);
+            out.u32(0x81cb0001);
+            out.u32(ssrc);
+            bob.network->ReceivedRTCPPacket(channel, goodbye.data(), goodbye.size());
+            for (int i = 0; i < 30 && voice.waitMs != 0; ++i) std::this_thread::sleep_for(100ms);
+        }
+        EXPECT_EQ(voice.waitMs, 0);
+        bob.base->SetVoiceEngine(nullptr);
+    }
 }
 
 // A noisy picture has room for any number of bytes, and the line would be busy with one for long.

@@ -107,16 +107,21 @@ void VideoChannel::process() {
 
 void VideoChannel::keepInStep() {
     const auto transit = mRtp.transit(mReceiver.shown());
-    if (!transit) return;
     const std::lock_guard lock(mNeighbours.sound.mutex);
     VoiceEngine* const voice = mNeighbours.sound.engine;
-    const auto heardMs = voice ? voice->soundDelay(transit->cname) : std::nullopt;
-    if (!heardMs) return;
+    const auto heardMs = voice && transit ? voice->soundDelay(transit->cname) : std::nullopt;
     // Pictures that come seldom are late, and show no lips: the sound does not wait for them.
-    const bool showsLips = mReceiver.statistics().frameRate >= kLeastFrameRate;
+    const bool showsLips = heardMs && mReceiver.statistics().frameRate >= kLeastFrameRate;
+    if (showsLips) mSpeaker = transit->cname;
     if (!(showsLips ? mLipSync.update(transit->ms, *heardMs) : mLipSync.stop())) return;
     mReceiver.setLeastDelay(mLipSync.pictureWaitMs());
-    voice->setLeastSoundDelay(transit->cname, mLipSync.soundWaitMs());
+    if (voice) voice->setLeastSoundDelay(mSpeaker, mLipSync.soundWaitMs());
+}
+
+void VideoChannel::letSoundGo() {
+    const std::lock_guard lock(mNeighbours.sound.mutex);
+    VoiceEngine* const voice = mNeighbours.sound.engine;
+    if (mLipSync.stop() && voice) voice->setLeastSoundDelay(mSpeaker, 0);
 }
 
 void VideoChannel::onReportBlocks(const std::vector<ReportBlock>& blocks) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <string>
 
 #include "../TransportSlot.h"
 #include "LipSync.h"
@@ -51,6 +52,8 @@ public:
     void setObserver(ViEDecoderObserver* observer);
     void setObserver(RtcpStatisticsCallback* observer);
     void setObeysPeerLimit(bool on);
+    /// The peer's sound waits for no pictures any more. When `process` is called no longer.
+    void letSoundGo();
 
     // ---- Any thread
 
@@ -90,7 +93,8 @@ private:
     RtcpStatisticsCallback* mReportObserver = nullptr;
     std::int64_t mReportedMs = 0;
 
-    LipSync mLipSync;  // the module thread's
+    LipSync mLipSync;      // the module thread's
+    std::string mSpeaker;  // whose sound waits
     std::int64_t mInStepMs = 0;
     VideoSender mSender;
     VideoReceiver mReceiver;

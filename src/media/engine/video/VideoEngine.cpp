@@ -236,6 +236,7 @@ int VideoEngineImpl::DeleteChannel(int id) {
     }
     DisconnectCaptureDevice(id);
     mModules.remove(*channel);
+    channel->letSoundGo();
     mConference.leave(id);
     mPassthrough.remove(*channel);
     channel->stopReceive();
