@@ -260,8 +260,8 @@ TEST(VideoEngine, ShowsWhatACameraSeesAlsoAfterItWasPulledOut) {
         cameras->isPluggedIn = true;
         EXPECT_EQ(viewer.wait([](const auto& picture) { return picture.number() == 5; }).width,
                   640);
-        capture->DeregisterObserver(camera);
         capture->ReleaseCaptureDevice(camera);
+        std::this_thread::sleep_for(50ms);  // its observer would be called
     }
 }
 

@@ -488,6 +488,7 @@ int VideoEngineImpl::ReleaseCaptureDevice(int id) {
     if (device == mDevices.end()) return fail(kNoDevice, "no such capture device");
     CaptureDevice& capture = *device->second.capture;
     StopCapture(id);
+    mModules.remove(capture);
     for (const auto& [channel, object] : mChannels) capture.disconnect(channel);
     mRenders.remove(id);
     mDevices.erase(device);
