@@ -7,6 +7,9 @@ namespace Orvane {
 namespace SipPresence {
 namespace {
 
+/// Anybody can watch us under a name as long as a message, and the last watchers are remembered.
+constexpr std::size_t kLongestNames = 1000;
+
 struct SnapshotTypes {
     static constexpr SipPresenceEventType kSubscriptionEnded = EventType_SubscriptionEnded;
     static constexpr SipPresenceEventType kRefreshRequested = EventType_RefreshRequested;
@@ -46,6 +49,9 @@ private:
             state.endReason = event.endReason;
             state.statusCode = event.statusCode;
             state.subscriptionState = SipEvent::SipSubscriptionState_Terminated;
+            if (state.remoteAddress.size() + state.remoteDisplayName.size() > kLongestNames) {
+                state.remoteAddress = state.remoteDisplayName = "";
+            }
         });
     }
     int onIncomingPresenceStatus(SipEventSubscriptionHandle subscription,

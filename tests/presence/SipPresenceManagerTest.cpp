@@ -7,6 +7,7 @@
 #include "account/SipAccountAwareFeature.h"
 #include "presence/SipPresenceManagerInterface.h"
 #include "sip/Kamailio.h"
+#include "sip/Peer.h"
 
 namespace Orvane {
 namespace SipPresence {
@@ -150,6 +151,32 @@ TEST_F(SipPresenceManagerTest, ContactsSeeEachOtherWithoutAServer) {
     EXPECT_TRUE(alice->hears("asked ", *bob));
     EXPECT_TRUE(bob->hears("asked ", *alice));
     alice->presence->end(contact);
+}
+
+/// The last subscriptions that have ended are remembered, and anybody can begin some.
+TEST_F(SipPresenceManagerTest, NobodyLeavesANameBehindThatIsAsLongAsAMessage) {
+    Using<Friend> bob("bob");
+    resip::Peer stranger;
+    auto subscribe = stranger.request(
+        resip::SUBSCRIBE, resip::Tuple("127.0.0.1", bob->port, resip::TransportType::UDP));
+    subscribe->header(resip::h_From).setDisplayName(std::string(50'000, 'x'));
+    subscribe->header(resip::h_Event).setValue("presence");
+    subscribe->header(resip::h_Expires).setNumber(3600);
+    subscribe->header(resip::h_Contacts).push_back(resip::NameAddr("<sip:a@127.0.0.1>"));
+    stranger.stack.send(std::move(subscribe), &stranger);
+    resip::FdSet fds;
+    stranger.stack.process(fds);
+    ASSERT_TRUE(bob->until([&] { return bob->watcher != 0; }));
+    bob->presence->reject(bob->watcher, 403);
+    ASSERT_TRUE(bob->until([&] { return bob->heard == "asked ended:0 "; }));
+
+    auto* const queues = SipPresenceEventManager::getInterface(bob->presence);
+    EventQueueRegistration queue;
+    queues->registerEventQueue(queue, {EventType_SubscriptionEnded});
+    orv::vector<SipPresenceSnapshot> snapshots;
+    EXPECT_EQ(queues->getEvents(queue.queueId, 0, snapshots, -1), 0);
+    ASSERT_EQ(snapshots.size(), 1u);
+    EXPECT_EQ(snapshots[0].remoteDisplayName, "");
 }
 
 /// The application begins them again: by themselves they would be twice as many each time.
