@@ -312,9 +312,13 @@ void SipInstantMessageImpl::setIsComposingMessage(const orv::string& target,
                                                   int idleInterval) {
     resip::NameAddr address;
     if (!mAccount.readTarget(target, kUsage, address)) return fireError(wrongTarget(target));
-    if (auto* const typing = peer(address, idleInterval != 0)) {
-        setIsComposing(typing, CpmHelper::mimeFromString(mimeType), lastActive, refreshInterval,
-                       idleInterval);
+    try {
+        const resip::Mime type = CpmHelper::mimeFromString(mimeType);
+        if (auto* const typing = peer(address, idleInterval != 0)) {
+            setIsComposing(typing, type, lastActive, refreshInterval, idleInterval);
+        }
+    } catch (const resip::ParseException&) {
+        fireError("Invalid mimeType for setIsComposingMessage: " + std::string(mimeType));
     }
 }
 

@@ -232,6 +232,9 @@ TEST_F(SipInstantMessageTest, TheOtherSeesWhoIsTyping) {
                                                SipInstantMessageManager::MimeType_TextPlain,
                                                nullptr, 60, idle);
     };
+    alice->messages->setIsComposingMessage(alice->account, bob->uri, "text/html\n", nullptr, 60,
+                                           10);
+    EXPECT_TRUE(alice->until("error:Invalid mimeType"));
     type(10);
     EXPECT_TRUE(alice->until("told2 "));
     EXPECT_TRUE(bob->until("typing2 "));
