@@ -14,11 +14,16 @@ using Result = AuthRequest::Result;
 
 constexpr const char* kWhere = "CloudServerConnection::AuthRequestor::postAuthRequest(): ";
 
+/// Whoever cannot answer now has refused nobody: after a change of the network all of an office
+/// come at once (RFC 9110, 15.5.9 and 15.6; RFC 6585, 4; RFC 8470, 5.2).
+bool asksToComeLater(int status) {
+    return status >= 500 || status == 408 || status == 425 || status == 429;
+}
+
 Result read(const CloudRequests::Answer& answer) {
     if (answer.status != 200) {
         LOG_AT(Debug, LogSubsystem::PUSH_SERVER, kWhere << "failure response: " << answer.status);
-        // Whoever cannot answer now has refused nobody.
-        return {answer.status >= 500 ? Result::Unreachable : Result::Refused, "",
+        return {asksToComeLater(answer.status) ? Result::Unreachable : Result::Refused, "",
                 "response: " + std::to_string(answer.status) + ": " + answer.body};
     }
     // So libcurl tells of a server that has died in the midst of its headers.

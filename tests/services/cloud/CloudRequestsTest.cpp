@@ -73,6 +73,7 @@ TEST_F(CloudRequestsTest, AsksForAToken) {
               "",
               R"(incomplete response from authentication server, missing "token")"},
              {{{"text", "no"}, {"status", 201}}, -1, "", "response: 201: no"},
+             {{{"text", "later"}, {"status", 429}}, -2, "", "response: 429: later"},
              {{{"text", std::string(2'000'000, ' ')}}, -2, "", nullptr},
          }) {
         web.answer("/login", std::vector{c.answer});
