@@ -1,10 +1,12 @@
 #include "CallStreams.h"
 
+#include "base/Clock.h"
 #include "base/LogSubsystem.h"
 #include "media/devices/SoundResource.h"
 #include "media/engine/VoEBase.h"
 #include "media/engine/VoEDtmf.h"
 #include "media/engine/VoEFile.h"
+#include "media/engine/file/WavReader.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
 #include "media/stack/MoHSequenceCtl.h"
@@ -52,11 +54,17 @@ int CallStreams::channel() const {
 
 bool CallStreams::follow(const std::shared_ptr<recon::RtpStream>& stream) {
     const auto audio = std::dynamic_pointer_cast<RtpStreamImpl>(stream);
-    if (!audio || audio->mediaType() != 0 || audio == mAudio.lock()) return false;
+    if (!audio || audio->mediaType() != 0) return false;
+    if (audio == mAudio.lock()) {
+        noteBegin(*audio);
+        return false;
+    }
     mAudio = audio;
     audio->setCloseAudioDeviceDelay(mCloseDeviceDelayMs);
     for (const int recorder : mRecorders) addRecorder(recorder);
-    if (mSound) mSound(*audio);
+    const bool isOver = mSoundEndsMs && resip::Clock::monoMs() >= *mSoundEndsMs;
+    if (mSound && !isOver) mSound(*audio);
+    noteBegin(*audio);
     return true;
 }
 
@@ -91,11 +99,21 @@ void CallStreams::setCloseDeviceDelay(int ms) {
 
 // ---- Sounds
 
-bool CallStreams::play(Sound sound) {
+bool CallStreams::play(Sound sound, std::uint64_t ms) {
     stopSound();
     mSound = std::move(sound);
+    mSoundMs = ms;
+    mSoundEndsMs.reset();
     const auto stream = audio();
-    return !stream || mSound(*stream);
+    if (!stream) return true;
+    noteBegin(*stream);
+    return mSound(*stream);
+}
+
+void CallStreams::noteBegin(const RtpStreamImpl& stream) {
+    if (mSound && !mSoundEndsMs && stream.isSending()) {
+        mSoundEndsMs = resip::Clock::monoMs() + mSoundMs;
+    }
 }
 
 bool CallStreams::playSound(const orv::string& resource, bool repeat) {
@@ -111,17 +129,26 @@ bool CallStreams::playSound(const orv::string& resource, bool repeat) {
                 stream.playTone(0, 0, kAttenuationDb);
                 return true;
             });
-        case Media::SoundSourceType::File:
-            return play([file = Media::soundFile(resource.view()), repeat](RtpStreamImpl& stream) {
-                return stream.playFile(file, repeat) == 0;
-            });
+        case Media::SoundSourceType::File: {
+            const resip::Data file = Media::soundFile(resource.view());
+            const auto wav = webrtc::WavReader::open(file.toString());
+            if (!wav) return false;
+            return play([file, repeat](
+                            RtpStreamImpl& stream) { return stream.playFile(file, repeat) == 0; },
+                        repeat ? kEndless : wav->lengthMs());
+        }
         case Media::SoundSourceType::Sequence: {
             const resip::Data sequence(resource.view().substr(resource.view().find(':') + 1));
-            if (webrtc_recon::MoHSequenceCtl::parse(sequence).empty()) return false;
-            return play([sequence, repeat](RtpStreamImpl& stream) {
-                stream.playSeq(sequence, repeat);
-                return true;
-            });
+            const auto elements = webrtc_recon::MoHSequenceCtl::parse(sequence);
+            if (elements.empty()) return false;
+            std::uint64_t ms = 0;
+            for (const auto& element : elements) ms += static_cast<std::uint64_t>(element.ms);
+            return play(
+                [sequence, repeat](RtpStreamImpl& stream) {
+                    stream.playSeq(sequence, repeat);
+                    return true;
+                },
+                repeat ? kEndless : ms);
         }
         case Media::SoundSourceType::Other:
             break;

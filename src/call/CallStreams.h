@@ -3,7 +3,9 @@
 #include <orvane/SipConversationHandler.h>
 
 #include <functional>
+#include <limits>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "media/stack/RtpStreamImpl.h"
@@ -56,13 +58,19 @@ public:
 
 private:
     using Sound = std::function<bool(webrtc_recon::RtpStreamImpl&)>;
-    bool play(Sound sound);
+    /// `ms`: how long it lasts. What is over does not come again with the next stream.
+    bool play(Sound sound, std::uint64_t ms = kEndless);
+    void noteBegin(const webrtc_recon::RtpStreamImpl& stream);
+
+    static constexpr std::uint64_t kEndless = std::numeric_limits<std::uint32_t>::max();
 
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mStack;
     std::weak_ptr<webrtc_recon::RtpStreamImpl> mAudio;
     std::set<int> mRecorders;
     int mCloseDeviceDelayMs = 0;
     Sound mSound;
+    std::uint64_t mSoundMs = 0;
+    std::optional<std::uint64_t> mSoundEndsMs;  ///< none: the peer has not heard it yet
 };
 
 }  // namespace SipConversation

@@ -111,6 +111,26 @@ TEST_F(AddressChange, TheCallGoesOn) {
     EXPECT_EQ(after.callStartTimeNTP, before.callStartTimeNTP);
 }
 
+TEST_F(AddressChange, ASoundThatIsOverDoesNotComeAgain) {
+    bob().on["called"] = bob().on["offer"] = [&](auto call) { bob().calls->accept(call); };
+    alice().call(bob().uri);
+    ASSERT_TRUE(both([&] { return alice().count("connected") && bob().count("connected"); }))
+        << heard();
+    const std::string greeting = "file:" + alice().folder.tone(700, 48'000, 500);
+    alice().calls->playSound(alice().latest, greeting.c_str(), false);
+    both([] { return false; }, 1500);
+    const std::size_t before = bob().sound().size();
+    travel();
+    ASSERT_TRUE(both([&] { return alice().count("media") > 1; }, 20'000)) << heard();
+    expectSound();
+    const auto sound = bob().sound();
+    double greeted = 0;
+    for (std::size_t at = before; at + 4800 <= sound.size(); at += 4800) {
+        greeted = std::max(greeted, resip::pitch(std::span(sound).subspan(at, 4800), 48'000, 700));
+    }
+    EXPECT_LT(greeted, 0.5);
+}
+
 TEST_F(AddressChange, OnlyWhoCallsCannotWaitForAnAnswer) {
     std::vector<SipConversationHandle> incoming;
     alice().on["called"] = [&](auto call) {

@@ -98,6 +98,10 @@ bool WavReader::rewind() {
     return std::fseek(mFile.get(), static_cast<long>(mBegin), SEEK_SET) == 0;
 }
 
+std::uint64_t WavReader::lengthMs() const {
+    return (mEnd - mBegin) / (mChannels * mSampleBytes) * 1000 / static_cast<std::uint64_t>(mRate);
+}
+
 bool WavReader::cut(int fromMs, int toMs) {
     const auto at = [&](int ms) {
         return mBegin + static_cast<std::uint64_t>(std::max(ms, 0)) *

@@ -27,6 +27,7 @@ public:
     std::size_t read(std::span<std::int16_t> samples) override;
     bool rewind() override;
 
+    std::uint64_t lengthMs() const;
     /// Leaves out what is before `fromMs` and, unless it is 0, from `toMs` on. False when nothing
     /// is left.
     bool cut(int fromMs, int toMs);
