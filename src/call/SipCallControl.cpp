@@ -285,6 +285,7 @@ void SipCall::transfer(const orv::string& typed) {
         return fireError("Failed to parse transfer target URI '" + std::string(typed) + "'");
     }
     const auto self = shared_from_this();
+    mEndsOnTransferSuccess = true;
     mBridge.redirectParticipant(mCurrent.participant, *target);
 }
 

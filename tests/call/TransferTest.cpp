@@ -121,6 +121,25 @@ TEST_F(ThreePeople, AliceAsksCarolFirst) {
     EXPECT_GT(lastPitch(*bob, 2000), 0.9);
 }
 
+/// That a call was to stay holds for one transfer alone.
+TEST_F(ThreePeople, BobRefusesFirstAndGoesThen) {
+    bob->on["refer"] = [&](auto) {
+        const auto target = bob->transfer.transferTargetConversation;
+        bob->count("refer") == 1 ? bob->calls->rejectIncomingTransferRequest(target)
+                                 : bob->calls->acceptIncomingTransferRequest(target);
+    };
+    const auto withBob = alice->call(bob->uri);
+    ASSERT_TRUE(talk(*alice, *bob)) << said();
+    const auto withCarol = alice->call(carol->uri);
+    ASSERT_TRUE(until([&] { return alice->count("connected") == 2 && carol->count("connected"); }))
+        << said();
+    alice->calls->transfer(withCarol, withBob, false);
+    ASSERT_TRUE(until([&] { return alice->count("transfer603") > 0; })) << said();
+    alice->calls->transfer(withBob, carol->uri.c_str());
+    ASSERT_TRUE(until([&] { return alice->count("transfer200") > 0; })) << said();
+    EXPECT_TRUE(until([&] { return alice->count("ended") > 0; })) << said();
+}
+
 TEST_F(ThreePeople, BobLetsCarolAnswer) {
     bob->on["called"] = [&](auto call) { bob->calls->redirect(call, carol->uri.c_str(), ""); };
     alice->call(bob->uri);
