@@ -263,6 +263,21 @@ TEST_F(SdpRules, KnowWhatComesUnderThePeersNumbers) {
     }
 }
 
+/// Some name what their network card has, or more.
+TEST_F(SdpRules, TakeAnyBandwidthForPictures) {
+    const SdpContents offer(resip::Data(SESSION "m=video 5000 RTP/AVP 100\r\n"
+                                                "a=rtpmap:100 VP8/90000\r\n"));
+    for (const auto& [line, least] : {std::pair("b=AS:1000", 900'000),
+                                      {"b=AS:4294968", 2'000'000},
+                                      {"b=AS:2147483647", 2'000'000},
+                                      {"b=TIAS:4000000000", 2'000'000}}) {
+        const SdpContents answer(resip::Data(SESSION "m=video 6000 RTP/AVP 100\r\n") + line +
+                                 "\r\na=rtpmap:100 VP8/90000\r\n");
+        EXPECT_GE(planStreams(offer, &answer, {}, codecs).at(1).negotiated.bandwidth, least)
+            << line;
+    }
+}
+
 /// By that they measure the line. Their number for it stays.
 TEST_F(SdpRules, TellBrowsersWhenTheirPacketsCame) {
     const std::string browser =

@@ -111,10 +111,15 @@ void planPath(const SdpMediaLine& remote, StreamPlan& plan) {
 /// bit/s for what we send: the line counts more than the session.
 unsigned bandwidthOf(const sdpcontainer::Sdp& session, const SdpMediaLine& line) {
     using sdpcontainer::BandwidthType;
+    constexpr unsigned kMostKbps = 1'000'000;  // some name whatever fits into a number
     for (const auto* bandwidths : {&line.bandwidths, &session.bandwidths}) {
         for (const auto& [type, value] : *bandwidths) {
-            if (type == BandwidthType::TIAS && bandwidths == &line.bandwidths) return value;
-            if (type == BandwidthType::AS && value != 0) return videoPartOf(value * 1000);
+            if (type == BandwidthType::TIAS && bandwidths == &line.bandwidths) {
+                return std::min(value, kMostKbps * 1000);
+            }
+            if (type == BandwidthType::AS && value != 0) {
+                return videoPartOf(std::min(value, kMostKbps) * 1000);
+            }
         }
     }
     return 0;
