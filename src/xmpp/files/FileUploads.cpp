@@ -52,7 +52,7 @@ FileUploads::~FileUploads() {
 void FileUploads::add(const Place& place, const Xmpp::Jid& service, const File& file) {
     const auto upload = std::make_shared<Upload>(Upload{place, service, file, {}, {}});
     mUploads[place.item] = upload;
-    mTurnstile.enter(place.item, [this, weak = std::weak_ptr(upload)] {
+    mTurnstile.enter(place.item, "", [this, weak = std::weak_ptr(upload)] {
         if (const auto upload = weak.lock()) requestSlot(upload);
     });
 }

@@ -115,7 +115,7 @@ void XmppFileReceiver::takeHosts(const Element& request) {
     }
     mState = State::Connecting;
     mUnanswered.push_back(request);
-    mEngine.incoming().enter(id(), [this] { connect(); });
+    mEngine.incoming().enter(id(), peer().text(), [this] { connect(); });
 }
 
 void XmppFileReceiver::connect() {

@@ -40,7 +40,7 @@ void XmppFileSender::onAnswered(const Element& answer) {
     if (!errorCondition(answer).empty()) return fail(answer);
     mEngine.dropOthers(*this);
     const int type = FileOffer::readAgreed(answer.child("si", kStreamInitiation));
-    mEngine.outgoing().enter(id(), [=, this] { begin(type & mOffer.streamTypes); });
+    mEngine.outgoing().enter(id(), peer().text(), [=, this] { begin(type & mOffer.streamTypes); });
 }
 
 void XmppFileSender::begin(int streamType) {

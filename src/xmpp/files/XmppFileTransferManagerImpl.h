@@ -70,6 +70,7 @@ public:
     /// It cannot be reached from here, as from an office whose firewall closes its port. Peers that
     /// can would choose it again; without it the next file goes in band. Until the next connection.
     void forgetProxy() { mProxyHosts.clear(); }
+    /// Each peer has a line of his own: a slow one holds up nobody else.
     Turnstile& outgoing() { return mOutgoing; }
     Turnstile& incoming() { return mIncoming; }
     bool isReceivingFrom(const Xmpp::Jid& peer) const;

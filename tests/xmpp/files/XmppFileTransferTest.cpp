@@ -387,30 +387,36 @@ TEST_F(XmppFileTransferTest, AnOfferEndsWhenItsSenderHangs) {
 
 TEST_F(XmppFileTransferTest, AFileWaitsForWhoeverTakesLongerOnesFirst) {
     Xmpp::Prosody server;
-    FilePhone bob("bob", server.port);
+    FilePhone bob("bob", server.port), carol("carol", server.port);
     TestXmppPhone alice("alice", server.port);
     alice.settings.resource = "phone";
-    alice.settings.keepAliveTime = bob.settings.keepAliveTime = 3600;  // our clock runs fast
-    ASSERT_TRUE(alice.enable() && bob.logIn()) << server.log();
+    for (TestXmppPhone* phone : std::initializer_list<TestXmppPhone*>{&alice, &bob, &carol}) {
+        phone->settings.keepAliveTime = 3600;  // our clock runs fast
+    }
+    ASSERT_TRUE(alice.enable() && bob.logIn() && carol.logIn()) << server.log();
     std::vector<Xmpp::Subscription> life;
-    std::atomic<bool> isAsked = false;
+    std::atomic<int> asked = 0;
     alice.onWorker([&](XmppAccount::XmppAccountImpl& account) {
         life.push_back(account.stream()->serve("si", kStreamInitiation, [&](const auto& offer) {
             return account.stream()->send(
                 answerTo(offer).add(FileOffer::agree(FileTransferStreamType_Socks5)));
         }));
-        life.push_back(account.stream()->serve("query", kBytestreams,
-                                               [&](const auto&) { return isAsked = true; }));
+        life.push_back(
+            account.stream()->serve("query", kBytestreams, [&](const auto&) { return ++asked; }));
     });
     bob.folder.write("photo", "x");
-    bob.send(alice.address + "/phone", "photo");
-    ASSERT_TRUE(bob.until([&] { return isAsked.load(); })) << server.log();
+    for (int i = 0; i < 2; ++i) bob.send(alice.address + "/phone", "photo");
+    ASSERT_TRUE(bob.until([&] { return asked == 2; })) << server.log();
+    // Meanwhile others get theirs.
+    bob.send(carol.address, "photo");
+    ASSERT_TRUE(bob.with(carol, [&] { return !bob.ended.empty(); }));
+    EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_Complete);
     const auto end = resip::Clock::monoMs() + 15 * 60'000;
     EXPECT_TRUE(bob.untilLater([&] {
         resip::Clock::skip(2000);
         return resip::Clock::monoMs() > end;
     }));
-    EXPECT_TRUE(bob.ended.empty());
+    EXPECT_EQ(bob.ended.size(), 1u);
     alice.onWorker([&](const auto&) { life.clear(); });
 }
 
