@@ -13,6 +13,9 @@
 namespace resip {
 namespace {
 
+/// Whoever is called says how many places there are. Thousands would stop the whole phone.
+constexpr std::size_t kMostPlaces = 100;
+
 bool requires100rel(const SipMessage& response) {
     if (!response.isWellFormed(h_Requires) || !response.isWellFormed(h_RSeq)) return false;
     const auto& tags = response.header(h_Requires);
@@ -186,6 +189,10 @@ ClientInviteUsage* ClientInvitation::forkFor(const SipMessage& response) {
     return &dialogSet().addUsage<ClientInviteUsage>(dialog, *this);
 }
 
+bool ClientInvitation::isOneTooMany(const SipMessage& response) const {
+    return mTags.size() >= kMostPlaces && !mTags.contains(DialogId(response).remoteTag);
+}
+
 void ClientInvitation::onResponse(const SipMessage& response) {
     if (response.method() != INVITE) return;  // what became of a CANCEL, the INVITE tells
     const int code = codeOf(response);
@@ -197,6 +204,8 @@ void ClientInvitation::onResponse(const SipMessage& response) {
         stopTimer(kCancelUnanswered);
         startTimer(kForksEnd, 64 * resip::Timer::T1);
         reportProgress(response);
+    } else if (isOneTooMany(response)) {
+        return;
     }
     if (ClientInviteUsage* const fork = forkFor(response)) {
         fork->onAccepted(response);
@@ -226,6 +235,7 @@ void ClientInvitation::onProvisional(const SipMessage& response) {
         return;
     }
     if (mCancelled && !mTags.contains(DialogId(response).remoteTag)) return;
+    if (isOneTooMany(response)) return;
     ClientInviteUsage* const fork = forkFor(response);
     if (!fork) return;
     if (code == 199) {  // RFC 6228: this place has refused, others go on

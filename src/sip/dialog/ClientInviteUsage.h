@@ -75,6 +75,8 @@ private:
     /// The session of the place that sent `response`, made at its first one. Null: it has ended, or
     /// the whole call.
     ClientInviteUsage* forkFor(const SipMessage& response);
+    /// A place that was not heard of before, after all that anybody needs.
+    bool isOneTooMany(const SipMessage& response) const;
     void onProvisional(const SipMessage& response);
     void onFailure(const SipMessage& response);
     void endCancelled(const SipMessage& response);

@@ -112,6 +112,20 @@ TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
     EXPECT_EQ(log.heard, "lost");
 }
 
+/// Whoever is called can name as many as he likes, and each costs all calls of the phone.
+TEST_F(ForkTest, HearsOfSoManyPlacesAtMost) {
+    const auto answerFrom = [&](int first, int code) {
+        for (int i = first; i < first + 150; ++i) {
+            answer(*invite, code, ("p" + std::to_string(i)).c_str(), code == 200);
+        }
+        until([] { return false; }, 100);
+    };
+    answerFrom(0, 180);
+    EXPECT_EQ(log.count("new180"), 100);
+    answerFrom(1000, 200);  // the first of them counts, wherever it comes from
+    EXPECT_EQ(log.count("connected200"), 1);
+}
+
 TEST_F(ForkTest, FollowsTheRouteOfTheAnswer) {
     for (const char* routing : {";lr", ""}) {
         SCOPED_TRACE(routing);
