@@ -6,7 +6,7 @@
 #include <nss.h>
 #endif
 
-#include <vector>
+#include <cstring>
 
 #include "MediaStream.h"
 #include "TransportLog.h"
@@ -262,11 +262,27 @@ std::span<std::uint8_t> SrtpSession::unprotect(std::span<std::uint8_t> packet, b
         mRefusal = status;
         return {};
     }
+    noteSource(packet.data() + (isRtcp ? 4 : 8));
     if (!isRtcp) {
         mHasRtp = true;
         mFormer = nullptr;
     }
     return packet.first(static_cast<std::size_t>(size));
+}
+
+/// The library keeps something of each, and looks through all of them with each packet.
+void SrtpSession::noteSource(const std::uint8_t* ssrc) {
+    constexpr std::size_t kMostSources = 500;
+    std::uint32_t source;
+    std::memcpy(&source, ssrc, sizeof source);
+    if (!mSources.empty() && mSources.back() == source) return;
+    std::erase(mSources, source);
+    mSources.push_back(source);
+    if (mSources.size() <= kMostSources) return;
+    for (const Context* const context : {&mContext, &mShortTagContext}) {
+        if (*context) srtp_remove_stream(context->get(), mSources.front());
+    }
+    mSources.erase(mSources.begin());
 }
 
 std::string SrtpSession::refusal() const {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "SrtpCryptoSuite.h"
 
@@ -61,6 +62,7 @@ private:
     static void logUnusable(Direction direction, const SrtpKey& key);
     Context open(bool shortRtcpTags) const;
     int unprotectRtcp(std::uint8_t* packet, int& length);
+    void noteSource(const std::uint8_t* ssrc);
 
     const Direction mDirection;
     mutable std::mutex mMutex;  ///< senders of RTP, RTCP and keepalives: guards the rest
@@ -71,6 +73,8 @@ private:
     int mRefusal = 0;  ///< an srtp_err_status_t
     std::shared_ptr<SrtpSession> mFormer;
     bool mHasRtp = false;  ///< inbound: some has come by this key
+    /// Inbound: who has sent, as packets name them, the latest last. A peer may take any number.
+    std::vector<std::uint32_t> mSources;
 };
 
 }  // namespace flowmanager

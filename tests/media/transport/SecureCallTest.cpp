@@ -1,5 +1,6 @@
 // Encrypted calls to a softphone of another make: it whistles, and tells whether it hears us.
 
+#include <malloc.h>
 #include <srtp2/srtp.h>
 
 #include "Baresip.h"
@@ -73,6 +74,36 @@ TEST(SrtpSession, SharesItsLibraryWithTheApplication) {
     EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
     ASSERT_EQ(srtp_shutdown(), 0);
     EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
+}
+
+TEST(SrtpSession, RemembersWhoSpeaksAndNotAllWhoEverDid) {
+    ASSERT_TRUE(SrtpSession::startLibrary());
+    const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
+    const auto inbound = SrtpSession::create(SrtpSession::Direction::Inbound, key);
+    const auto speaker = SrtpSession::create(SrtpSession::Direction::Outbound, key);
+    const auto isHeard = [&](SrtpSession& sender, unsigned source, unsigned number) {
+        const auto byte = [](unsigned value) { return static_cast<std::uint8_t>(value); };
+        constexpr std::size_t kSize = 20;
+        std::uint8_t packet[kSize + SrtpSession::kTrailer] = {0x80, 0, byte(number >> 8),
+                                                              byte(number)};
+        packet[9] = byte(source >> 16);
+        packet[10] = byte(source >> 8);
+        packet[11] = byte(source);
+        const std::size_t size = sender.protect(packet, kSize, false);
+        return !inbound->unprotect({packet, size}, false).empty();
+    };
+    unsigned number = 0;
+    while (number < 70'000) isHeard(*speaker, 0, ++number);  // they begin anew at 65,536
+    const auto before = mallinfo2().uordblks;
+    std::shared_ptr<SrtpSession> others;
+    for (unsigned i = 0; i < 20'000; ++i) {
+        if (i % 100 == 0) {
+            others = SrtpSession::create(SrtpSession::Direction::Outbound, key);
+            ASSERT_TRUE(isHeard(*speaker, 0, ++number));
+        }
+        ASSERT_TRUE(isHeard(*others, i + 1, 1));
+    }
+    EXPECT_LT(mallinfo2().uordblks, before + 1'000'000);
 }
 
 TEST(SecureCall, EachSuiteProtectsSoundAndReports) {
