@@ -202,6 +202,7 @@ void ConferenceSession::offer() {
 
 void ConferenceSession::updateMedia() {
     if (mState == State::Offering) mIsUpdateWanted = true;
+    if (mState == State::Failed) return offer();  // others may still hear what was agreed on before
     if (mState != State::Connected) return;
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "ConferenceConnectorImpl::updateSessionMedia(): active audio direction: "

@@ -266,9 +266,15 @@ TEST_F(ConferenceConnector, TalksAndComesBack) {
     EXPECT_TRUE(bridge.peer.until(
         [&] { return bridge.listener.pitch(440) > 0.97 && listener.pitch(1000) > 0.97; }));
 
-    // The microphone is off, and nobody hears it any more.
+    // The microphone is off, and nobody hears it any more, although it takes two attempts.
     media.audioDirection = PeerConnection::MediaDirection_None;
     app.conferences.setSessionMediaSettings(session, media);
+    app.conferences.updateSessionMedia(session);
+    app.says("onPeerConnectionAnswer",
+             {{"conference", 5},
+              {"participant", app.asked("sendPeerConnectionOffer")["webParticipant"]},
+              {"sdpAnswer", "no answer"}});
+    EXPECT_TRUE(app.hears(name + " failed |"));
     app.conferences.updateSessionMedia(session);
     bridge.answer(app);
     EXPECT_TRUE(app.hears(name + " connected |"));
