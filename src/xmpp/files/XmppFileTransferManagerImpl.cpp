@@ -22,6 +22,7 @@ constexpr std::size_t kMostTogether = 100;
 /// Anybody can offer something.
 constexpr std::size_t kMostOffers = 1000;
 constexpr std::size_t kLargestOffer = 64 << 10;  ///< in memory, where each waits for an answer
+constexpr std::size_t kLongestText = 1000;       ///< its name and its kind, which are kept longer
 constexpr std::size_t kMostEnded = 1000;
 
 std::int64_t maxFileSize(const Xmpp::DiscoInfo& info) {
@@ -399,7 +400,8 @@ bool XmppFileTransferManagerImpl::takeOffer(const Element& iq) {
            "XMPP FT (receiver): handleFTRequest() [" << offer.sid << ", " << offer.name << "]");
     const std::string name = offer.name.substr(offer.name.find_last_of("/\\") + 1);
     const Jid from(iq.attribute("from"));
-    const bool isName = !name.empty() && name != "." && name != "..";
+    const bool isName = !name.empty() && name != "." && name != ".." &&
+                        name.size() + offer.transferType.size() <= kLongestText;
     const bool isKnown = std::any_of(mReceivers.begin(), mReceivers.end(), [&](const auto& entry) {
         return entry.second->sid() == offer.sid && entry.second->peer() == from;
     });

@@ -267,7 +267,9 @@ TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
                "xmlns='http://jabber.org/protocol/si/profile/file-transfer' name='" +
                id + "' size='1'/>" + more + "</si></iq>";
     };
-    std::string flood = offer("large", "<x>" + std::string(70'000, 'x') + "</x>");  // not kept
+    // These two are not kept.
+    std::string flood = offer("large", "<x>" + std::string(70'000, 'x') + "</x>");
+    flood += offer(std::string(2'000, 'x'));
     for (int i = 0; i < 1100; ++i) flood += offer(std::to_string(i));
     alice.accounts->send(alice.account, flood);
     ASSERT_TRUE(alice.with(bob, [&] { return bob.transfers.size() == 11; })) << server.log();
