@@ -19,6 +19,7 @@ constexpr const char* kOwner = "http://jabber.org/protocol/muc#owner";
 
 /// Strangers may invite as often as they like; so many are kept.
 constexpr std::ptrdiff_t kMaxInvitations = 1000;
+constexpr std::size_t kLongestPassword = 1000;  ///< and none with a longer one
 constexpr const char* kDirectInvitation = "jabber:x:conference";
 
 constexpr int kLogged = 0x4;  ///< told to who enters, and not with the others
@@ -374,6 +375,7 @@ bool XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
     const Xmpp::Jid from = isFromRoom ? Xmpp::Jid(invite.attribute("from")) : sender;
     const std::string& password =
         isFromRoom ? x.child("password").text() : direct.attribute("password");
+    if (password.size() > kLongestPassword) return true;
 
     Info* info = find(room);
     if (!info) {

@@ -499,13 +499,18 @@ TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext)
     Xmpp::Prosody server(options);
     RoomPhone alice("alice", server.port), bob("bob", server.port);
     ASSERT_TRUE(alice.enable() && bob.enable());
-    std::string invitations;
+    std::string invitations = "<message to='" + bob.address +
+                              "'><x xmlns='jabber:x:conference' jid='vault@rooms.example.test' "
+                              "password='" +
+                              std::string(2'000, 'x') + "'/></message>";  // not kept
     for (int i = 0; i <= 1000; ++i) {
         invitations += "<message to='" + bob.address +
                        "'><x xmlns='jabber:x:conference' jid='room" + std::to_string(i) +
                        "@rooms.example.test'/></message>";
     }
     alice.accounts->send(alice.account, invitations);
+    ASSERT_TRUE(bob.until([&] { return !bob.heard.empty(); }));
+    EXPECT_EQ(bob.heard[0], "invited to room0: ");
     EXPECT_TRUE(bob.hears("invited to room1000: "));
 }
 
