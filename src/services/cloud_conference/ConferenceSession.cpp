@@ -312,6 +312,7 @@ int ConferenceSession::onError(PeerConnectionHandle, const PeerConnection::Error
     mState = State::Failed;
     mIsAwaitingAnswer = false;
     report(SessionStatus_ConnectionFailed);
+    if (std::exchange(mIsUpdateWanted, false)) updateMedia();
     return 0;
 }
 

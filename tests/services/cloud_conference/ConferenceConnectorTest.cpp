@@ -270,12 +270,12 @@ TEST_F(ConferenceConnector, TalksAndComesBack) {
     media.audioDirection = PeerConnection::MediaDirection_None;
     app.conferences.setSessionMediaSettings(session, media);
     app.conferences.updateSessionMedia(session);
-    app.says("onPeerConnectionAnswer",
-             {{"conference", 5},
-              {"participant", app.asked("sendPeerConnectionOffer")["webParticipant"]},
-              {"sdpAnswer", "no answer"}});
-    EXPECT_TRUE(app.hears(name + " failed |"));
+    const Json offer = app.asked("sendPeerConnectionOffer");
     app.conferences.updateSessionMedia(session);
+    app.says(
+        "onPeerConnectionAnswer",
+        {{"conference", 5}, {"participant", offer["webParticipant"]}, {"sdpAnswer", "no answer"}});
+    EXPECT_TRUE(app.hears(name + " failed |"));
     bridge.answer(app);
     EXPECT_TRUE(app.hears(name + " connected |"));
     bridge.peer.until([] { return false; }, 700);
