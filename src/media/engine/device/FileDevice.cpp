@@ -9,7 +9,7 @@ int FileDevice::start(Direction direction, Client& client) {
     if (direction == Record) {
         constexpr std::size_t kAhead = 100;
         if (auto wav = WavReader::open(mInput)) {
-            mPlayer = std::make_unique<FilePlayer>(std::move(wav), true, 1, kAhead, mFiles);
+            mPlayer = std::make_unique<FilePlayer>(std::move(wav), true, 1, kAhead);
         }
         mRecord.start("VoiceRecord", [this, &client] {
             Block block{};

@@ -21,7 +21,7 @@ int VoEFileImpl::StartPlayingFileAsMicrophone(int id, const std::string& name, b
     auto wav = WavReader::open(name);
     if (!wav) return mCore.fail(10016, "StartPlayingFileAsMicrophone() failed to open the file");
     channel->playAsMicrophone(
-        std::make_unique<FilePlayer>(std::move(wav), loop, scaling, kFileAhead, mCore.files), mix);
+        std::make_unique<FilePlayer>(std::move(wav), loop, scaling, kFileAhead), mix);
     return 0;
 }
 
@@ -30,8 +30,8 @@ int VoEFileImpl::StartPlayingFileAsMicrophone(int id, std::shared_ptr<InStream> 
     const auto channel = mCore.channel(id, "StartPlayingFileAsMicrophone");
     if (!channel) return -1;
     channel->playAsMicrophone(
-        std::make_unique<FilePlayer>(std::make_unique<InStreamSource>(std::move(stream)), scaling,
-                                     kStreamAhead),
+        std::make_unique<FilePlayer>(std::make_unique<InStreamSource>(std::move(stream)), false,
+                                     scaling, kStreamAhead),
         mix);
     return 0;
 }
@@ -52,8 +52,7 @@ int VoEFileImpl::StartPlayingFileLocally(int id, const std::string& name, bool l
     if (!wav->cut(startMs, stopMs)) {
         return mCore.fail(8005, "StartPlayingFileLocally() nothing is between start and stop");
     }
-    channel->playLocally(
-        std::make_unique<FilePlayer>(std::move(wav), loop, scaling, kFileAhead, mCore.files));
+    channel->playLocally(std::make_unique<FilePlayer>(std::move(wav), loop, scaling, kFileAhead));
     return 0;
 }
 

@@ -13,7 +13,7 @@ namespace webrtc {
 inline namespace engine {
 
 /// Owns all that it touches: whoever waits for a source that hangs may leave it behind.
-class FilePlayer::Reader final : public ModuleThread::Module {
+class FilePlayer::Reader final {
 public:
     Reader(std::unique_ptr<SoundSource> source, bool loop, float scaling, std::size_t ahead)
         : mSource(std::move(source)),
@@ -24,17 +24,15 @@ public:
           mSound(3 * kBlockSize),  // 10 ms and the rest of the 10 ms before
           mBlocks(ahead) {}
 
-    void process() override {
-        while (!mEnded && mBlocks.size() < mBlocks.capacity()) {
-            if (!readMore()) mEnded = true;
-        }
-    }
     /// On a thread of its own, until the end.
     void run() {
+        const std::chrono::milliseconds period(mBlocks.capacity());  // a tenth of what is ahead
         for (std::unique_lock lock(mMutex, std::defer_lock); !mEnded; lock.unlock()) {
-            process();
+            while (!mEnded && mBlocks.size() < mBlocks.capacity()) {
+                if (!readMore()) mEnded = true;
+            }
             lock.lock();
-            mEnding.wait_for(lock, std::chrono::milliseconds(10), [this] { return mEnded.load(); });
+            mEnding.wait_for(lock, period, [this] { return mEnded.load(); });
         }
     }
     void end() {
@@ -92,23 +90,16 @@ bool FilePlayer::Reader::next(MutableBlockView block) {
 }
 
 FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling,
-                       std::size_t ahead, ModuleThread& files)
-    : mReader(std::make_shared<Reader>(std::move(source), loop, scaling, ahead)), mFiles(&files) {
-    mFiles->add(*mReader);
-}
-
-FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, float scaling, std::size_t ahead)
-    : mReader(std::make_shared<Reader>(std::move(source), false, scaling, ahead)) {
-    mThread.emplace([reader = mReader] {
-        resip::nameThisThread("VoiceStream");
-        reader->run();
-    });
-}
+                       std::size_t ahead)
+    : mReader(std::make_shared<Reader>(std::move(source), loop, scaling, ahead)),
+      mThread([reader = mReader] {
+          resip::nameThisThread("VoiceFile");
+          reader->run();
+      }) {}
 
 FilePlayer::~FilePlayer() {
     mReader->end();
-    if (mFiles) mFiles->remove(*mReader);
-    if (mThread) mThread->end(std::chrono::seconds(1));
+    mThread.end(std::chrono::seconds(1));
 }
 
 bool FilePlayer::next(MutableBlockView block) {

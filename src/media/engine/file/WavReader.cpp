@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "../coding/AudioCoderG711.h"
+#include "base/LooseThread.h"
 
 namespace webrtc {
 inline namespace engine {
@@ -27,13 +28,20 @@ bool is(const std::uint8_t* bytes, const char* name) {
     return std::memcmp(bytes, name, 4) == 0;
 }
 
-}  // namespace
-
-std::unique_ptr<WavReader> WavReader::open(const std::string& path) {
+WavReader::File openFile(const std::string& path) {
     // A pipe would hold up whoever opens it.
     struct stat status {};
     if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
-    return read(File(std::fopen(path.c_str(), "rbe")));
+    return WavReader::File(std::fopen(path.c_str(), "rbe"));
+}
+
+}  // namespace
+
+std::unique_ptr<WavReader> WavReader::open(const std::string& path) {
+    constexpr std::chrono::seconds kPatience(5);  // a disk may have to wake up
+    const auto reader = std::make_shared<std::unique_ptr<WavReader>>();
+    resip::LooseThread opening([=] { *reader = read(openFile(path)); });
+    return opening.end(kPatience) ? std::move(*reader) : nullptr;
 }
 
 std::unique_ptr<WavReader> WavReader::read(File file) {

@@ -19,7 +19,8 @@ public:
     };
     using File = std::unique_ptr<std::FILE, Close>;
 
-    /// Null when the file cannot be opened, is no WAV of these kinds, or has no sound in it.
+    /// Null when the file cannot be opened, is no WAV of these kinds, or has no sound in it, and
+    /// when its disk hangs.
     static std::unique_ptr<WavReader> open(const std::string& path);
     static std::unique_ptr<WavReader> read(File file);
 
