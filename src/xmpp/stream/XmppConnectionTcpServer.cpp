@@ -2,9 +2,16 @@
 
 #include <sys/socket.h>
 
+#include <cerrno>
+
 #include "base/Socket.h"
 
 namespace Orvane::Xmpp {
+namespace {
+
+constexpr std::uint32_t kRestMs = 1000;
+
+}  // namespace
 
 XmppConnectionTcpServer::~XmppConnectionTcpServer() {
     if (mSocket < 0) return;
@@ -34,7 +41,16 @@ bool XmppConnectionTcpServer::listen(int port) {
 
 void XmppConnectionTcpServer::onReadable() {
     const int socket = ::accept4(mSocket, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (socket >= 0) mAccepted(socket);
+    if (socket >= 0) return mAccepted(socket);
+    if (errno == EAGAIN) return;
+    // Without descriptors the peer goes on waiting, and the loop would never rest.
+    mWorker->unwatch(mSocket);
+    mRest.expires_from_now(kRestMs);
+    mRest.async_wait(this, 0, nullptr);
+}
+
+void XmppConnectionTcpServer::onTimer(unsigned short, void*) {
+    mWorker->watch(mSocket, this);
 }
 
 }  // namespace Orvane::Xmpp

@@ -1,10 +1,12 @@
 #include "xmpp/files/FilesThread.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <ctime>
 #include <future>
 #include <list>
 #include <thread>
@@ -25,12 +27,15 @@ public:
     explicit Guest(int port) {
         const int room = 4096;
         ::setsockopt(mSocket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-        const resip::Tuple address("127.0.0.1", port);
-        ::connect(mSocket, &address.getSockaddr(), address.length());
         const timeval patience{10, 0};
         ::setsockopt(mSocket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        if (port != 0) connect(port);
     }
     ~Guest() { ::close(mSocket); }
+    void connect(int port) {
+        const resip::Tuple address("127.0.0.1", port);
+        ::connect(mSocket, &address.getSockaddr(), address.length());
+    }
     void say(const std::string& bytes) {
         ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     }
@@ -95,6 +100,27 @@ TEST(FilesThread, ServesOnlyWhoAsksForWhatIsOffered) {
         EXPECT_TRUE(stream->isOpen());
         stream.reset();
     }));
+}
+
+TEST(FilesThread, RestsWhileTheSystemHasNoDescriptors) {
+    FilesThread thread;
+    const auto listening = thread.listen();
+    thread.reactor().flush();
+    Guest guest(0);  // has its socket, and connects when there are no more
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const int next = ::dup(0);
+    ::close(next);
+    const rlimit none{static_cast<rlim_t>(next), usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    guest.connect(thread.port());
+    const std::clock_t before = std::clock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    const std::clock_t used = std::clock() - before;
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_LT(used, CLOCKS_PER_SEC / 10);
+    guest.say("\x05\x01\0"s);
+    EXPECT_EQ(guest.hear(2), "\x05\0"s);
 }
 
 /// What a file on its way tells.
