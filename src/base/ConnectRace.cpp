@@ -26,8 +26,8 @@ void watch(int poll, int fd, std::uint32_t events) {
 
 ConnectRace::ConnectRace(std::chrono::milliseconds patience)
     : mPatience(patience),
-      mPoll(::epoll_create1(EPOLL_CLOEXEC)),
-      mTimer(::timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC)) {
+      mTimer(::timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK | TFD_CLOEXEC)),
+      mPoll(mTimer < 0 ? -1 : ::epoll_create1(EPOLL_CLOEXEC)) {  // without one nothing begins
     watch(mPoll, mTimer, EPOLLIN);
 }
 

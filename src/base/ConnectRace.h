@@ -55,8 +55,8 @@ private:
     void arm(Clock::time_point now);
 
     const std::chrono::milliseconds mPatience;
-    const int mPoll;
     const int mTimer;
+    const int mPoll;
     std::deque<Connected> mWaiting;  ///< without sockets
     std::vector<Runner> mRunning;    ///< the first to start is the first
     std::deque<Connected> mConnected;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/resource.h>
 
 #include "SilentPort.h"
 
@@ -45,6 +46,17 @@ TEST(ConnectRace, WhoeverAnswersFirstWins) {
     EXPECT_FALSE(run(race));  // the silent ones get a second
     EXPECT_EQ(race.error(), ETIMEDOUT);
     closeSocket(listener);
+}
+
+TEST(ConnectRace, SaysThatItCannotBegin) {
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const int next = ::dup(0);
+    closeSocket(next);
+    const rlimit one{static_cast<rlim_t>(next) + 1, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &one);
+    EXPECT_EQ(ConnectRace().descriptor(), -1);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 }  // namespace
