@@ -50,8 +50,11 @@ void LogOutput::append(std::string_view lines) {
 
 void LogOutput::rollOver() {
     // Where the folder does not allow it, the file goes on and this is tried again a size later.
+    // So it is without a descriptor for the next one: by then the file has its other name.
     mSize = 0;
-    if (std::rename(mFileName.c_str(), (mFileName + ".old").c_str()) == 0) open(mFileName);
+    if (std::rename(mFileName.c_str(), (mFileName + ".old").c_str()) == 0 || errno == ENOENT) {
+        open(mFileName);
+    }
 }
 
 }  // namespace resip

@@ -1,6 +1,7 @@
 #include "base/Log.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -118,6 +119,17 @@ TEST_F(LogTest, AFullFileIsKeptAndBegunAnew) {
     EXPECT_LE(fs::file_size(file), 10'000u);
     EXPECT_LE(fs::file_size(folder / "log.old"), 10'000u);
     EXPECT_EQ(linesOf(file).size() + linesOf(folder / "log.old").size(), 120u);
+
+    // Also when there was no descriptor for the new one.
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    write(0, 120);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_FALSE(fs::exists(file));
+    write(0, 120);
+    EXPECT_TRUE(fs::exists(file));
 }
 
 TEST_F(LogTest, TheExternalLoggerComesFirst) {
