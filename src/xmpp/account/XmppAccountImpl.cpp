@@ -251,6 +251,12 @@ void XmppAccountImpl::addRestriction(XmppAccountRestriction restriction) {
                       XmppAccountDisabledEvent{});
 }
 
+void XmppAccountImpl::leaveAddresses(const orv::vector<orv::string>& addresses) {
+    if (std::find(addresses.begin(), addresses.end(), mLocalInterface) != addresses.end()) {
+        mLocalInterface = {};
+    }
+}
+
 void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountImpl::removeRestriction: handle=" << mHandle

@@ -82,6 +82,8 @@ public:
     void addRestriction(XmppAccountRestriction restriction);
     /// NetworkRestriction: also when there was none, since this network may be another one.
     void removeRestriction(XmppAccountRestriction restriction);
+    /// These are gone. One that the next network gives again is another one.
+    void leaveAddresses(const orv::vector<orv::string>& addresses);
     std::set<NetworkTransport>& restrictedTransports() { return mRestrictedTransports; }
     void fireErrorCode(XmppAccountErrorCode code);
     /// Ends the account, enabled or not. Its owner lets go of it afterwards.

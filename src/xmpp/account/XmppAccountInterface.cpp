@@ -238,6 +238,7 @@ int XmppAccountInterface::onNetworkChange(const NetworkChangeEvent& event) {
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "handleNetworkChangeEvent transport = " << event.networkTransport);
     for (const auto& [handle, account] : std::map(mAccounts)) {
+        account->leaveAddresses(event.interfacesDown);
         applyNetwork(*account, event.networkTransport);
     }
     return 0;

@@ -158,6 +158,24 @@ TEST_F(XmppAccountTest, GoesWhereItIsSentAndWhereItMay) {
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
 }
 
+TEST_F(XmppAccountTest, AnotherNetworkMayGiveTheSameAddress) {
+    Prosody server;
+    TestXmppPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    const auto change = [&](const char* address) {
+        alice.statuses.clear();
+        NetworkChangeHandler& module = *XmppAccount::XmppAccountInterface::of(alice.phone);
+        alice.onWorker([&](auto&) {
+            module.onNetworkChange({TransportWiFi, {address}, {address}});
+        });
+        alice.phone->process(100);
+    };
+    change("192.0.2.1");
+    EXPECT_TRUE(alice.statuses.empty());
+    change("127.0.0.1");
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+}
+
 TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
     Prosody server;
     TestXmppPhone alice("alice", server.port);
