@@ -27,7 +27,7 @@ struct SipConversationState {
 };
 
 /// Answers on any thread what the phone's calls are like right now. It knows those that have begun
-/// since the first `getInterface`, and the latest thousand that have ended.
+/// since the first `getInterface`, and the latest that have ended, a thousand at most.
 class ORVANE_API SipConversationStateManager {
 public:
     /// Null for a null manager.

@@ -1,4 +1,4 @@
-#include "CallRecords.h"
+#include "CallDetailRecords.h"
 #include "SipAVConversationManagerImpl.h"
 #include "base/Clock.h"
 #include "base/History.h"
