@@ -252,6 +252,19 @@ TEST_F(ForkTest, HangsUpWhoeverAnswersAfterTheCancel) {
     answer(*invite, 487, "a");
     ASSERT_TRUE(until([&] { return log.has("terminated:LocalCancel") && !log.call.isValid(); }));
     expectHungUp("b");
+
+    // Whoever is called can go on like this for ever, and leave each BYE without an answer.
+    for (int i = 0; i < 150; ++i) {
+        const auto late = makeResponse(*invite, 200);
+        late->header(h_To).setParam("tag", "p" + std::to_string(i));
+        late->header(h_Contacts).push_back(address());
+        proxy.stack.sendRaw(invite->getSource(), late->toWire());
+    }
+    std::set<std::string> hungUp;
+    while (const auto request = next(50)) {
+        hungUp.insert(std::string(request->header(h_To).param("tag")));
+    }
+    EXPECT_EQ(hungUp.size(), 100u);
 }
 
 TEST_F(ForkTest, ACancelWaitsForAnyResponse) {
