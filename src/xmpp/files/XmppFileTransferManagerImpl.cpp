@@ -440,13 +440,18 @@ bool XmppFileTransferManagerImpl::isReceivingFrom(const Jid& peer) const {
     });
 }
 
-/// False when there are too many offers, and all of them under way.
+/// At the cost of whoever offers the most. False when all offers are under way.
 bool XmppFileTransferManagerImpl::makeRoom() {
     if (mReceivers.size() < kMostOffers) return true;
-    const auto oldest = std::find_if(mReceivers.begin(), mReceivers.end(),
-                                     [](const auto& entry) { return !entry.second->isAnswered(); });
-    if (oldest == mReceivers.end()) return false;
-    std::shared_ptr(oldest->second)->end(FileTransferItemEndReason_Cancelled);
+    std::map<Jid, std::vector<std::shared_ptr<XmppFileReceiver>>> offers;  // the oldest first
+    for (const auto& [id, receiver] : mReceivers) {
+        if (!receiver->isAnswered()) offers[receiver->peer().bare()].push_back(receiver);
+    }
+    const auto most = std::max_element(
+        offers.begin(), offers.end(),
+        [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); });
+    if (most == offers.end()) return false;
+    most->second.front()->end(FileTransferItemEndReason_Cancelled);
     return true;
 }
 

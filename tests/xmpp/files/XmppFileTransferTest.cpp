@@ -255,11 +255,14 @@ TEST_F(XmppFileTransferTest, WhatIsOfferedCannotHurt) {
     EXPECT_EQ(bob.transfers.size(), 1u);
 }
 
-TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
+TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForOthers) {
     Xmpp::Prosody server;
-    FilePhone alice("alice", server.port), bob("bob", server.port);
-    ASSERT_TRUE(alice.logIn() && bob.logIn()) << server.log();
+    FilePhone alice("alice", server.port), bob("bob", server.port), carol("carol", server.port);
+    ASSERT_TRUE(alice.logIn() && bob.logIn() && carol.logIn()) << server.log();
     bob.accepts = false;
+    carol.folder.write("song", "x");
+    carol.send(bob.address, "song");
+    ASSERT_TRUE(carol.with(bob, [&] { return bob.transfers.size() == 1; }));
     const auto offer = [&](const std::string& id, const std::string& more = "") {
         return "<iq type='set' id='f" + id + "' to='" + bob.address +
                "'><si xmlns='http://jabber.org/protocol/si' id='" + id +
@@ -272,9 +275,10 @@ TEST_F(XmppFileTransferTest, AFloodOfOffersLeavesRoomForTheNext) {
     flood += offer(std::string(2'000, 'x'));
     for (int i = 0; i < 1100; ++i) flood += offer(std::to_string(i));
     alice.accounts->send(alice.account, flood);
-    ASSERT_TRUE(alice.with(bob, [&] { return bob.transfers.size() == 11; })) << server.log();
-    EXPECT_EQ(bob.transfers[0].fileItems.size(), 100u);
-    EXPECT_EQ(bob.ended.size(), 100u);  // the oldest
+    ASSERT_TRUE(alice.with(bob, [&] { return bob.transfers.size() == 12; })) << server.log();
+    EXPECT_EQ(bob.transfers[1].fileItems.size(), 100u);
+    ASSERT_EQ(bob.ended.size(), 101u);  // the oldest
+    EXPECT_NE(bob.ended[0].item, bob.transfers[0].fileItems[0].handle) << "carol's";
     alice.folder.write("photo", "x");
     bob.accepts = true;
     alice.send(bob.address, "photo");
