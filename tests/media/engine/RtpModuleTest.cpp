@@ -246,6 +246,30 @@ TEST_F(RtpModule, KnowsHowLongReportsHaveWaitedOnTheirWay) {
     }
 }
 
+// Many take the time that our report lay with them from a clock that can be set.
+TEST_F(RtpModule, KnowsTheRoundTripAlthoughAPeersClockIsSet) {
+    End end;
+    end.module.setSendPayload(0, 8000);
+    end.module.setSending(true);
+    end.speak();
+    while (end.reports.empty()) pass(10, {&end});
+    const auto ours = Report::read(RtcpPacket::parse(end.reports.back())->front());
+    now += 100;
+    for (const int secondsThere : {0, 3600, -3600}) {
+        Report report;
+        report.ssrc = 7;
+        ReceptionReport& block = report.blocks.emplace_back();
+        block.source = end.module.localSsrc();
+        block.lastSenderReport = static_cast<std::uint32_t>(ours->sender->ntp >> 16);
+        block.delaySinceSenderReport = static_cast<std::uint32_t>(secondsThere * 0x1'0000);
+        Bytes bytes(100);
+        resip::ByteWriter out(bytes);
+        report.write(out);
+        ASSERT_TRUE(end.module.receivedRtcp(out.written()));
+        EXPECT_NEAR(end.module.statistics().rttMs, 100, 1) << secondsThere;
+    }
+}
+
 TEST_F(RtpModule, FollowsAStreamThatBeginsAfreshAndNoStray) {
     const auto packet = [](std::uint8_t ssrc, int number) {
         return Bytes{0x80,

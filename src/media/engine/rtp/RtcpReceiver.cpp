@@ -18,10 +18,12 @@ std::int64_t toMs(std::int32_t middle) {
 }
 
 /// RFC 3550 6.4.1: the time since a packet of ours, less that which it lay at the peer. Null when
-/// the peer has had none.
+/// the peer has had none, or says that it lay there longer: his clock was set meanwhile.
 std::optional<std::int64_t> roundTrip(std::uint32_t sent, std::uint32_t delay, std::uint64_t ntp) {
-    if (sent == 0) return std::nullopt;
-    const auto trip = static_cast<std::int32_t>(middle(ntp) - delay - sent);
+    constexpr std::uint32_t kRounding = 0x1'0000 / 100;
+    const std::uint32_t away = middle(ntp) - sent;
+    if (sent == 0 || delay > away + kRounding) return std::nullopt;
+    const auto trip = static_cast<std::int32_t>(away - delay);
     return std::max<std::int64_t>(1, toMs(trip));
 }
 
