@@ -62,7 +62,7 @@ void OpusAdaptation::setPacketSize(int samples) {
     webrtc::CodecInst codec;
     if (mEngine.codec->GetSendCodec(mChannel, codec) != 0 || codec.pacsize == samples) return;
     if (samples == k40Ms && codec.pacsize != k20Ms) return;  // the application wants it otherwise
-    if (mLongestPacketMs > 0 && samples > codec.plfreq * mLongestPacketMs / 1000) return;
+    if (mLongestPacketMs > 0 && samples * 1000 / codec.plfreq > mLongestPacketMs) return;
     if (samples == k40Ms) {
         LOG_AT(Info, kStreamLog,
                "Changing opus pacsize to 1920 due to high packet loss (at local end)");

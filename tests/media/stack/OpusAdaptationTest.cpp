@@ -51,7 +51,7 @@ TEST(OpusAdaptation, FollowsLosses) {
         adaptation.setLongestPacket(20);
         adaptation.onPacketsLost(100, 5);
         EXPECT_EQ(packetSize(), 960);
-        adaptation.setLongestPacket(0);
+        adaptation.setLongestPacket(60'000);  // a peer may name any number
         for (int i = 0; i < 5; ++i) adaptation.onPacketsLost(100, 5);
         EXPECT_EQ(rtp.forcedBitrate(), 6000);
         EXPECT_EQ(packetSize(), 1920);
