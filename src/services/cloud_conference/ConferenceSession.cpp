@@ -13,6 +13,9 @@ namespace {
 /// What others send is seen where `setIncomingVideoRenderTarget` says, and nowhere else.
 constexpr int kHiddenUntilPlaced = static_cast<int>(0xDEADBEEF);
 
+/// With a bridge that does not answer an offer.
+constexpr std::uint32_t kPatienceMs = 10'000;
+
 Media::VideoInterface* videoOf(PhoneInterface& phone) {
     return dynamic_cast<Media::VideoInterface*>(
         Media::Video::getInterface(Media::MediaManager::getInterface(&phone)));
@@ -62,7 +65,8 @@ ConferenceSession::ConferenceSession(CloudConferences& conferences, ConferenceSt
       mHandle(handle),
       mSettings(settings),
       mPeers(dynamic_cast<PeerConnectionManagerInterface&>(
-          *PeerConnectionManager::getInterface(&conferences.phone()))) {}
+          *PeerConnectionManager::getInterface(&conferences.phone()))),
+      mPatience(conferences.phone().getSdkReactor()) {}
 
 void ConferenceSession::setSettings(const CloudConferenceSessionSettings& settings) {
     mSettings = settings;
@@ -262,7 +266,10 @@ int ConferenceSession::onCreateOfferResult(PeerConnectionHandle, const CreateOff
     LOG_AT(Info, LogSubsystem::CONF_CONNECTOR,
            "XXX sendPeerConnectionOffer: " << resip::redactedSdp(offer.sdpString.view()));
     mIsAwaitingAnswer = mConferences.sendOffer(mConference, offer);
-    if (mIsAwaitingAnswer) reportMedia(SessionMediaStatus_OfferSent);
+    if (!mIsAwaitingAnswer) return 0;
+    mPatience.expires_from_now(kPatienceMs);
+    mPatience.async_wait(this, 0, nullptr);
+    reportMedia(SessionMediaStatus_OfferSent);
     return 0;
 }
 
@@ -307,13 +314,23 @@ int ConferenceSession::onSetRemoteSessionDescriptionResult(
 }
 
 int ConferenceSession::onError(PeerConnectionHandle, const PeerConnection::ErrorEvent& error) {
-    LOG_AT(Warning, LogSubsystem::CONF_CONNECTOR,
-           "ConferenceConnectorImpl::onError(" << mConnection << "): " << error.errorText);
-    mState = State::Failed;
     mIsAwaitingAnswer = false;
+    fail(error.errorText);
+    return 0;
+}
+
+/// What the user wishes meanwhile, to be muted perhaps, must not wait for ever.
+/// A late answer counts all the same.
+void ConferenceSession::onTimer(unsigned short, void*) {
+    if (mIsAwaitingAnswer && mState == State::Offering) fail("the bridge does not answer");
+}
+
+void ConferenceSession::fail(const orv::string& why) {
+    LOG_AT(Warning, LogSubsystem::CONF_CONNECTOR,
+           "ConferenceConnectorImpl::onError(" << mConnection << "): " << why);
+    mState = State::Failed;
     report(SessionStatus_ConnectionFailed);
     if (std::exchange(mIsUpdateWanted, false)) updateMedia();
-    return 0;
 }
 
 // ---- Telling

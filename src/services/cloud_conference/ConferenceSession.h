@@ -7,12 +7,14 @@
 
 #include "CloudConferences.h"
 #include "peer/PeerConnectionManagerInterface.h"
+#include "reactor/DeadlineTimer.h"
 
 namespace Orvane::ConferenceConnector {
 
 /// The user's sound and pictures in one conference: a peer connection whose offers go to the
 /// bridge. Lives on the worker.
-class ConferenceSession final : public EventSyncHandler<PeerConnection::PeerConnectionHandler> {
+class ConferenceSession final : public EventSyncHandler<PeerConnection::PeerConnectionHandler>,
+                                private resip::DeadlineTimerHandler {
 public:
     ConferenceSession(CloudConferences& conferences, ConferenceState& conference,
                       CloudConferenceSessionHandle handle,
@@ -61,6 +63,7 @@ private:
     PeerConnection::PeerConnectionSettings connectionSettings() const;
     void configure(Medium& medium, PeerConnection::MediaType type, MediaDirection direction);
     void offer();
+    void fail(const orv::string& why);
 
     void showRemote();
     void sendPictures(bool isSending);
@@ -84,6 +87,7 @@ private:
     int onSetRemoteSessionDescriptionResult(
         PeerConnectionHandle, const PeerConnection::SetRemoteSessionDescriptionResult&) override;
     int onError(PeerConnectionHandle, const PeerConnection::ErrorEvent&) override;
+    void onTimer(unsigned short, void*) override;
 
     CloudConferences& mConferences;
     ConferenceState& mConference;
@@ -102,8 +106,9 @@ private:
     Medium mAudio;
     Medium mVideo;
     bool mIsAwaitingAnswer = false;
-    bool mIsUpdateWanted = false;  ///< once the answer to the present offer is in force
-    int mVideoStreamId = -1;       ///< the engine's, for what is received
+    resip::DeadlineTimer mPatience;  ///< with the bridge
+    bool mIsUpdateWanted = false;    ///< once the answer to the present offer is in force
+    int mVideoStreamId = -1;         ///< the engine's, for what is received
     bool mIsCapturing = false;
     std::shared_ptr<ShareWatch> mShare;  ///< while the screen is shared
     std::optional<ConferenceSessionStatusChangedEvent> mLastConnected;
