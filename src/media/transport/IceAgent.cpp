@@ -25,6 +25,9 @@ constexpr unsigned kTransmissions = 20;
 constexpr unsigned kTransmissionsAsControlled = 60;
 // How long a peer that names no address which we can check has to check ours.
 constexpr std::uint64_t kEmptyListMs = 6000;
+// How long a peer that controls has to choose one of the paths that work. Some never do: a server
+// on the way may have lost the word that they leave it to us.
+constexpr std::uint64_t kPeersChoiceMs = 6000;
 
 // How long the owner may take to name the peer's candidates for RTCP after those for RTP.
 constexpr std::uint64_t kOwnerMs = 200;
@@ -169,6 +172,7 @@ void IceAgent::tick() {
         // The peer may want an answer on all ways before it decides.
         const bool isRelaysTurn = passedMs > kRelayDelayTicks * kTickMs;
         if (isRelaysTurn) flow(component)->openRelay();
+        if (isLeftToUs()) nominate(component);
         if (isHopeless(one, passedMs)) return fail(component);
     }
     finishIfComplete();
@@ -314,6 +318,10 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
     }
 }
 
+bool IceAgent::isLeftToUs() const {
+    return !isControlling() && resip::Clock::monoMs() >= mStartedMs + kPeersChoiceMs;
+}
+
 /// A peer that has heard of our choice before it had our description knows nothing of it any more,
 /// and goes on checking.
 void IceAgent::nominateAgain(unsigned component, const IncomingCheck& incoming) {
@@ -350,9 +358,10 @@ void IceAgent::nominate(unsigned component) {
     if (one.state != State::Checking || !receiver) return;
     const bool isRtcp = component == kRtcp;
     if (isRtcp && isControlling() && !rtp.nominated) return;
-    const IceCandidatePair* const pair = isControlling()
-                                             ? one.list.choose(isRtcp ? &*rtp.nominated : nullptr)
-                                             : one.list.chosenByPeer();
+    const IceCandidatePair* pair = isControlling() ? nullptr : one.list.chosenByPeer();
+    if (!pair && (isControlling() || isLeftToUs())) {
+        pair = one.list.choose(isRtcp && rtp.nominated ? &*rtp.nominated : nullptr);
+    }
     if (!pair) return;
 
     take(component, *pair);

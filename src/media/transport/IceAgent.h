@@ -91,6 +91,8 @@ private:
     void send(unsigned component, IceCandidatePair& pair, bool useCandidate,
               unsigned maxTransmissions);
     void nominate(unsigned component);
+    /// The peer should have chosen by now.
+    bool isLeftToUs() const;
     /// Media go by this pair from now on.
     void take(unsigned component, const IceCandidatePair& pair);
     void nominateAgain(unsigned component, const reTurn::IncomingCheck& incoming);

@@ -165,6 +165,40 @@ TEST(Ice, PeerMayHearOfUsLater) {
     EXPECT_TRUE(answer(1, true));
 }
 
+TEST(Ice, PeerMayLeaveTheChoiceToUsWithoutAWord) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto peer = DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    TestStream a(manager, {.mode = MediaStream::Ice});
+    a.stream->setIceUsernameAndPassword("off:ans", "off-password");
+    a.stream->rtpFlow()->setIceRole(false);
+    a.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.1", 9,
+        {{.address = {reTurn::StunTuple::UDP, peer->localAddress()},
+          .foundation = "1",
+          .component = 1}},
+        {}, false);
+    const auto isHeard = [&] {
+        a.send("one");
+        std::uint8_t buffer[1500];
+        resip::GenericIPAddress source;
+        for (auto bytes = peer->receive(buffer, source, error); !bytes.empty();
+             bytes = peer->receive(buffer, source, error)) {
+            const auto check = StunMessage::parse(bytes);
+            if (!check) return true;
+            StunMessage response(StunMessage::Success, *check);
+            response.addAddress(StunMessage::XorMappedAddress, source);
+            send(*peer, response, "off-password", source);
+        }
+        return false;
+    };
+    for (int i = 0; i < 1000 && !isHeard(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(isHeard());
+}
+
 TEST(Ice, IsNoHammerForOthers) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
