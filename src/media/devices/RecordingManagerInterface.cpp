@@ -31,8 +31,13 @@ RecordingManagerInterface::RecordingManagerInterface(PhoneInterface* phone,
 }
 
 RecordingManagerInterface::~RecordingManagerInterface() {
-    onMediaStackStopping();
     mMedia->removeUser(this);
+}
+
+void RecordingManagerInterface::Release() {
+    onMediaStackStopping();
+    // That a disk is full may be noticed only now, and is on its way to the worker.
+    post([this] { delete this; });
 }
 
 template <typename Work>

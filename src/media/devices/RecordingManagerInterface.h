@@ -69,7 +69,7 @@ public:
     void interruptProcess() override { EventSourceBase::interruptProcess(); }
 
     void onPermissionGranted(int requestCode, Permission permission) override;
-    void Release() override { delete this; }
+    void Release() override;
 
 private:
     struct Recorder {
