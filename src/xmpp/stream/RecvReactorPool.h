@@ -10,8 +10,9 @@ namespace Orvane::Xmpp {
 /// the first connection and are never ended.
 class RecvReactorPool {
 public:
-    /// In turn. Any thread.
-    static resip::Reactor& next();
+    /// In turn; `worker` itself while the system has no threads or descriptors for them. Any
+    /// thread.
+    static resip::Reactor& next(resip::Reactor& worker);
 };
 
 }  // namespace Orvane::Xmpp

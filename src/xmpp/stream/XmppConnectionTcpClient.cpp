@@ -107,11 +107,18 @@ private:
     void watch() {
         if (mIsOver || mIsWatched) return;
         mIsWatched = mReceiver.watch(mSocket, this);
-        if (mIsWatched && mWantsRoom) mReceiver.watchWriting(mSocket, true);
+        if (!mIsWatched) return end(StreamEnd::Reason::IoError);
+        if (mWantsRoom) mReceiver.watchWriting(mSocket, true);
     }
     void unwatch() {
         mIsWatched = false;
         mReceiver.unwatch(mSocket);
+    }
+
+    void end(StreamEnd::Reason reason) {
+        mIsOver = true;
+        unwatch();
+        tell([=](XmppConnectionTcpClient& connection) { connection.end(reason); });
     }
 
     void onReadable() override {
@@ -121,9 +128,7 @@ private:
         if (size <= 0) {
             logEnd(size);
             const auto reason = size == 0 ? StreamEnd::Reason::Closed : StreamEnd::Reason::IoError;
-            mIsOver = true;
-            unwatch();
-            return tell([=](XmppConnectionTcpClient& connection) { connection.end(reason); });
+            return end(reason);
         }
         bool isFirst;
         {
@@ -164,7 +169,7 @@ private:
 
     const int mSocket;
     resip::Reactor& mWorker;
-    resip::Reactor& mReceiver = RecvReactorPool::next();
+    resip::Reactor& mReceiver = RecvReactorPool::next(mWorker);
 
     // Of the worker.
     XmppConnectionTcpClient* mConnection;  ///< null once it is over
