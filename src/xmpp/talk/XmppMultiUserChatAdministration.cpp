@@ -18,7 +18,7 @@ constexpr const char* kAdmin = "http://jabber.org/protocol/muc#admin";
 constexpr const char* kOwner = "http://jabber.org/protocol/muc#owner";
 
 /// Strangers may invite as often as they like; so many are kept.
-constexpr std::ptrdiff_t kMaxInvitations = 1000;
+constexpr std::size_t kMaxInvitations = 1000;
 constexpr std::size_t kLongestPassword = 1000;  ///< and none with a longer one
 constexpr const char* kDirectInvitation = "jabber:x:conference";
 
@@ -361,6 +361,22 @@ void XmppMultiUserChatManagerImpl::sendInvitation(const Xmpp::Jid& room, const c
     mAccount.stream()->send(std::move(message));
 }
 
+/// Whoever has invited most gives way with his oldest one: strangers keep no friends from inviting.
+void XmppMultiUserChatManagerImpl::makeRoomForInvitation() {
+    std::map<Xmpp::Jid, std::vector<XmppMultiUserChatHandle>> pending;  // by who invites
+    std::size_t count = 0;
+    for (const auto& [room, info] : mRooms) {
+        if (!info->invitation) continue;
+        pending[info->invitation->from.bare()].push_back(room);
+        ++count;
+    }
+    if (count < kMaxInvitations) return;
+    const auto most = std::max_element(
+        pending.begin(), pending.end(),
+        [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); });
+    leave(most->second.front(), "too many invitations wait for an answer");
+}
+
 bool XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
     const std::string& type = message.attribute("type");
     if (type == "error" || type == "groupchat") return false;
@@ -379,14 +395,7 @@ bool XmppMultiUserChatManagerImpl::takeInvitation(const Element& message) {
 
     Info* info = find(room);
     if (!info) {
-        const auto isPending = [](const auto& entry) {
-            return entry.second->invitation.has_value();
-        };
-        // The oldest gives way, or strangers could keep friends from inviting.
-        if (std::count_if(mRooms.begin(), mRooms.end(), isPending) >= kMaxInvitations) {
-            const auto oldest = std::find_if(mRooms.begin(), mRooms.end(), isPending);
-            leave(oldest->first, "too many invitations wait for an answer");
-        }
+        makeRoomForInvitation();
         Info& invited = add(mModule.newRoomHandle());
         invited.room = room;
         invited.invitation = {from, password};

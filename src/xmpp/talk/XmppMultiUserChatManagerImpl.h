@@ -177,6 +177,7 @@ private:
     // Invitations
     void sendInvitation(const Xmpp::Jid& room, const char* name, const Xmpp::Jid& to,
                         const std::string& reason);
+    void makeRoomForInvitation();
     /// False when the message is none.
     bool takeInvitation(const Xmpp::Element& message);
 

@@ -493,12 +493,19 @@ TEST_F(XmppMultiUserChatTest, APrivateMessageToSomebodyWhoHasLeftIsToldAsLost) {
     alice.release();
 }
 
-TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext) {
+TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutOthers) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
     Xmpp::Prosody server(options);
-    RoomPhone alice("alice", server.port), bob("bob", server.port);
-    ASSERT_TRUE(alice.enable() && bob.enable());
+    RoomPhone alice("alice", server.port), bob("bob", server.port), carol("carol", server.port);
+    ASSERT_TRUE(alice.enable() && bob.enable() && carol.enable());
+    auto* const states = XmppMultiUserChatStateManager::getInterface(bob.rooms);
+    carol.accounts->send(carol.account,
+                         "<message to='" + bob.address +
+                             "'><x xmlns='jabber:x:conference' jid='party@rooms.example.test'/>"
+                             "</message>");
+    ASSERT_TRUE(bob.hears("invited to party: "));
+    const auto party = bob.room;
     std::string invitations = "<message to='" + bob.address +
                               "'><x xmlns='jabber:x:conference' jid='vault@rooms.example.test' "
                               "password='" +
@@ -512,6 +519,8 @@ TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutTheNext)
     ASSERT_TRUE(bob.until([&] { return !bob.heard.empty(); }));
     EXPECT_EQ(bob.heard[0], "invited to room0: ");
     EXPECT_TRUE(bob.hears("invited to room1000: "));
+    XmppMultiUserChatState state;
+    EXPECT_EQ(states->getState(party, state), 0);
 }
 
 TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
