@@ -23,7 +23,7 @@ public:
     void logout();
     /// Reports the end of everything. Nothing else may follow.
     void destroy();
-    void onNetworkChange(NetworkTransport transport) { mLogin.onNetworkChange(transport); }
+    void onNetworkChange(const NetworkChangeEvent& event) { mLogin.onNetworkChange(event); }
 
 private:
     using Status = CloudServerConnectionStatus;

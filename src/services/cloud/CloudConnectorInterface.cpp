@@ -119,7 +119,7 @@ int CloudConnectorInterface::onNetworkChange(const NetworkChangeEvent& event) {
                "CloudConnectorInterface::onNetworkChangeImpl(): "
                    << (isOffline ? "no network" : "unrestricted network")
                    << ", cloud connector handle: " << connector);
-        impl->onNetworkChange(event.networkTransport);
+        impl->onNetworkChange(event);
     }
     return 0;
 }

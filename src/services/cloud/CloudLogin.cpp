@@ -2,6 +2,8 @@
 
 #include <orvane/IpHelpers.h>
 
+#include <algorithm>
+
 namespace Orvane::CloudConnector {
 namespace {
 
@@ -91,16 +93,18 @@ void CloudLogin::tryLater() {
     mPauseMs = std::min(2 * mPauseMs, kLongestPauseMs);
 }
 
-void CloudLogin::onNetworkChange(NetworkTransport transport) {
+void CloudLogin::onNetworkChange(const NetworkChangeEvent& event) {
     if (mState == State::Off) return;
     drop();
     mIsAskedFor = false;
-    if (transport == TransportNone) {
+    if (event.networkTransport == TransportNone) {
         if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
         return;
     }
     const orv::string former = std::exchange(mLocalAddress, preferredAddress());
-    if (mLocalAddress != former) {
+    // Another network may give the same address again.
+    const auto& gone = event.interfacesDown;
+    if (mLocalAddress != former || std::find(gone.begin(), gone.end(), former) != gone.end()) {
         LOG_AT(Info, LogSubsystem::PUSH_SERVER,
                mName << "::removeRestriction(): network interface switch to " << mLocalAddress
                      << " from " << former);

@@ -51,7 +51,7 @@ public:
     void stop();
     /// A server does not take the token any more: the way begins anew.
     void renew();
-    void onNetworkChange(NetworkTransport transport);
+    void onNetworkChange(const NetworkChangeEvent& event);
     bool isWaiting() const { return mState == State::Waiting; }
 
     // ---- While Locating.

@@ -21,7 +21,7 @@ public:
     void connectToService();
     void disconnectFromService();
     void dropIncomingJsonMessages(bool drop);
-    void onNetworkChange(NetworkTransport transport) { mLogin.onNetworkChange(transport); }
+    void onNetworkChange(const NetworkChangeEvent& event) { mLogin.onNetworkChange(event); }
 
     CloudConferences& conferences() { return mConferences; }
 

@@ -44,7 +44,7 @@ void ConferenceConnectorInterface::Release() {
 
 int ConferenceConnectorInterface::onNetworkChange(const NetworkChangeEvent& event) {
     for (const auto& [handle, connector] : mConnectors) {
-        connector->onNetworkChange(event.networkTransport);
+        connector->onNetworkChange(event);
     }
     return 0;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <orvane/CloudConnectorManager.h>
+#include <orvane/NetworkChangeManager.h>
 
 #include "OwnNetwork.h"
 #include "phone/PhoneInterface.h"
@@ -248,6 +249,13 @@ TEST_F(CloudConnectorTest, FollowsTheNetworkUntilTheLogout) {
     User idle(app, cloud, "idle", {kBridge});
     app.clouds->connectToServices(alice.connector);
     EXPECT_TRUE(alice.hears("connected:bridge "));
+
+    // As phones that lend their connection do.
+    const NetworkChangeEvent sameAddress{TransportWiFi, {"10.9.9.1"}, {"10.9.9.1"}};
+    PhoneInterface::from(app.phone)->getSdkReactor()->execute(resip::makeStaticReadCallback(
+        [&] { dynamic_cast<NetworkChangeHandler&>(*app.clouds).onNetworkChange(sameAddress); }));
+    EXPECT_TRUE(alice.hears("disconnecting:bridge "));
+    EXPECT_TRUE(alice.hears("authenticating:bridge connected:bridge "));
 
     const auto ip = [](const std::string& change) {
         EXPECT_EQ(std::system(("ip address " + change + " dev lo").c_str()), 0);
