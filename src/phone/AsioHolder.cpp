@@ -25,7 +25,11 @@ public:
         stop();
         // The context waits for a name that is being looked up, and a silent name server takes its
         // time: nobody shall wait with it.
-        std::thread([run = std::move(mRun)]() mutable { run.reset(); }).detach();
+        try {
+            std::thread([run = std::move(mRun)]() mutable { run.reset(); }).detach();
+        } catch (const std::system_error&) {
+            // No thread is left: then it has ended here.
+        }
     }
 
     void start() override {
