@@ -4,6 +4,7 @@
 #include <string>
 
 #include "feature/FeatureModule.h"
+#include "sip/message/Characters.h"
 
 namespace Orvane {
 namespace SipEvent {
@@ -50,6 +51,11 @@ protected:
 
     int setHandlerFor(SipAccountHandle account, const orv::string& eventPackage, Handler* handler) {
         const std::string package(eventPackage);
+        // Every request of the account names it, even the one that hangs up.
+        if (handler && !resip::consistsOf(resip::kToken, package)) {
+            return this->post(
+                [this] { this->fireError(mSetter + " was called for what is no event package"); });
+        }
         FeatureModule<Module, Handler, Engine, EventKey>::setHandlerFor(
             EventKey{account, package}, handler,
             [=, this] { return handler && admitPackage(account); });

@@ -46,8 +46,14 @@ void PhoneInterface::releaseLater() {
 void PhoneInterface::preReleaseModules() {
     if (mLife != Life::Alive) return;
     mLife = Life::PreReleasing;
-    for (PhoneModule* module : mModules.latestFirst()) module->PreRelease();
     wakeAfter(kPreReleasePeriodMs);
+    for (PhoneModule* module : mModules.latestFirst()) {
+        try {
+            module->PreRelease();
+        } catch (const std::exception& error) {  // the others say goodbye all the same
+            LOG_AT(Err, LogSubsystem::PHONE, "a module cannot prepare its end: " << error.what());
+        }
+    }
 }
 
 void PhoneInterface::wakeAfter(std::uint32_t ms) {

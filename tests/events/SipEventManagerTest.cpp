@@ -162,6 +162,11 @@ TEST_F(SipEventManagerTest, WithoutAHandlerThePhoneHearsWhyNothingBegins) {
     EXPECT_EQ(errors.heard,
               "Cannot start subscription. No handler is set for event 'weather': " + subscription);
     errors.heard.clear();
+    alice->events->setHandler(alice->account, "rain\nsnow", alice.operator->());
+    EXPECT_TRUE(alice->until([&] { return !errors.heard.empty(); }));
+    EXPECT_EQ(errors.heard,
+              "SipEventManager::addEventType was called for what is no event package");
+    errors.heard.clear();
     const auto forgotten = alice->events->createSubscription(alice->account);
     alice->events->addParticipant(forgotten, alice->uri.c_str());
     alice->events->start(forgotten);
