@@ -254,15 +254,21 @@ TEST_F(ForkTest, HangsUpWhoeverAnswersAfterTheCancel) {
     expectHungUp("b");
 
     // Whoever is called can go on like this for ever, and leave each BYE without an answer.
-    for (int i = 0; i < 150; ++i) {
+    std::set<std::string> hungUp;
+    const auto listen = [&](int ms) {
+        const auto request = next(ms);
+        if (request) hungUp.insert(std::string(request->header(h_To).param("tag")));
+        return request != nullptr;
+    };
+    for (std::size_t i = 0; i < 150; ++i) {
         const auto late = makeResponse(*invite, 200);
         late->header(h_To).setParam("tag", "p" + std::to_string(i));
         late->header(h_Contacts).push_back(address());
         proxy.stack.sendRaw(invite->getSource(), late->toWire());
+        while (hungUp.size() <= i && hungUp.size() < 100 && listen(3000)) {
+        }
     }
-    std::set<std::string> hungUp;
-    while (const auto request = next(50)) {
-        hungUp.insert(std::string(request->header(h_To).param("tag")));
+    while (listen(50)) {
     }
     EXPECT_EQ(hungUp.size(), 100u);
 }
