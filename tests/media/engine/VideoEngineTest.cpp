@@ -719,21 +719,30 @@ TEST(VideoConference, ShowsNobodyToAnybodyOnceAllHaveLeftTogether) {
     }
 }
 
-TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {
+/// Alice films, and bob looks on by way of a host.
+struct VideoRelay : testing::Test {
+    static int channelOf(Phone& phone) {
+        int channel = -1;
+        phone.base->CreateChannel(channel);
+        return channel;
+    }
+
     Viewer viewer;
     Phone alice, host, bob;
-    const VideoCodec h264 = codec("H264", 1);
-    int receive = -1, send = -1, last = -1;
-    host.base->CreateChannel(receive);
-    host.base->CreateChannel(send);
-    bob.base->CreateChannel(last);
-    Wire toHost(*host.network, receive, {}), toAlice(*alice.network, 0, {});
-    Wire toBob(*bob.network, last, {}), fromBob(*host.network, send, {});
-    const int call = alice.call(toHost, h264);
-    host.connect(receive, toAlice, h264);
-    host.connect(send, toBob, h264);
-    bob.connect(last, fromBob, h264);
-    bob.show(last, viewer);
+    const int receive = channelOf(host), send = channelOf(host), last = channelOf(bob);
+    Wire toHost{*host.network, receive, {}}, toAlice{*alice.network, 0, {}};
+    Wire toBob{*bob.network, last, {}}, fromBob{*host.network, send, {}};
+    const int call = alice.call(toHost, codec("H264", 1));
+
+    VideoRelay() {
+        host.connect(receive, toAlice, codec("H264", 1));
+        host.connect(send, toBob, codec("H264", 1));
+        bob.connect(last, fromBob, codec("H264", 1));
+        bob.show(last, viewer);
+    }
+};
+
+TEST_F(VideoRelay, PassesPicturesOnWithoutDecodingThem) {
     EXPECT_EQ(host.conference->AddToPassthruConference(receive, send), 0);
     host.start(receive);
     host.start(send);
@@ -753,21 +762,7 @@ TEST(VideoEngine, PassesPicturesOnWithoutDecodingThem) {
 
 /// On a slow line that one takes half a minute, and whoever passes pictures on keeps all others
 /// waiting.
-TEST(VideoEngine, PassesPicturesOnWhileALargeOneOfItsOwnIsLeaving) {
-    Viewer viewer;
-    Phone alice, host, bob;
-    const VideoCodec h264 = codec("H264", 1);
-    int receive = -1, send = -1, last = -1;
-    host.base->CreateChannel(receive);
-    host.base->CreateChannel(send);
-    bob.base->CreateChannel(last);
-    Wire toHost(*host.network, receive, {}), toAlice(*alice.network, 0, {});
-    Wire toBob(*bob.network, last, {}), fromBob(*host.network, send, {});
-    const int call = alice.call(toHost, h264);
-    host.connect(receive, toAlice, h264);
-    host.connect(send, toBob, h264);
-    bob.connect(last, fromBob, h264);
-    bob.show(last, viewer);
+TEST_F(VideoRelay, PassesPicturesOnWhileALargeOneOfItsOwnIsLeaving) {
     bob.start(last);
     host.network->SetBitrateConfig(send, 5000, 5000, 5000);
     host.start(send);
