@@ -50,11 +50,19 @@ struct Person final : TestPhone, SipChat::SipChatHandler, SipFileTransferHandler
     SipChat::SipChatManager* const chats = SipChat::SipChatManager::getInterface(phone);
     SipFileTransferManager* const transfers = SipFileTransferManager::getInterface(phone);
     orv::vector<SipFileTransferItemDetail> files;
+    SipChat::SipChatHandle started = 0;
     std::string log;
 };
 
 class StrangerTest : public OnNetwork {
 protected:
+    /// Her invitation.
+    std::unique_ptr<resip::SipMessage> chatWithUs(Person& alice) {
+        alice.started = alice.chats->createChat(alice.account);
+        alice.chats->addParticipant(alice.started, orv::string(address().uri().text()));
+        alice.chats->start(alice.started);
+        return next(alice);
+    }
     std::unique_ptr<resip::SipMessage> next(Person& alice, int ms = 5000) {
         std::unique_ptr<resip::SipMessage> message;
         alice.until([&] { return (message = stranger.next()) != nullptr; }, ms,
@@ -303,16 +311,13 @@ TEST_F(StrangerTest, AMessageThatCannotBeShownIsRefused) {
 /// A server takes the invitation and dies.
 TEST_F(StrangerTest, AChatThatNobodyAnswersHasFailed) {
     Using<Person> alice;
-    const auto chat = alice->chats->createChat(alice->account);
-    alice->chats->addParticipant(chat, orv::string(address().uri().text()));
-    alice->chats->start(chat);
-    const auto invite = next(*alice);
+    const auto invite = chatWithUs(*alice);
     ASSERT_TRUE(invite);
     stranger.stack.sendRaw(invite->getSource(), resip::makeResponse(*invite, 100)->toWire());
     next(*alice, 100);
     const auto pass = [&](int ms) {
         resip::Clock::skip(ms);
-        alice->chats->accept(chat);  // does nothing, but wakes the phone
+        alice->chats->accept(alice->started);  // does nothing, but wakes the phone
     };
     pass(180'000);
     const auto cancel = next(*alice);
@@ -324,10 +329,7 @@ TEST_F(StrangerTest, AChatThatNobodyAnswersHasFailed) {
 
 TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
     Using<Person> alice;
-    const auto chat = alice->chats->createChat(alice->account);
-    alice->chats->addParticipant(chat, orv::string(address().uri().text()));
-    alice->chats->start(chat);
-    const auto invite = next(*alice);
+    const auto invite = chatWithUs(*alice);
     ASSERT_TRUE(invite);
     const Msrp::Listener port = Msrp::Listener::open();
     const resip::SdpContents body{resip::Data(
@@ -356,7 +358,7 @@ TEST_F(StrangerTest, TheFirstPlaceThatAnswersHasTheChat) {
     EXPECT_NE(heard.find("1b"), heard.npos) << heard;
     EXPECT_FALSE(next(*alice, 200));
     EXPECT_EQ(alice->log, "chat ");
-    alice->chats->end(chat);
+    alice->chats->end(alice->started);
     const auto bye = next(*alice);
     ASSERT_TRUE(bye);
     stranger.stack.send(resip::makeResponse(*bye, 200), &stranger);

@@ -1,22 +1,13 @@
 #include "NetworkChangeManagerImpl.h"
 
-#include <arpa/inet.h>
-#include <net/if.h>
-#include <sys/ioctl.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <climits>
-#include <fstream>
 #include <iterator>
-#include <optional>
-#include <sstream>
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
 #include "base/WinCompat.h"
 #include "phone/logs/ProcessLog.h"
+#include "platform/Router.h"
 
 namespace Orvane {
 namespace {
@@ -34,46 +25,6 @@ orv::vector<orv::string> difference(const LocalAddresses& a, const LocalAddresse
     orv::vector<orv::string> result;
     std::set_difference(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(result));
     return result;
-}
-
-/// Whether those behind it have hardware addresses. In a VPN they have none.
-bool isCable(const std::string& interface) {
-    ifreq request{};
-    interface.copy(request.ifr_name, IFNAMSIZ - 1);
-    const int fd = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const bool isKnown = ::ioctl(fd, SIOCGIFFLAGS, &request) == 0;
-    if (fd >= 0) ::close(fd);
-    return !isKnown || !(request.ifr_flags & IFF_NOARP);
-}
-
-/// The hardware address of the router on the default route; "" where there is none, as in a VPN,
-/// and nothing as long as nobody has spoken with it.
-std::optional<std::string> findRouter() {
-    std::string line, interface, router;
-    unsigned long least = ULONG_MAX;
-    std::ifstream routes("/proc/thread-self/net/route");
-    std::getline(routes, line);  // names of the columns
-    while (std::getline(routes, line)) {
-        std::istringstream words(line);
-        std::string name, destination, gateway, flags, references, uses, mask;
-        unsigned long metric = 0;
-        words >> name >> destination >> gateway >> flags >> references >> uses >> metric >> mask;
-        if (destination != "00000000" || mask != "00000000" || metric >= least) continue;
-        least = metric;
-        interface = name;
-        const in_addr address{static_cast<in_addr_t>(std::strtoul(gateway.c_str(), nullptr, 16))};
-        router = address.s_addr ? ::inet_ntoa(address) : "";
-    }
-    if (router.empty() || !isCable(interface)) return "";
-    std::ifstream neighbours("/proc/thread-self/net/arp");
-    if (!neighbours) return "";  // sandboxes may hide it
-    while (std::getline(neighbours, line)) {
-        std::istringstream words(line);
-        std::string address, type, flags, hardware, mask, name;
-        words >> address >> type >> flags >> hardware >> mask >> name;
-        if (address == router && name == interface && flags != "0x0") return hardware;
-    }
-    return std::nullopt;
 }
 
 std::string_view addressIn(const resip::Data& way) {

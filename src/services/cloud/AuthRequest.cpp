@@ -26,7 +26,7 @@ Result read(const CloudRequests::Answer& answer) {
         return {asksToComeLater(answer.status) ? Result::Unreachable : Result::Refused, "",
                 "response: " + std::to_string(answer.status) + ": " + answer.body};
     }
-    // So libcurl tells of a server that has died in the midst of its headers.
+    // As from a proxy whose server is away: nobody has refused the user.
     if (answer.body.empty()) return {Result::Unreachable, "", "the answer is empty"};
     rapidjson::Document document;
     if (!Json::parse(answer.body, document)) {

@@ -110,6 +110,16 @@ TEST(Ice, PeerMayAnswerFromAnotherAddress) {
     EXPECT_EQ(std::count(heard.begin(), heard.end(), "ice failed"), 0);
 }
 
+/// A peer whose part the test plays itself.
+void leadTo(const DatagramSocket& peer, TestStream& stream) {
+    stream.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.1", 9,
+        {{.address = {reTurn::StunTuple::UDP, peer.localAddress()},
+          .foundation = "1",
+          .component = 1}},
+        {}, false);
+}
+
 TEST(Ice, PeerMayHearOfUsLater) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
@@ -119,12 +129,7 @@ TEST(Ice, PeerMayHearOfUsLater) {
     a.stream->setIcePassword("off-password");
     a.stream->setIceUsernameAndPassword("ans:off", "ans-password");
     a.stream->rtpFlow()->setIceRole(true);
-    a.stream->rtpFlow()->setActiveDestination(
-        "127.0.0.1", 9,
-        {{.address = {reTurn::StunTuple::UDP, peer->localAddress()},
-          .foundation = "1",
-          .component = 1}},
-        {}, false);
+    leadTo(*peer, a);
     // Answers checks until there is one that nominates, or until there were so many.
     const auto answer = [&](int most, bool knowsUs) {
         for (int answers = 0; answers < most;) {
@@ -173,12 +178,7 @@ TEST(Ice, PeerMayLeaveTheChoiceToUsWithoutAWord) {
     TestStream a(manager, {.mode = MediaStream::Ice});
     a.stream->setIceUsernameAndPassword("off:ans", "off-password");
     a.stream->rtpFlow()->setIceRole(false);
-    a.stream->rtpFlow()->setActiveDestination(
-        "127.0.0.1", 9,
-        {{.address = {reTurn::StunTuple::UDP, peer->localAddress()},
-          .foundation = "1",
-          .component = 1}},
-        {}, false);
+    leadTo(*peer, a);
     const auto isHeard = [&] {
         a.send("one");
         std::uint8_t buffer[1500];
