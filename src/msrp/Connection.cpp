@@ -168,6 +168,8 @@ bool Connection::takeChunk() {
         SessionImpl::Chunk chunk;
         if (!session->nextChunk(chunk)) continue;
         if (isClosed()) return false;
+        const bool isHere = std::ranges::find(mSessions, session) != mSessions.end();
+        if (!isHere) continue;  // its source has failed, and whoever heard of that has ended it
         await(chunk.transactionId, {session, chunk.messageId, chunk.bytes});
         mOut.empty() ? mOut.swap(chunk.text) : void(mOut += chunk.text);
         return true;

@@ -65,7 +65,9 @@ private:
     }
 
     void onOfferRequired(resip::InviteSessionHandle session, const resip::SipMessage&) override {
-        session->reject(488);
+        // Some servers ask in this way whether it goes on.
+        if (!of(session).isUnderway()) return session->reject(488);
+        session->provideOffer(resip::SdpContents(session->localSdp()));
     }
 
     void onConnected(resip::InviteSessionHandle session, const resip::SipMessage&) override {

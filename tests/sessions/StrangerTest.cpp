@@ -236,7 +236,12 @@ TEST_F(StrangerTest, AChatFollowsAPeerWhoMoves) {
     EXPECT_TRUE(isReached(away));
     EXPECT_FALSE(next(*alice, 2500));
     EXPECT_EQ(alice->log, "chat chat ");
-    send(*alice, *answer, resip::BYE, 3);
+    send(*alice, *answer, resip::INVITE, 3);  // wants an offer, as servers do who look after calls
+    const auto offer = next(*alice);
+    ASSERT_EQ(resip::status(offer), 200);
+    EXPECT_TRUE(resip::SdpContents::find(offer->getContents()));
+    send(*alice, *answer, resip::ACK, 3, at(away));
+    send(*alice, *answer, resip::BYE, 4);
     EXPECT_EQ(resip::status(next(*alice)), 200);
     for (const int fd : {home.fd, away.fd, connections.back()}) ::close(fd);
 }

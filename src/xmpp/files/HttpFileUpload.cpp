@@ -4,6 +4,7 @@
 #include <curlpp/Exception.hpp>
 #include <curlpp/Infos.hpp>
 #include <curlpp/Options.hpp>
+#include <system_error>
 
 #include "base/SourceFile.h"
 #include "net/CurlPPHelper.h"
@@ -21,7 +22,11 @@ std::shared_ptr<HttpFileUpload> HttpFileUpload::start(PhoneInterface* phone, Req
     const std::shared_ptr<HttpFileUpload> upload(
         new HttpFileUpload(phone, std::move(request), std::move(onProgress), std::move(onEnd)));
     upload->mSelf = upload;
-    upload->mThread = std::thread([self = upload.get()] { self->run(); });
+    try {
+        upload->mThread = std::thread([self = upload.get()] { self->end(self->perform()); });
+    } catch (const std::system_error&) {  // too many already
+        upload->end(FileTransferItemEndReason_BadConnection);
+    }
     return upload;
 }
 
@@ -38,8 +43,7 @@ HttpFileUpload::~HttpFileUpload() {
     if (mThread.joinable()) mThread.join();
 }
 
-void HttpFileUpload::run() {
-    const FileTransferItemEndReason reason = perform();
+void HttpFileUpload::end(FileTransferItemEndReason reason) {
     // The worker is the last to hold it, when the thread has nothing left to do.
     mPhone->getSdkReactor()->post(
         resip::makeStaticReadCallback([self = std::move(mSelf), reason] { self->mOnEnd(reason); }));

@@ -46,7 +46,7 @@ public:
 private:
     HttpFileUpload(PhoneInterface* phone, Request request, OnProgress onProgress, OnEnd onEnd);
 
-    void run();
+    void end(FileTransferItemEndReason reason);
     FileTransferItemEndReason perform();
     int progress(double total, double sent);
 
