@@ -82,7 +82,7 @@ int MessageStoreManagerInterface::hand(void (Rooms::*take)(unsigned int, const E
                                        unsigned int muc, const Event& event) {
     if (!mThread) return 0;
     mThread->reactor->post(resip::makeStaticReadCallback([=, thread = mThread.get()] {
-        if (thread->rooms) (*thread->rooms.*take)(muc, event);
+        if (thread->rooms) thread->rooms->hear(take, muc, event);
     }));
     return 0;
 }
@@ -221,6 +221,11 @@ void MessageStoreManagerInterface::onNewRoomHandle(unsigned int muc, const NewRo
 void MessageStoreManagerInterface::onMultiUserChatRoomStateChanged(
     unsigned int muc, const MultiUserChatRoomStateChangedEvent& event) {
     hand(&Rooms::onMultiUserChatRoomStateChanged, muc, event);
+}
+
+void MessageStoreManagerInterface::onMultiUserChatReady(unsigned int muc,
+                                                        const MultiUserChatReadyEvent& event) {
+    hand(&Rooms::onMultiUserChatReady, muc, event);
 }
 
 void MessageStoreManagerInterface::onMultiUserChatNewMessage(

@@ -66,6 +66,8 @@ private:
     void onNewRoomHandle(unsigned int, const XmppMultiUserChat::NewRoomEvent&) override;
     void onMultiUserChatRoomStateChanged(
         unsigned int, const XmppMultiUserChat::MultiUserChatRoomStateChangedEvent&) override;
+    void onMultiUserChatReady(unsigned int,
+                              const XmppMultiUserChat::MultiUserChatReadyEvent&) override;
     void onMultiUserChatNewMessage(unsigned int,
                                    const XmppMultiUserChat::MultiUserChatNewMessageEvent&) override;
     void onMultiUserChatNewReaction(

@@ -112,7 +112,7 @@ bool MessageStoreManagerXmppMultiUserImpl::destroy(unsigned int hMessageStore) {
 void MessageStoreManagerXmppMultiUserImpl::onNewRoomHandle(unsigned int muc,
                                                            const NewRoomEvent& event) {
     const std::string id(event.roomjid);
-    mVisits[muc] = {event.hAccount, id};
+    mVisits[muc] = {event.hAccount, id, !mSettings.skipPersistentRooms};
     const auto known = mRoomsByAddress.find(id);
     const auto room = known == mRoomsByAddress.end() ? add(id) : known->second;
     room->stored = 0;
@@ -135,6 +135,14 @@ void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatRoomStateChanged(
     if (!room) return;
     room->expected = event.state.maxHistoryFetch;
     if (event.state.isPersistent && mSettings.skipPersistentRooms) mRoomsByAddress.erase(room->id);
+}
+
+void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatReady(unsigned int muc,
+                                                                const MultiUserChatReadyEvent&) {
+    const auto visit = mVisits.find(muc);
+    if (visit == mVisits.end()) return;
+    visit->second.isKnown = true;
+    for (const auto& tell : std::exchange(visit->second.past, {})) tell();
 }
 
 void MessageStoreManagerXmppMultiUserImpl::onMultiUserChatSubjectChanged(

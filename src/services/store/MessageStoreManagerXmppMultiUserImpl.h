@@ -30,9 +30,26 @@ public:
 
     // ---- What happens in a room. `muc` is the handle of the user's visit.
 
+    /// Passes an event on to `take`. A room tells its past before it says whether it keeps that
+    /// itself: where this matters, the past waits until then.
+    template <typename Event>
+    void hear(void (MessageStoreManagerXmppMultiUserImpl::*take)(unsigned int, const Event&),
+              unsigned int muc, const Event& event) {
+        constexpr bool isPast =
+            requires { event.isDelayedDelivery; } ||
+            std::is_same_v<Event, XmppMultiUserChat::MultiUserChatSubjectChangedEvent>;
+        const auto visit = mVisits.find(muc);
+        if (isPast && visit != mVisits.end() && !visit->second.isKnown) {
+            visit->second.past.push_back([=, this] { (this->*take)(muc, event); });
+        } else {
+            (this->*take)(muc, event);
+        }
+    }
     void onNewRoomHandle(unsigned int muc, const XmppMultiUserChat::NewRoomEvent& event);
     void onMultiUserChatRoomStateChanged(
         unsigned int muc, const XmppMultiUserChat::MultiUserChatRoomStateChangedEvent& event);
+    void onMultiUserChatReady(unsigned int muc,
+                              const XmppMultiUserChat::MultiUserChatReadyEvent& event);
     void onMultiUserChatNewMessage(unsigned int muc,
                                    const XmppMultiUserChat::MultiUserChatNewMessageEvent& event);
     void onMultiUserChatNewReaction(unsigned int muc,
@@ -63,6 +80,8 @@ private:
     struct Visit {
         unsigned int account;
         std::string room;
+        bool isKnown;  ///< whether the room is kept
+        std::vector<std::function<void()>> past{};
     };
 
     static unsigned int newHandle();

@@ -28,9 +28,10 @@ public:
         store->setHandler(nullptr);
         release();
     }
-    void keepIn(const std::string& folder) {
+    void keepIn(const std::string& folder, bool skipPersistentRooms = false) {
         Settings settings;
         settings.cacheDir = folder;
+        settings.skipPersistentRooms = skipPersistentRooms;
         store->applySettings(settings);
     }
     bool visit() {
@@ -201,6 +202,26 @@ TEST_F(MessageStoreManagerTest, KeepsWhatARoomTells) {
     EXPECT_EQ(offline.destroyed, 0);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
     EXPECT_EQ(offline.history().result, kFailed);
+}
+
+TEST_F(MessageStoreManagerTest, LeavesOutRoomsThatKeepTheirHistoryThemselves) {
+    for (const bool isPersistent : {false, true}) {
+        Xmpp::Prosody::Options options;
+        options.end = "Component \"rooms.example.test\" \"muc\"\nmuc_room_default_persistent = " +
+                      std::string(isPersistent ? "true" : "false") + "\n";
+        Xmpp::Prosody server(options);
+        const Xmpp::TestFolder folder;
+        Visitor bob("bob", server.port), alice("alice", server.port);
+        ASSERT_TRUE(bob.enable() && bob.visit());
+        bob.say("Hello");
+        alice.keepIn(folder.path(), true);
+        ASSERT_TRUE(alice.enable() && alice.visit());
+        if (!isPersistent) {
+            EXPECT_TRUE(alice.untilStored([&] { return alice.loaded == 1; }));
+        }
+        EXPECT_EQ(alice.history().messages.size(), isPersistent ? 0u : 1u);
+        EXPECT_EQ(std::filesystem::is_empty(folder.path()), isPersistent);
+    }
 }
 
 TEST_F(MessageStoreManagerTest, EndsWhateverIsUnderWay) {
