@@ -27,7 +27,9 @@ public:
     explicit PcapManagerInterface(PhoneInterface* phone)
         : EventSource(phone->getSdkReactor()),
           mPhone(phone),
-          mProgressTimer(phone->getSdkReactor()) {}
+          mProgressTimer(phone->getSdkReactor()) {
+        phone->addUnpumpedQueue(callbackFifo());
+    }
 
     int setHandler(PcapHandler* handler) override {
         return EventSource::setHandler(kOnly, handler);

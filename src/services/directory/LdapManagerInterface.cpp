@@ -13,7 +13,9 @@ std::atomic<LdapClientHandle> nextHandle{1};
 }  // namespace
 
 LdapManagerInterface::LdapManagerInterface(PhoneInterface* phone)
-    : EventSource(phone->getSdkReactor()), mPhone(phone) {}
+    : EventSource(phone->getSdkReactor()), mPhone(phone) {
+    phone->addUnpumpedQueue(callbackFifo());
+}
 
 LdapManagerInterface::~LdapManagerInterface() = default;
 

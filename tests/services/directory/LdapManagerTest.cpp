@@ -167,6 +167,29 @@ TEST(DirectoryHandlers, AreOutOfUseOnceRemoved) {
     EXPECT_EQ(app.directory->process(LdapManager::kBlockingModeInfinite), 0);
 }
 
+TEST(DirectoryHandlers, AreOutOfUseOnceThePhoneHasGone) {
+    struct Slow final : LdapHandler {
+        int onError(LdapClientHandle, const ErrorEvent&) override {
+            entered.set_value();
+            std::this_thread::sleep_for(std::chrono::seconds(2));
+            isOver = true;
+            return 0;
+        }
+        std::promise<void> entered;
+        std::atomic<bool> isOver{false};
+    } handler;
+    Phone* const phone = Phone::create();
+    LdapManager* const directory = LdapManager::getInterface(phone);
+    const LdapClientHandle client = directory->createClient();
+    directory->setHandler(client, &handler);
+    directory->search(client, "(uid=1)", kPeople, LdapSearchScope_Subtree, 1, 0, false);
+    std::thread application([&] { directory->process(LdapManager::kBlockingModeInfinite); });
+    handler.entered.get_future().wait();
+    Phone::release(phone);
+    EXPECT_TRUE(handler.isOver);
+    application.join();
+}
+
 class Directory : public testing::Test {
 protected:
     void SetUp() override {
