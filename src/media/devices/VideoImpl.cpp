@@ -48,7 +48,7 @@ webrtc::PictureSize sizeOf(VideoCaptureResolution resolution, webrtc::PictureSiz
     }
 }
 
-/// What a peer is told that we take, when this is what we want to send.
+/// What a peer is told that we take, when this is what we want to send; our camera may have less.
 int levelFor(webrtc::PictureSize size) {
     if (size.height >= 1080) return 51;
     if (size.height >= 720) return 31;
@@ -393,6 +393,12 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
     if (!codec.is("VP8") && mProfile != DevicePerformanceProfile_Desktop) largest = {720, 480};
     webrtc::PictureSize size = sizeOf(resolution, largest);
     if (size.width == 0) return;
+    if (auto* const h264 = dynamic_cast<webrtc_recon::OpenH264CodecImpl*>(&codec)) {
+        constexpr int kMobile = 11;
+        const bool isTooMuch = mProfile != DevicePerformanceProfile_Desktop &&
+                               (size.height > 480 || resolution == VideoCaptureResolution_Largest);
+        h264->setLevel(isTooMuch ? kMobile : levelFor(size));
+    }
     if (mIsFormatFixed && mFormat.width > 0) {
         size.width = std::min(size.width, mFormat.width);
         size.height = std::min(size.height, mFormat.height);
@@ -401,12 +407,6 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
            "VideoImpl::setPreferredResolution(..) - set to " << size.width << " x " << size.height);
     codec.maxWidth = size.width;
     codec.maxHeight = size.height;
-    if (auto* const h264 = dynamic_cast<webrtc_recon::OpenH264CodecImpl*>(&codec)) {
-        constexpr int kMobile = 11;
-        const bool isTooMuch = mProfile != DevicePerformanceProfile_Desktop &&
-                               (size.height > 480 || resolution == VideoCaptureResolution_Largest);
-        h264->setLevel(isTooMuch ? kMobile : levelFor(size));
-    }
 }
 
 void VideoImpl::setPreferredResolution(unsigned int codecId, VideoCaptureResolution resolution) {

@@ -263,10 +263,14 @@ TEST(Video, FitsPicturesToTheDevice) {
         return found;
     };
     phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Mobile);
-    Video::getInterface(phone.media);  // later than that
+    Video* const video = Video::getInterface(phone.media);  // later than that
     EXPECT_EQ(heightAndLevel(), std::pair(480, 11));
     phone.media->setDevicePerformanceProfile(DevicePerformanceProfile_Desktop);
     EXPECT_EQ(heightAndLevel(), std::pair(1080, 51));
+    // A small camera does not make the peers' pictures small.
+    video->setLocalVideoPreviewResolution(VideoCaptureResolution_640x480);
+    video->setPreferredResolution(0, VideoCaptureResolution_1920x1080);
+    EXPECT_EQ(heightAndLevel(), std::pair(480, 51));
 }
 
 TEST(Display, MissesNoChange) {
