@@ -57,8 +57,9 @@ int levelFor(webrtc::PictureSize size) {
     return size.width >= 352 ? 12 : 11;
 }
 
+/// Applications have stored it, of "vp8" and "H264".
 unsigned codecId(const webrtc_recon::ZmsiVideoCodec& codec) {
-    return audioId(codec.name());
+    return audioId(codec.is("VP8") ? "vp8" : codec.name());
 }
 
 /// RTX is switched on and off by itself.

@@ -51,7 +51,9 @@ private:
         return 0;
     }
     int onVideoCodecListUpdated(const VideoCodecListUpdatedEvent& event) override {
-        for (const auto& codec : event.codecInfo) heard += std::string(codec.codecName) + ' ';
+        for (const auto& codec : event.codecInfo) {
+            heard += std::string(codec.codecName) + '=' + std::to_string(codec.id) + ' ';
+        }
         return 0;
     }
     int onVideoCaptureStateChanged(const VideoCaptureStateChangedEvent& event) override {
@@ -66,12 +68,13 @@ private:
 };
 
 TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
+    const std::string codecs = "H.264=784321128 VP8=982204734 ";  // as applications know them
     Viewer viewer;
     VideoPerson person;
     person.video->queryCodecList();
     person.video->setLocalVideoRenderTarget(viewer.surface(), VideoSurfaceType_Detect);
     person.video->startCapture();
-    EXPECT_TRUE(person.hears("H.264 VP8 state4")) << person.heard;
+    EXPECT_TRUE(person.hears(codecs + "state4")) << person.heard;
 
     person.video->setCaptureDevice(Video::kCustomSourceDevice);
     person.video->startCapture();
@@ -85,7 +88,7 @@ TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
     EXPECT_NE(person.video->startCapture(), 0);
     EXPECT_EQ(person.video->stopCapture(), 0);
     EXPECT_TRUE(person.hears("state1")) << person.heard;
-    EXPECT_EQ(person.heard, "H.264 VP8 state4 state0 state1 ");
+    EXPECT_EQ(person.heard, codecs + "state4 state0 state1 ");
 }
 
 TEST(Video, StopsWhenAPictureIsDrawn) {
