@@ -35,7 +35,7 @@ orv::string IsComposingDocument::encode() const {
     return document.toText();
 }
 
-std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string& body) try {
+std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string& body) {
     const XmlDocument document = CPM::CpmHelper::parseNotice(body.view());
     const XmlElement root = document.root();
     if (!root) return nullptr;
@@ -45,12 +45,13 @@ std::unique_ptr<IsComposingDocument> parseIsComposingDocument(const orv::string&
     }
     const std::string lastActive = root.child("lastactive").text();
     if (!lastActive.empty()) parsed->lastActive = CPM::CpmHelper::parseDateTime(lastActive);
-    const std::string contentType = root.child("contenttype").text();
-    if (!contentType.empty()) parsed->contentType = CPM::CpmHelper::mimeFromString(contentType);
     parsed->refresh = resip::Data(root.child("refresh").text()).toInt();
+    const std::string contentType = root.child("contenttype").text();
+    try {
+        if (!contentType.empty()) parsed->contentType = CPM::CpmHelper::mimeFromString(contentType);
+    } catch (const resip::ParseException&) {  // the peer types all the same
+    }
     return parsed;
-} catch (const resip::ParseException&) {  // a content type that is none
-    return nullptr;
 }
 
 }  // namespace Orvane::IsComposing

@@ -61,7 +61,7 @@ TEST_F(IsComposingDocumentTest, ReadsWhatItWritesAndWhatOthersWrite) {
 
     const auto foreign = parseIsComposingDocument(
         "<c:isComposing xmlns:c='urn:ietf:params:xml:ns:im-iscomposing'>"
-        "<c:state>ACTIVE</c:state><c:contenttype>audio</c:contenttype></c:isComposing>");
+        "<c:state>ACTIVE</c:state><c:contenttype>\naudio</c:contenttype></c:isComposing>");
     ASSERT_TRUE(foreign);
     EXPECT_EQ(foreign->state, IsComposingState_Active);
     EXPECT_EQ(foreign->refresh, 0);
