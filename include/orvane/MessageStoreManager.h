@@ -119,7 +119,8 @@ public:
 /// A room's past is stored as the room tells it to whoever enters; what is said afterwards comes
 /// with the next visit, as far as the room tells it then: often the last 20 messages. Who has to
 /// keep every message keeps what his XmppMultiUserChatHandler hears. A correction counts if it is
-/// of the message's own author.
+/// of the message's own author. Rooms that are entered by the older `create` and `join` are left
+/// out.
 ///
 /// Any thread may call. Calls return 0 at once, and the outcome follows as an event. Events wait
 /// for this manager's own `process`: Phone::process does not run them.
