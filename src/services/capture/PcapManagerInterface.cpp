@@ -198,6 +198,8 @@ private:
         }
         orv::string address = IpHelpers::getPreferredLocalIpAddress(server);
         if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
+        // A network of its own, or with IPv6 alone.
+        if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress();
         const std::string text(address);
         return text.substr(0, text.find('%'));  // the interface behind a link-local address
     }

@@ -21,7 +21,7 @@ using News = std::vector<std::string>;
 class Capturing : public testing::Test, public PcapHandler {
 protected:
     void SetUp() override {
-        if (!resip::enterOwnNetwork()) GTEST_SKIP() << "needs a network of its own";
+        if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "needs a network of its own";
         mPhone = Phone::create();
         capture = PcapManager::getInterface(mPhone);
         if (!capture) GTEST_SKIP() << "needs libpcap";
@@ -115,8 +115,13 @@ TEST_F(Capturing, HoldsTheVeryLastPacket) {
 
 TEST_F(Capturing, TakesTheWayToTheInternetUntilThatIsGone) {
     ASSERT_EQ(std::system("ip link add cable type veth peer name far && ip link set far up && "
-                          "ip link set cable up && ip address add 192.0.2.10/24 brd + dev cable && "
-                          "ip route add default via 192.0.2.1 && "
+                          "ip link set cable up && ip address add 192.0.2.10/24 brd + dev cable"),
+              0);
+    capture->startCapture(file);  // there is no such way yet
+    EXPECT_THAT(until("started"), ElementsAre("started cable"));
+    capture->stopCapture();
+    until("completed");
+    ASSERT_EQ(std::system("ip route add default via 192.0.2.1 && "
                           "ip neigh add 192.0.2.1 lladdr 02:00:00:00:00:01 dev cable"),
               0);
     capture->startCapture(file);
