@@ -61,7 +61,8 @@ public:
     static const orv::string& getVersion();
 
     /// Once, right after `create`. `startNetworkChangePolling` watches the machine's addresses from
-    /// the start; otherwise the first NetworkChangeHandler does.
+    /// the start, as a phone does anyway that finds no network; otherwise the first
+    /// NetworkChangeHandler does.
     virtual int initialize(PhoneHandler* handler, const SslCipherOptions& ciphers,
                            bool startNetworkChangePolling) = 0;
     virtual int initialize(PhoneHandler* handler, bool startNetworkChangePolling) = 0;

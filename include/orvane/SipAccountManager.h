@@ -58,9 +58,8 @@ public:
     /// events so far are delivered, and the handler is out of use when this returns.
     virtual int setHandler(SipAccountHandle account, SipAccountHandler* handler) = 0;
 
-    /// Registers. Without a network this waits for one, and no event tells: ask
-    /// NetworkChangeManager::networkTransport. To ask a server again that has refused the account,
-    /// disable it first.
+    /// Registers. Without a network this waits for one, which Status_Unregistered tells with
+    /// Reason_No_Network. To ask a server again that has refused the account, disable it first.
     virtual int enable(SipAccountHandle account) = 0;
     /// Unregisters, once the last call is over. With `force` at once: calls end.
     virtual int disable(SipAccountHandle account, bool force) = 0;

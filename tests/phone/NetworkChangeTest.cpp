@@ -214,6 +214,19 @@ TEST(NetworkChangeTest, EachHandleHasOneHandlerWhichIsGoneOnceRemoved) {
     EXPECT_THAT(other.heard, ElementsAre("2: WiFi +B", "2: None -A -B"));
 }
 
+/// Otherwise accounts that were made meanwhile would wait for it for ever.
+TEST(NetworkChangeTest, APhoneWithoutANetworkWatchesForOneUnasked) {
+    Readings script;
+    PhoneOnTestNetwork test(script.source());
+    Recorder<EventSyncHandler<NetworkChangeHandler>> module;
+    test.network->addSdkObserver(&module);
+    test.network->initialize(false);
+    script.play("A");
+    script.awaitEnd();
+    test.network->removeSdkObserver(&module);
+    EXPECT_THAT(module.heard, ElementsAre("all: WiFi +A"));
+}
+
 TEST(NetworkChangeTest, AReaderFindsTheChangesInItsQueue) {
     Readings script;
     PhoneOnTestNetwork test(script.source());

@@ -27,7 +27,8 @@ void NetworkChangeManagerInterface::Release() {
 void NetworkChangeManagerInterface::initialize(bool startPolling) {
     sdkReactor()->execute(resip::makeStaticReadCallback([=, this] {
         mImpl.refresh();
-        if (startPolling) mImpl.start();
+        // Accounts that find no network wait until they hear of one.
+        if (startPolling || networkTransport() == TransportNone) mImpl.start();
     }));
 }
 
