@@ -59,7 +59,7 @@ public:
     virtual int setEventServer(SipEventSubscriptionHandle subscription,
                                const orv::string& eventServerAddress) = 0;
     virtual int start(SipEventSubscriptionHandle subscription) = 0;
-    /// Asks for the present state.
+    /// Asks for the present state; one that waits to begin again does so now.
     virtual int refresh(SipEventSubscriptionHandle subscription) = 0;
 
     // ---- Those of peers

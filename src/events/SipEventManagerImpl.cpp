@@ -271,6 +271,7 @@ void SipEventManagerImpl::refresh(Subscription& subscription) {
                                           << ")");
         return own->client->requestRefresh();
     }
+    if (own && own->pause) return start(subscription);
     LOG_AT(Err, LogSubsystem::SIP_EVENT, "Unable to refresh subscription " << subscription.handle);
 }
 

@@ -67,7 +67,7 @@ public:
     void start(Subscription& subscription);
     /// Lets go of the dialog: `start` begins another. Nothing happens to a peer's.
     void reset(Subscription& subscription);
-    static void refresh(Subscription& subscription);
+    void refresh(Subscription& subscription);
     void end(Subscription& subscription, resip::SubscriptionEnd reason, int retryAfter);
 
     void accept(Subscription& subscription, const SipEventState& state, bool suppressNotify);

@@ -157,7 +157,8 @@ int SipEventManagerInterface::start(SipEventSubscriptionHandle subscription) {
 
 int SipEventManagerInterface::refresh(SipEventSubscriptionHandle subscription) {
     LOG_CALL(SIP_EVENT, subscription);
-    return postFor(subscription, [](Engine&, Subscription& record) { Engine::refresh(record); });
+    return postFor(subscription,
+                   [](Engine& engine, Subscription& record) { engine.refresh(record); });
 }
 
 int SipEventManagerInterface::reject(SipEventSubscriptionHandle subscription,

@@ -73,7 +73,11 @@ TEST_F(SipEventManagerTest, PeersEndAndRefuse) {
     EXPECT_TRUE(alice->hears("ended1220:deactivated ", *bob));
     EXPECT_TRUE(bob->hears("active ended1220 ", *alice));
     EXPECT_FALSE(bob->hears(kAsked, *alice, 500));
-    alice->events->end(subscription);
+    alice->events->refresh(subscription);
+    EXPECT_TRUE(bob->hears(kAsked, *alice));
+    bob->events->reject(bob->incoming, 403);
+    EXPECT_TRUE(alice->hears("ended1220:403 ", *bob));
+    EXPECT_TRUE(bob->hears("terminated ended1220 ", *alice));
 
     const auto unanswered = alice->watch(bob->uri);
     ASSERT_TRUE(bob->hears(kAsked, *alice));
