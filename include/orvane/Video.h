@@ -99,9 +99,10 @@ public:
     virtual int startCapture() = 0;
     virtual int stopCapture() = 0;
 
-    // ---- Codecs, for calls that begin afterwards. Ids are those of the codec list; 0: all. Three
-    // calls at once can have H.264; another peer who knows nothing else is not seen.
+    // ---- Codecs, for calls that begin afterwards. Ids are those of the codec list. Three calls at
+    // once can have H.264; another peer who knows nothing else is not seen.
 
+    /// Id 0: of all codecs.
     virtual int setPreferredResolution(unsigned int codecId, VideoCaptureResolution resolution) = 0;
     virtual int queryCodecList() = 0;
     virtual int setCodecEnabled(unsigned int codecId, bool enabled) = 0;

@@ -380,10 +380,10 @@ VideoCodecListUpdatedEvent VideoImpl::codecList() const {
     return event;
 }
 
-void VideoImpl::changeCodecs(unsigned int id,
+void VideoImpl::changeCodecs(std::optional<unsigned> id,
                              const std::function<void(webrtc_recon::ZmsiVideoCodec&)>& change) {
     for (const auto& codec : stack().codecs().videoCodecs()) {
-        if (isListed(*codec) && (id == 0 || codecId(*codec) == id)) change(*codec);
+        if (isListed(*codec) && (!id || codecId(*codec) == *id)) change(*codec);
     }
 }
 
@@ -413,7 +413,8 @@ void VideoImpl::apply(webrtc_recon::ZmsiVideoCodec& codec,
 void VideoImpl::setPreferredResolution(unsigned int codecId, VideoCaptureResolution resolution) {
     LOG_AT(Info, LogSubsystem::MEDIA,
            "VideoImpl::setPreferredResolution(resolution=" << resolution << ")");
-    changeCodecs(codecId, [&](webrtc_recon::ZmsiVideoCodec& codec) {
+    const auto wanted = codecId == 0 ? std::nullopt : std::optional(codecId);
+    changeCodecs(wanted, [&](webrtc_recon::ZmsiVideoCodec& codec) {
         mResolutions[&codec] = resolution;
         apply(codec, resolution);
     });
@@ -422,7 +423,7 @@ void VideoImpl::setPreferredResolution(unsigned int codecId, VideoCaptureResolut
 
 void VideoImpl::setProfile(DevicePerformanceProfile profile) {
     mProfile = profile;
-    changeCodecs(0, [&](webrtc_recon::ZmsiVideoCodec& codec) {
+    changeCodecs({}, [&](webrtc_recon::ZmsiVideoCodec& codec) {
         apply(codec,
               mResolutions.try_emplace(&codec, VideoCaptureResolution_Largest).first->second);
     });

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 
 #include "MediaStackUser.h"
 #include "PictureSource.h"
@@ -59,11 +60,13 @@ public:
     /// `stream` below 0: of all streams that have none.
     void setIncomingTarget(int stream, void* surface, VideoSurfaceType type);
 
-    // ---- Codecs. Id 0: all
+    // ---- Codecs
 
     VideoCodecListUpdatedEvent codecList() const;
-    void changeCodecs(unsigned int id,
+    /// Without an id: all.
+    void changeCodecs(std::optional<unsigned> id,
                       const std::function<void(webrtc_recon::ZmsiVideoCodec&)>& change);
+    /// Id 0: of all.
     void setPreferredResolution(unsigned int codecId, VideoCaptureResolution resolution);
     void set1080pEnabled(bool enabled);
     void setProfile(DevicePerformanceProfile profile);

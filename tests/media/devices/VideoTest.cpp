@@ -52,6 +52,7 @@ private:
     }
     int onVideoCodecListUpdated(const VideoCodecListUpdatedEvent& event) override {
         for (const auto& codec : event.codecInfo) {
+            if (!codec.enabled) continue;
             heard += std::string(codec.codecName) + '=' + std::to_string(codec.id) + ' ';
         }
         return 0;
@@ -71,6 +72,7 @@ TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
     const std::string codecs = "H.264=784321128 VP8=982204734 ";  // as applications know them
     Viewer viewer;
     VideoPerson person;
+    person.video->setCodecEnabled(0, false);  // none has this number
     person.video->queryCodecList();
     person.video->setLocalVideoRenderTarget(viewer.surface(), VideoSurfaceType_Detect);
     person.video->startCapture();
