@@ -47,6 +47,10 @@ public:
         JsonProxy::setHandler(sessionHandle, handler);
         return REQUEST(sessionHandle);
     }
+    void setCallbackHook(void (*hook)(void*), void* context) override {
+        JsonProxy::setCallbackHook(nullptr, nullptr);  // the former one would stay
+        if (hook) JsonProxy::setCallbackHook(hook, context);
+    }
     int connect(const SessionHandle& sessionHandle) override { return REQUEST(sessionHandle); }
     int disconnect(const SessionHandle& sessionHandle) override { return REQUEST(sessionHandle); }
     int destroy(const SessionHandle& sessionHandle) override { return REQUEST(sessionHandle); }

@@ -65,10 +65,16 @@ TEST(RemoteSyncJsonProxy, SaysAndHears) {
         SYNC_EVENTS(SYNC_HEARS)
         Transcript& transcript;
     } app(transcript);
+    std::atomic<int> former = 0, latter = 0;
+    for (std::atomic<int>* const count : {&former, &latter}) {
+        sync->setCallbackHook([](void* p) { ++*static_cast<std::atomic<int>*>(p); }, count);
+    }
     sync->setHandler(5, &app);
 #define SYNC_TELL(name, Event) transcript.tell<Event>(#name, "event", {{"sessionHandle", 5}});
     SYNC_EVENTS(SYNC_TELL)
     transcript.await(sync, 14);
+    sync->setCallbackHook(nullptr, nullptr);
+    EXPECT_THAT(std::pair(former.load(), latter.load()), testing::Pair(0, 14));
     transcript.expect("RemoteSync.txt");
     sync->setHandler(5, nullptr);
     transcript.remote.client->disconnect();
