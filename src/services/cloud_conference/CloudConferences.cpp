@@ -54,7 +54,7 @@ ConferenceSettings settingsFor(const CloudConferenceSettings& wanted) {
     settings.persistent = wanted.persistent;
     settings.label = wanted.conferenceDescription;
     settings.tags = wanted.conferenceTags;
-    settings.conferenceToken = tokenOf(wanted.conferenceId);
+    settings.conferenceToken = wanted.conferenceId;
     settings.mixMode = wanted.conferenceType == ConferenceType_VideoMix1 ? 1 : 2;
     settings.adaptVideoCodecOnRemotePacketLoss = false;
     switch (wanted.conferenceType) {
@@ -169,7 +169,8 @@ void CloudConferences::createNewConference(const CloudConferenceSettings& settin
     auto* const bridge = this->bridge();
     if (!bridge) return;
     CloudConferenceSettings wanted = settings;
-    if (wanted.conferenceId.empty()) wanted.conferenceId = randomConferenceId();
+    wanted.conferenceId = settings.conferenceId.empty() ? randomConferenceId()
+                                                        : tokenOf(settings.conferenceId);
     unsigned int handle = bridge->createConference(settingsFor(wanted));
     if (handle == 0) return reportNoService();
     // The service may have told of it before, by a number of its own.

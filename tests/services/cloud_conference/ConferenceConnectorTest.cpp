@@ -179,7 +179,7 @@ TEST_F(ConferenceConnector, FollowsTheBridge) {
     EXPECT_EQ(created["conferenceSettings"]["mixMode"], 1);
     EXPECT_EQ(created["conferenceSettings"]["persistent"], false);
     app.says("onConferenceDetails", {{"conference", 99},
-                                     {"conferenceToken", settings.conferenceId},
+                                     {"conferenceToken", "ab c"},
                                      {"conferenceInfo", {{"label", "mine"}}}});
     EXPECT_TRUE(app.hears("created mine |"));
     EXPECT_EQ(app.conference, created["conference"]);
