@@ -83,6 +83,7 @@ public:
 
     // ---- Descriptions
 
+    /// Asked again before the result has come, there is one for both.
     virtual int createOffer(PeerConnectionHandle connection) = 0;
     virtual int createAnswer(PeerConnectionHandle connection) = 0;
     /// With a `webhook`, a URI that is registered with the CompletionQueue, the result goes there
@@ -130,7 +131,8 @@ public:
     /// `onMediaInactivity` tells when nothing comes on any stream.
     virtual int startIncomingMediaInactivityMonitor(PeerConnectionHandle connection) = 0;
     virtual int stopIncomingMediaInactivityMonitor(PeerConnectionHandle connection) = 0;
-    /// Writes a record of each stream into the log, every two seconds.
+    /// Writes what each stream has received into the log, every two seconds; of sound a whole
+    /// record.
     virtual int startLoggingMediaStatistics(PeerConnectionHandle connection) = 0;
     virtual int stopLoggingMediaStatistics(PeerConnectionHandle connection) = 0;
 

@@ -113,7 +113,16 @@ void MediaStatisticsLog::write() {
     if (!engine) return;
     for (const auto& [handle, medium] : mMedia) {
         const auto stream = medium.stream.lock();
-        if (!stream || stream->mediaType() != 0 || stream->startTimeNtpMs() == 0) continue;
+        if (!stream) continue;
+        const auto received = stream->getReceivedPacketCounts();
+        LOG_AT(Info, LogSubsystem::PEERCONNECTION,
+               "PeerConnectionManagerImpl::logMediaStatistics(): pc: "
+                   << mConnection << " rtp channel: " << stream->channel()
+                   << " media-stream: " << handle << " stream-id: " << medium.info.mediaStreamId
+                   << " media-direction: " << medium.info.mediaDirection
+                   << " RTP packets received: " << received.rtp
+                   << ", RTCP packets received: " << received.rtcp);
+        if (stream->mediaType() != 0 || stream->startTimeNtpMs() == 0) continue;
         LOG_AT(Info, LogSubsystem::PEERCONNECTION,
                "PeerConnectionManagerImpl::logMediaStatistics(): pc: "
                    << mConnection << " stream: " << handle << " version: 1.0.0 data: "

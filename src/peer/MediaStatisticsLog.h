@@ -24,7 +24,8 @@ struct NetworkFigures {
 /// 0 unknown, 1 good, 2 fair, 3 poor: a simplified E-model (ITU-T G.107).
 int callQuality(const NetworkFigures& figures);
 
-/// Writes a JSON record for each audio stream of a connection into the log. Phone's worker.
+/// Writes into the log what each stream of a connection has received, and a JSON record for each
+/// audio stream. Phone's worker.
 class MediaStatisticsLog final : private resip::DeadlineTimerHandler {
 public:
     MediaStatisticsLog(PeerConnectionHandle connection, const MediaTable& media,
