@@ -226,16 +226,18 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
     const SessionDescription before =
         std::exchange(kept, {text, static_cast<unsigned int>(text.size()), description.sdpType});
     int result = kFailed;
-    std::string why;
+    std::string why, forWebhook = what;
     try {
         const resip::SdpContents sdp{resip::Data(text)};
+        sdp.session();  // is there one?
         const auto type = toSession(description.sdpType);
         if (!isLocal && type == AVOfferAnswerSession::SdpType::Offer) reach(sdp);
         result = isLocal ? mSession->setLocalDescription(sdp, type)
                          : mSession->setRemoteDescription(sdp, type);
         why = mSession->refusal();
     } catch (const std::exception& error) {
-        why = std::string("It is malformed: ") + error.what();
+        forWebhook = error.what();
+        why = "It is malformed: " + forWebhook;
         LOG_AT(Warning, LogSubsystem::PEERCONNECTION,
                (isLocal ? "setLocalDescription" : "setRemoteDescription")
                    << (webhook.empty() ? "" : " (webhook)") << " failed: " << error.what());
@@ -249,7 +251,7 @@ void PeerConnectionManagerImpl::setDescription(Side side, const SessionDescripti
                        << "WebhookImpl: CompletionQueue not available");
             return;
         }
-        if (result != 0) return queue->completeWebhookError(webhook, {result, what});
+        if (result != 0) return queue->completeWebhookError(webhook, {result, forWebhook});
         return queue->completeWebhook(webhook, 0, "", mediaInfoJson(mediaInUse()));
     }
     if (result == 0) return;

@@ -331,7 +331,7 @@ TEST(PeerConnection, AnswersAtCompletionUris) {
     std::map<std::string, std::string> answers;
     std::pair context(&answers, &count);
     auto* const queue = CompletionQueue::getInterface(alice.phone);
-    for (const char* uri : {"good", "bad", "unknown"}) {
+    for (const char* uri : {"good", "refused", "bad", "unknown"}) {
         queue->registerWebhook(
             uri,
             [](const CompletionResult& result, void* given) {
@@ -350,9 +350,11 @@ TEST(PeerConnection, AnswersAtCompletionUris) {
     alice.peers->createOffer(alice.pc);
     ASSERT_TRUE(alice.hears("offer"));
     alice.peers->setLocalDescription(alice.pc, alice.created, "good");
+    alice.peers->setLocalDescription(
+        alice.pc, {alice.created.sdpString, 0, SessionDescriptionType_Answer}, "refused");
     alice.peers->setRemoteDescription(alice.pc, {"v=0", 0, SessionDescriptionType_Answer}, "bad");
     alice.peers->setRemoteDescription(0, alice.created, "unknown");
-    ASSERT_TRUE(alice.until([&] { return count == 3; }));
+    ASSERT_TRUE(alice.until([&] { return count == 4; }));
     EXPECT_TRUE(alice.hears("local:1"));
     EXPECT_EQ(alice.heard, "offer local:1 ");
     const std::string& good = answers["good"];
@@ -364,7 +366,9 @@ TEST(PeerConnection, AnswersAtCompletionUris) {
               "\"mediaEncryptionMode\":\"MediaEncryptionMode_Unencrypted\","
               "\"secureMediaRequired\":false},\"mediaStream\":" +
                   std::to_string(stream) + ",");
-    EXPECT_EQ(answers["bad"].substr(answers["bad"].find('s')), "setRemoteDescription failed");
+    EXPECT_EQ(answers["bad"].find("-2147483647"), 0u);
+    EXPECT_NE(answers["bad"].find("no o= line"), std::string::npos);
+    EXPECT_EQ(answers["refused"], "-1setLocalDescription failed");
     EXPECT_EQ(answers["unknown"], "-2147483647unknown peer connection handle");
 }
 

@@ -169,8 +169,8 @@ void CloudConferences::createNewConference(const CloudConferenceSettings& settin
     auto* const bridge = this->bridge();
     if (!bridge) return;
     CloudConferenceSettings wanted = settings;
-    wanted.conferenceId = settings.conferenceId.empty() ? randomConferenceId()
-                                                        : tokenOf(settings.conferenceId);
+    wanted.conferenceId =
+        settings.conferenceId.empty() ? randomConferenceId() : tokenOf(settings.conferenceId);
     unsigned int handle = bridge->createConference(settingsFor(wanted));
     if (handle == 0) return reportNoService();
     // The service may have told of it before, by a number of its own.

@@ -178,9 +178,9 @@ TEST_F(ConferenceConnector, FollowsTheBridge) {
     EXPECT_EQ(created["conferenceSettings"]["tags"], Json({3, 5376}));
     EXPECT_EQ(created["conferenceSettings"]["mixMode"], 1);
     EXPECT_EQ(created["conferenceSettings"]["persistent"], false);
-    app.says("onConferenceDetails", {{"conference", 99},
-                                     {"conferenceToken", "ab c"},
-                                     {"conferenceInfo", {{"label", "mine"}}}});
+    app.says(
+        "onConferenceDetails",
+        {{"conference", 99}, {"conferenceToken", "ab c"}, {"conferenceInfo", {{"label", "mine"}}}});
     EXPECT_TRUE(app.hears("created mine |"));
     EXPECT_EQ(app.conference, created["conference"]);
     app.asked("queryConferenceList");
