@@ -36,6 +36,7 @@ public:
 /// account its status is heard alone: SipAccountHandler::onError never comes.
 ///
 /// `process` runs the events of SipConversationManagerJsonProxy, too. Phone::process runs neither.
+/// `setCallbackHook` has `process` call the hook, once.
 class ORVANE_API SipAccountManagerJsonProxy : public SipAccountManager {
 public:
     /// Null for a null phone and for one that ends.

@@ -16,6 +16,13 @@ int SipAccountJsonProxyInterface::decodeProvisioningResponse(
     return decodeProvisioningDocument(document, accounts);
 }
 
+/// Not what others do with a hook: accounts call theirs once.
+void SipAccountJsonProxyInterface::setCallbackHook(void (*hook)(void*), void* context) {
+    if (hook) {
+        callbackFifo()->postSilently(resip::makeStaticReadCallback([=] { hook(context); }));
+    }
+}
+
 SipAccountManagerJsonProxy* SipAccountManagerJsonProxy::getInterface(Phone* phone) {
     return PhoneInterface::getOrCreateModule<SipAccountJsonProxyInterface>(
         phone, "SipAccountManagerJsonProxy");

@@ -23,6 +23,7 @@ public:
     }
     int decodeProvisioningResponse(const orv::string& document,
                                    orv::vector<SipAccountSettings>& accounts) override;
+    void setCallbackHook(void (*hook)(void*), void* context) override;
 
     SipAccountHandle create() override { return NOT_OFFERED(mCreated.none()); }
     int configureDefaultAccountSettings(SipAccountHandle, const SipAccountSettings&) override {

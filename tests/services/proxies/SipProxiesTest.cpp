@@ -30,12 +30,15 @@ TEST(SipAccountJsonProxy, SaysAndHears) {
         }
         Transcript& transcript;
     } app(transcript);
+    int calls = 0;
+    accounts->setCallbackHook([](void* count) { ++*static_cast<int*>(count); }, &calls);
     accounts->setHandler(7, &app);
     accounts->setStateHandler(&app);
     transcript.tell<SipAccountStatusChangedEvent>("onAccountStatusChanged", "args",
                                                   {{"account", 7}});
     transcript.tell<JsonProxyAccountStateEvent>("onAccountState", "");
     transcript.await(accounts, 2);
+    EXPECT_EQ(calls, 1);
     transcript.expect("SipAccount.txt");
 
     accounts->setStateHandler(nullptr);
