@@ -133,7 +133,10 @@ int SipAccountImpl::applySettings() {
         }
     }
     mSettings = std::exchange(mConfigured, {});
-    if (isEnabled()) renewCertificate();
+    if (isEnabled()) {
+        renewCertificate();
+        mStack->onStatus(mLastStatus);  // it may have to ping the server now
+    }
 
     const SipAccountConfiguredEvent event{network, mSettings};
     if (mOwner) mOwner->notifyAccountConfigured(mHandle, event);

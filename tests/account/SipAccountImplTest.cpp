@@ -456,6 +456,10 @@ TEST_F(SipAccountImplTest, RegistersAnewWhenAPingFails) {
     const auto sent = registrar.requests(resip::OPTIONS).size();
     account.passTime(2500);
     EXPECT_LE(registrar.requests(resip::OPTIONS).size(), sent + 1);  // one may be on its way
+    settings.useOptionsPing = true;
+    account.apply(settings);
+    account.passTime(2500);
+    EXPECT_GE(registrar.requests(resip::OPTIONS).size(), sent + 2);
 }
 
 TEST_F(SipAccountImplTest, RegistersAnewWhenTheServerWasAwayDuringAPing) {
