@@ -361,7 +361,7 @@ void ReconConversationManagerImpl::onParticipantDestroyed(ParticipantHandle part
 
 void ReconConversationManagerImpl::onParticipantInfo(ParticipantHandle participant,
                                                      const SipMessage& info) {
-    if (const auto call = knownCallOf(participant)) return call->onInfo(info);
+    if (const auto call = knownCallOf(participant)) return call->onInfo(participant, info);
     const auto session = getInviteSession(participant);
     if (session.isValid()) session->acceptNIT(200);
 }

@@ -126,7 +126,7 @@ public:
     void onTransferProgress(const TransferProgressEvent& progress);
     /// `answeredInvite`: the caller was sent to somebody else before anybody answered.
     void onTransferred(const TransferProgressEvent& progress, bool answeredInvite);
-    void onInfo(const SipMessage& info);
+    void onInfo(recon::ParticipantHandle participant, const SipMessage& info);
     void onInfoAnswered(bool isRefused);
 
     /// The first message of the call is about to leave.

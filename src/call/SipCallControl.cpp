@@ -356,8 +356,8 @@ void SipCall::onInfoAnswered(bool isRefused) {
     if (wasDigit && isRefused) mRefusesDigitsByInfo = true;
 }
 
-void SipCall::onInfo(const SipMessage& info) {
-    const auto session = mBridge.getInviteSession(mCurrent.participant);
+void SipCall::onInfo(recon::ParticipantHandle participant, const SipMessage& info) {
+    const auto session = mBridge.getInviteSession(participant);
     if (!session.isValid()) return;
     SipAVConversationManagerImpl& owner = mBridge.owner();
 
@@ -366,7 +366,7 @@ void SipCall::onInfo(const SipMessage& info) {
         LOG_AT(Info, LogSubsystem::SIP_CALL,
                "Received INFO message with Event header (event: " << event << ")");
         // Else callers could answer for us, and listen.
-        const auto* const leg = mBridge.getRemoteParticipant(mCurrent.participant);
+        const auto* const leg = mBridge.getRemoteParticipant(participant);
         if (!leg->set().isServersOwn(info)) return session->rejectNIT(403);
         session->acceptNIT(200);
         if (event == "talk") {

@@ -47,6 +47,12 @@ TEST_F(SippCall, WeCall) {
          "calls media early media connected ended",
          ConversationEndReason_UserTerminatedRemotely,
          "BYE"},
+        // The second place that rings says something, too.
+        {{"< INVITE", "> 180 elsewhere", "> 180", "> INFO", "< 200", "> 200 sdp INVITE", "< ACK",
+          "> BYE", "< 200"},
+         "calls ringing media connected ended",
+         ConversationEndReason_UserTerminatedRemotely,
+         "BYE"},
         {{"< INVITE", "> 486", "< ACK"},
          "calls ended486",
          ConversationEndReason_ServerRejected,
