@@ -94,8 +94,8 @@ struct RoomBookmark {
 };
 
 struct RoomConfig {
-    bool isInstant = false;  ///< takes the server's default configuration
-    bool createIfNotExisting = false;
+    bool isInstant = false;            ///< takes the server's default configuration
+    bool createIfNotExisting = false;  ///< else: XmppMultiUserChatError_ItemNotFound
 };
 
 /// A message of before, to be shown to somebody who comes into a room.

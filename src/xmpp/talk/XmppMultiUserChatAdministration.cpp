@@ -244,16 +244,15 @@ void XmppMultiUserChatManagerImpl::setList(
     trace("setList", type);
     if (!admits(info, "setList") || type >= std::size(kLists)) return;
     const bool isOfRoles = std::string_view(kLists[type].attribute) == "role";
-    Element query("query", kAdmin);
-    for (const auto& entry : items) {
-        // With both a role and an affiliation a room refuses it.
+    for (const auto& entry : items) {  // one by one: prosody takes but the first of a request
+        // With both a role and an affiliation a room refuses it, and so with a device's address.
         Element item("item");
-        item.set("jid", std::string(entry.jid.view())).set("nick", std::string(entry.nick.view()));
+        item.set("jid", Xmpp::Jid(entry.jid.view()).bare().text());
+        item.set("nick", std::string(entry.nick.view()));
         item.set(kLists[type].attribute,
                  textOf(isOfRoles ? nameOf(entry.role) : nameOf(entry.affiliation)));
-        query.add(std::move(item));
+        changeItem(info, std::move(item), std::string(entry.reason.view()));
     }
-    ask(info, "set", std::move(query), &XmppMultiUserChatManagerImpl::takeResult);
 }
 
 // ---- Ourselves

@@ -406,15 +406,22 @@ void XmppMultiUserChatManagerImpl::checkVisit(Info& info) {
 
 void XmppMultiUserChatManagerImpl::configureNewRoom(Info& info) {
     info.isNew = true;
-    Element x("x", XmppAccount::kDataForm);
-    if (!info.config.createIfNotExisting) {
-        askOwner(info, "set", x.set("type", "cancel"), {});
-    } else if (info.config.isInstant) {
-        askOwner(info, "set", x.set("type", "submit"), &XmppMultiUserChatManagerImpl::takeResult);
+    if (info.config.isInstant) {
+        askOwner(info, "set", Element("x", XmppAccount::kDataForm).set("type", "submit"),
+                 &XmppMultiUserChatManagerImpl::takeResult);
     } else {
         info.isConfiguring = true;
         askConfiguration(info);
     }
+}
+
+/// Whoever comes first makes a room. Not all servers end it when its form is cancelled.
+void XmppMultiUserChatManagerImpl::giveUpNewRoom(Info& info) {
+    askOwner(info, "set", Element("x", XmppAccount::kDataForm).set("type", "cancel"), {});
+    fire(info.handle, "XmppMultiUserChatHandler::onMultiUserChatError",
+         &XmppMultiUserChatHandler::onMultiUserChatError,
+         MultiUserChatErrorEvent{XmppMultiUserChatError_ItemNotFound, ""});
+    leave(info.handle, "");
 }
 
 void XmppMultiUserChatManagerImpl::checkReady(Info& info) {
@@ -486,7 +493,10 @@ void XmppMultiUserChatManagerImpl::takeOwnPresence(Info& info, const RoomPresenc
         awaitCheck(info);
     }
     info.nickname = presence.occupant.nickname;
-    if (presence.has(RoomPresence::RoomCreated)) configureNewRoom(info);
+    if (presence.has(RoomPresence::RoomCreated)) {
+        if (!info.config.createIfNotExisting) return giveUpNewRoom(info);
+        configureNewRoom(info);
+    }
     if (update(info.me, presence.occupant)) {
         fire(info.handle, "XmppMultiUserChatHandler::onParticipantSelfUpdated",
              &XmppMultiUserChatHandler::onParticipantSelfUpdated,

@@ -151,6 +151,7 @@ private:
     void awaitCheck(Info& info);
     void checkVisit(Info& info);
     void configureNewRoom(Info& info);
+    void giveUpNewRoom(Info& info);
     void checkReady(Info& info);
     bool takePresence(const Xmpp::Element& presence);
     void takeFarewell(const Xmpp::Jid& from, const RoomPresence& presence);

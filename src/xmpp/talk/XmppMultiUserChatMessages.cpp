@@ -361,8 +361,10 @@ void XmppMultiUserChatManagerImpl::notifyRead(Info& info, const std::string& id)
                "XmppMultiUserChatManagerImpl::notifyMessageRead: enableGroupChatReadReceipts "
                "disabled in account settings");
     }
+    // Its writer knows a short id as he gave it.
+    const std::string given = id.substr(0, id.find("@" + info.room.text() + "/"));
     Element message = messageTo(info);
-    message.add(Element("displayed", Xmpp::XMLNS_CHAT_MARKERS).set("id", id));
+    message.add(Element("displayed", Xmpp::XMLNS_CHAT_MARKERS).set("id", given));
     mAccount.stream()->send(std::move(message));
 }
 

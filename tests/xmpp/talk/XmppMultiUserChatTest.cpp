@@ -21,6 +21,7 @@ class RoomPhone : public TestXmppPhone,
 public:
     RoomPhone(const char* user, int port) : TestXmppPhone(user, port) {
         settings.publishInitialPresenceAsAvailable = true;
+        settings.enableGroupChatReadReceipts = true;
         create();
         rooms->setHandler(account, this);
         commands->setHandler(account, static_cast<XmppMultiUserChatIMCommandHandler*>(this));
@@ -130,6 +131,10 @@ private:
         note(e.nickname, " commands ", e.type, ' ', e.payload);
         return 0;
     }
+    int onMessageRead(unsigned, const MessageReadEvent& e) override {
+        note("read ", e.messageId);
+        return 0;
+    }
     void onLocalUserLeft(unsigned, const LocalUserLeftEvent&) override { note("left"); }
     void onMultiUserChatConfigurationRequested(
         unsigned, const MultiUserChatConfigurationRequestedEvent& e) override {
@@ -175,6 +180,10 @@ void talkWithoutVoice(RoomPhone& alice, RoomPhone& bob) {
 
 void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     ASSERT_TRUE(alice.enable() && bob.enable());
+
+    alice.room = alice.rooms->create(alice.account, "kitchen");
+    alice.rooms->join(alice.room, {false, false}, "Alice", "", "", {});
+    EXPECT_TRUE(alice.hears("error 3") && alice.hears("left"));  // there is none yet
 
     // A new room waits for its configuration.
     alice.join("Alice", "", {{"carol@example.test", "zero", "", 1'000'000'000, 0}});
@@ -225,6 +234,8 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     EXPECT_TRUE(alice.hears("Bob says fired"));
     EXPECT_EQ(alice.message.messageId.view(), "1@kitchen@rooms.example.test/Bob");
     EXPECT_EQ(alice.message.jid.view(), bob.address);
+    alice.rooms->notifyMessageRead(alice.room, alice.message.messageId);
+    EXPECT_TRUE(bob.hears("read 1"));
     // Bob's server dates in his name what it has kept for him. He has not written it.
     alice.accounts->send(alice.account,
                          "<message type='groupchat' to='kitchen@rooms.example.test' id='2'>"
@@ -277,6 +288,13 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     EXPECT_TRUE(bob.hears("error 2") && bob.hears("left"));
     alice.rooms->requestList(alice.room, XmppMultiUserChatListType_Ban);
     EXPECT_TRUE(alice.hears("listed: " + bob.address));
+    alice.rooms->setList(alice.room, XmppMultiUserChatListType_Member,
+                         {{"bob@example.test/desk", "", XmppMultiUserChatAffiliation_Member},
+                          {"carol@example.test", "", XmppMultiUserChatAffiliation_Member}});
+    for (const char* member : {"bob@example.test", "carol@example.test"}) {
+        alice.rooms->requestList(alice.room, XmppMultiUserChatListType_Member);
+        EXPECT_TRUE(alice.hears("listed: " + std::string(member)));
+    }
     alice.rooms->destroyRoom(alice.room, "", "", "");
     EXPECT_TRUE(alice.hears("left"));
 }
