@@ -430,6 +430,7 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     const Element& events = message.child("x", kEvents);
     const bool hasText =
         !message.defaultChild("body").text().empty() || message.child("html", Xmpp::kXhtmlIm);
+    if (!hasText && !events) return;  // he types on, and still wants to know
     // Without an id they are a request, which reactions and retractions carry, too.
     if (hasText || !events.child("id")) {
         chat.wantedEvents.clear();

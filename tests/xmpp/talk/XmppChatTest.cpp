@@ -38,6 +38,7 @@ public:
     std::vector<unsigned int> sent, failed, delivered, refused;
     std::vector<std::string> complaints;
     std::vector<std::string> read;
+    std::vector<unsigned int> displayed;
     std::vector<int> typing;
     std::vector<ChatEndReason> ended;
 
@@ -91,6 +92,10 @@ private:
         read.emplace_back(event.messageId.view());
         return 0;
     }
+    int onMessageDisplayed(XmppChatHandle, const MessageDisplayedEvent& event) override {
+        displayed.push_back(event.message);
+        return 0;
+    }
     int onIsComposingMessage(XmppChatHandle, const IsComposingMessageEvent& event) override {
         typing.push_back(event.state);
         return 0;
@@ -128,6 +133,10 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
         EXPECT_EQ(alice.delivered, std::vector{hello});
         EXPECT_EQ(bob.chats->getRemoteSyncConversationId(999).view(), "");
 
+        alice.chats->setIsComposingMessage(chat, 60, 60);
+        ASSERT_TRUE(bob.until([&] { return !bob.typing.empty(); }));
+        bob.chats->notifyMessageDisplayed(bob.chat, event.message);
+        EXPECT_TRUE(!isLegacy || alice.until([&] { return !alice.displayed.empty(); }));
         bob.chats->notifyMessageRead(bob.chat, event.threadId, event.messageId);
         EXPECT_TRUE(alice.until([&] { return !alice.read.empty(); }));
         EXPECT_EQ(alice.read[0], event.messageId.view());
