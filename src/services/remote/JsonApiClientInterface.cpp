@@ -99,6 +99,7 @@ void JsonApiClientInterface::dial(unsigned number) {
     settings.isLoginRequired = false;  // the log-in is a message like others
     settings.logPayload = false;       // "suppressLog" decides
     mIsSilent = false;
+    if (mState == State::Closed) mState = State::Connecting;
     mWebSocket->connect(WebSocket::withPhoneTls(settings, mPhone->sslCipherOptions()), number);
 }
 
@@ -109,7 +110,11 @@ void JsonApiClientInterface::redial() {
 }
 
 int JsonApiClientInterface::disconnect() {
-    return post([this] { hangUp(); });
+    return post([this] {
+        // Who asks for the end hears of it, also when there is nothing to end.
+        if (mState == State::Closed && !mIsSilent) tellStatus();
+        hangUp();
+    });
 }
 
 int JsonApiClientInterface::shutdown() {
@@ -141,12 +146,15 @@ void JsonApiClientInterface::onLine(State state, unsigned line, unsigned dial) {
     mState = state;
     changeLine(line);
     if (mObserver) mObserver->onLine(state, dial);
-    if (mIsSilent) return;
+    if (!mIsSilent) tellStatus();
+}
+
+void JsonApiClientInterface::tellStatus() {
     constexpr int kStatus[] = {
         StatusChangedEvent::Status_Disconnected, StatusChangedEvent::Status_Connecting,
         StatusChangedEvent::Status_Connected, StatusChangedEvent::Status_Failed};
-    fire("onStatusChanged", &JsonApiClientHandler::onStatusChanged, state == State::Closed ? -1 : 1,
-         StatusChangedEvent{kStatus[static_cast<int>(state)]});
+    fire("onStatusChanged", &JsonApiClientHandler::onStatusChanged,
+         mState == State::Closed ? -1 : 1, StatusChangedEvent{kStatus[static_cast<int>(mState)]});
 }
 
 void JsonApiClientInterface::onLineError(const std::string& text) {

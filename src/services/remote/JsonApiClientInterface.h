@@ -79,6 +79,7 @@ private:
     void dial(unsigned number);
     void hangUp();
     void changeLine(unsigned line);
+    void tellStatus();
     void askLogin(const orv::string& authToken, const orv::string& realm);
     void askLogout();
     void tellSession(Session session);

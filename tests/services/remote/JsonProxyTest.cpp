@@ -57,6 +57,8 @@ TEST_F(JsonProxyTest, LogsInAgainAndElsewhere) {
     remote.client->login("early", "");
     EXPECT_TRUE(remote.hears("refused "));
     EXPECT_EQ(things->enable(1), kFailed);
+    remote.client->disconnect();  // from nowhere
+    EXPECT_TRUE(remote.hears("disconnected "));
     remote.connect(server);
 
     // Nobody waits for ever for an answer that is lost, however often.
@@ -113,8 +115,10 @@ TEST_F(JsonProxyTest, LogsInAgainAndElsewhere) {
         other.next("login");
         EXPECT_TRUE(server.isSilent("login", 50));
         if (!leavesFirst) break;
-        remote.client->disconnect();
-        EXPECT_TRUE(remote.hears("disconnected "));
+        for (int i = 0; i < 2; ++i) {
+            remote.client->disconnect();
+            EXPECT_TRUE(remote.hears("disconnected "));
+        }
         remote.connect(server);
     }
 }
