@@ -26,19 +26,18 @@ bool hasSipScheme(std::string_view text) {
 }
 
 /// What the application gave as an address, with or without a scheme.
-Uri parseAddress(std::string_view text, const char* what, const char* fallback) {
+Uri parseAddress(std::string_view text, const char* setting) {
     try {
         return Uri(std::string_view(hasSipScheme(text) ? Data(text) : "sip:" + Data(text)));
     } catch (const resip::ParseException&) {
-        LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, "invalid " << what << ": " << text);
-        return Uri(std::string_view(fallback));
+        throw resip::ParseException(Data(setting) + " is no SIP address: \"" + Data(text) + "\"");
     }
 }
 
 NameAddr identityOf(const SipAccountSettings& settings) {
     const std::string_view domain =
         settings.domain.empty() ? std::string_view("unknown") : settings.domain.view();
-    Uri uri = parseAddress(domain, "local identity", "sip:identity.invalid");
+    Uri uri = parseAddress(domain, "domain");
     if (!settings.username.empty()) uri.setUser(settings.username.view());
     for (const auto& parameter : settings.additionalFromParameters) {
         if (!parameter.name.empty()) uri.setParam(parameter.name.view(), parameter.value.view());
@@ -51,8 +50,9 @@ NameAddr identityOf(const SipAccountSettings& settings) {
 void setOutboundProxy(MasterProfile& profile, const SipAccountSettings& settings) {
     profile.unsetOutboundProxy();
     if (settings.outboundProxy.empty() && !settings.useRegistrar) return;
-    const auto& text = settings.outboundProxy.empty() ? settings.domain : settings.outboundProxy;
-    Uri proxy = parseAddress(text.view(), "outbound proxy", "sip:proxy.invalid");
+    Uri proxy = settings.outboundProxy.empty()
+                    ? parseAddress(settings.domain.view(), "domain")
+                    : parseAddress(settings.outboundProxy.view(), "outboundProxy");
     const auto type = toTransportType(settings.sipTransportType);
     if (type != resip::TransportType::UNKNOWN) {
         proxy.setParam("transport", transportParameter(type));

@@ -122,6 +122,9 @@ TEST_F(SipAccountImplTest, NamesTheSettingThatIsWrong) {
          [](auto& wrong) {
              wrong.capabilities.push_back({"a b", "c"});
          }},
+        {"outboundProxy is no SIP address: \" 127.0.0.1\"",
+         [](auto& wrong) { wrong.outboundProxy = " 127.0.0.1"; }},
+        {"domain is no SIP address: \"::1\"", [](auto& wrong) { wrong.domain = "::1"; }},
         {"Error creating UDP transports: ipVersion 7 is none",
          [](auto& wrong) { wrong.ipVersion = static_cast<IpVersion>(7); }},
         {"Error creating UDP transports: minSipPort and maxSipPort leave the ports from " + taken +
