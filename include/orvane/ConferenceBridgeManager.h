@@ -149,7 +149,7 @@ protected:
 };
 
 // ---- Each of these hears the answer to one question. It must live until then, or until the
-// connection ends.
+// connection ends. What was asked before a log-in gets no answer.
 
 class ConferenceDetailsHandler {
 public:

@@ -113,7 +113,8 @@ void ConferenceBridgeJsonProxyInterface::clearPendingQueries() {
 
 void ConferenceBridgeJsonProxyInterface::onSession(Session session) {
     JsonProxy::onSession(session);
-    if (session == Session::Ended) forgetAskers();
+    // Before a log-in servers say nothing: what was asked then would get the answers of others.
+    if (session != Session::LoginAnswered) forgetAskers();
 }
 
 void ConferenceBridgeJsonProxyInterface::forgetAskers() {

@@ -82,7 +82,9 @@ TEST(ConferenceBridgeJsonProxy, EachAskerHearsHisOwnAnswer) {
         server.send({{"moduleId", "ConferenceBridgeManagerJsonProxy"},
                      {"functionObject", std::move(function)}});
     };
-    Asker alice, bob, owner;
+    Asker early, alice, bob, owner;
+    bridge->queryConferenceList(&early);  // nobody answers before the log-in
+    remote.client->login("secret", "");
     const unsigned conference = bridge->createConference({}, &owner);
     const auto asked = server.next("createConference")["functionObject"];
     EXPECT_EQ(asked["conference"], conference);
@@ -130,6 +132,7 @@ TEST(ConferenceBridgeJsonProxy, EachAskerHearsHisOwnAnswer) {
          {{"participant", second}, {"sdpAnswer", std::string(70'000, 'a')}});
     says("onConferenceEnded", {{"conference", conference}});
     while (owner.heard.find("end") == owner.heard.npos) bridge->process(10);
+    EXPECT_EQ(early.heard, "");
     EXPECT_EQ(alice.heard, "joined, list 2, details abc, people 0, ");
     EXPECT_EQ(bob.heard, "refused, list 1, details abc, details http-token, answer 70000, ");
     EXPECT_EQ(owner.heard, "details another, people 0, end, ");
