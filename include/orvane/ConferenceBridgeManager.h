@@ -113,7 +113,8 @@ struct ParticipantInfo {
     std::uint64_t joinTimestampMsecs = 0;
 };
 
-/// A long list comes in several events; the last of them says so.
+/// A long list comes in several events; the last of them says so. Whoever has asked hears the first
+/// alone, and the conference's ConferenceBridgeHandler the others.
 struct ParticipantListState {
     bool isPartialUpdate = false;  ///< the last three lists tell what has changed
     bool isLastChunk = false;
