@@ -359,7 +359,9 @@ void AVOfferAnswerSession::writeAnswer(Draft& draft, const Data& fingerprint) {
         if (!line) return false;
         if (!mSettings.rtcpMux) line->clearAttribute("rtcp-mux");
         if (medium.isDtlsServer()) stayDtlsServer(offer.media()[i], *line);
-        if (medium.streams) medium.streams->expectPeer(meanings[i].iceUfrag);
+        if (medium.streams) {
+            medium.streams->expectPeer(meanings[i].iceUfrag, meanings[i].icePwd);
+        }
         session.addMedium(std::move(*line));
         std::replace(draft.lines.begin(), draft.lines.end(), &medium,
                      static_cast<SessionMedium*>(nullptr));

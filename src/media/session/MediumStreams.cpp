@@ -116,13 +116,14 @@ resip::SdpConnection MediumStreams::writeAddresses(resip::SdpMedium& line,
     return resip::SdpConnection(isReplaced ? shown : own);
 }
 
-void MediumStreams::expectPeer(const resip::Data& iceUfrag) {
-    if (mExpectedUfrag == iceUfrag) return;
-    if (!mExpectedUfrag.empty()) {
+void MediumStreams::expectPeer(const resip::Data& iceUfrag, const resip::Data& icePassword) {
+    const resip::Data peer = iceUfrag + icePassword;
+    if (mExpectedPeer == peer) return;
+    if (!mExpectedPeer.empty()) {
         mCredentials = IceCredentials();  // RFC 8839 4.4.3
         mAddresses.forgetPath();          // it may not lead to where the peer is now
     }
-    mExpectedUfrag = iceUfrag;
+    mExpectedPeer = peer;
 }
 
 void MediumStreams::follow(const StreamPlan& plan, bool controlling) {
@@ -160,11 +161,12 @@ void MediumStreams::protect(const StreamPlan& plan) {
 }
 
 bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
-    if (mPeerUfrag == plan.iceUfrag) return false;
-    if (!controlling) expectPeer(plan.iceUfrag);
+    const resip::Data peer = plan.iceUfrag + plan.icePassword;
+    if (mPeer == peer) return false;
+    if (!controlling) expectPeer(plan.iceUfrag, plan.icePassword);
     // RFC 8445 6.1.1: roles outlive a restart. Some browsers hold on to theirs whatever we say.
-    const bool hasRole = !mPeerUfrag.empty() && !plan.peerIsLite;
-    mPeerUfrag = mExpectedUfrag = plan.iceUfrag;
+    const bool hasRole = !mPeer.empty() && !plan.peerIsLite;
+    mPeer = mExpectedPeer = peer;
     mAddresses.forgetPath();
     if (mState != State::Opening) mState = State::Ready;
     mNetwork->setIcePassword(mCredentials.password);
@@ -182,7 +184,7 @@ void MediumStreams::findPath(const StreamPlan& plan, bool controlling) {
     if (plan.route == StreamPlan::Route::Direct && std::exchange(mSpeaksIce, false)) {
         mNetwork->disableIce();
     }
-    const bool isKnown = !mPeerUfrag.empty();
+    const bool isKnown = !mPeer.empty();
     const bool beginsAnew = mSpeaksIce && beginIce(plan, controlling) && isKnown;
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
                               ofComponent(plan.candidates, 1),

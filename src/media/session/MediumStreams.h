@@ -80,7 +80,7 @@ public:
 
     /// A peer that begins with ICE anew gets credentials that are new, too. To be told before its
     /// offer is answered, when it is not followed by then.
-    void expectPeer(const resip::Data& iceUfrag);
+    void expectPeer(const resip::Data& iceUfrag, const resip::Data& icePassword);
     /// Port, rtcp, all about ICE, and source in the line. Gives back what belongs into its c=,
     /// where `shown` (if not empty) stands for our own address.
     resip::SdpConnection writeAddresses(resip::SdpMedium& line, const resip::Data& shown) const;
@@ -109,8 +109,9 @@ private:
         resip::Data ufrag = resip::Random::cryptoHex(3);
         resip::Data password = resip::Random::cryptoHex(16);
     } mCredentials;
-    resip::Data mExpectedUfrag;  ///< whom our credentials are for
-    resip::Data mPeerUfrag;      ///< whom we check; empty: nobody yet
+    // By fragment and password: a change of either begins anew (RFC 5245 9.2.1.1).
+    resip::Data mExpectedPeer;  ///< whom our credentials are for
+    resip::Data mPeer;          ///< whom we check; empty: nobody yet
 };
 
 }  // namespace recon

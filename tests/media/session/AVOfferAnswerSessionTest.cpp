@@ -433,6 +433,27 @@ TEST(AVOfferAnswerSession, KeepsWhatItOffersWhenNoPathIsFoundForTheRest) {
     EXPECT_EQ(alice.run([&] { return alice.session->streams().size(); }), 2u);
 }
 
+TEST(AVOfferAnswerSession, BeginsIceAnewAlsoWhenThePeerChangesItsPasswordAlone) {
+    Side alice("127.0.0.1"), bob("127.0.0.1");
+    for (Side* side : {&alice, &bob}) {
+        side->settings.natTraversalMode = 4;
+        side->run([&] {
+            side->session->applySettings(side->settings);
+            side->session->configureAudioStream("1", MediaDirection::SendReceive, {});
+        });
+    }
+    ASSERT_TRUE(agree(alice, bob));
+    const std::string offer = bob.create(SdpType::Offer);
+    const auto ownFragment = [&](const std::string& from) {
+        EXPECT_EQ(alice.set(SdpType::Offer, from, false), 0);
+        const std::string answer = alice.create(SdpType::Answer);
+        return answer.substr(answer.find("ice-ufrag:"), 16);
+    };
+    const std::string before = ownFragment(offer);
+    EXPECT_EQ(ownFragment(offer), before);
+    EXPECT_NE(ownFragment(std::regex_replace(offer, std::regex("ice-pwd:"), "$&x")), before);
+}
+
 /// Who has sent an offer as well may hear of it only after he has taken that of the peer.
 TEST(AVOfferAnswerSession, GivesWayToAnOfferOfTheSameMoment) {
     for (const bool isLate : {false, true}) {
