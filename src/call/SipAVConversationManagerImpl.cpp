@@ -68,6 +68,7 @@ void SipAVConversationManagerImpl::setDefaultSettings(const SipConversationSetti
                << mAccount.handle() << "): " << InLines(settings)
                << "\nNetworkTransport: " << transport);
     mSettings[transport] = settings;
+    mLatest = transport;
     if (!mBridge) return;
     mUserAgent->setPortRanges(settings);
     mBridge->updateProfile();
@@ -134,7 +135,7 @@ void SipAVConversationManagerImpl::addHandlers(
     Media::MediaManagerInterface& media = mModule->media();
     media.ensureStarted();
     mUserAgent = std::make_unique<ReconUserAgent>(mAccount, dum, media.getMediaStackPtr());
-    mUserAgent->setPortRanges(settings());
+    mUserAgent->setPortRanges(mSettings.at(mLatest));
     mBridge = std::make_unique<ReconConversationManagerImpl>(*this, *mUserAgent,
                                                              media.getMediaStackPtr());
     mAccount.setDefaultInviteHandler(mBridge.get());

@@ -87,6 +87,7 @@ private:
 
     NetworkChangeManager* const mNetwork;  ///< outlives the account as a module of the phone
     std::map<NetworkTransport, SipConversationSettings> mSettings{{TransportNone, {}}};
+    NetworkTransport mLatest = TransportNone;  ///< whose settings came last: their ports count
     DtmfPreference mDtmfPreference;
     bool mDtlsSrtpEnabled = true;
     bool mVideoNackEnabled = true;

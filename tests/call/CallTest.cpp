@@ -235,6 +235,10 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
     settings.prackMode = PrackMode_Supported;
     settings.sessionName = "two\nlines";
     alice->calls->setDefaultSettings(alice->account, settings);
+    // The latest ports count, also those for another network.
+    settings.minRtpPort = static_cast<unsigned>(resip::freePort());
+    settings.maxRtpPort = settings.minRtpPort + 20;
+    alice->calls->setDefaultSettings(alice->account, settings, TransportWWAN);
     alice->enable();
     bob->enable();
     for (const bool isAnonymous : {false, true}) {
@@ -256,6 +260,8 @@ TEST_F(Calls, TheInviteSaysWhatIsWanted) {
         EXPECT_TRUE(has("Answer-Mode: Manual") && has("100rel")) << invite;
         EXPECT_TRUE(has("s=two lines")) << invite;
         const auto audio = invite.find("m=audio");
+        const auto port = static_cast<unsigned>(std::atoi(invite.c_str() + audio + 8));
+        EXPECT_TRUE(port >= settings.minRtpPort && port <= settings.maxRtpPort) << invite;
         EXPECT_EQ(invite.substr(invite.find("RTP/AVP", audio), 9), "RTP/AVP 8") << invite;
         EXPECT_EQ(has("alice"), !isAnonymous) << invite;
         bob->calls->reject(bob->latest, 0);
