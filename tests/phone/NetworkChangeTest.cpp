@@ -113,6 +113,8 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
              {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
              {"AC*9 - rAB AB*9", {"WiFi +B +A -C -A"}},
+             // A leaves while C comes and goes all the time
+             {"AB*9 BC*5 B*5 BC*5 B*5 BC*5 B*5 AB*9", {"WiFi -A", "WiFi +A"}},
          }) {
         Readings script;
         std::vector<std::string> heard;
@@ -283,6 +285,9 @@ TEST(NetworkChangeTest, KnowsTheWayOutByItsRouter) {
     EXPECT_EQ(NetworkChangeManagerImpl::systemWayOut(), "10.1.0.2 02:00:00:00:00:01");
     ASSERT_TRUE(run("ip route replace default via 10.2.0.1"));
     EXPECT_EQ(NetworkChangeManagerImpl::systemWayOut(), "10.2.0.2 ");
+    EXPECT_THAT(NetworkChangeManagerImpl::systemSource().read(),
+                ElementsAre("10.1.0.2", "10.2.0.2"))
+        << "without fe80::";
 }
 
 TEST(NetworkChangeTest, HearsOfRealAddresses) {

@@ -1,7 +1,9 @@
 #include "NetworkChangeManagerImpl.h"
 
 #include <algorithm>
+#include <deque>
 #include <iterator>
+#include <map>
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
@@ -14,6 +16,8 @@ namespace {
 
 constexpr int kPeriodMs = 1200;
 constexpr int kSettledReadings = 5;
+/// After so many readings in which something went on changing, the rest is reported.
+constexpr int kPatientReadings = 5 * kSettledReadings;
 /// Routers remember who is silent for half a minute at least.
 constexpr std::uint64_t kLongPauseMs = 10'000;
 
@@ -25,6 +29,28 @@ orv::vector<orv::string> difference(const LocalAddresses& a, const LocalAddresse
     orv::vector<orv::string> result;
     std::set_difference(a.begin(), a.end(), b.begin(), b.end(), std::back_inserter(result));
     return result;
+}
+
+/// Each interface gives itself such an address, also that of every container that starts. They
+/// count where there are no others.
+LocalAddresses withoutLinkLocal(const LocalAddresses& addresses) {
+    LocalAddresses others;
+    std::ranges::copy_if(addresses, std::inserter(others, others.end()),
+                         [](const resip::Data& address) { return !address.startsWith("fe80:"); });
+    return others.empty() ? addresses : others;
+}
+
+/// What all readings say. An address that only some of them have counts as it did in `known`.
+LocalAddresses settledIn(const std::deque<LocalAddresses>& readings, const LocalAddresses& known) {
+    std::map<resip::Data, std::size_t> counts;
+    for (const auto& reading : readings) {
+        for (const auto& address : reading) ++counts[address];
+    }
+    LocalAddresses settled;
+    for (const auto& [address, count] : counts) {
+        if (count == readings.size() || known.contains(address)) settled.insert(address);
+    }
+    return settled;
 }
 
 std::string_view addressIn(const resip::Data& way) {
@@ -70,7 +96,7 @@ resip::Data NetworkChangeManagerImpl::systemWayOut() try {
 }
 
 NetworkChangeManagerImpl::Source NetworkChangeManagerImpl::systemSource() {
-    return {.read = [] { return getLocalIPs(); }, .periodMs = kPeriodMs};
+    return {.read = [] { return withoutLinkLocal(getLocalIPs()); }, .periodMs = kPeriodMs};
 }
 
 NetworkChangeManagerImpl::NetworkChangeManagerImpl(
@@ -102,19 +128,29 @@ void NetworkChangeManagerImpl::stop() {
 void NetworkChangeManagerImpl::thread() {
     resip::nameThisThread("Orvane_Network");
     const LogOwner owner(mLogOwner);
-    LocalAddresses current = mKnown;
-    int unchanged = kSettledReadings;
+    std::deque<LocalAddresses> latest{mKnown};
+    int unchanged = kSettledReadings, waited = 0;
     mReadMs = mSource.nowMs();
     mWayOut = mSource.wayOut();
     while (!waitForShutdown(mSource.periodMs)) {
-        LocalAddresses latest = readOr(current);
+        const LocalAddresses former = latest.back();
+        latest.push_back(readOr(former));
+        if (latest.size() > kSettledReadings + 1) latest.pop_front();
         const bool hasSlept = hasPaused(), hasTurned = hasOtherWayOut();
-        mIsNews |= hasSlept || hasTurned;
-        if (latest != current || hasSlept || hasTurned) {
-            current = std::move(latest);
+        if (hasSlept || hasTurned) {
+            mIsNews = true;
+            waited = std::min(waited, kPatientReadings - kSettledReadings);
+        }
+        if (hasSlept || hasTurned || latest.back() != former) {
             unchanged = 0;
-        } else if (unchanged < kSettledReadings && ++unchanged == kSettledReadings) {
-            report(current);
+        } else if (unchanged < kSettledReadings) {
+            ++unchanged;
+        } else {
+            waited = 0;
+            continue;
+        }
+        if (++waited > kPatientReadings || unchanged == kSettledReadings) {
+            report(settledIn(latest, mKnown));
         }
     }
 }

@@ -17,8 +17,9 @@ using LocalAddresses = std::set<resip::Data>;
 /// Watches the machine's addresses from a thread of its own. Its owner calls it on one thread.
 ///
 /// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
-/// once five readings in a row have found it unchanged. So are two things that may leave them as
-/// they are: a long pause, of the machine or of this process alone, since nobody out there has
+/// once five readings in a row have found it unchanged. Where some always come and go, as those of
+/// containers do, the others are not kept waiting for them. So are two things that may leave them
+/// as they are: a long pause, of the machine or of this process alone, since nobody out there has
 /// heard of it meanwhile, and another way out of the machine, as when the cable's network has died
 /// and the system turns to the WiFi.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
