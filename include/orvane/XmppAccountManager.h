@@ -79,7 +79,8 @@ public:
     /// Contacts stay silent about their presence, if the server has privacy lists. What they did
     /// meanwhile is not told afterwards: they are seen as before until they change again.
     virtual int blockIncomingPresence(XmppAccountHandle account, bool block) = 0;
-    /// Tells the server that nobody looks: it may hold back what can wait.
+    /// Tells the server that nobody looks: it may hold back what can wait. In force until it is
+    /// called again, through all connections.
     virtual int setInactive(XmppAccountHandle account, bool inactive) = 0;
     virtual int setHibernationState(XmppAccountHandle account, bool active) = 0;
 

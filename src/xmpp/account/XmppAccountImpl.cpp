@@ -501,6 +501,7 @@ void XmppAccountImpl::connected(Status::Status status) {
            "Connected to " << mStream->remote() << " via network interface " << mLocalInterface);
     keepAlive();
     checkUnrequestedAck();
+    if (mIsInactive) setInactive(true);  // servers forget it with the line
     if (status == Status::Status_Connected) {
         mDiscovery.start(*mStream);
         tellObservers(&XmppAccountObserver::onDidConnect);

@@ -209,6 +209,7 @@ private:
 
     Xmpp::Element mPresence{"presence"};
     bool mIsPresencePublished = false;
+    bool mIsInactive = false;
     std::map<std::string, Xmpp::Element> mPresenceExtensions;
 
     resip::DeadlineTimer mKeepAliveTimer;

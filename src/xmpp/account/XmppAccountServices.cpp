@@ -151,7 +151,8 @@ void XmppAccountImpl::blockIncomingPresence(bool block) {
 // ---- The state of the client
 
 void XmppAccountImpl::setInactive(bool inactive) {
-    if (!mStream) return;
+    mIsInactive = inactive;
+    if (!mStream || !mStream->isReady()) return;  // `connected` tells it
     if (!mStream->offers("csi", Xmpp::XMLNS_CSI)) {
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "server doesn't support XEP-0352 Client State Indication");

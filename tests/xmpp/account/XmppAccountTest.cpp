@@ -91,13 +91,24 @@ TEST_F(XmppAccountTest, WhichCertificatesDo) {
 }
 
 TEST_F(XmppAccountTest, ComesBackByItself) {
-    Prosody server;
+    Prosody::Options options;
+    options.modules = "\"csi_simple\";";
+    Prosody server(options);
     Relay relay(server.port);
     TestXmppPhone alice("alice", relay.port);
     alice.settings.enableStreamResumption = true;
     ASSERT_TRUE(alice.enable());
+    alice.accounts->setInactive(alice.account, true);
+    const auto isInactiveSince = [&](const char* event) {
+        return alice.until([&] {
+            const std::string log = server.log();
+            return log.find("<inactive", log.rfind(event)) != log.npos;
+        });
+    };
+    EXPECT_TRUE(isInactiveSince("Resource bound"));
     relay.cut();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resumed); }));
+    EXPECT_TRUE(isInactiveSince("session resumed"));
     relay.silence();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resuming); }));
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Resumed); }));
@@ -106,6 +117,7 @@ TEST_F(XmppAccountTest, ComesBackByItself) {
     server.start();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
     EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1, 7, 8, 7, 8, 7, 2, 4, 1));
+    EXPECT_TRUE(isInactiveSince("Resource bound"));
 }
 
 /// Sends everybody elsewhere, as a server does that is about to end.
