@@ -266,7 +266,11 @@ void XmppMultiUserChatManagerImpl::changeNickname(Info& info, const std::string&
             info.handle,
             "XmppMultiUserChatManager::changeNickname with an invalid nickname: " + nickname);
     }
-    mAccount.stream()->send(Element("presence").set("to", self.text()));
+    const auto& me = info.me;  // gone for a moment, if the name before this is new as well
+    const bool isGone = me.presence == XmppRoster::PresenceType_Unavailable;
+    Element presence = XmppAccount::presenceOf(
+        isGone ? XmppRoster::PresenceType_Available : me.presence, std::string(me.message.view()));
+    mAccount.stream()->send(std::move(presence.set("to", self.text())));
 }
 
 void XmppMultiUserChatManagerImpl::changeSubject(Info& info, const std::string& subject) {

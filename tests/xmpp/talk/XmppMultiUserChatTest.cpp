@@ -73,7 +73,8 @@ private:
         for (const auto& one : e.rooms) note("there is ", one.jid);
     }
     void onParticipantAdded(unsigned, const ParticipantAddedEvent& e) override {
-        note(e.nickname, " comes as ", e.state.affiliation);
+        const bool isAway = e.state.presence == XmppRoster::PresenceType_Away;
+        note(e.nickname, " comes as ", e.state.affiliation, isAway ? ", away" : "");
         roles[std::string(e.nickname)] = e.state.role;
     }
     void onParticipantUpdated(unsigned, const ParticipantUpdatedEvent& e) override {
@@ -176,14 +177,18 @@ void talkWithoutVoice(RoomPhone& alice, RoomPhone& bob) {
     ASSERT_TRUE(bob.hears("role 2"));  // he has been there all the time
     bob.rooms->sendMessage(bob.room, "hello", "");
     EXPECT_TRUE(alice.hears("Bob says hello"));
+    bob.rooms->publishPresence(bob.room, XmppRoster::PresenceType_Away, "");
+    ASSERT_TRUE(bob.hears("role 2"));
+    bob.rooms->changeNickname(bob.room, "Rob");
+    EXPECT_TRUE(alice.hears("Rob comes as 0, away"));
 }
 
 void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     ASSERT_TRUE(alice.enable() && bob.enable());
 
-    alice.room = alice.rooms->create(alice.account, "kitchen");
+    alice.room = alice.rooms->create(alice.account, "cellar");
     alice.rooms->join(alice.room, {false, false}, "Alice", "", "", {});
-    EXPECT_TRUE(alice.hears("error 3") && alice.hears("left"));  // there is none yet
+    EXPECT_TRUE(alice.hears("error 3") && alice.hears("left"));  // there is none
 
     // A new room waits for its configuration.
     alice.join("Alice", "", {{"carol@example.test", "zero", "", 1'000'000'000, 0}});
