@@ -163,11 +163,18 @@ DtlsAssociations::AssociationPtr DtlsAssociations::take(const Association& one) 
 
 void DtlsAssociations::onHandshakeCompleted(Association& one) {
     const resip::Data shown = one.socket.remoteFingerprint();
-    if (mFingerprint.empty()) {  // the peer's description has not come yet
+    // Who takes the peer's place may be faster than his description, as the peer himself was.
+    const bool mayBeNext = !one.isClient() && (outboundSession() || one.peer != mPath);
+    if (mFingerprint.empty() || (shown != mFingerprint && mayBeNext)) {
         LOG_AT(Info, FLOWMANAGER,
                "Remote fingerprint = " << shown << "  ComponentId=" << mComponent);
         return;
     }
+    judge(one);
+}
+
+void DtlsAssociations::judge(Association& one) {
+    const resip::Data shown = one.socket.remoteFingerprint();
     if (shown == mFingerprint && one.isFinished()) return establish(one);
     LOG_AT(Err, FLOWMANAGER,
            "DtlsSocket::checkFingerprint(): " << &one.socket << ": fingerprint mismatch: " << shown
@@ -195,7 +202,7 @@ void DtlsAssociations::setRemoteFingerprint(const resip::Data& fingerprint) {
         if (one->socket.remoteFingerprint() == fingerprint) return establish(*one);
         wrong = one.get();
     }
-    if (wrong) onHandshakeCompleted(*wrong);
+    if (wrong) judge(*wrong);
 }
 
 void DtlsAssociations::onEnded(Association& one, DtlsFailure why) {

@@ -87,6 +87,8 @@ private:
     bool isWelcome(const Peer& source);
     AssociationPtr take(const Association& one);
     void onHandshakeCompleted(Association& one);
+    /// By the fingerprint that the peer's description names.
+    void judge(Association& one);
     void onEnded(Association& one, DtlsFailure why);
     void establish(Association& one);
 

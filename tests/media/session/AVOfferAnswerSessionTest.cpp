@@ -216,6 +216,33 @@ TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
     EXPECT_TRUE(next.waitFor("usable7")) << next.heard;
 }
 
+/// Servers take their time with the answer of somebody to whom they hand the call on.
+TEST(AVOfferAnswerSession, HearsTheNextPeerWhoseHandshakeIsFasterThanItsAnswer) {
+    Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1", 440);
+    for (Side* side : {&we, &former, &next}) {
+        side->run([&] {
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+    }
+    ASSERT_TRUE(agree(we, former));
+    ASSERT_TRUE(we.waitFor("usable7"));
+    const std::string offer = we.create(SdpType::Offer);
+    ASSERT_EQ(we.set(SdpType::Offer, offer, true), 0);
+    ASSERT_EQ(next.set(SdpType::Offer, offer, false), 0);
+    const std::string answer = next.create(SdpType::Answer);
+    ASSERT_EQ(next.set(SdpType::Answer, answer, true), 0);
+    EXPECT_TRUE(next.waitFor("usable7")) << next.heard;
+    ASSERT_EQ(we.set(SdpType::Answer, answer, false), 0);
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    we.end();
+    const auto heard = webrtc::TestFolder::read(we.folder / "heard.wav");
+    ASSERT_GT(heard.size(), 48'000u);
+    EXPECT_GT(resip::pitch(std::span(heard).last(24'000), 48'000, 440), 0.97);
+}
+
 TEST(AVOfferAnswerSession, EncryptsWhenOnlyThePeerAsksForIt) {
     Side peer("127.0.0.1"), we("127.0.0.1");
     Session::MediaOptions options;
