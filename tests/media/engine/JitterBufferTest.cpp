@@ -172,6 +172,22 @@ TEST_F(JitterBufferTest, SilenceIsNoLoss) {
     EXPECT_EQ(buffer.discardedPackets(), 0u);
 }
 
+TEST_F(JitterBufferTest, TellsHowMuchWasLostAndNothingElse) {
+    use("opus");
+    for (int i = 0; i < 20; ++i) {  // silence, of which the sender leaves out most
+        talk(1);
+        play(380);
+        timestamp += 48 * 380;
+    }
+    EXPECT_EQ(buffer.statistics().currentSynthesizedAudioInsertRate, 0);
+    constexpr int kOutage = 700;
+    number += kOutage;
+    timestamp += 48 * 20 * kOutage;
+    play(20 * kOutage);
+    talk(5);
+    EXPECT_EQ(packets[JitterReport::Missing], kOutage);
+}
+
 TEST_F(JitterBufferTest, GoesOnWhenTheSenderChangesItsCodec) {
     Sound heard = talk(25);
     for (const char* name : {"opus", "G722", "PCMA", "opus"}) {

@@ -98,6 +98,7 @@ struct JitterBuffer::Impl {
     enum class State { Pause, Voice };
     State state = State::Pause;
     std::size_t concealed = 0;        // samples in a row
+    unsigned guessed = 0;             // of them, in place of a voice
     std::int64_t packetDuration = 0;  // of the latest
     int untilStretch = 0;             // blocks
 
@@ -343,7 +344,7 @@ void JitterBuffer::Impl::conceal(std::size_t samples) {
     end += static_cast<std::int64_t>(samples);
     if (noise) return;
     concealed += samples;
-    if (state == State::Voice) figures.now().concealed += static_cast<unsigned>(samples);
+    if (state == State::Voice) guessed += static_cast<unsigned>(samples);
     if (concealed > kLongestGuess) state = State::Pause;
 }
 
@@ -354,6 +355,10 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
         report(JitterReport::FirstDecoded);
         periodicMark = packet.position;
     }
+    // Only now it is known whether the sender has left out silence, as Opus does.
+    const bool wasSilent = missing == 0 && packet.position > decodedUntil + packetDuration;
+    if (const unsigned made = std::exchange(guessed, 0); !wasSilent)
+        figures.now().concealed += made;
     decodedUntil = packet.position;
     const std::int64_t begin = packet.position;
     const bool isSameVoice = voice == &codec && speaker == packet.header.ssrc;

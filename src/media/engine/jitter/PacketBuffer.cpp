@@ -48,6 +48,8 @@ void PacketBuffer::drop() {
     if (slot(mNext).state == State::Full) {
         --mSize;
         ++mOverflow;
+    } else if (mHasBegun && slot(mNext).state == State::Absent) {
+        ++mGone;
     }
     if (mNext == mEnd) ++mEnd;
     moveOn();
@@ -69,7 +71,7 @@ const PacketBuffer::Packet* PacketBuffer::front() const {
 }
 
 int PacketBuffer::missing() const {
-    int missing = 0;
+    int missing = mGone;
     for (std::uint16_t number = mNext; mSize != 0 && slot(number).state != State::Full; ++number) {
         missing += slot(number).state == State::Absent;
     }
@@ -81,6 +83,7 @@ void PacketBuffer::take(Packet& packet) {
     std::swap(slot(mNext).packet, packet);
     moveOn();
     --mSize;
+    mGone = 0;
     mHasBegun = true;
 }
 
@@ -95,6 +98,7 @@ void PacketBuffer::clear() {
     mSize = 0;
     mNext = mEnd = 0;
     mHasBegun = false;
+    mGone = 0;
 }
 
 }  // namespace engine

@@ -70,6 +70,7 @@ private:
     bool mHasBegun = false;             // something was taken: nothing before that can come
     std::int64_t mLast = 0;             // the position of the latest
     int mOverflow = 0;
+    int mGone = 0;  // never came, and there was no room to wait for them
 };
 
 }  // namespace engine
