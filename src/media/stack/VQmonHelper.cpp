@@ -22,20 +22,24 @@ void VQmonHelper::onFirstPacketReceived() {
     if (mCall || mEngine.codec->GetRecCodec(mChannel, codec) != 0 || codec.plfreq == 0) return;
     const int packetMs = std::max(codec.pacsize * 1000 / codec.plfreq, 10);
     const std::time_t now = std::time(nullptr);
+    mLastReportMs = resip::Clock::monoMs();
     mCall.emplace(Call{VoiceQuality(codec.plname, packetMs), codec.plname, codec.pltype,
-                       codec.plfreq, packetMs, now});
+                       codec.plfreq, packetMs, now, mLastReportMs});
     mRemote.reset();
     mIntervalStart = now;
-    mLastReportMs = resip::Clock::monoMs();
 }
 
 // The blocks since the latest loss hold what was lost now, too: it was played as something else.
 void VQmonHelper::onPacketsLost(int outputs, int lost) {
-    if (mCall) mCall->quality.lost(packets(outputs) - lost, lost);
+    if (!mCall) return;
+    mCall->quality.lost(packets(outputs) - lost, lost);
+    mCall->lastLossMs = resip::Clock::monoMs();
 }
 
 void VQmonHelper::onPacketsDiscarded(int outputs, int discarded) {
-    if (mCall) mCall->quality.discarded(packets(outputs) - discarded, discarded);
+    if (!mCall) return;
+    mCall->quality.discarded(packets(outputs) - discarded, discarded);
+    mCall->lastLossMs = resip::Clock::monoMs();
 }
 
 void VQmonHelper::onTick(int outputs) {
@@ -67,6 +71,9 @@ void VQmonHelper::onRtcpXrReceived(const webrtc::RTCPVoIPMetric& metrics) {
 
 void VQmonHelper::vqmonCallEnd() {
     if (!mCall) return;
+    // The latest tick may be ten seconds old.
+    const auto sinceLossMs = static_cast<int>(resip::Clock::monoMs() - mCall->lastLossMs);
+    mCall->quality.setReceived(sinceLossMs / mCall->packetMs);
     mTold = measure();
     mReports.session = report(QualityReport::Kind::Session, mCall->start);
     LOG_AT(Info, kStreamLog,

@@ -27,7 +27,8 @@ public:
 
     VQmonHelper(EngineInterfaces& engine, int channel, int intervalSeconds, Describe describe);
 
-    // ---- What the engine reports. `outputs` counts the blocks of 10 ms since the latest loss.
+    // ---- What the engine reports. `outputs` counts the blocks of 10 ms since the latest loss or
+    // the first packet.
 
     void onFirstPacketReceived();
     void onPacketsLost(int outputs, int packets);
@@ -47,6 +48,7 @@ private:
         resip::Data codec;
         int payloadType, rate, packetMs;
         std::time_t start;
+        std::uint64_t lastLossMs;  ///< or the start
     };
     int packets(int outputs) const { return outputs * 10 / mCall->packetMs; }
     webrtc::RTCPVoIPMetric measure() const;

@@ -150,24 +150,34 @@ TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
     TestStack phone(worker, kOurVoice);
     Friend peer(phone, kTheirVoice);
     AudioRtpStream& stream = *peer.stream.stream;
-    worker.run([&] { stream.setCallId("first@call"); });
-    for (const bool loses : {true, false}) {
-        peer.flow->lostEvery = loses ? 10 : 0;
-        wait(2000);
+    const struct {
+        const char* call;
+        int lostEvery, lossyMs;
+        double lost, opinion;
+    } calls[] = {
+        {"first@call", 10, 2000, 10, 3.4},
+        {"second@call", 0, 0, 0, 4.4},
+        {"third@call", 2, 400, 10, 3.5},
+    };
+    for (const auto& call : calls) {
+        worker.run([&] { stream.setCallId(call.call); });
+        peer.flow->lostEvery = call.lostEvery;
+        wait(call.lossyMs);
+        peer.flow->lostEvery = 0;
+        wait(2000 - call.lossyMs);
         resip::Data report;
         worker.run([&] {
             stream.stopRtpReceive();
             report = stream.getVQmonSessionReport();
-            stream.setCallId("second@call");
         });
         const std::string text = report.toString();
-        EXPECT_NE(text.find(loses ? "CallID: first@call" : "CallID: second@call"), text.npos);
+        EXPECT_NE(text.find(std::string("CallID: ") + call.call), text.npos);
         EXPECT_NE(text.find("PD=PCMU SR=8000 FD=20"), text.npos) << text;
         float lost = -1, opinion = 0;
         std::sscanf(text.c_str() + text.find("NLR="), "NLR=%f", &lost);
         std::sscanf(text.c_str() + text.find("MOSLQ="), "MOSLQ=%f", &opinion);
-        EXPECT_NEAR(lost, loses ? 10 : 0, 2) << text;
-        EXPECT_NEAR(opinion, loses ? 3.4 : 4.4, 0.2) << text;
+        EXPECT_NEAR(lost, call.lost, 2) << text;
+        EXPECT_NEAR(opinion, call.opinion, 0.2) << text;
         phone.start(peer.stream, peer.flow->port, {"PCMU"});
     }
 }

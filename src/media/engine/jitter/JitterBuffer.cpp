@@ -353,12 +353,13 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
     SoundDecoder& codec = *codecs[packet.header.payloadType];
     if (!std::exchange(hasDecoded, true)) {
         report(JitterReport::FirstDecoded);
+        outputs = 0;
         periodicMark = packet.position;
     }
     // Only now it is known whether the sender has left out silence, as Opus does.
     const bool wasSilent = missing == 0 && packet.position > decodedUntil + packetDuration;
-    if (const unsigned made = std::exchange(guessed, 0); !wasSilent)
-        figures.now().concealed += made;
+    const unsigned made = std::exchange(guessed, 0);
+    if (!wasSilent) figures.now().concealed += made;
     decodedUntil = packet.position;
     const std::int64_t begin = packet.position;
     const bool isSameVoice = voice == &codec && speaker == packet.header.ssrc;

@@ -15,7 +15,8 @@ inline namespace engine {
 struct JitterReport {
     enum Kind { Missing, Discarded, FirstDecoded, Periodic };
     Kind kind = Missing;
-    int outputs = 0;  ///< blocks of 10 ms since the latest report of missing or discarded packets
+    /// Blocks of 10 ms since the latest report of another kind than Periodic.
+    int outputs = 0;
     int packets = 0;
 };
 
