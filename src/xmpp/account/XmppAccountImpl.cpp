@@ -231,6 +231,8 @@ void XmppAccountImpl::applySettings() {
         mSeeOtherHost.clear();
         mRedirects = 0;
         if (isEnabled()) disconnect(true);
+    } else if (mStream) {
+        tellObservers(&XmppAccountObserver::onSettingsChanged);
     }
     mModule.accountConfigured(*this);
 }

@@ -16,6 +16,8 @@ public:
     virtual void onWillConnect(XmppAccountImpl& account) = 0;
     /// Everything can be sent. Not repeated when a stream is resumed.
     virtual void onDidConnect(XmppAccountImpl& account) = 0;
+    /// Settings are new for which the account does not connect anew.
+    virtual void onSettingsChanged(XmppAccountImpl& /*account*/) {}
     /// The account disconnects by itself, and can still send.
     virtual void onWillDisconnect(XmppAccountImpl& account) = 0;
     /// The session is over, or the attempt to begin one: follows each `onWillConnect`. What the

@@ -60,6 +60,9 @@ private:
 
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
+    void onSettingsChanged(XmppAccount::XmppAccountImpl& account) override {
+        onWillConnect(account);
+    }
     void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onDidDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onStreamManagementAck(XmppAccount::XmppAccountImpl& account) override;

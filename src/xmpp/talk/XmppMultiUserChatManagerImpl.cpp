@@ -89,10 +89,13 @@ void XmppMultiUserChatManagerImpl::follow() {
 
 // ---- The connection
 
-void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
+void XmppMultiUserChatManagerImpl::onSettingsChanged(XmppAccount::XmppAccountImpl& account) {
     mUsesReceipts = account.settings().enableGroupChatDeliveryReceipts;
     mUsesMarkers = account.settings().enableGroupChatReadReceipts;
+}
 
+void XmppMultiUserChatManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& account) {
+    onSettingsChanged(account);
     mSubscriptions.clear();
     const auto announce = [&](const char* feature) {
         mSubscriptions.push_back(account.ownDiscoInfo().addFeature(feature));

@@ -106,6 +106,7 @@ private:
 
     // XmppAccountObserver
     void onWillConnect(XmppAccount::XmppAccountImpl& account) override;
+    void onSettingsChanged(XmppAccount::XmppAccountImpl& account) override;
     void onWillDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     void onDidDisconnect(XmppAccount::XmppAccountImpl&) override { endAll(); }
     // XmppDiscoObserver

@@ -167,6 +167,26 @@ TEST_F(XmppChatTest, TwoPeopleTalk) {
     }
 }
 
+TEST_F(XmppChatTest, WhoeverWantsToTellNoMoreWhatHeHasTellsItNoMore) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, false), bob("bob", server.port, false);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    const XmppChatHandle chat = alice.chats->createChat(alice.account);
+    alice.chats->addParticipant(chat, bob.address);
+    alice.chats->start(chat);
+    alice.chats->sendMessage(chat, "Hello", "", "");
+    ASSERT_TRUE(alice.until([&] { return !alice.delivered.empty(); }));
+    bob.settings.enableChatDeliveryReceipts = false;
+    bob.accounts->configureDefaultAccountSettings(bob.account, bob.settings);
+    bob.accounts->applySettings(bob.account);
+    alice.chats->sendMessage(chat, "Are you there?", "", "");
+    ASSERT_TRUE(bob.until([&] { return bob.messages.size() == 2; }));
+    bob.chats->sendMessage(bob.chat, "No", "", "");
+    ASSERT_TRUE(alice.until([&] { return !alice.messages.empty(); }));
+    EXPECT_EQ(alice.delivered.size(), 1u);
+    EXPECT_EQ(bob.statuses.size(), 2u);  // he has been connected all the time
+}
+
 TEST_F(XmppChatTest, TellsOfLostMessagesAfterTheirChatToo) {
     Xmpp::Prosody server;
     ChatPhone alice("alice", server.port, false);
