@@ -26,8 +26,13 @@ void CallTransfer::refer(const NameAddr& target, bool wantsReports) {
         uri.setParam("method", "INVITE");
         mOurs->header(h_ReferTo).setUri(uri);
     }
-    mOurs->header(h_ReferredBy) = mOurs->header(h_From);
-    mOurs->header(h_ReferredBy).removeParam("tag");
+    NameAddr referrer = mOurs->header(h_From);
+    referrer.removeParam("tag");
+    // Some servers call us by our registered contact, whose instance nobody else may learn.
+    Uri self = referrer.uri();
+    self.removeParam("rinstance");
+    referrer.setUri(self);
+    mOurs->header(h_ReferredBy) = referrer;
     if (!wantsReports) mOurs->header(h_ReferSub).setValue("false");
     if (wantsReports && dialog.set().core().handlers.clientSubscriptions.contains("refer")) {
         // A NOTIFY may come before the answer.

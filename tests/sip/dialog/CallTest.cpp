@@ -283,6 +283,7 @@ TEST_F(CallTest, IsTransferred) {
         EXPECT_EQ(dialogs->getUserProfile(), identity);
         bob.dum->send(invite);
     };
+    alice.profile->setDefaultFrom(NameAddr("<sip:alice@example.com;rinstance=secret>"));
     connect();
     const auto first = callee.call;
     NameAddr target = carol.address();
@@ -296,6 +297,7 @@ TEST_F(CallTest, IsTransferred) {
     EXPECT_EQ(caller.heard, "referred202");
     EXPECT_FALSE(callee.refer->header(h_ReferTo).hasParam("tag"));
     EXPECT_EQ(callee.refer->header(h_ReferTo).uri().param("method"), "INVITE");
+    EXPECT_FALSE(callee.refer->header(h_ReferredBy).uri().hasParam("rinstance"));
     EXPECT_EQ(progress.heard,
               "new active:SIP/2.0 100 Trying\r\n terminated:noresource:SIP/2.0 200 OK\r\n ");
     // The old call is as alive as before.
