@@ -9,10 +9,13 @@ namespace {
 
 constexpr int kSilencesToReport = 3;
 constexpr std::uint32_t kFirstPauseMs = 2'000, kLongestPauseMs = 120'000;
+constexpr const char* kSomewhere = "198.51.100.1";
 
+/// The first address may be another: that of the WiFi beside a cable, or of containers.
 orv::string preferredAddress() {
     try {
-        return IpHelpers::getPreferredLocalIpAddress();
+        const orv::string towardsInternet = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
+        return towardsInternet.empty() ? IpHelpers::getPreferredLocalIpAddress() : towardsInternet;
     } catch (const std::exception& error) {
         LOG_AT(Warning, LogSubsystem::PUSH_SERVER, "no local address: " << error.what());
         return "";

@@ -289,6 +289,24 @@ TEST_F(CloudConnectorTest, FollowsTheNetworkUntilTheLogout) {
     EXPECT_TRUE(alice.hears("no logout "));
 }
 
+TEST_F(CloudConnectorTest, MovesWithTheWayToTheInternet) {
+    Cloud cloud;
+    CloudApp app;
+    User alice(app, cloud, "alice", {kBridge});
+    app.clouds->connectToServices(alice.connector);
+    EXPECT_TRUE(alice.hears("connected:bridge "));
+
+    // The first address stays.
+    ASSERT_EQ(std::system("ip link add cable type veth peer router && ip link set router up &&"
+                          "ip address add 10.1.0.2/24 dev cable && ip link set cable up &&"
+                          "ip route add default via 10.1.0.1"),
+              0);
+    const NetworkChangeEvent change{TransportWiFi, {"10.1.0.2"}, {}};
+    PhoneInterface::from(app.phone)->getSdkReactor()->execute(resip::makeStaticReadCallback(
+        [&] { dynamic_cast<NetworkChangeHandler&>(*app.clouds).onNetworkChange(change); }));
+    EXPECT_TRUE(alice.hears("disconnecting:bridge "));
+}
+
 TEST_F(CloudConnectorTest, ComesBackWhenItsTokenHasExpired) {
     Cloud cloud;
     CloudApp app;
