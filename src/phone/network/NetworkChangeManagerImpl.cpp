@@ -141,7 +141,9 @@ void NetworkChangeManagerImpl::thread() {
             mIsNews = true;
             waited = std::min(waited, kPatientReadings - kSettledReadings);
         }
-        if (hasSlept || hasTurned || latest.back() != former) {
+        // While addresses settle, the system turns because of them: that does not begin anew.
+        const bool isTurnAlone = hasTurned && unchanged == kSettledReadings;
+        if (hasSlept || isTurnAlone || latest.back() != former) {
             unchanged = 0;
         } else if (unchanged < kSettledReadings) {
             ++unchanged;
@@ -195,6 +197,8 @@ void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
         event.interfacesUp.push_back(renewed);
         event.interfacesDown.push_back(renewed);
     }
+    // A router with whom nobody has spoken yet belongs to this change, and is no other one.
+    if (latest != mKnown && mSource.wayOut().empty()) mWayOut.clear();
     mKnown = latest;
     mIsNews = false;
     mTransport = event.networkTransport;
