@@ -213,6 +213,23 @@ TEST_F(RtpModule, ReportsLossJitterAndRoundTripBothWays) {
     EXPECT_EQ(listener.module.remoteStatisticsSummary(), std::nullopt);
 }
 
+TEST_F(RtpModule, APeerWhoseClockPausesOrJumpsHasNoJitter) {
+    End talker, listener;
+    for (const std::uint32_t jump : {0, 0, 1'000'000'000, -70'000}) {
+        talker.timestamp += jump;
+        for (int i = 0; i < 50; ++i) {
+            talker.speak();
+            listener.module.received(talker.sent.back());
+            pass(20, {&talker, &listener});
+        }
+        pass(5000, {&talker, &listener});  // on hold
+    }
+    unsigned average = 1, most = 1;
+    listener.module.jitter(average, most);
+    EXPECT_EQ(average, 0u);
+    EXPECT_EQ(most, 0u);
+}
+
 // Or pictures would give way to what others send in the other direction.
 TEST_F(RtpModule, KnowsHowLongReportsHaveWaitedOnTheirWay) {
     const struct {

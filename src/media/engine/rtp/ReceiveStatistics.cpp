@@ -42,10 +42,11 @@ void ReceiveStatistics::measureJitter(const RtpPacket& packet, int timestampRate
                                       std::int64_t nowMs) {
     // Packets of one timestamp say nothing: an event, a picture.
     const bool isComparable = mRate == timestampRate && packet.timestamp != mTimestamp;
-    if (isComparable) {
-        const double elapsed = static_cast<double>(nowMs - mArrivalMs) * timestampRate / 1000;
-        const double difference =
-            std::abs(elapsed - static_cast<std::int32_t>(packet.timestamp - mTimestamp));
+    const double elapsed = static_cast<double>(nowMs - mArrivalMs) * timestampRate / 1000;
+    const double difference =
+        std::abs(elapsed - static_cast<std::int32_t>(packet.timestamp - mTimestamp));
+    // A second and more is no jitter: the peer's clock stood still, as on hold, or has jumped.
+    if (isComparable && difference < timestampRate) {
         mJitter += (difference - mJitter) / 16;
         mInterval.least =
             mInterval.differences == 0 ? difference : std::min(mInterval.least, difference);
