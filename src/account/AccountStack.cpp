@@ -55,6 +55,11 @@ private:
                            request.header(resip::h_To).uri().getAOR(false) +
                            " began, and could ask in his name: only he can change or end it");
     }
+    void onMd5Forbidden() override {
+        mAccount.fireError(
+            "the server wants the password as an MD5 digest, which the settings of OpenSSL on this "
+            "machine forbid");
+    }
 
     SipAccountImpl& mAccount;
 };

@@ -1,6 +1,7 @@
 #include "StunTransactions.h"
 
 #include "TransportLog.h"
+#include "base/Md5.h"
 
 namespace reTurn {
 namespace {
@@ -109,6 +110,10 @@ bool StunTransactions::answerChallenge(StunTransaction& transaction, const StunM
     if (!by || by->isShortTerm || by->user.empty() || !realm || !nonce) return false;
     const bool isChallenge = (code == 401U && transaction.key.empty()) || code == 438U;
     if (!isChallenge || ++transaction.challenges > kMostChallenges) return false;
+    if (!resip::hasMd5()) {
+        LOG_AT(Err, RETURN, "no login at the TURN server: OpenSSL's settings forbid MD5");
+        return false;
+    }
     by->realm = *realm;
     by->nonce = *nonce;
     by->key = StunMessage::computeLongTermKey(by->user, by->realm, by->password);

@@ -6,6 +6,7 @@
 
 #include "DialogSet.h"
 #include "base/Log.h"
+#include "base/Md5.h"
 #include "base/Random.h"
 #include "sip/message/Characters.h"
 #include "sip/message/SipMessage.h"
@@ -122,12 +123,17 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
     State& state = mStates[DialogSetId(request)];
     if (++state.rounds > kMostRounds) return false;
     bool answered = false;
+    bool wantsMd5 = false;
     const auto take = [&](const ParserContainer<Auth>& challenges, bool isProxy) {
         for (const Auth& auth : challenges) {
             const Data realm = auth.param("realm");
             const Data algorithm = auth.param("algorithm");
             if (!auth.scheme().equalsNoCase("Digest") || !isSupported(algorithm) ||
                 !qopFits(auth.param("qop")) || !canBeRepeated(auth)) {
+                continue;
+            }
+            if (!isSha256(algorithm) && !hasMd5()) {
+                wantsMd5 = true;
                 continue;
             }
             const auto* credential = credentialFor(profile, realm, isRegister);
@@ -157,6 +163,7 @@ bool ClientAuthManager::handle(UserProfile& profile, SipMessage& request,
     if (response.isWellFormed(h_ProxyAuthenticates)) {
         take(response.header(h_ProxyAuthenticates), true);
     }
+    if (!answered && wantsMd5) onMd5Forbidden();
     if (!answered) LOG_AT(Info, Subsystem::RESIP, "no answer to the challenge of " << response);
     return answered;
 }

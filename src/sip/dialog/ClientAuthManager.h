@@ -42,6 +42,8 @@ public:
 protected:
     /// Our server has asked for the password in a dialog that somebody else began.
     virtual void onWithheld(const SipMessage& /*request*/) {}
+    /// The server takes nothing but MD5, and OpenSSL's settings forbid that.
+    virtual void onMd5Forbidden() {}
 
 private:
     bool leadsToOurServer(const SipMessage& request) const;

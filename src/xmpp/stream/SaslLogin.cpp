@@ -9,6 +9,7 @@
 #include "Preparation.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
+#include "base/Md5.h"
 #include "base/Random.h"
 
 namespace Orvane::Xmpp {
@@ -108,6 +109,7 @@ std::optional<Element> SaslLogin::begin() {
         if (method == "SCRAM-SHA-1-PLUS") return !mIdentity.channelBinding.empty();
         // It shows the password to whoever listens.
         if (method == "PLAIN") return mIdentity.isEncrypted;
+        if (method == "DIGEST-MD5") return resip::hasMd5();
         return true;
     };
     mMethod.clear();

@@ -1,5 +1,7 @@
 // Through the relay of another maker's TURN server.
 
+#include <openssl/evp.h>
+
 #include "Coturn.h"
 #include "Introduction.h"
 #include "media/transport/DatagramSocket.h"
@@ -64,6 +66,11 @@ TEST(Turn, RelayCarriesMediaAsLongAsItIsWanted) {
     }
     TestStream c(manager, options("127.0.0.1", "wrong"));
     EXPECT_TRUE(c.log.waitFor("error 401"));
+    // Nor is anybody let in where OpenSSL's settings forbid the digest that logs in.
+    EVP_set_default_properties(nullptr, "fips=yes");
+    TestStream d(manager, options("127.0.0.1", Coturn::kPassword));
+    EXPECT_TRUE(d.log.waitFor("error 401"));
+    EVP_set_default_properties(nullptr, "");
 }
 
 /// Some peers are silent until each of our addresses has answered them, or has not for a long time.
