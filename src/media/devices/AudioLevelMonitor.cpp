@@ -89,7 +89,8 @@ void AudioLevelMonitor::lookAtOutputs(webrtc::VoEVolumeControl& volumes, bool in
             continue;
         }
         const int level = scaled(fullRange);
-        if (inputChanged || std::abs(last - level) >= kVisible) {
+        const bool hasFallenSilent = level == 0 && last != 0;
+        if (inputChanged || hasFallenSilent || std::abs(last - level) >= kVisible) {
             last = smoothed(last, level);
             reports.push_back({channel, last});
         }

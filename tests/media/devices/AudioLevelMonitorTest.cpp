@@ -65,6 +65,11 @@ TEST(AudioLevelMonitor, ReportsWhatCanBeSeen) {
         monitor.addRenderChannel(5);
         EXPECT_EQ(look({6}), "5:6/25 ");
         EXPECT_EQ(look({12}), "4:12/0 5:12/38 ");
+        levels.outputs[5] = 4;
+        EXPECT_EQ(look({12, 12}), "5:12/21 5:12/12 ");
+        EXPECT_EQ(look({12}), "5:12/4 ");
+        levels.outputs[5] = 0;
+        EXPECT_EQ(look({12, 12}), "5:12/0 ");
         levels.outputs.erase(5);  // a call that has ended
         EXPECT_EQ(look({20}), "4:20/0 ");
     }
