@@ -220,6 +220,9 @@ void ClientInvitation::onProvisional(const SipMessage& response) {
         if (mCancelled) sendCancel();
     }
     if (mState != State::Proceeding) return;
+    const Via& via = response.header(h_Vias).front();
+    const bool isBehindOther = !via.received().empty() && via.received() != via.sentByHost();
+    mOnlyWay = isBehindOther ? response.getSource() : Tuple();
     const std::uint64_t seconds = dialogSet().profile()->getDefaultStaleCallTime();
     if (seconds && !mCancelled) startTimer(kStale, seconds * 1000);
     reportProgress(response);
@@ -355,6 +358,16 @@ void ClientInvitation::onTimer(int timer) {
         default:
             break;
     }
+}
+
+/// RFC 3261 18.2.2: the server would open another one, but a router or a balancer is in between.
+void ClientInvitation::onConnectionTerminated(const Tuple& flow) {
+    const bool isLost = mOnlyWay.flowKey() && mOnlyWay.flowKey() == flow.flowKey();
+    if (!isLost || mState != State::Proceeding || mCancelled) return;
+    sendCancel();
+    const auto failure = makeResponse(*mInvite, 503, "The connection was lost while it rang");
+    failure->setFailure(TransportFailure::FlowGone);
+    onFailure(*failure);
 }
 
 void ClientInvitation::shutDown() {

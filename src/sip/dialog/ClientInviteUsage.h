@@ -63,6 +63,7 @@ public:
     void onRequestRepeated(const std::shared_ptr<SipMessage>& request) override;
     void onRedirected(const SipMessage& response) override;
     void onTimer(int timer) override;
+    void onConnectionTerminated(const Tuple& flow) override;
     void shutDown() override;
     bool isOver() const override;
 
@@ -89,6 +90,7 @@ private:
     std::shared_ptr<SipMessage> mInvite;
     SessionTimer mSessionTimer;
     std::set<Data> mTags;  ///< of every place that has answered at all
+    Tuple mOnlyWay;        ///< of the answer, when the server cannot connect to us
     bool mCancelled = false;
     bool mEndTold = false;
     Data mReason;

@@ -15,7 +15,7 @@ namespace {
 
 class ForkTest : public testing::Test {
 protected:
-    ForkTest() {
+    explicit ForkTest(TransportType type = TransportType::UDP) : alice(type), proxy({}, type) {
         Timer::T1 = 20;
         Timer::TF = 400;
         alice.dum->setInviteSessionHandler(&log);
@@ -27,7 +27,9 @@ protected:
     }
 
     NameAddr address() const {
-        return NameAddr("<sip:bob@127.0.0.1:" + std::to_string(proxy.transport->port()) + ">");
+        return NameAddr(
+            "<sip:bob@127.0.0.1:" + std::to_string(proxy.transport->port()) +
+            ";transport=" + std::string(transportParameter(proxy.transport->transport())) + ">");
     }
     void call() {
         const SdpContents offer = sdp(4000);
@@ -443,6 +445,30 @@ TEST_F(ForkTest, FollowsARedirectionThroughTheOutboundProxy) {
     const auto second = next();
     ASSERT_TRUE(second);
     EXPECT_EQ(second->header(h_RequestLine).uri().host(), "nowhere.invalid");
+}
+
+struct TcpForkTest : ForkTest {
+    TcpForkTest() : ForkTest(TransportType::TCP) {}
+};
+
+/// RFC 3261 18.2.2: a server opens another connection for its answer, if it can.
+TEST_F(TcpForkTest, ALostConnectionEndsTheCallWhenTheAnswerHasNoOtherWay) {
+    for (const char* seenAt : {"127.0.0.1", "192.0.2.1"}) {
+        SCOPED_TRACE(seenAt);
+        log.heard.clear();
+        const auto ringing = makeResponse(*invite, 180);
+        ringing->header(h_To).setParam("tag", "a");
+        ringing->header(h_Contacts).push_back(address());
+        ringing->header(h_Vias).front().setParam("received", seenAt);
+        proxy.stack.sendRaw(invite->getSource(), ringing->toWire());
+        ASSERT_TRUE(until([&] { return log.has("provisional180"); }));
+        proxy.stack.closeConnections(proxy.transport);
+        const auto cancel = next(200);
+        const bool isLost = seenAt != std::string_view("127.0.0.1");
+        EXPECT_EQ(cancel ? cancel->method() : UNKNOWN, isLost ? CANCEL : UNKNOWN);
+        EXPECT_EQ(log.has("failure503 terminated:Error"), isLost) << log.heard;
+        call();
+    }
 }
 
 }  // namespace
