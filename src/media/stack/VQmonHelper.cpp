@@ -23,8 +23,10 @@ void VQmonHelper::onFirstPacketReceived() {
     const int packetMs = std::max(codec.pacsize * 1000 / codec.plfreq, 10);
     const std::time_t now = std::time(nullptr);
     mLastReportMs = resip::Clock::monoMs();
+    webrtc::CallStatistics statistics;
+    mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics);
     mCall.emplace(Call{VoiceQuality(codec.plname, packetMs), codec.plname, codec.pltype,
-                       codec.plfreq, packetMs, now, mLastReportMs});
+                       codec.plfreq, packetMs, now, mLastReportMs, statistics.packetsReceived});
     mRemote.reset();
     mIntervalStart = now;
 }
@@ -85,11 +87,12 @@ void VQmonHelper::vqmonCallEnd() {
     mCall.reset();
 }
 
-webrtc::RTCPVoIPMetric VQmonHelper::measure() const {
+webrtc::RTCPVoIPMetric VQmonHelper::measure() {
     VoiceQuality::Delay delay;
     webrtc::CallStatistics statistics;
     if (mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics) == 0) {
         delay.roundTripMs = static_cast<int>(statistics.rttMs);
+        mCall->quality.setHeard(statistics.packetsReceived - mCall->packetsBefore);
     }
     webrtc::NetworkStatistics network;
     if (mEngine.netEqStats->GetNetworkStatistics(mChannel, network) == 0) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <string_view>
 
 #include "media/engine/CallStatistics.h"
@@ -24,6 +26,8 @@ public:
     void discarded(int received, int packets) { missed(received, packets, mDiscarded); }
     /// Packets that came since, when nothing was missed.
     void setReceived(int received) { mSinceLoss = received; }
+    /// All that have come, when that is known: in a pause there are none, though time passes.
+    void setHeard(std::int64_t packets) { mHeard = packets; }
 
     std::int64_t lostPackets() const { return mLost; }
     std::int64_t discardedPackets() const { return mDiscarded; }
@@ -44,12 +48,15 @@ private:
     static Impairment impairmentOf(std::string_view codec);
     void missed(int received, int packets, std::int64_t& count);
     void miss(int received);
-    std::int64_t total() const { return mReceived + mSinceLoss + mLost + mDiscarded; }
+    std::int64_t total() const {
+        return std::min(mReceived + mSinceLoss, mHeard) + mLost + mDiscarded;
+    }
 
     const Impairment mCodec;
     const int mPacketMs;
     std::int64_t mReceived = 0;  ///< before the latest loss
     std::int64_t mSinceLoss = 0;
+    std::int64_t mHeard = std::numeric_limits<std::int32_t>::max();
     std::int64_t mLost = 0;
     std::int64_t mDiscarded = 0;
     std::int64_t mLosses = 0;  ///< each of one packet or more in a row

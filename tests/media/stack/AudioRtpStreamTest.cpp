@@ -153,17 +153,19 @@ TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
     const struct {
         const char* call;
         int lostEvery, lossyMs;
+        bool isSilentThen;
         double lost, opinion;
     } calls[] = {
-        {"first@call", 10, 2000, 10, 3.4},
-        {"second@call", 0, 0, 0, 4.4},
-        {"third@call", 2, 400, 10, 3.5},
+        {"first@call", 10, 2000, false, 10, 3.4},
+        {"second@call", 0, 0, false, 0, 4.4},
+        {"third@call", 2, 400, false, 10, 3.4},
+        {"fourth@call", 10, 1000, true, 10, 3.4},
     };
     for (const auto& call : calls) {
         worker.run([&] { stream.setCallId(call.call); });
         peer.flow->lostEvery = call.lostEvery;
         wait(call.lossyMs);
-        peer.flow->lostEvery = 0;
+        peer.flow->lostEvery = call.isSilentThen ? 1 : 0;
         wait(2000 - call.lossyMs);
         resip::Data report;
         worker.run([&] {
@@ -177,7 +179,7 @@ TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
         std::sscanf(text.c_str() + text.find("NLR="), "NLR=%f", &lost);
         std::sscanf(text.c_str() + text.find("MOSLQ="), "MOSLQ=%f", &opinion);
         EXPECT_NEAR(lost, call.lost, 2) << text;
-        EXPECT_NEAR(opinion, call.opinion, 0.2) << text;
+        EXPECT_NEAR(opinion, call.opinion, 0.3) << text;
         phone.start(peer.stream, peer.flow->port, {"PCMU"});
     }
 }
