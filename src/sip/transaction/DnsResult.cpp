@@ -112,6 +112,9 @@ void DnsResult::lookup(const Uri& uri) {
         // Few domains have NAPTR records. What comes next without them is under way by then.
         for (const auto type : usable) mStub->prepare<DnsSrvRecord>(srvName(type, mTarget));
         mStub->prepare<DnsHostRecord>(mTarget);
+        // Desktops look for a name like "pbx" among the neighbours, for four seconds each time.
+        const bool isShort = mTarget.find(".") == Data::npos;
+        if (isShort) return lookupServices(servicesOf(usable));
         ask<DnsNaptrRecord>(mTarget, 0, kServicePatienceMs);
     } else {
         mStub->prepare<DnsHostRecord>(mTarget);
@@ -128,14 +131,18 @@ void DnsResult::onDnsResult(const DnsAnswer<DnsNaptrRecord>& answer) {
         if (std::ranges::find(usable, type) == usable.end()) continue;
         if (record.flags.equalsNoCase("s")) services.push_back({record.replacement, type});
     }
-    if (services.empty()) {
-        for (const auto type : usable) services.push_back({srvName(type, mTarget), type});
-    }
-    lookupServices(std::move(services));
+    lookupServices(services.empty() ? servicesOf(usable) : std::move(services));
     tell();
 }
 
 // ---- Names of services
+
+/// Those that a domain without NAPTR records may have.
+std::vector<DnsResult::Service> DnsResult::servicesOf(const std::vector<TransportType>& types) const {
+    std::vector<Service> services;
+    for (const auto type : types) services.push_back({srvName(type, mTarget), type, {}});
+    return services;
+}
 
 void DnsResult::lookupServices(std::vector<Service> services) {
     if (services.size() > kMostServers) services.resize(kMostServers);

@@ -117,6 +117,7 @@ private:
 
     void lookupNumeric(const Tuple& address);
     void takeNumeric();
+    std::vector<Service> servicesOf(const std::vector<TransportType>& types) const;
     void lookupServices(std::vector<Service> services);
     void takeServices();
     void lookupHosts(std::vector<Host> hosts);

@@ -43,6 +43,9 @@ protected:
             "--srv-host=_sip._udp.pair.test,a.test,5060,1,1",
             "--srv-host=_sip._udp.pair.test,b.test,5060,1,1",
             "--srv-host=_sip._udp.pair.test,c.test,5060,2,1",
+            "--local=/pbx/",
+            "--host-record=pbx,192.0.2.5",
+            "--naptr-record=pbx,10,1,s,SIP+D2T,,_x._tcp.full.test",
         });
         stub = std::make_shared<DnsStub>(onlyServers({server->address()}));
     }
@@ -121,6 +124,8 @@ TEST_F(DnsResultTest, FollowsTheStandard) {
              {"sip:b.test", "UDP 192.0.2.2:5060 Finished"},
              {"sips:b.test", "TLS 192.0.2.2:5061 Finished"},
              {"sip:none.test", "Finished"},
+             // Resolvers take seconds to say that a neighbour has no NAPTR record.
+             {"sip:pbx", "UDP 192.0.2.5:5060 Finished"},
          }) {
         EXPECT_EQ(all(c.uri), c.addresses) << c.uri;
     }
