@@ -103,7 +103,8 @@ public:
         : mOnSocketCreated(std::move(onSocketCreated)),
           mWakeUp(wakeUp),
           mSettings(settings),
-          mServers(std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated)) {}
+          mAddresses(serversOf(settings)),
+          mServers(std::make_unique<NameServerList>(mAddresses, mOnSocketCreated)) {}
 
     struct Lookup {
         Data name;  ///< as it was asked for
@@ -145,6 +146,7 @@ private:
     };
 
     void askNew();
+    void followSystem();
     void takeResults();
     void noteAnswer(const DnsQuestion& question, DnsStatus status);
     void answer(const DnsQuestion& question, const Reply& reply);
@@ -166,6 +168,7 @@ private:
     std::deque<Due> mDue;
     std::list<Call> mCalls;  ///< into sinks, running
 
+    std::vector<GenericIPAddress> mAddresses;  ///< of the servers, as they were set up
     std::unique_ptr<NameServerList> mServers;
     DnsCache mCache;
     std::map<DnsQuestion, Silence> mUnanswered;
@@ -223,6 +226,8 @@ void DnsStub::Impl::askNew() {
         const std::lock_guard lock(mMutex);
         questions.swap(mNew);
     }
+    const auto isKnown = [this](const auto& question) { return mCache.find(question) != nullptr; };
+    if (!std::ranges::all_of(questions, isKnown)) followSystem();
     for (const auto& question : questions) {
         if (const auto known = mCache.find(question)) {
             answer(question, known);
@@ -231,6 +236,15 @@ void DnsStub::Impl::askNew() {
             mUnanswered.try_emplace(question, Silence{Clock::monoMs()});
             mServers->ask(question);
         }
+    }
+}
+
+/// A VPN, or the user, may name other servers without any change of addresses.
+void DnsStub::Impl::followSystem() {
+    try {
+        if (serversOf(mSettings) != mAddresses) reInit(mSettings, false);
+    } catch (const BaseException& error) {
+        LOG_AT(Err, Subsystem::RESIP, "DNS: stays with the old servers: " << error.message());
     }
 }
 
@@ -346,7 +360,9 @@ std::uint32_t DnsStub::Impl::getTimeTillNextProcessMS() const {
 }
 
 void DnsStub::Impl::reInit(const DnsSettings& settings, bool dropCache) {
-    mServers = std::make_unique<NameServerList>(serversOf(settings), mOnSocketCreated);
+    auto addresses = serversOf(settings);
+    mServers = std::make_unique<NameServerList>(addresses, mOnSocketCreated);
+    mAddresses = std::move(addresses);
     mUnanswered.clear();
     if (dropCache) mCache.clear();
     const std::lock_guard lock(mMutex);

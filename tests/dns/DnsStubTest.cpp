@@ -95,8 +95,7 @@ TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     EXPECT_TRUE(stub.hasEntryOfType(28));
 }
 
-/// As many home routers announce themselves.
-TEST_F(DnsStubTest, AsksTheSystemsServerAtALinkLocalAddress) {
+TEST_F(DnsStubTest, AsksTheSystemsServersAsTheyAreNow) {
     const std::string file = testing::TempDir() + "resolv.conf-" + std::to_string(::getpid());
     std::ofstream(file) << "nameserver fe80::1%lo\n";
     if (!enterEmptyNetwork() || !leave(CLONE_NEWNS) ||
@@ -107,11 +106,15 @@ TEST_F(DnsStubTest, AsksTheSystemsServerAtALinkLocalAddress) {
         GTEST_SKIP() << "needs a network of its own";
     }
     std::vector<std::string> zone = kZone;
-    zone.push_back("--listen-address=fe80::1");
-    const Dnsmasq server(zone, 53);
+    zone.push_back("--listen-address=fe80::1");  // as many home routers announce themselves
+    std::optional<Dnsmasq> server(std::in_place, zone, 53);
     DnsStub stub({});
     Sink sink;
     EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test ok 2001:db8::1");
+
+    server.emplace(kZone, 53);
+    std::ofstream(file) << "nameserver 127.0.0.1\n";
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
     ::unlink(file.c_str());
 }
 

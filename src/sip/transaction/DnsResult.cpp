@@ -138,7 +138,8 @@ void DnsResult::onDnsResult(const DnsAnswer<DnsNaptrRecord>& answer) {
 // ---- Names of services
 
 /// Those that a domain without NAPTR records may have.
-std::vector<DnsResult::Service> DnsResult::servicesOf(const std::vector<TransportType>& types) const {
+std::vector<DnsResult::Service> DnsResult::servicesOf(
+    const std::vector<TransportType>& types) const {
     std::vector<Service> services;
     for (const auto type : types) services.push_back({srvName(type, mTarget), type, {}});
     return services;
