@@ -28,8 +28,9 @@ namespace {
 /// So many failures to reach the server go by before anybody is told.
 constexpr int kSilentRouteFailures = 3;
 
-/// A connection that ends sooner says nothing good of its server.
-constexpr std::uint64_t kLastingMs = 60'000;
+/// A connection that ends sooner says nothing good of its server. Balancers cut silent ones, some
+/// after half a minute.
+constexpr std::uint64_t kLastingMs = 10'000;
 
 /// Whatever a registrar asks for.
 constexpr unsigned kLongestRetryAfter = 3600;

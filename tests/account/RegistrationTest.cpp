@@ -407,10 +407,11 @@ TEST(Registration, FollowsARouterThatHasForgottenIt) {
     EXPECT_GT(registrar.requests().size(), registered);
 }
 
-/// Answers each request with 200 and hangs up.
+/// Answers each request with 200 and hangs up: at once, or when it is told to.
 class HastyRegistrar {
 public:
-    HastyRegistrar() : mListener(resip::createSocketFor(mAddress)) {
+    explicit HastyRegistrar(bool isPatient = false)
+        : mIsPatient(isPatient), mListener(resip::createSocketFor(mAddress)) {
         ::bind(mListener, &mAddress.getSockaddr(), mAddress.length());
         ::listen(mListener, 5);
         mThread = std::thread([this] { run(); });
@@ -422,6 +423,7 @@ public:
     }
     int port() const { return mAddress.getPort(); }
     int requests() const { return mRequests; }
+    void hangUp() { mHangsUp = true; }
 
 private:
     void run() {
@@ -438,16 +440,38 @@ private:
                 const auto answer = resip::makeResponse(*request, 200)->toWire();
                 ::send(client.fd, answer.data(), answer.size(), MSG_NOSIGNAL);
             }
+            while (mIsPatient && !mStops && !mHangsUp.exchange(false)) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
             resip::closeSocket(client.fd);
         }
     }
 
     const resip::Tuple mAddress{"127.0.0.1", resip::freePort(), resip::TransportType::TCP};
+    const bool mIsPatient;
     const int mListener;
-    std::atomic<bool> mStops{false};
+    std::atomic<bool> mStops{false}, mHangsUp{false};
     std::atomic<int> mRequests{0};
     std::thread mThread;
 };
+
+TEST(Registration, ComesBackAtOnceWheneverABalancerCutsTheSilentLine) {
+    HastyRegistrar registrar(true);
+    TestAccount account;
+    auto settings = TestAccount::settings(registrar.port(), SipAccountTransport_TCP);
+    settings.autoRetryOnTransportDisconnect = true;
+    account.apply(settings);
+    account.onWorker([&] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered);
+    for (int cuts = 1; cuts <= 4; ++cuts) {
+        for (int i = 0; i < 3; ++i) {
+            resip::Clock::skip(10'000);  // half a minute at once would be a sleep
+            account.passTime(50);
+        }
+        registrar.hangUp();
+        EXPECT_TRUE(account.await([&] { return registrar.requests() > cuts; }, 1000)) << cuts;
+    }
+}
 
 TEST(Registration, IsNotRushedByItsServer) {
     {
