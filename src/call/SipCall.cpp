@@ -419,7 +419,7 @@ void SipCall::ring() {
     enter(State::Ringing, event);
 }
 
-void SipCall::accept() {
+void SipCall::accept() try {
     const auto self = shared_from_this();
     if (const auto asking = findAsking()) {
         mNewRemote = std::exchange(mOfferedRemote, std::nullopt);
@@ -437,6 +437,10 @@ void SipCall::accept() {
     fireInitiated(ConversationType_Incoming);
     takeProtection();
     mBridge.answerParticipant(mCurrent.participant, mediaSettings());
+} catch (const std::exception& error) {
+    // The user may have no more threads. Nobody rings on in vain.
+    fireError(std::string("the call cannot be answered: ") + error.what());
+    finish(describeEnd(resip::InviteSessionHandler::Error, nullptr));
 }
 
 void SipCall::reject(unsigned statusCode) {
