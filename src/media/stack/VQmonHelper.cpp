@@ -26,7 +26,8 @@ void VQmonHelper::onFirstPacketReceived() {
     webrtc::CallStatistics statistics;
     mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics);
     mCall.emplace(Call{VoiceQuality(codec.plname, packetMs), codec.plname, codec.pltype,
-                       codec.plfreq, packetMs, now, mLastReportMs, statistics.packetsReceived});
+                       codec.plfreq, packetMs, now, mLastReportMs, statistics.packetsReceived,
+                       discardedPackets()});
     mRemote.reset();
     mIntervalStart = now;
 }
@@ -87,12 +88,21 @@ void VQmonHelper::vqmonCallEnd() {
     mCall.reset();
 }
 
+/// Also those that came too late, which the engine reports as lost.
+std::uint32_t VQmonHelper::discardedPackets() const {
+    unsigned averageJitterMs = 0, maxJitterMs = 0, discarded = 0;
+    mEngine.rtpRtcp->GetRTPStatistics(mChannel, averageJitterMs, maxJitterMs, discarded);
+    return discarded;
+}
+
 webrtc::RTCPVoIPMetric VQmonHelper::measure() {
     VoiceQuality::Delay delay;
     webrtc::CallStatistics statistics;
     if (mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics) == 0) {
         delay.roundTripMs = static_cast<int>(statistics.rttMs);
-        mCall->quality.setHeard(statistics.packetsReceived - mCall->packetsBefore);
+        mCall->quality.setArrived(
+            statistics.packetsReceived - mCall->packetsBefore,
+            discardedPackets() - mCall->discardedBefore - mCall->quality.discardedPackets());
     }
     webrtc::NetworkStatistics network;
     if (mEngine.netEqStats->GetNetworkStatistics(mChannel, network) == 0) {

@@ -49,9 +49,10 @@ private:
         int payloadType, rate, packetMs;
         std::time_t start;
         std::uint64_t lastLossMs;  ///< or the start
-        std::uint32_t packetsBefore;
+        std::uint32_t packetsBefore, discardedBefore;
     };
     int packets(int outputs) const { return outputs * 10 / mCall->packetMs; }
+    std::uint32_t discardedPackets() const;
     webrtc::RTCPVoIPMetric measure();
     resip::Data report(QualityReport::Kind kind, std::time_t since) const;
 

@@ -83,8 +83,9 @@ double VoiceQuality::meanOpinion(double rating) {
 webrtc::RTCPVoIPMetric VoiceQuality::metrics(const Delay& delay) const {
     webrtc::RTCPVoIPMetric metrics;
     const auto packets = static_cast<double>(std::max<std::int64_t>(total(), 1));
-    metrics.lossRate = limited<std::uint8_t>(256 * static_cast<double>(mLost) / packets);
-    metrics.discardRate = limited<std::uint8_t>(256 * static_cast<double>(mDiscarded) / packets);
+    metrics.lossRate = limited<std::uint8_t>(256 * static_cast<double>(mLost - mLate) / packets);
+    metrics.discardRate =
+        limited<std::uint8_t>(256 * static_cast<double>(mDiscarded + mLate) / packets);
 
     const auto c11 = static_cast<double>(mC11 + mSinceLoss);
     const auto c13 = static_cast<double>(mC13), c14 = static_cast<double>(mC14);

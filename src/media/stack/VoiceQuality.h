@@ -26,8 +26,12 @@ public:
     void discarded(int received, int packets) { missed(received, packets, mDiscarded); }
     /// Packets that came since, when nothing was missed.
     void setReceived(int received) { mSinceLoss = received; }
-    /// All that have come, when that is known: in a pause there are none, though time passes.
-    void setHeard(std::int64_t packets) { mHeard = packets; }
+    /// All that have come, when that is known: in a pause there are none, though time passes. Those
+    /// that were too late have been counted as lost before.
+    void setArrived(std::int64_t packets, std::int64_t tooLate) {
+        mLate = std::clamp<std::int64_t>(tooLate, 0, mLost);
+        mHeard = packets - mLate;
+    }
 
     std::int64_t lostPackets() const { return mLost; }
     std::int64_t discardedPackets() const { return mDiscarded; }
@@ -57,6 +61,7 @@ private:
     std::int64_t mReceived = 0;  ///< before the latest loss
     std::int64_t mSinceLoss = 0;
     std::int64_t mHeard = std::numeric_limits<std::int32_t>::max();
+    std::int64_t mLate = 0;
     std::int64_t mLost = 0;
     std::int64_t mDiscarded = 0;
     std::int64_t mLosses = 0;  ///< each of one packet or more in a row

@@ -26,6 +26,12 @@ TEST(VoiceQuality, FallsWithLossAndDelay) {
     EXPECT_EQ(metrics.burstDuration, 0);
     EXPECT_EQ(metrics.gapDensity, 13);
 
+    // Some of them did come, but too late: that sounds the same.
+    alone.setArrived(970, 20);
+    EXPECT_NEAR(alone.rating(0), 77.4, 0.1);
+    EXPECT_EQ(alone.metrics({}).lossRate, 8);
+    EXPECT_EQ(alone.metrics({}).discardRate, 5);
+
     // As many at once are worse.
     VoiceQuality burst("PCMU", 20);
     for (int i = 0; i < 5; ++i) burst.lost(190, 10);
