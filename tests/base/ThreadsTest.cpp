@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -9,6 +13,7 @@
 #include "base/Fifo.h"
 #include "base/SelectInterruptor.h"
 #include "base/ThreadIf.h"
+#include "base/ThreadPriority.h"
 
 namespace {
 
@@ -145,6 +150,24 @@ TEST(ThreadIf, SleepsUntilShutdownAndMayDeleteItself) {
 
     for (int i = 0; i < 50; ++i) (new Worker(ended, true))->run();
     while (ended < 51) std::this_thread::yield();
+}
+
+/// Root's services run under such filters as well.
+TEST(ThreadPriority, IsNotWorthTheProcess) {
+    std::thread([] {
+        sock_filter steps[] = {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_setpriority, 1, 0),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_sched_setscheduler, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        };
+        const sock_fprog filter{std::size(steps), steps};
+        ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+        resip::raiseThisThread(-5);
+        resip::putThisThreadInRealTime();
+    }).join();
 }
 
 }  // namespace
