@@ -136,6 +136,32 @@ TEST(File, ASlowApplicationDisturbsNobody) {
     EXPECT_NEAR(pitch(middle, 48'000, 1000), .5, .05);
 }
 
+/// An application that passes on what a network gives: pieces that end within a sample.
+struct PiecewiseTone final : InStream {
+    int Read(void* buffer, int length) override {
+        const int size = std::min(length, 1 + at % 101);
+        for (int i = 0; i < size; ++i, ++at) {
+            const auto sample =
+                static_cast<std::int16_t>(8000 * std::sin(2 * M_PI * 600 * (at / 2) / 16'000));
+            static_cast<std::uint8_t*>(buffer)[i] =
+                static_cast<std::uint8_t>(at % 2 == 0 ? sample : sample >> 8);
+        }
+        return size;
+    }
+    int at = 0;
+};
+
+TEST(File, AStreamMayGiveHalfASample) {
+    TestEngine alice(0), bob;
+    TestCall call(alice, bob);
+    EXPECT_EQ(alice.face<VoEFile>().StartPlayingFileAsMicrophone(
+                  call.channelOfA, std::make_shared<PiecewiseTone>(), false),
+              0);
+    std::this_thread::sleep_for(500ms);
+    const auto heard = bob.end();
+    EXPECT_GT(pitch(std::span(heard).subspan(12'000, 9'600), 48'000, 600), .98);
+}
+
 TEST(Recorder, WritesBothSides) {
     TestEngine alice(400), bob(700);
     TestCall call(alice, bob);

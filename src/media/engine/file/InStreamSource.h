@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
+#include <utility>
 
 #include "../VoEFile.h"
 #include "SoundSource.h"
@@ -16,15 +18,26 @@ public:
 
     int sampleRate() const override { return 16000; }
     std::size_t read(std::span<std::int16_t> samples) override {
-        const int bytes = mStream->Read(samples.data(), static_cast<int>(samples.size_bytes()));
-        return bytes <= 0 ? 0
-                          : std::min(static_cast<std::size_t>(bytes), samples.size_bytes()) /
-                                sizeof(std::int16_t);
+        const auto bytes = std::as_writable_bytes(samples);
+        std::size_t filled = 0;
+        if (mHalf) bytes[filled++] = *std::exchange(mHalf, {});
+        while (filled < sizeof(std::int16_t)) {
+            const auto rest = bytes.subspan(filled);
+            const int size = mStream->Read(rest.data(), static_cast<int>(rest.size()));
+            if (size <= 0) return 0;
+            filled += std::min(static_cast<std::size_t>(size), rest.size());
+        }
+        if (filled % sizeof(std::int16_t) != 0) mHalf = bytes[filled - 1];
+        return filled / sizeof(std::int16_t);
     }
-    bool rewind() override { return mStream->Rewind() == 0; }
+    bool rewind() override {
+        mHalf.reset();
+        return mStream->Rewind() == 0;
+    }
 
 private:
     const std::shared_ptr<InStream> mStream;
+    std::optional<std::byte> mHalf;  ///< of a sample: pieces from a network end anywhere
 };
 
 }  // namespace engine
