@@ -22,25 +22,12 @@ constexpr int kWhistleHz = 1000;
 constexpr int kDigitMs = 200;
 constexpr int kAttenuationDb = 10;
 
-thread_local bool tAsksStream = false;
-
-/// Gives the engine what the application's stream has.
-class PlaySoundStreamToInStream final : public webrtc::InStream {
-public:
-    explicit PlaySoundStreamToInStream(PlaySoundStream* stream) : mStream(stream) {}
-    int Read(void* buffer, int length) override {
-        tAsksStream = true;
-        const int size = mStream->read(buffer, length);
-        tAsksStream = false;
-        return std::clamp(size, 0, length);
-    }
-    int Rewind() override { return mStream->rewind(); }
-
-private:
-    PlaySoundStream* const mStream;
-};
-
 }  // namespace
+
+CallStreams::~CallStreams() {
+    end();
+    for (const auto& sound : mApplicationSounds) sound->waitUntilUnused();
+}
 
 std::shared_ptr<RtpStreamImpl> CallStreams::audio() const {
     auto stream = mAudio.lock();
@@ -156,20 +143,27 @@ bool CallStreams::playSound(const orv::string& resource, bool repeat) {
     return false;
 }
 
-bool CallStreams::isAskingStream() {
-    return tAsksStream;
-}
-
 void CallStreams::playStream(PlaySoundStream* stream) {
     LOG_AT(Debug, LogSubsystem::SIP_CALL, "playSoundStream invoke media stack api");
-    if (!stream) return stopSound();
-    play([source = std::make_shared<PlaySoundStreamToInStream>(stream)](RtpStreamImpl& audio) {
-        return audio.playFileStream(source) == 0;
-    });
+    stopSound();
+    if (!stream) return;
+    const auto& sounds = applicationSounds();
+    const auto former = std::find_if(sounds.begin(), sounds.end(),
+                                     [&](const auto& sound) { return sound->isOf(stream); });
+    const auto source =
+        std::make_shared<ApplicationSound>(stream, former == sounds.end() ? nullptr : *former);
+    play([source](RtpStreamImpl& audio) { return audio.playFileStream(source) == 0; });
+    mApplicationSounds.push_back(source);
+}
+
+const std::vector<std::shared_ptr<ApplicationSound>>& CallStreams::applicationSounds() {
+    std::erase_if(mApplicationSounds, [](const auto& sound) { return !sound->isInUse(); });
+    return mApplicationSounds;
 }
 
 void CallStreams::stopSound() {
     if (!std::exchange(mSound, nullptr)) return;
+    for (const auto& sound : applicationSounds()) sound->stop();
     const auto stream = audio();
     if (!stream) return;
     LOG_AT(Debug, LogSubsystem::SIP_CALL, "stopPlaySound invoke media stack api");

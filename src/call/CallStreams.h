@@ -7,7 +7,9 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <vector>
 
+#include "ApplicationSound.h"
 #include "media/stack/RtpStreamImpl.h"
 
 namespace webrtc_recon {
@@ -24,7 +26,8 @@ class CallStreams {
 public:
     explicit CallStreams(std::shared_ptr<webrtc_recon::MediaStackImpl> stack)
         : mStack(std::move(stack)) {}
-    ~CallStreams() { end(); }
+    /// The application's sounds are out of use then.
+    ~CallStreams();
     CallStreams(const CallStreams&) = delete;
     CallStreams& operator=(const CallStreams&) = delete;
 
@@ -34,8 +37,8 @@ public:
     std::shared_ptr<webrtc_recon::RtpStreamImpl> audio() const;
     /// Of the voice engine; -1 when there is none.
     int channel() const;
-    /// Everything that was attached is out of use. Gives back how good the call was, as RFC 6035
-    /// writes it.
+    /// Everything that was attached is out of use, apart from `applicationSounds`. Gives back how
+    /// good the call was, as RFC 6035 writes it.
     resip::Data end();
 
     /// The numbers are the engine's own of recorders.
@@ -47,9 +50,9 @@ public:
     /// False for a text that names none, and for a file that cannot be read.
     bool playSound(const orv::string& resource, bool repeat);
     void playStream(PlaySoundStream* stream);
-    /// Whether this thread is just asking one: `stopSound` waits for that.
-    static bool isAskingStream();
     void stopSound();
+    /// Those that are played, and those whose `read` has not returned since they were stopped.
+    const std::vector<std::shared_ptr<ApplicationSound>>& applicationSounds();
 
     /// 0 to 15, by these ways: see DtmfMode.
     void playDigit(int event, bool asRtpEvent, bool asSound, bool locally);
@@ -69,6 +72,7 @@ private:
     std::set<int> mRecorders;
     int mCloseDeviceDelayMs = 0;
     Sound mSound;
+    std::vector<std::shared_ptr<ApplicationSound>> mApplicationSounds;
     std::uint64_t mSoundMs = 0;
     std::optional<std::uint64_t> mSoundEndsMs;  ///< none: the peer has not heard it yet
 };

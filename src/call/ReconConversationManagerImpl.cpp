@@ -47,6 +47,12 @@ std::shared_ptr<SipCall> ReconConversationManagerImpl::find(SipConversationHandl
     return entry == mCalls.end() ? nullptr : entry->second;
 }
 
+std::shared_ptr<SipCall> ReconConversationManagerImpl::findRetired(
+    SipConversationHandle call) const {
+    const auto entry = mRetired.find(call);
+    return entry == mRetired.end() ? nullptr : entry->second;
+}
+
 std::vector<std::shared_ptr<SipCall>> ReconConversationManagerImpl::calls() const {
     std::vector<CallPtr> all;
     for (const auto& [handle, call] : mCalls) all.push_back(call);
@@ -55,6 +61,7 @@ std::vector<std::shared_ptr<SipCall>> ReconConversationManagerImpl::calls() cons
 
 void ReconConversationManagerImpl::endCalls() {
     for (const CallPtr& call : calls()) call->end();
+    while (!mRetired.empty()) mRetired.begin()->second->tellEndNow();
 }
 
 void ReconConversationManagerImpl::file(ParticipantHandle participant, SipCall* call) {

@@ -33,6 +33,8 @@ public:
                                      SipCall::State state = SipCall::State::Created);
     /// Null when there is none.
     std::shared_ptr<SipCall> find(SipConversationHandle call) const;
+    /// The same for one that has retired.
+    std::shared_ptr<SipCall> findRetired(SipConversationHandle call) const;
     /// By handle. They may end meanwhile.
     std::vector<std::shared_ptr<SipCall>> calls() const;
     /// The account goes: every call ends now, and nobody can be called any more.
@@ -42,8 +44,13 @@ public:
 
     /// From now on the call hears of this participant; null: nobody does.
     void file(recon::ParticipantHandle participant, SipCall* call);
+    /// The call is over, but the application has not been told yet.
+    void retire(const SipCall& call) { mRetired.insert(mCalls.extract(call.handle())); }
     /// The call has ended.
-    void remove(const SipCall& call) { mCalls.erase(call.handle()); }
+    void remove(const SipCall& call) {
+        mCalls.erase(call.handle());
+        mRetired.erase(call.handle());
+    }
     /// With what the profile says now. `withDevice`: the user takes part; otherwise it is on hold.
     recon::ConversationHandle openConversation(bool withDevice);
     void setOnHold(recon::ConversationHandle conversation, bool on);
@@ -160,7 +167,7 @@ private:
     const std::shared_ptr<webrtc_recon::MediaStackImpl> mMediaStack;
     std::shared_ptr<recon::ConversationProfile> mProfile;
     recon::ParticipantHandle mDevice = 0;  ///< the user: microphone and speaker
-    std::map<SipConversationHandle, CallPtr> mCalls;
+    std::map<SipConversationHandle, CallPtr> mCalls, mRetired;
     std::map<recon::ParticipantHandle, SipCall*> mLegs;
     /// Whose messages a leg sends: also the last ones, when its call has ended for the application.
     std::map<recon::ParticipantHandle, SipConversationHandle> mNames;

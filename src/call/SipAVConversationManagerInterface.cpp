@@ -429,11 +429,21 @@ int SipAVConversationManagerInterface::playSound(SipConversationHandle call,
 
 int SipAVConversationManagerInterface::stopPlaySound(SipConversationHandle call) {
     LOG_AT(Info, LogSubsystem::SIP_CALL, "stopPlaySound (conversation=" << call << ")");
-    const auto stop = [](SipCall& found) { found.streams().stopSound(); };
-    if (CallStreams::isAskingStream()) return with(call, stop);
-    sdkReactor()->execute(resip::makeStaticReadCallback([=, this] {
-        if (const auto found = find(call)) stop(*found);
+    if (ApplicationSound::isAskingHere()) {
+        return with(call, [](SipCall& found) { found.streams().stopSound(); });
+    }
+    std::vector<std::shared_ptr<ApplicationSound>> stopped;
+    sdkReactor()->execute(resip::makeStaticReadCallback([=, this, &stopped] {
+        for (const auto& [account, engine] : engines()) {
+            if (!engine->bridge()) continue;
+            auto found = engine->bridge()->find(call);
+            if (!found) found = engine->bridge()->findRetired(call);
+            if (!found) continue;
+            found->streams().stopSound();
+            stopped = found->streams().applicationSounds();
+        }
     }));
+    for (const auto& sound : stopped) sound->waitUntilUnused();  // here, where nobody else waits
     return 0;
 }
 

@@ -119,7 +119,7 @@ bool SipCall::isReplaced() const {
 }
 
 void SipCall::finish(ConversationEndedEvent event) {
-    if (mState == State::Ended) return;
+    if (mState >= State::Over) return;
     const auto self = shared_from_this();
     LOG_AT(Stack, LogSubsystem::SIP_CALL,
            "ReconConversationManagerImpl::finalizeConversation(): retrieved conversation: "
@@ -135,8 +135,26 @@ void SipCall::finish(ConversationEndedEvent event) {
         mBridge.destroyConversation(leg.conversation);
     }
     mBridge.destroyConversation(mCurrent.conversation);
+    mBridge.retire(*this);
+    if (isLive()) mState = State::Over;
+    mEnd = std::move(event);
+    tellEnd();
+}
+
+void SipCall::tellEnd() {
+    constexpr int kPeriodMs = 10;
+    if (mStreams.applicationSounds().empty()) return tellEndNow();
+    const auto again = [weak = weak_from_this()] {
+        if (const auto call = weak.lock(); call && call->mState != State::Ended) call->tellEnd();
+    };
+    mBridge.mediaStack()->worker().postMS(resip::makeStaticReadCallback(again), kPeriodMs);
+}
+
+void SipCall::tellEndNow() {
+    const auto self = shared_from_this();
+    for (const auto& sound : mStreams.applicationSounds()) sound->waitUntilUnused();
     mBridge.remove(*this);
-    enter(State::Ended, event);
+    enter(State::Ended, mEnd);
 }
 
 void SipCall::end() {

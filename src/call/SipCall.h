@@ -36,6 +36,7 @@ public:
         Ringing,
         Early,
         Connected,
+        Over,  ///< for all but the application, whose sound is still in use
         Ended,
     };
     enum class LegPurpose { First, Fork, Redirect, Retry };
@@ -129,11 +130,14 @@ public:
     void onInfo(recon::ParticipantHandle participant, const SipMessage& info);
     void onInfoAnswered(bool isRefused);
 
+    /// The application hears now of a call that is over, and may delete its sound.
+    void tellEndNow();
+
     /// The first message of the call is about to leave.
     void completeInvite(SipMessage& invite);
 
 private:
-    /// The only writer of the state. Counts, and tells the application.
+    /// The only writer of the state, apart from Over. Counts, and tells the application.
     template <typename Event>
     void enter(State next, const Event& event);
     void fireError(const std::string& text);
@@ -162,6 +166,8 @@ private:
     /// Fills in whom the call reaches, as far as this message can be believed.
     void nameRemote(ConversationStateChangedEvent& event, const SipMessage& message);
     void finish(ConversationEndedEvent event);
+    /// As soon as the application may delete its sound.
+    void tellEnd();
     /// Somebody else has taken over, and his media are there.
     void goOnWith(const resip::NameAddr& remote);
     /// For the library's own modules.
@@ -189,6 +195,7 @@ private:
     bool mHasLostMedia = false;
     bool mEndsOnTransferSuccess = true;
 
+    ConversationEndedEvent mEnd;  ///< of a call that is over
     std::optional<ConversationStateChangedEvent> mLastRinging;
     /// Somebody else has taken over, as the peer's latest offer says, and as the accepted one says
     /// whose media are not there yet.

@@ -423,6 +423,7 @@ ConversationState SipCall::reportedState() const {
             return ConversationState_Early;
         case State::Connected:
             return ConversationState_Connected;
+        case State::Over:
         case State::Ended:
             return ConversationState_Ended;
         default:

@@ -109,6 +109,7 @@ TEST_F(CallEnemies, ASoundThatWaitsForTheEndOfItsCall) {
     alice->calls->playSoundStream(alice->latest, &speech, false);
     ASSERT_TRUE(alice->until([&] { return speech.isAsked.load(); }));
     alice->calls->end(alice->latest);
+    EXPECT_TRUE(bob->hears("ended", 1, 500)) << "the phone goes on meanwhile";
     EXPECT_TRUE(alice->hears("ended")) << alice->heard;
     speech.hasEnded.release();
     EXPECT_TRUE(alice->until([&] { return speech.isOver.load(); }));

@@ -32,6 +32,10 @@ public:
     /// Bytes read, 0 at the end.
     virtual int Read(void* buffer, int length) = 0;
     virtual int Rewind() { return -1; }
+
+    /// Asked when it is stopped. True: `Read` still runs, and the stream lives until it returns, so
+    /// that nobody has to wait.
+    virtual bool EndsByItself() { return false; }
 };
 
 /// Sound for the application, on the playout thread: copy and return.
@@ -55,7 +59,7 @@ public:
                                              bool mixWithMicrophone, float scaling = 1) = 0;
 
     /// The stream gives 16 bits, 16 kHz, one channel. Who stops it waits a second at most until it
-    /// is not being read.
+    /// is not being read, unless it ends by itself.
     virtual int StartPlayingFileAsMicrophone(int channel, std::shared_ptr<InStream>,
                                              bool mixWithMicrophone, float scaling = 1) = 0;
     virtual int StopPlayingFileAsMicrophone(int channel) = 0;

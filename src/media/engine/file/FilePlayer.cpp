@@ -41,6 +41,8 @@ public:
         mEnding.notify_all();
     }
 
+    bool endsByItself() const { return mSource->endsByItself(); }
+
     bool next(MutableBlockView block);
 
 private:
@@ -99,7 +101,7 @@ FilePlayer::FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float sca
 
 FilePlayer::~FilePlayer() {
     mReader->end();
-    mThread.end(std::chrono::seconds(1));
+    mThread.end(std::chrono::seconds(mReader->endsByItself() ? 0 : 1));
 }
 
 bool FilePlayer::next(MutableBlockView block) {

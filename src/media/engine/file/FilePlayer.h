@@ -15,7 +15,8 @@ class FilePlayer final {
 public:
     FilePlayer(std::unique_ptr<SoundSource> source, bool loop, float scaling, std::size_t ahead);
 
-    /// Returns when the source is not being read, or after a second: then it ends by itself.
+    /// Returns when the source is not being read, or after a second: then it ends by itself. At
+    /// once when it does so anyway.
     ~FilePlayer();
 
     /// An audio thread's. False at the end; silence while a slow source gives nothing.

@@ -34,6 +34,7 @@ public:
         mHalf.reset();
         return mStream->Rewind() == 0;
     }
+    bool endsByItself() const override { return mStream->EndsByItself(); }
 
 private:
     const std::shared_ptr<InStream> mStream;

@@ -19,6 +19,9 @@ public:
 
     /// Begins anew; false when it cannot.
     virtual bool rewind() = 0;
+
+    /// Any thread's: nobody has to wait for a `read` that still runs.
+    virtual bool endsByItself() const { return false; }
 };
 
 }  // namespace engine
