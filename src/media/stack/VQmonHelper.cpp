@@ -23,42 +23,59 @@ void VQmonHelper::onFirstPacketReceived() {
     const int packetMs = std::max(codec.pacsize * 1000 / codec.plfreq, 10);
     const std::time_t now = std::time(nullptr);
     mLastReportMs = resip::Clock::monoMs();
-    webrtc::CallStatistics statistics;
-    mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics);
-    mCall.emplace(Call{VoiceQuality(codec.plname, packetMs), codec.plname, codec.pltype,
-                       codec.plfreq, packetMs, now, mLastReportMs, statistics.packetsReceived,
-                       discardedPackets()});
+    const Span span = begin(codec.plname, packetMs, 0);
+    mCall.emplace(
+        Call{codec.plname, codec.pltype, codec.plfreq, packetMs, now, mLastReportMs, span, span});
     mRemote.reset();
     mIntervalStart = now;
 }
 
-// The blocks since the latest loss hold what was lost now, too: it was played as something else.
+VQmonHelper::Span VQmonHelper::begin(const resip::Data& codec, int packetMs, int outputs) const {
+    webrtc::CallStatistics statistics;
+    mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics);
+    unsigned averageJitterMs = 0, maxJitterMs = 0, discarded = 0;
+    mEngine.rtpRtcp->GetRTPStatistics(mChannel, averageJitterMs, maxJitterMs, discarded);
+    return {VoiceQuality(codec, packetMs), statistics.packetsReceived, discarded, outputs};
+}
+
 void VQmonHelper::onPacketsLost(int outputs, int lost) {
-    if (!mCall) return;
-    mCall->quality.lost(packets(outputs) - lost, lost);
-    mCall->lastLossMs = resip::Clock::monoMs();
+    onPacketsMissing(outputs, lost, &VoiceQuality::lost);
 }
 
 void VQmonHelper::onPacketsDiscarded(int outputs, int discarded) {
+    onPacketsMissing(outputs, discarded, &VoiceQuality::discarded);
+}
+
+// The blocks since the latest loss hold what is missing now, too: it was played as something else.
+void VQmonHelper::onPacketsMissing(int outputs, int missing, void (VoiceQuality::*note)(int, int)) {
     if (!mCall) return;
-    mCall->quality.discarded(packets(outputs) - discarded, discarded);
+    for (Span* const span : {&mCall->whole, &mCall->interval}) {
+        (span->quality.*note)(packets(*span, outputs) - missing, missing);
+        span->outputsBefore = 0;
+    }
     mCall->lastLossMs = resip::Clock::monoMs();
 }
 
 void VQmonHelper::onTick(int outputs) {
     if (!mCall) return;
-    mCall->quality.setReceived(packets(outputs));
+    for (Span* const span : {&mCall->whole, &mCall->interval}) {
+        span->quality.setReceived(packets(*span, outputs));
+    }
+    constexpr int kShortestSeconds = 5;  // now and then two ticks come close together
+    const auto seconds = static_cast<std::uint64_t>(std::max(mIntervalSeconds, kShortestSeconds));
     const std::uint64_t now = resip::Clock::monoMs();
-    if (now - mLastReportMs < static_cast<std::uint64_t>(mIntervalSeconds) * 1000) return;
+    if (now - mLastReportMs < seconds * 1000) return;
     mLastReportMs = now;
 
-    mTold = measure();
+    mTold = measure(mCall->whole);
     mEngine.rtpRtcp->SetRTCPVoipMetric(mChannel, *mTold);
-    mReports.interval = report(QualityReport::Kind::Interval, mIntervalStart);
+    mReports.interval =
+        report(QualityReport::Kind::Interval, mIntervalStart, measure(mCall->interval));
     LOG_AT(Info, kStreamLog,
            "VQmonUtilSIPCreateIntervalReport result for term pt " << mChannel << ": "
                                                                   << mReports.interval);
     mIntervalStart = std::time(nullptr);
+    mCall->interval = begin(mCall->codec, mCall->packetMs, outputs);
     mRemoteIsNew = false;
 }
 
@@ -76,42 +93,39 @@ void VQmonHelper::vqmonCallEnd() {
     if (!mCall) return;
     // The latest tick may be ten seconds old.
     const auto sinceLossMs = static_cast<int>(resip::Clock::monoMs() - mCall->lastLossMs);
-    mCall->quality.setReceived(sinceLossMs / mCall->packetMs);
-    mTold = measure();
-    mReports.session = report(QualityReport::Kind::Session, mCall->start);
+    VoiceQuality& quality = mCall->whole.quality;
+    quality.setReceived(sinceLossMs / mCall->packetMs);
+    mTold = measure(mCall->whole);
+    mReports.session = report(QualityReport::Kind::Session, mCall->start, *mTold);
     LOG_AT(Info, kStreamLog,
            "VQmonUtilSIPCreateSessionReport result for term pt " << mChannel << ": "
                                                                  << mReports.session);
     LOG_AT(Debug, kStreamLog,
-           "vqmonCallEnd; mLostPackets: " << mCall->quality.lostPackets() << ", mDiscardedPackets: "
-                                          << mCall->quality.discardedPackets());
+           "vqmonCallEnd; mLostPackets: " << quality.lostPackets()
+                                          << ", mDiscardedPackets: " << quality.discardedPackets());
     mCall.reset();
 }
 
-/// Also those that came too late, which the engine reports as lost.
-std::uint32_t VQmonHelper::discardedPackets() const {
-    unsigned averageJitterMs = 0, maxJitterMs = 0, discarded = 0;
-    mEngine.rtpRtcp->GetRTPStatistics(mChannel, averageJitterMs, maxJitterMs, discarded);
-    return discarded;
-}
-
-webrtc::RTCPVoIPMetric VQmonHelper::measure() {
+webrtc::RTCPVoIPMetric VQmonHelper::measure(Span& span) const {
     VoiceQuality::Delay delay;
     webrtc::CallStatistics statistics;
-    if (mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics) == 0) {
+    unsigned averageJitterMs = 0, maxJitterMs = 0, discarded = 0;
+    if (mEngine.rtpRtcp->GetRTCPStatistics(mChannel, statistics) == 0 &&
+        mEngine.rtpRtcp->GetRTPStatistics(mChannel, averageJitterMs, maxJitterMs, discarded) == 0) {
         delay.roundTripMs = static_cast<int>(statistics.rttMs);
-        mCall->quality.setArrived(
-            statistics.packetsReceived - mCall->packetsBefore,
-            discardedPackets() - mCall->discardedBefore - mCall->quality.discardedPackets());
+        // The engine counts as discarded what came too late, too, but has reported it as lost.
+        span.quality.setArrived(statistics.packetsReceived - span.packetsBefore,
+                                discarded - span.discardedBefore - span.quality.discardedPackets());
     }
     webrtc::NetworkStatistics network;
     if (mEngine.netEqStats->GetNetworkStatistics(mChannel, network) == 0) {
         delay.bufferMs = network.currentBufferSizeMs;
     }
-    return mCall->quality.metrics(delay);
+    return span.quality.metrics(delay);
 }
 
-resip::Data VQmonHelper::report(QualityReport::Kind kind, std::time_t since) const {
+resip::Data VQmonHelper::report(QualityReport::Kind kind, std::time_t since,
+                                const webrtc::RTCPVoIPMetric& metrics) const {
     QualityReport report;
     report.kind = kind;
     mDescribe(report);
@@ -122,7 +136,7 @@ resip::Data VQmonHelper::report(QualityReport::Kind kind, std::time_t since) con
     report.payloadType = mCall->payloadType;
     report.rate = mCall->rate;
     report.packetMs = mCall->packetMs;
-    report.localMetrics = *mTold;
+    report.localMetrics = metrics;
     if (kind == QualityReport::Kind::Session || mRemoteIsNew) report.remoteMetrics = mRemote;
     return report.text();
 }

@@ -43,18 +43,27 @@ public:
     const std::optional<webrtc::RTCPVoIPMetric>& told() const { return mTold; }
 
 private:
-    struct Call {
+    /// What has come since a certain moment.
+    struct Span {
         VoiceQuality quality;
+        std::uint32_t packetsBefore, discardedBefore;
+        int outputsBefore;  ///< and since the latest loss
+    };
+    struct Call {
         resip::Data codec;
         int payloadType, rate, packetMs;
         std::time_t start;
         std::uint64_t lastLossMs;  ///< or the start
-        std::uint32_t packetsBefore, discardedBefore;
+        Span whole, interval;
     };
-    int packets(int outputs) const { return outputs * 10 / mCall->packetMs; }
-    std::uint32_t discardedPackets() const;
-    webrtc::RTCPVoIPMetric measure();
-    resip::Data report(QualityReport::Kind kind, std::time_t since) const;
+    Span begin(const resip::Data& codec, int packetMs, int outputs) const;
+    int packets(const Span& span, int outputs) const {
+        return (outputs - span.outputsBefore) * 10 / mCall->packetMs;
+    }
+    void onPacketsMissing(int outputs, int packets, void (VoiceQuality::*note)(int, int));
+    webrtc::RTCPVoIPMetric measure(Span& span) const;
+    resip::Data report(QualityReport::Kind kind, std::time_t since,
+                       const webrtc::RTCPVoIPMetric& metrics) const;
 
     EngineInterfaces& mEngine;
     const int mChannel;

@@ -56,8 +56,8 @@ private:
         return std::min(mReceived + mSinceLoss, mHeard) + mLost + mDiscarded;
     }
 
-    const Impairment mCodec;
-    const int mPacketMs;
+    Impairment mCodec;
+    int mPacketMs;
     std::int64_t mReceived = 0;  ///< before the latest loss
     std::int64_t mSinceLoss = 0;
     std::int64_t mHeard = std::numeric_limits<std::int32_t>::max();

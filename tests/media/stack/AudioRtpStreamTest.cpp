@@ -1,7 +1,9 @@
 // What each side of a stream hears through holds, new descriptions and restarts.
 
 #include "Friend.h"
+#include "base/Clock.h"
 #include "base/trace/Trace.h"
+#include "media/stack/VQmonHelper.h"
 
 namespace webrtc_recon {
 namespace {
@@ -182,6 +184,36 @@ TEST(AudioRtpStream, ReportsEachTimeHowItSounded) {
         EXPECT_NEAR(opinion, call.opinion, 0.3) << text;
         phone.start(peer.stream, peer.flow->port, {"PCMU"});
     }
+}
+
+TEST(VQmonHelper, TellsOfEachIntervalByItself) {
+    TestWorker worker;
+    TestStack phone(worker, 0);
+    Friend peer(phone, kTheirVoice);
+    wait(300);
+    std::string intervals, call;
+    worker.run([&] {
+        VQmonHelper quality(*phone.stack->engine(), peer.stream.stream->channel(), 0,
+                            [](QualityReport&) {});
+        const auto lost = [](const resip::Data& report) {
+            const std::string text = report.toString();
+            const auto at = text.find("NLR=");
+            return text.substr(at, text.find(' ', at) - at) + ' ';
+        };
+        quality.onFirstPacketReceived();
+        quality.onPacketsLost(200, 100);
+        for (const int outputs : {800, 1800}) {
+            resip::Clock::skip(10'000);
+            quality.onTick(outputs);
+            quality.onTick(outputs + 100);
+            intervals += lost(quality.reports().interval);
+        }
+        quality.vqmonCallEnd();
+        call = lost(quality.reports().session);
+    });
+    // Nothing has come in this moment.
+    EXPECT_EQ(intervals, "NLR=99.6 NLR=0.0 ");
+    EXPECT_EQ(call, "NLR=99.6 ");
 }
 
 TEST(AudioRtpStream, MarksItsPackets) {
