@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <future>
+#include <system_error>
 
 #include "../Channel.h"
 #include "../VoEFile.h"
@@ -41,7 +42,7 @@ FileRecorder::~FileRecorder() {
     mModules.remove(*this);
 }
 
-bool FileRecorder::open() {
+bool FileRecorder::open() try {
     if (!mWriting) {
         std::promise<int> opened;
         auto error = opened.get_future();
@@ -62,6 +63,9 @@ bool FileRecorder::open() {
     }
     errno = mOpenError;
     return mOpenError == 0;
+} catch (const std::system_error& error) {  // the user may have no more threads
+    errno = error.code().value();
+    return false;
 }
 
 bool FileRecorder::start() {

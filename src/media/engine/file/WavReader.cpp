@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <system_error>
 
 #include "../coding/AudioCoderG711.h"
 #include "base/LooseThread.h"
@@ -37,11 +38,13 @@ WavReader::File openFile(const std::string& path) {
 
 }  // namespace
 
-std::unique_ptr<WavReader> WavReader::open(const std::string& path) {
+std::unique_ptr<WavReader> WavReader::open(const std::string& path) try {
     constexpr std::chrono::seconds kPatience(5);  // a disk may have to wake up
     const auto reader = std::make_shared<std::unique_ptr<WavReader>>();
     resip::LooseThread opening([=] { *reader = read(openFile(path)); });
     return opening.end(kPatience) ? std::move(*reader) : nullptr;
+} catch (const std::system_error&) {  // the user may have no more threads
+    return nullptr;
 }
 
 std::unique_ptr<WavReader> WavReader::read(File file) {
