@@ -9,6 +9,7 @@
 #include <cstring>
 #include <system_error>
 
+#include "RTPPortAllocator.h"
 #include "TransportLog.h"
 #include "base/Socket.h"
 
@@ -33,7 +34,9 @@ std::string text(int error) {
 
 std::shared_ptr<DatagramSocket> DatagramSocket::bind(const resip::GenericIPAddress& local,
                                                      reTurn::asio_error_code& error) {
-    const int fd = resip::createSocketFor(resip::Tuple(local, resip::TransportType::UDP));
+    const int kept = recon::RTPPortAllocator::takeSocket(local.getPort());
+    const int fd =
+        kept >= 0 ? kept : resip::createSocketFor(resip::Tuple(local, resip::TransportType::UDP));
     if (fd < 0) {
         error = {-1, errno};
         return nullptr;
@@ -42,7 +45,7 @@ std::shared_ptr<DatagramSocket> DatagramSocket::bind(const resip::GenericIPAddre
     resip::setSendBuffer(fd, kSendBuffer);
     sockaddr_storage bound{};
     socklen_t length = sizeof bound;
-    if (::bind(fd, &local.getSockaddr(), local.length()) != 0 ||
+    if ((kept < 0 && ::bind(fd, &local.getSockaddr(), local.length()) != 0) ||
         getsockname(fd, reinterpret_cast<sockaddr*>(&bound), &length) != 0) {
         error = {-1, errno};
         resip::closeSocket(fd);

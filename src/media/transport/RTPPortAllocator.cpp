@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
@@ -26,12 +29,19 @@ using Clock = std::chrono::steady_clock;
 /// Shared by all allocators.
 struct Ports {
     std::mutex mutex;  ///< guards the rest, and every allocator's recent pairs
-    std::set<unsigned> allocated;
+    /// With the socket that keeps the port for its stream; -1 when that has it, or there is none.
+    std::map<unsigned, int> allocated;
     std::set<unsigned> reserved;
     Clock::time_point lastFreed;
 
     bool isTaken(unsigned port) const {
         return allocated.contains(port) || reserved.contains(port);
+    }
+    void release(unsigned port) {
+        const auto entry = allocated.find(port);
+        if (entry == allocated.end()) return;
+        if (entry->second >= 0) resip::closeSocket(entry->second);
+        allocated.erase(entry);
     }
 };
 
@@ -40,15 +50,15 @@ Ports& ports() {
     return instance;
 }
 
-bool canBind(const resip::Data& address, unsigned port) {
+/// A socket on this port, for which other programs look at the same moment. Nothing: one has it.
+std::optional<int> bindPort(const resip::Data& address, unsigned port) {
     const resip::Tuple local(address, static_cast<int>(port), resip::TransportType::UDP);
     const int fd = resip::createSocketFor(local);
-    if (fd < 0) return true;
+    if (fd < 0 || bind(fd, &local.getSockaddr(), local.length()) == 0) return fd;
     // Another error, as for an address that is not ours, says nothing about the port.
-    const bool taken = bind(fd, &local.getSockaddr(), local.length()) != 0 &&
-                       (errno == EADDRINUSE || errno == EACCES);
+    const bool isTaken = errno == EADDRINUSE || errno == EACCES;
     resip::closeSocket(fd);
-    return !taken;
+    return isTaken ? std::nullopt : std::optional(-1);
 }
 
 /// Why pairs were passed over, for the log: because of their RTP port, or of the other one.
@@ -56,11 +66,15 @@ struct Refusals {
     unsigned allocated[2] = {}, unavailable[2] = {}, recentlyUsed = 0;
 };
 
-bool isPairFree(unsigned rtp, const resip::Data& address, Refusals& refusals) {
+bool takePair(unsigned rtp, const resip::Data& address, Refusals& refusals) {
     for (const unsigned i : {0U, 1U}) {
         const bool isTaken = ports().isTaken(rtp + i);
-        if (!isTaken && canBind(address, rtp + i)) continue;
+        if (const auto socket = isTaken ? std::nullopt : bindPort(address, rtp + i)) {
+            ports().allocated[rtp + i] = *socket;
+            continue;
+        }
         ++(isTaken ? refusals.allocated : refusals.unavailable)[i];
+        if (i == 1) ports().release(rtp);
         return false;
     }
     return true;
@@ -94,8 +108,7 @@ unsigned RTPPortAllocator::allocateRTPPortFromRange(PortRange range,
     const unsigned pairs = end > first ? (end - first) / 2 : 0;
     if (pairs == 0) return 0;
 
-    const auto take = [&](unsigned rtp) {
-        ports().allocated.insert({rtp, rtp + 1});
+    const auto remember = [&](unsigned rtp) {
         std::erase(mRecent, rtp);
         mRecent.push_back(rtp);
         if (mRecent.size() > kRecentPairs) mRecent.pop_front();
@@ -107,16 +120,16 @@ unsigned RTPPortAllocator::allocateRTPPortFromRange(PortRange range,
         const unsigned rtp = first + (start + i) % pairs * 2;
         if (std::find(mRecent.begin(), mRecent.end(), rtp) != mRecent.end()) {
             ++refusals.recentlyUsed;
-        } else if (isPairFree(rtp, localAddress, refusals)) {
-            return take(rtp);
+        } else if (takePair(rtp, localAddress, refusals)) {
+            return remember(rtp);
         }
     }
     for (const unsigned rtp : mRecent) {
-        if (rtp < first || rtp + 1 >= end || !isPairFree(rtp, localAddress, refusals)) continue;
+        if (rtp < first || rtp + 1 >= end || !takePair(rtp, localAddress, refusals)) continue;
         LOG_AT(Info, Orvane::LogSubsystem::MEDIA,
                "RTPPortAllocator::allocateRTPPortFromRange(): reuse RTP port="
                    << rtp << " RTCP port=" << rtp + 1 << " for targetInterfaceIp=" << localAddress);
-        return take(rtp);
+        return remember(rtp);
     }
     LOG_AT(
         Info, Orvane::LogSubsystem::MEDIA,
@@ -130,10 +143,16 @@ unsigned RTPPortAllocator::allocateRTPPortFromRange(PortRange range,
 
 void RTPPortAllocator::freeRTPPortPair(unsigned& rtp) {
     std::lock_guard lock(ports().mutex);
-    ports().allocated.erase(rtp);
-    ports().allocated.erase(rtp + 1);
+    ports().release(rtp);
+    ports().release(rtp + 1);
     ports().lastFreed = Clock::now();
     rtp = 0;
+}
+
+int RTPPortAllocator::takeSocket(unsigned port) {
+    std::lock_guard lock(ports().mutex);
+    const auto entry = ports().allocated.find(port);
+    return entry == ports().allocated.end() ? -1 : std::exchange(entry->second, -1);
 }
 
 void RTPPortAllocator::reservePort(unsigned port) {

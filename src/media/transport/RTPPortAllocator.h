@@ -21,6 +21,9 @@ public:
                          const resip::Data& localAddress);
     /// Gives back both ports of a pair and sets `rtp` to 0.
     static void freeRTPPortPair(unsigned& rtp);
+    /// The socket that has kept this port of a pair since, bound to it, for the stream that uses it
+    /// now. -1: there is none.
+    static int takeSocket(unsigned port);
 
     /// Leaves a port out until `unreservePort`.
     static void reservePort(unsigned port);

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include "base/Socket.h"
+#include "media/transport/DatagramSocket.h"
 
 namespace recon {
 namespace {
@@ -42,6 +43,22 @@ TEST(RTPPortAllocator, GivesFreePairsAndUsesThemAgainAsLateAsItCan) {
         RTPPortAllocator::freeRTPPortPair(*port);
     }
     resip::closeSocket(fd);
+}
+
+/// Programs of one machine look for ports in the same range, at the same moment.
+TEST(RTPPortAllocator, KeepsAPairFromOtherProgramsUntilItsStreamOpens) {
+    RTPPortAllocator allocator;
+    unsigned rtp = 0, rtcp = 0;
+    ASSERT_TRUE(allocator.allocateRTPPort(rtp, rtcp, {}, "127.0.0.1"));
+    for (const unsigned port : {rtp, rtcp}) {
+        const resip::Tuple local("127.0.0.1", static_cast<int>(port), resip::TransportType::UDP);
+        const int other = resip::createSocketFor(local);
+        EXPECT_NE(bind(other, &local.getSockaddr(), local.length()), 0);
+        resip::closeSocket(other);
+        reTurn::asio_error_code error;
+        EXPECT_TRUE(flowmanager::DatagramSocket::bind(local, error));
+    }
+    RTPPortAllocator::freeRTPPortPair(rtp);
 }
 
 }  // namespace
