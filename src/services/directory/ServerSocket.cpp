@@ -12,6 +12,7 @@
 #include "LdapServer.h"
 #include "base/ConnectRace.h"
 #include "phone/AsioHolder.h"
+#include "phone/HostNames.h"
 
 namespace Orvane::OpenLdap {
 namespace {
@@ -39,18 +40,17 @@ void noticeDeadLines(int socket) {
 /// holds up no other. It may outlive whoever waits for it.
 class Attempt : public std::enable_shared_from_this<Attempt> {
 public:
-    explicit Attempt(boost::asio::io_context& context) : mResolver(context), mRaceNews(context) {}
+    explicit Attempt(boost::asio::io_context& context) : mContext(context), mRaceNews(context) {}
 
     void start(const LdapServer& server) {
-        mResolver.async_resolve(
-            server.host, std::to_string(server.port), tcp::resolver::numeric_service,
-            [self = shared_from_this()](const error_code& error, const auto& addresses) {
-                if (error) {
-                    self->finish(error);
-                    return;
-                }
-                self->race(addresses);
-            });
+        lookUpHostName(mContext, server.host, std::to_string(server.port),
+                       [self = shared_from_this()](const error_code& error, const auto& addresses) {
+                           if (error) {
+                               self->finish(error);
+                               return;
+                           }
+                           self->race(addresses);
+                       });
     }
 
     /// Any thread.
@@ -126,7 +126,7 @@ private:
     }
 
     // Of the asynchronous-I/O thread.
-    tcp::resolver mResolver;
+    boost::asio::io_context& mContext;
     std::optional<resip::ConnectRace> mRace;  ///< while it is on
     boost::asio::posix::stream_descriptor mRaceNews;
 

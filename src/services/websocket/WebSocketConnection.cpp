@@ -23,6 +23,7 @@
 #include "base/ConnectRace.h"
 #include "base/Data.h"
 #include "base/LogSubsystem.h"
+#include "phone/HostNames.h"
 #include "security/BaseSecurity.h"
 
 namespace Orvane::WebSocket {
@@ -37,7 +38,6 @@ using Error = boost::system::error_code;
 using Executor = asio::io_context::executor_type;
 using Tcp = asio::basic_stream_socket<tcp, Executor>;
 using Tls = asio::ssl::stream<Tcp>;
-using Resolver = asio::ip::basic_resolver<tcp, Executor>;
 
 constexpr std::chrono::seconds kPatience{5};  // for each step
 constexpr std::size_t kMaxMessage = 32'000'000;
@@ -296,30 +296,28 @@ public:
            std::weak_ptr<WebSocketConnection::Owner> owner)
         : Connection<Layer>(context, std::move(owner)),
           mServer(std::move(server)),
-          mResolver(context),
           mRaceNews(context) {}
 
     void lookUp() {
         const auto isAddress = resip::GenericIPAddress::parse(mServer.url.host);
-        if (isAddress) {  // which need not wait for names that others look up
+        if (isAddress) {
             return asio::post(this->mContext, [self = self(), address = *isAddress]() mutable {
                 address.setPort(std::atoi(self->mServer.url.port.c_str()));
                 self->race({address});
             });
         }
         limit([this] { this->finish(1006, "the name server does not answer"); });
-        // One thread looks up all names of a context. It skips those that nobody waits for.
-        mResolver.async_resolve(mServer.url.host, mServer.url.port,
-                                [weak = std::weak_ptr(self())](const Error& error, auto found) {
-                                    const auto self = weak.lock();
-                                    if (!self || !self->isOpening()) return;
-                                    if (error) return self->finish(1006, error.message());
-                                    std::vector<resip::GenericIPAddress> addresses;
-                                    for (const auto& one : found) {
-                                        addresses.emplace_back(*one.endpoint().data());
-                                    }
-                                    self->race(addresses);
-                                });
+        lookUpHostName(this->mContext, mServer.url.host, mServer.url.port,
+                       [weak = std::weak_ptr(self())](const Error& error, const auto& found) {
+                           const auto self = weak.lock();
+                           if (!self || !self->isOpening()) return;
+                           if (error) return self->finish(1006, error.message());
+                           std::vector<resip::GenericIPAddress> addresses;
+                           for (const auto& one : found) {
+                               addresses.emplace_back(*one.endpoint().data());
+                           }
+                           self->race(addresses);
+                       });
     }
 
 private:
@@ -408,7 +406,6 @@ private:
     }
 
     const WebSocketConnection::Server mServer;
-    Resolver mResolver;
     std::optional<resip::ConnectRace> mRace;  ///< until one of them is the server
     asio::posix::basic_stream_descriptor<Executor> mRaceNews;
     websocket::response_type mAnswer;
