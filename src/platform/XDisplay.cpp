@@ -98,6 +98,18 @@ void convert(std::uint8_t* pixels, std::size_t bytes, std::uint32_t change(std::
     }
 }
 
+/// Remote desktops on slow lines: two bytes for a pixel, with six bits for green, five for the
+/// rest.
+constexpr int kShallow = 16;
+
+constexpr std::uint32_t fromShallow(std::uint32_t pixel) {
+    const std::uint32_t high = (pixel & 0xf800) << 8 | (pixel & 0x7e0) << 5 | (pixel & 0x1f) << 3;
+    return high | (high >> 5 & 0x70007) | (high >> 6 & 0x300);  // white stays white
+}
+constexpr std::uint32_t toShallow(std::uint32_t pixel) {
+    return (pixel >> 8 & 0xf800) | (pixel >> 5 & 0x7e0) | (pixel >> 3 & 0x1f);
+}
+
 /// Pixels that the X server reads and writes itself, where it runs on this machine.
 class SharedImage {
 public:
@@ -132,6 +144,8 @@ public:
     /// Once for each picture, which may not be the same afterwards.
     bool put(xcb_window_t window, xcb_gcontext_t context, std::uint8_t depth) {
         if (depth == kDeep) convert(mImage.pixels, mSize, toDeep);
+        if (depth == kShallow) narrow();
+        const int stride = depth == kShallow ? shallowStride() : mImage.stride;
         const auto width = static_cast<std::uint16_t>(mImage.width);
         const auto height = static_cast<std::uint16_t>(mImage.height);
         if (mIsShared) {
@@ -141,14 +155,13 @@ public:
         }
         // In strips: a request has a largest size.
         const std::uint32_t most = xcb_get_maximum_request_length(mConnection) * 4 - 64;
-        const int rows = std::max(1, static_cast<int>(most) / mImage.stride);
+        const int rows = std::max(1, static_cast<int>(most) / stride);
         for (int y = 0; y < mImage.height; y += rows) {
             const int count = std::min(rows, mImage.height - y);
             if (!mConnection.succeeded(xcb_put_image_checked(
                     mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, window, context, width,
                     static_cast<std::uint16_t>(count), 0, static_cast<std::int16_t>(y), 0, depth,
-                    static_cast<std::uint32_t>(count * mImage.stride),
-                    mImage.pixels + y * mImage.stride))) {
+                    static_cast<std::uint32_t>(count * stride), mImage.pixels + y * stride))) {
                 return false;
             }
         }
@@ -162,11 +175,10 @@ public:
         const auto width = static_cast<std::uint16_t>(mImage.width);
         const auto height = static_cast<std::uint16_t>(rows.bottom - rows.top);
         const auto offset = static_cast<std::uint32_t>(rows.top * mImage.stride);
-        const auto size = std::size_t{height} * static_cast<std::size_t>(mImage.stride);
         if (mIsShared) {
             const auto reply = REPLY(xcb_shm_get_image, mConnection, drawable, left, top, width,
                                      height, ~0U, XCB_IMAGE_FORMAT_Z_PIXMAP, mSegment, offset);
-            if (reply && reply->depth == kDeep) convert(mImage.pixels + offset, size, fromDeep);
+            if (reply) takeOver(rows, reply->depth);
             return reply != nullptr;
         }
         const auto reply = REPLY(xcb_get_image, mConnection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable,
@@ -175,11 +187,43 @@ public:
         const auto length = static_cast<std::size_t>(xcb_get_image_data_length(reply.get()));
         std::memcpy(mImage.pixels + offset, xcb_get_image_data(reply.get()),
                     std::min(length, mSize - offset));
-        if (reply->depth == kDeep) convert(mImage.pixels + offset, size, fromDeep);
+        takeOver(rows, reply->depth);
         return true;
     }
 
 private:
+    /// Of the server's rows, which are whole words.
+    int shallowStride() const { return (mImage.width + 1) / 2 * 4; }
+
+    /// Makes what the server has written there ours.
+    void takeOver(const DisplayRows& rows, int depth) {
+        std::uint8_t* const pixels = mImage.pixels + rows.top * mImage.stride;
+        const int count = rows.bottom - rows.top;
+        if (depth == kDeep) convert(pixels, std::size_t(count * mImage.stride), fromDeep);
+        if (depth == kShallow) widen(pixels, count);
+    }
+    /// From the end, since the wide ones go where the narrow ones are.
+    void widen(std::uint8_t* pixels, int rows) const {
+        for (int y = rows - 1; y >= 0; --y) {
+            for (int x = mImage.width - 1; x >= 0; --x) {
+                std::uint16_t narrow = 0;
+                std::memcpy(&narrow, pixels + y * shallowStride() + 2 * x, sizeof narrow);
+                const std::uint32_t wide = fromShallow(narrow);
+                std::memcpy(pixels + y * mImage.stride + 4 * x, &wide, sizeof wide);
+            }
+        }
+    }
+    void narrow() {
+        for (int y = 0; y < mImage.height; ++y) {
+            for (int x = 0; x < mImage.width; ++x) {
+                std::uint32_t wide = 0;
+                std::memcpy(&wide, mImage.pixels + y * mImage.stride + 4 * x, sizeof wide);
+                const auto narrow = static_cast<std::uint16_t>(toShallow(wide));
+                std::memcpy(mImage.pixels + y * shallowStride() + 2 * x, &narrow, sizeof narrow);
+            }
+        }
+    }
+
     Connection& mConnection;
     const std::size_t mSize;
     DisplayImage mImage;
@@ -187,8 +231,8 @@ private:
     bool mIsShared = false;
 };
 
-bool has32BitPixels(int depth) {
-    return depth == 24 || depth == kDeep || depth == 32;
+bool isKnownDepth(int depth) {
+    return depth == kShallow || depth == 24 || depth == kDeep || depth == 32;
 }
 
 // ---- Windows of the application
@@ -199,7 +243,7 @@ public:
         if (!mConnection.isAlive()) return;
         const auto geometry = REPLY(xcb_get_geometry, mConnection, window);
         const std::uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
-        if (!geometry || !has32BitPixels(geometry->depth) ||
+        if (!geometry || !isKnownDepth(geometry->depth) ||
             !mConnection.succeeded(xcb_change_window_attributes_checked(
                 mConnection, window, XCB_CW_EVENT_MASK, &events))) {
             return;

@@ -317,27 +317,35 @@ TEST(Display, MissesNoChange) {
     xcb_disconnect(painter);
 }
 
-TEST(Display, KnowsColoursOfTenBits) {
+TEST(Display, KnowsColoursOfOtherDepths) {
     if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
-    const Screen screen("320x240", 30);
-    const Window window("deep", 20, 30, 200, 150, 0x080 << 22 | 0x040 << 12 | 0x0c0 << 2);
-    const auto display = Display::shared();
-    const auto pixel = [&] {
-        GrabbedImage image;
-        std::uint32_t first = 0;
-        const auto grabber = display->grab(window.id);
-        if (grabber->grab(image) == Grabber::Result::Ok) {
-            std::memcpy(&first, image.pixels, sizeof first);
-        }
-        return first & 0xffffff;
-    };
-    EXPECT_EQ(pixel(), 0x8040c0u);
-    const auto canvas = display->draw(window.id);
-    ASSERT_TRUE(canvas);
-    const auto image = canvas->image();
-    std::memset(image.pixels, 0x70, std::size_t(image.stride * image.height));
-    EXPECT_TRUE(canvas->show());
-    EXPECT_EQ(pixel(), 0x707070u);
+    const struct {
+        int depth;
+        std::uint32_t colour, grabbed, drawn;
+    } cases[] = {{30, 0x080 << 22 | 0x040 << 12 | 0x0c0 << 2, 0x8040c0, 0x707070},
+                 {16, 0x10 << 11 | 0x10 << 5 | 0x18, 0x8441c6, 0x737173}};
+    for (const auto& c : cases) {
+        const Screen screen("320x240", c.depth);
+        const Window window("other", 20, 30, 201, 150, c.colour);
+        const auto display = Display::shared();
+        // At the end of the last row, where it is known how long rows are.
+        const auto pixel = [&] {
+            GrabbedImage image;
+            std::uint32_t last = 0;
+            const auto grabber = display->grab(window.id);
+            if (grabber->grab(image) == Grabber::Result::Ok) {
+                std::memcpy(&last, image.pixels + image.height * image.stride - 4, sizeof last);
+            }
+            return last & 0xffffff;
+        };
+        EXPECT_EQ(pixel(), c.grabbed) << c.depth;
+        const auto canvas = display->draw(window.id);
+        ASSERT_TRUE(canvas) << c.depth;
+        const auto image = canvas->image();
+        std::memset(image.pixels, 0x70, std::size_t(image.stride * image.height));
+        EXPECT_TRUE(canvas->show());
+        EXPECT_EQ(pixel(), c.drawn) << c.depth;
+    }
 }
 
 TEST(ScreenShare, SendsSizesThatCodersTake) {
