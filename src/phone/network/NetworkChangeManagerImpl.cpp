@@ -137,6 +137,14 @@ void NetworkChangeManagerImpl::thread() {
         latest.push_back(readOr(former));
         if (latest.size() > kSettledReadings + 1) latest.pop_front();
         const bool hasSlept = hasPaused(), hasTurned = hasOtherWayOut();
+        const bool isAsBefore = !hasTurned && unchanged == kSettledReadings &&
+                                latest.back() == former && !former.empty();
+        if (hasSlept && isAsBefore) {
+            mIsNews = true;
+            report(former);
+            mIsNews = true;  // the network may still go, and come back with the same addresses
+            continue;
+        }
         if (hasSlept || hasTurned) {
             mIsNews = true;
             waited = std::min(waited, kPatientReadings - kSettledReadings);
