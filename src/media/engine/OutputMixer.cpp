@@ -27,11 +27,10 @@ void OutputMixer::process(MutableBlockView speaker) {
         Block block;
         channel->pull(block);
         mRecorders.received(*channel, block);
-        if (channel->isMixed()) {
-            mConference.received(channel->id(), block);
-            channel->scaleForSpeaker(block);
-            addTo(sum, block);
-        }
+        const bool isMixed = channel->isMixed();
+        if (isMixed) mConference.received(channel->id(), block);
+        channel->scaleForSpeaker(block);  // which measures it, whoever hears it
+        if (isMixed) addTo(sum, block);
         if (channel->nextOfLocalFile(block)) addTo(sum, block);
     });
     mRecorders.endOfReceived();

@@ -176,6 +176,8 @@ TEST(Channel, SendsWhatStandsInForTheMicrophone) {
 TEST(Channel, ShowsNoLevelOnceItStands) {
     TestEngine alice(400), bob(700);
     TestCall call(alice, bob);
+    // A server plays nothing, and wants to know all the same whether the peer speaks.
+    EXPECT_EQ(alice.base().SetOutputMixerEnabled(call.channelOfA, false), 0);
     auto& volume = alice.face<VoEVolumeControl>();
     unsigned input = 0, output = 0;
     const auto levels = [&] {
