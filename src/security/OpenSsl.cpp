@@ -14,6 +14,12 @@ namespace {
 
 }  // namespace
 
+std::shared_lock<std::shared_mutex> holdOpenSsl() {
+    static auto* const users = new std::shared_mutex;
+    [[maybe_unused]] static const int waits = OPENSSL_atexit([] { users->lock(); });
+    return std::shared_lock(*users, std::try_to_lock);
+}
+
 void OpenSslDelete::operator()(SSL* ssl) const noexcept {
     SSL_free(ssl);
 }

@@ -1,5 +1,6 @@
 #include <orvane/CompletionQueue.h>
 #include <orvane/PeerConnectionEventManager.h>
+#include <openssl/crypto.h>
 #include <orvane/PeerConnectionManagerInternal.h>
 
 #include <atomic>
@@ -248,6 +249,7 @@ TEST(PeerConnection, LetsTheApplicationExitAtAnyMoment) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (const int ms : {0, 2, 5, 20}) {  // meanwhile a thread makes the key
         const auto leave = [ms] {
+            std::atexit(&OPENSSL_cleanup);  // as in programs that used OpenSSL before us
             TestPeer we(resip::kOwnAddress);
             std::this_thread::sleep_for(std::chrono::milliseconds(ms));
             std::exit(0);

@@ -3,6 +3,7 @@
 #include "TransportLog.h"
 #include "reactor/Reactor.h"
 #include "security/BaseSecurity.h"
+#include "security/OpenSsl.h"
 
 namespace flowmanager {
 namespace {
@@ -11,6 +12,8 @@ std::shared_ptr<dtls::DtlsFactory> make(const resip::Data& aor, int tlsVersion,
                                         const resip::Data& ciphers,
                                         const resip::Data& dhParameters) {
     LOG_AT(Debug, FLOWMANAGER, "initializeDtlsFactory begin");
+    const auto held = resip::holdOpenSsl();
+    if (!held) return nullptr;
     try {
         const auto identity = resip::BaseSecurity::generateUserCert(aor, 365, 2048);
         if (identity.isComplete()) {
