@@ -6,6 +6,8 @@
 #include <openssl/crypto.h>
 #include <openssl/err.h>
 
+#include <stdexcept>
+
 #include "AsioHolder.h"
 #include "BuildInfo.h"
 #include "LibxmlSharedUsage.h"
@@ -24,6 +26,12 @@ void logTlsMismatch() {
     LOG_AT(Err, LogSubsystem::PHONE,
            "OpenSSL runtime does not match headers from compilation, "
                << OpenSSL_version_num() << " vs " << OPENSSL_VERSION_NUMBER);
+}
+
+/// A program that exports an OpenSSL of its own puts it in the place of ours.
+void requireOpenSsl3() {
+    if (OpenSSL_version_num() >> 28 == OPENSSL_VERSION_MAJOR) return;
+    throw std::runtime_error("The program brings another TLS library, and Orvane needs OpenSSL 3");
 }
 
 void initializeHttpOnce() {
@@ -61,6 +69,7 @@ int Phone::setStringConverter(orv::string (*)(const orv::string&), orv::string (
 }
 
 Phone* Phone::create() {
+    requireOpenSsl3();
     auto asio = AsioHolder::create();
     asio->start();
     auto* worker = startedReactor("PhoneInterface-Master");
@@ -73,6 +82,7 @@ Phone* Phone::create() {
 
 PhoneInternal* PhoneInternal::create(int threadPoolThreadIdx) {
     if (threadPoolThreadIdx < 0) return nullptr;
+    requireOpenSsl3();
     const auto slot = sdkPoolSlot(static_cast<unsigned>(threadPoolThreadIdx));
     slot.worker->addRef();
     auto* phone = new PhoneInterface({slot.worker, slot.asio, false}, true);

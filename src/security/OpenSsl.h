@@ -22,8 +22,8 @@ struct OpenSslDelete {
 template <typename T>
 using OpenSslPtr = std::unique_ptr<T, OpenSslDelete>;
 
-/// For long work with OpenSSL. A program that used OpenSSL before it loaded us has it clean up at exit;
-/// that waits until nobody holds it. Not held: the program ends.
+/// For long work with OpenSSL. A program that used OpenSSL before it loaded us has it clean up at
+/// exit; that waits until nobody holds it. Not held: the program ends.
 std::shared_lock<std::shared_mutex> holdOpenSsl();
 
 /// Writes the errors that this thread has collected to the log, and forgets them.

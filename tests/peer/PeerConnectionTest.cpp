@@ -1,6 +1,6 @@
+#include <openssl/crypto.h>
 #include <orvane/CompletionQueue.h>
 #include <orvane/PeerConnectionEventManager.h>
-#include <openssl/crypto.h>
 #include <orvane/PeerConnectionManagerInternal.h>
 
 #include <atomic>

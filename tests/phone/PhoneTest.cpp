@@ -1,5 +1,6 @@
 #include <dirent.h>
 #include <gtest/gtest.h>
+#include <openssl/opensslv.h>
 #include <orvane/AddressTransformer.h>
 #include <unistd.h>
 
@@ -9,6 +10,13 @@
 
 #include "phone/AsioHolder.h"
 #include "phone/PhoneInterface.h"
+
+namespace {
+unsigned long tlsOfTheProgram = OPENSSL_VERSION_NUMBER;
+}
+extern "C" unsigned long OpenSSL_version_num() {
+    return tlsOfTheProgram;
+}
 
 namespace Orvane {
 namespace {
@@ -375,6 +383,13 @@ TEST_F(PhoneTest, AModuleIsMadeOnceAndNeverWhileThePhoneEnds) {
     Phone::release(phone);
     EXPECT_EQ(late.module, nullptr);
     EXPECT_EQ(SlowModule::made, 1);
+}
+
+TEST(Phone, SaysThatTheProgramBringsAnotherTlsLibrary) {
+    tlsOfTheProgram = 0x1010107f;  // BoringSSL; to go on would crash
+    EXPECT_THROW(Phone::create(), std::exception);
+    EXPECT_THROW(PhoneInternal::create(0), std::exception);
+    tlsOfTheProgram = OPENSSL_VERSION_NUMBER;
 }
 
 TEST(AsioHolderTest, EndsWithoutWaitingForANameThatIsBeingLookedUp) {
