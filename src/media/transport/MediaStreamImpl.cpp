@@ -55,7 +55,7 @@ MediaStreamImpl::MediaStreamImpl(std::shared_ptr<resip::Reactor> reactor,
       mReactor(std::move(reactor)),
       mResolver(std::move(resolver)),
       mSockets(std::move(sockets)),
-      mMayLackServer(settings.mode == Ice),
+      mMayLackServer(settings.mode != TurnAllocation),
       mHandler(&handler),
       mSettings(std::move(settings)),
       mIce(*this) {}

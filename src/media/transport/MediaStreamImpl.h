@@ -120,7 +120,7 @@ private:
     const std::shared_ptr<resip::Reactor> mReactor;
     const std::shared_ptr<resip::Resolver> mResolver;
     const std::shared_ptr<TurnSocketFactory> mSockets;
-    const bool mMayLackServer;  ///< it began with ICE, which a peer may not speak after all
+    const bool mMayLackServer;  ///< its own addresses may do, also when the peer speaks no ICE
     std::shared_ptr<MediaStreamImpl> mSelf;  ///< until `shutdown`
     bool mIsNew = true;
 

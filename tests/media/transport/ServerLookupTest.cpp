@@ -35,10 +35,11 @@ TEST(ServerLookup, CallsGetTheirAddressesWhateverTheServerDoes) {
     const Case cases[] = {
         {MediaStream::StunBindDiscovery, "stun.test", port, "ready", true},
         {MediaStream::StunBindDiscovery, "known.test", port, "ready", true},
-        {MediaStream::StunBindDiscovery, "nowhere.test", port, "error 11001", false},
+        {MediaStream::StunBindDiscovery, "nowhere.test", port, "ready", true},
         {MediaStream::StunBindDiscovery, "127.0.0.1", nobody, "ready", false},
         {MediaStream::StunBindDiscovery, "silent.test", nobody, "ready", false},
         {MediaStream::StunBindDiscovery, "second.test", port, "ready", true},
+        {MediaStream::TurnAllocation, "nowhere.test", port, "error 11001", false},
         {MediaStream::TurnAllocation, "127.0.0.1", nobody, "error 8008", false},
         {MediaStream::TurnAllocation, "silent.test", nobody, "error 8008", false},
         {MediaStream::TurnAllocation, "second.test", port, "ready", true},
