@@ -130,8 +130,12 @@ void MediumStreams::follow(const StreamPlan& plan, bool controlling) {
     using enum StreamPlan::Route;
     if (plan.secureRequired) mNetwork->setSrtpOutboundActive(true);
     if (plan.route == Direct || plan.route == Ice) {
+        const bool isKnown = !mPeer.empty();
+        // First, so that the next peer's keys are not agreed on where the last one still answers.
+        const bool beginsAnew =
+            plan.route == Ice && mSpeaksIce && beginIce(plan, controlling) && isKnown;
         protect(plan);
-        findPath(plan, controlling);
+        findPath(plan, beginsAnew);
     }
     drive(plan);
 }
@@ -177,15 +181,13 @@ bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     return true;
 }
 
-void MediumStreams::findPath(const StreamPlan& plan, bool controlling) {
+void MediumStreams::findPath(const StreamPlan& plan, bool beginsAnew) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
     if (plan.route == StreamPlan::Route::Direct && std::exchange(mSpeaksIce, false)) {
         mNetwork->disableIce();
     }
-    const bool isKnown = !mPeer.empty();
-    const bool beginsAnew = mSpeaksIce && beginIce(plan, controlling) && isKnown;
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
                               ofComponent(plan.candidates, 1),
                               ofComponent(plan.remoteCandidates, 1), beginsAnew);

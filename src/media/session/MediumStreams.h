@@ -90,7 +90,7 @@ public:
 
 private:
     void protect(const StreamPlan& plan);
-    void findPath(const StreamPlan& plan, bool controlling);
+    void findPath(const StreamPlan& plan, bool beginsAnew);
     /// False when the peer is known already.
     bool beginIce(const StreamPlan& plan, bool controlling);
     void drive(const StreamPlan& plan);

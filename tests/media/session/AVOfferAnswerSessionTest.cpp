@@ -216,6 +216,25 @@ TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
     EXPECT_TRUE(next.waitFor("usable7")) << next.heard;
 }
 
+/// As when a media server begins anew before it has cleared away its old end.
+TEST(AVOfferAnswerSession, HearsTheNextPeerWhileTheFormerOneStillAnswers) {
+    Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
+    for (Side* side : {&we, &former, &next}) {
+        side->run([&] {
+            side->settings.natTraversalMode = 4;
+            side->session->applySettings(side->settings);
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+    }
+    for (Side* peer : {&former, &next}) {
+        ASSERT_TRUE(agree(*peer, we));
+        EXPECT_TRUE(peer->waitFor("usable7")) << peer->heard;
+    }
+    EXPECT_EQ(we.heard.find("failed"), we.heard.npos) << we.heard;
+}
+
 /// Servers take their time with the answer of somebody to whom they hand the call on.
 TEST(AVOfferAnswerSession, HearsTheNextPeerWhoseHandshakeIsFasterThanItsAnswer) {
     Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1", 440);
