@@ -114,7 +114,7 @@ TEST_F(DnsStubTest, AsksTheSystemsServersAsTheyAreNow) {
 
     server.emplace(kZone, 53);
     std::ofstream(file) << "nameserver 127.0.0.1\n";
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "alias.test"), "alias.test ok 192.0.2.1");
     ::unlink(file.c_str());
 }
 
