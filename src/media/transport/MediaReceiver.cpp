@@ -69,8 +69,11 @@ bool MediaReceiver::isStranger(const StunTuple& source, bool isRtcp) {
     const std::uint64_t now = resip::Clock::monoMs();
     if (!speaker || source == mPeer) speaker = Speaker{source, source, now};
     if (source != speaker->latest && source != speaker->first) {
-        // Whoever is heard from where he says he is stays there, but for his port.
-        const bool isElsewhere = speaker->first == mPeer && !isSameHost(source, *mPeer);
+        // Whoever is heard from where he says he is stays there, but for his port, which routers
+        // change. There is none on the way to our own address, which all users of a machine share.
+        const bool isElsewhere =
+            speaker->first == mPeer &&
+            (!isSameHost(source, *mPeer) || isSameHost(mFlow.getLocalTuple(), *mPeer));
         const auto pauseMs = isRtcp || isElsewhere ? kLongPauseMs : kPauseMs;
         if (now <= speaker->heardMs + pauseMs) return true;
     }

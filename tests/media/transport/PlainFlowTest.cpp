@@ -87,7 +87,8 @@ TEST(PlainFlow, LeadsToTheLatestDestinationWhileAFormerOneIsLookedUp) {
 TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
-    TestStream a(manager), peer(manager), first(manager), stranger(manager);
+    TestStream a(manager, {.address = "127.0.0.3"});
+    TestStream peer(manager), first(manager), stranger(manager);
     TestStream distant(manager, {.address = "127.0.0.2"});
     a.sendTo(peer.rtpAddress());
     peer.sendTo(a.rtpAddress());
@@ -120,6 +121,26 @@ TEST(PlainFlow, NobodyElseSpeaksForThePeer) {
     distant.send("false");
     stranger.send("another port of his");
     EXPECT_TRUE(a.log.waitFor("rtp another port of his"));
+    EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
+}
+
+/// On a machine where many work, everybody has the same address.
+TEST(PlainFlow, NoOtherUserOfTheMachineSpeaksForThePeer) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    TestStream a(manager), peer(manager), other(manager);
+    a.sendTo(peer.rtpAddress());
+    for (TestStream* const speaker : {&peer, &other}) {
+        speaker->sendTo(a.rtpAddress());
+        waitUntilReady(speaker->stream->rtpFlow()->sender());
+    }
+    waitUntilReady(a.stream->rtpFlow()->sender());
+    peer.send("one");
+    EXPECT_TRUE(a.log.waitFor("rtp one"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));  // he holds the call
+    other.send("false");
+    peer.send("two");
+    EXPECT_TRUE(a.log.waitFor("rtp two"));
     EXPECT_THAT(a.log.lines(), testing::Not(testing::Contains("rtp false")));
 }
 
