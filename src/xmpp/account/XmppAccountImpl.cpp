@@ -167,7 +167,8 @@ XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSett
       mConnectTimer(module.sdkReactor()),
       mWindowTimer(module.sdkReactor()),
       mAckTimer(module.sdkReactor()),
-      mUnheardTimer(module.sdkReactor()) {
+      mUnheardTimer(module.sdkReactor()),
+      mDoubtTimer(module.sdkReactor()) {
     mDiscovery.addObserver(this);
 }
 
@@ -300,7 +301,7 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
                           << ", old interface: " << mLocalInterface);
         if (preferred.view() == mLocalInterface.view() || isSuccessor(preferred, mLocalInterface)) {
             LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Network interface switch is not required");
-            return keepAlive();
+            return proveLine();
         }
         LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
                "Network interface switch to " << preferred << " from " << mLocalInterface);
@@ -345,6 +346,10 @@ void XmppAccountImpl::onTimer(unsigned short id, void*) {
             return checkUnrequestedAck();
         case Unheard:
             return mStream->acknowledge(mStream->handled());
+        case Doubt:
+            if (mStream->session()) return mStream->breakLine();
+            mIsLineDoubted = false;  // nothing could prove it
+            return;
     }
 }
 
@@ -526,6 +531,8 @@ void XmppAccountImpl::connected(Status::Status status) {
 // ---- The end of a connection
 
 void XmppAccountImpl::onStreamAcknowledged() {
+    mDoubtTimer.cancel();
+    mIsLineDoubted = false;
     tellObservers(&XmppAccountObserver::onStreamManagementAck);
 }
 
@@ -556,14 +563,22 @@ void XmppAccountImpl::handleEnd(const Xmpp::StreamEnd& end) {
            "Disconnected: handle=" << mHandle << " gloox error=" << end);
     mKeepAliveTimer.cancel();
     mAckTimer.cancel();
+    mDoubtTimer.cancel();
+    const bool wasDoubted = std::exchange(mIsLineDoubted, false);
     const bool resumes = canResume(end);
     LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
            "XmppAccountImpl::startPostDisconnectSequence: mHandle="
                << mHandle << " mResume=" << resumes << " gloox::error= " << end
                << " error=" << codeOf(end.reason) << " streamError=" << end.condition);
-    if (resumes) return waitToResume(codeOf(end.reason));
-    endSession();
-    fail(end);
+    if (resumes) {
+        waitToResume(codeOf(end.reason));
+    } else {
+        endSession();
+        fail(end);
+    }
+    // It is ours alone that has died: the server is not overrun by all who come back.
+    const bool triesAgain = mState == State::Resuming || mState == State::Waiting;
+    if (wasDoubted && triesAgain) scheduleConnect(kFirstDelayMs);
 }
 
 void XmppAccountImpl::waitToResume(XmppAccountErrorCode code) {
@@ -663,6 +678,8 @@ void XmppAccountImpl::endSession() {
     mAckTimer.cancel();
     mUnheardTimer.cancel();
     mWindowTimer.cancel();
+    mDoubtTimer.cancel();
+    mIsLineDoubted = false;
     mDiscovery.reset();  // before its questions are answered by their end
     if (!mStream) return;
     logStatistics();
@@ -722,6 +739,13 @@ void XmppAccountImpl::keepAlive() {
         mAskedAt = resip::Clock::monoMs();
     }
     waitToKeepAlive();
+}
+
+/// After a pause, or on another way out, the line may be dead, and nobody tells.
+void XmppAccountImpl::proveLine() {
+    mIsLineDoubted = true;
+    arm(mDoubtTimer, Doubt, static_cast<std::uint64_t>(mStream->patience().count()) / 2);
+    keepAlive();
 }
 
 void XmppAccountImpl::waitToKeepAlive() {

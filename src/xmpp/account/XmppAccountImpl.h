@@ -114,7 +114,14 @@ private:
         Resuming,  ///< the line is lost, the session is not
         Failed,    ///< to try again would not help
     };
-    enum Timer : unsigned short { KeepAlive, Reconnect, ResumptionWindow, UnrequestedAck, Unheard };
+    enum Timer : unsigned short {
+        KeepAlive,
+        Reconnect,
+        ResumptionWindow,
+        UnrequestedAck,
+        Unheard,
+        Doubt
+    };
 
     // Xmpp::StreamOwner
     bool onCertificate(resip::TlsConnectionInfo& info) override;
@@ -151,6 +158,7 @@ private:
     void logStatistics() const;
 
     void keepAlive();
+    void proveLine();
     void waitToKeepAlive();
     bool isServerSilent();
     void breakSilentLine();
@@ -206,6 +214,7 @@ private:
     std::uint64_t mAnswerAt = 0;
     std::uint64_t mBytesHeard = 0;  ///< by the last keep-alive
     std::uint64_t mAskedAt = 0;     ///< when the server was asked and then said nothing; 0: not
+    bool mIsLineDoubted = false;    ///< until the server acknowledges something
 
     Xmpp::Element mPresence{"presence"};
     bool mIsPresencePublished = false;
@@ -217,6 +226,7 @@ private:
     resip::DeadlineTimer mWindowTimer;
     resip::DeadlineTimer mAckTimer;
     resip::DeadlineTimer mUnheardTimer;
+    resip::DeadlineTimer mDoubtTimer;
 };
 
 }  // namespace XmppAccount

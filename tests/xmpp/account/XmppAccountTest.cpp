@@ -172,7 +172,8 @@ TEST_F(XmppAccountTest, GoesWhereItIsSentAndWhereItMay) {
 
 TEST_F(XmppAccountTest, AnotherNetworkMayGiveTheSameAddress) {
     Prosody server;
-    TestXmppPhone alice("alice", server.port);
+    Relay relay(server.port);
+    TestXmppPhone alice("alice", relay.port);
     ASSERT_TRUE(alice.enable());
     const auto change = [&](const char* address) {
         alice.statuses.clear();
@@ -186,6 +187,12 @@ TEST_F(XmppAccountTest, AnotherNetworkMayGiveTheSameAddress) {
     EXPECT_TRUE(alice.statuses.empty());
     change("127.0.0.1");
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+    // A router may have forgotten the line of a program that was asleep.
+    relay.silence();
+    change("192.0.2.1");
+    const auto wokenMs = resip::Clock::monoMs();
+    EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
+    EXPECT_LT(resip::Clock::monoMs() - wokenMs, 20'000u);
 }
 
 TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
