@@ -435,6 +435,13 @@ void FlowImpl::usePath(const IceCandidatePair& pair) {
     if (!pair.isRelayed()) releaseAllocationSoon();  // the old route may have led there until now
 }
 
+bool FlowImpl::isDescribed(const StunTuple& peer) const {
+    if (!mWithoutIce) return false;
+    const auto told = resip::GenericIPAddress::parse(mWithoutIce->address, mWithoutIce->port);
+    const auto described = told ? peerAt(*told) : std::nullopt;
+    return described && described->address == peer;
+}
+
 void FlowImpl::goByDescription() {
     if (!mMuxed && mWithoutIce) connectDirectly(*mWithoutIce);
 }

@@ -78,6 +78,8 @@ public:
     void setLocalIcePassword(const resip::Data& password);
     /// The path that ICE has found.
     void usePath(const IceCandidatePair& pair);
+    /// Whether that is where the peer's description leads without ICE.
+    bool isDescribed(const reTurn::StunTuple& peer) const;
     /// ICE has found none: media go to the address that the peer's description names.
     void goByDescription();
     /// The peer does not want it after all.

@@ -120,7 +120,7 @@ void IceAgent::dropRtcp() {
 
 void IceAgent::stop() {
     restart();
-    mHasPaths = false;
+    mHasPaths = mPeerChecks = false;
     mUser.clear();  // new flows must hear of it again
 }
 
@@ -288,6 +288,7 @@ void IceAgent::onIncomingCheck(unsigned component, const IncomingCheck& incoming
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
     if (!receiver) return;
+    mPeerChecks = true;
     if (one.state == State::Complete) {
         nominateAgain(component, incoming);
         return onHeard(component, incoming.source, incoming.viaRelay);
@@ -332,11 +333,18 @@ void IceAgent::nominateAgain(unsigned component, const IncomingCheck& incoming) 
 
 void IceAgent::onHeard(unsigned component, const StunTuple& source, bool viaRelay) {
     Component& one = at(component);
-    if (one.state != State::Complete) return;
     const std::uint64_t now = resip::Clock::monoMs();
-    if (one.nominated->leadsTo(source, viaRelay)) {
+    if (one.nominated && one.nominated->leadsTo(source, viaRelay)) {
         one.heardMs = now;
-    } else if (now >= one.heardMs + kGoneMs) {
+        return;
+    }
+    // Some answer checks at the candidates they name, but have their media elsewhere.
+    const bool isLed = one.state == State::Checking || one.state == State::Complete;
+    if (isLed && !mPeerChecks && !knows(component, source) &&
+        flow(component)->isDescribed(source)) {
+        return fail(component);
+    }
+    if (one.state == State::Complete && now >= one.heardMs + kGoneMs) {
         // His router has given him another port, or he has unplugged a cable. He may not know it.
         follow(component, source, viaRelay);
     }

@@ -112,6 +112,7 @@ private:
     resip::Data mUser, mPassword;
     Stage mStage = Stage::Idle;
     bool mHasPaths = false;  ///< also while looking for new ones
+    bool mPeerChecks = false;
     std::uint64_t mStartedMs = 0;
     resip::DeadlineTimer mTimer;
 };

@@ -199,6 +199,31 @@ TEST(Ice, PeerMayLeaveTheChoiceToUsWithoutAWord) {
     EXPECT_TRUE(isHeard());
 }
 
+/// It names candidates and answers there, but neither checks ours nor listens there.
+TEST(Ice, PeerMayHaveItsMediaElsewhere) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    reTurn::asio_error_code error;
+    const auto candidate =
+        DatagramSocket::bind(*resip::GenericIPAddress::parse("127.0.0.1"), error);
+    TestStream a(manager, {.mode = MediaStream::Ice}), peer(manager);
+    a.stream->setIceUsernameAndPassword("off:ans", "off-password");
+    a.stream->rtpFlow()->setIceRole(false);
+    a.stream->rtpFlow()->setActiveDestination(
+        "127.0.0.1", static_cast<std::uint16_t>(peer.rtpAddress().getPort()),
+        {{.address = {reTurn::StunTuple::UDP, candidate->localAddress()},
+          .foundation = "1",
+          .component = 1}},
+        {}, false);
+    peer.sendTo(a.rtpAddress());
+    for (int i = 0; i < 200 && !a.stream->rtpFlow()->sender()->isReadyToSend(); ++i) {
+        peer.send("one");
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    a.send("two");
+    EXPECT_TRUE(peer.log.waitFor("rtp two"));
+}
+
 TEST(Ice, IsNoHammerForOthers) {
     const TestReactors reactors;
     FlowManager manager(*reactors.pool);
