@@ -111,7 +111,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A*3 !*20 AB*3 !*2 AB", {"WiFi +B"}},
              {"A B A*6 B*2 A*6", {"WiFi"}},  // back where it began: news once
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
-             {"A*9 zA B*9 zB - B*9", {"WiFi", "WiFi +B -A", "WiFi", "WiFi"}},  // told at once
+             {"A*9 zA A B*9 zB B - B*9", {"WiFi", "WiFi +B -A", "WiFi", "WiFi"}},  // told soon
              {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
              {"AC*9 - rAB AB*9", {"WiFi +B +A -C -A"}},
              // A leaves while C comes and goes all the time

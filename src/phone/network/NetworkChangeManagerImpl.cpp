@@ -130,6 +130,7 @@ void NetworkChangeManagerImpl::thread() {
     const LogOwner owner(mLogOwner);
     std::deque<LocalAddresses> latest{mKnown};
     int unchanged = kSettledReadings, waited = 0;
+    bool isWoken = false;
     mReadMs = mSource.nowMs();
     mWayOut = mSource.wayOut();
     while (!waitForShutdown(mSource.periodMs)) {
@@ -137,14 +138,6 @@ void NetworkChangeManagerImpl::thread() {
         latest.push_back(readOr(former));
         if (latest.size() > kSettledReadings + 1) latest.pop_front();
         const bool hasSlept = hasPaused(), hasTurned = hasOtherWayOut();
-        const bool isAsBefore = !hasTurned && unchanged == kSettledReadings &&
-                                latest.back() == former && !former.empty();
-        if (hasSlept && isAsBefore) {
-            mIsNews = true;
-            report(former);
-            mIsNews = true;  // the network may still go, and come back with the same addresses
-            continue;
-        }
         if (hasSlept || hasTurned) {
             mIsNews = true;
             waited = std::min(waited, kPatientReadings - kSettledReadings);
@@ -152,7 +145,10 @@ void NetworkChangeManagerImpl::thread() {
         // While addresses settle, the system turns because of them: that does not begin anew.
         const bool isTurnAlone = hasTurned && unchanged == kSettledReadings;
         if (hasSlept || isTurnAlone || latest.back() != former) {
-            unchanged = 0;
+            // Who is woken for a call has to be reached soon. First all is read that has waited.
+            isWoken = hasSlept && !hasTurned && latest.back() == former &&
+                      unchanged == kSettledReadings && !former.empty();
+            unchanged = isWoken ? kSettledReadings - 1 : 0;
         } else if (unchanged < kSettledReadings) {
             ++unchanged;
         } else {
@@ -161,6 +157,8 @@ void NetworkChangeManagerImpl::thread() {
         }
         if (++waited > kPatientReadings || unchanged == kSettledReadings) {
             report(settledIn(latest, mKnown));
+            // The network may still go, and come back with the same addresses.
+            mIsNews = std::exchange(isWoken, false);
         }
     }
 }

@@ -21,8 +21,8 @@ using LocalAddresses = std::set<resip::Data>;
 /// containers do, the others are not kept waiting for them. So are two things that may leave them
 /// as they are: a long pause, of the machine or of this process alone, since nobody out there has
 /// heard of it meanwhile, and another way out of the machine, as when the cable's network has died
-/// and the system turns to the WiFi. A pause that has changed nothing else is reported at once: the
-/// program may have been woken for a call.
+/// and the system turns to the WiFi. A pause that has changed nothing else is reported after one
+/// reading more: the program may have been woken for a call.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
 public:
     /// Throws when the system cannot tell.
