@@ -124,6 +124,11 @@ void SendPath::passOn(Passthrough& passthrough) {
 void SendPath::encodeVoice(BlockView block) {
     Stage& stage = *mStage;
     AudioEncoder& encoder = *stage.encoder;
+    // Opus says what has changed: a decoder that does not hear the beginning makes a bang of it.
+    if (!mObserver && stage.blocks == 0 && !mIsReady()) {
+        mSilent = true;
+        return;
+    }
 
     const int bitrate = mRtp.isForcedBitrateEnabled() ? mRtp.forcedBitrate() : stage.codecBitrate;
     if (stage.bitrate != bitrate) encoder.setTargetBitrate(stage.bitrate = bitrate);

@@ -17,7 +17,7 @@ inline namespace engine {
 /// A channel's way from the microphone to the packets.
 class SendPath {
 public:
-    /// `isReady` tells whether what another channel received can leave.
+    /// `isReady` tells whether anything can leave.
     SendPath(int channel, ModuleRtpRtcpImpl& rtp, std::function<bool()> isReady);
     ~SendPath();
 
