@@ -141,7 +141,8 @@ public:
     virtual int resumeAudioReceive(PeerConnectionHandle connection) = 0;
 
     /// Gives what the peer says to the application, on a thread that only serves such callbacks and
-    /// cannot release the phone. 0: the configuration is refused.
+    /// cannot release the phone. Return soon: two to four threads serve all connections, and others
+    /// lose sound while a callback waits. 0: the configuration is refused.
     virtual unsigned int addAudioCallback(PeerConnectionHandle connection,
                                           const AudioCallbackConfig& config) = 0;
     /// The callback gets a final call for each stream.
