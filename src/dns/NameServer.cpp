@@ -77,6 +77,7 @@ void takeAddresses(const hostent& host, std::vector<Record>& records) {
 struct NameServer::Open {
     DnsQuestion question;
     bool isOver = false;
+    std::optional<DnsReply> asItStands;  ///< a failure; the name is tried with the system's domains
 };
 
 /// One datagram of it.
@@ -84,6 +85,7 @@ struct NameServer::Asked {
     NameServer& server;
     std::shared_ptr<Open> open;
     bool hasOptions;
+    bool isSearch;
 };
 
 NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSocketCreated)
@@ -95,11 +97,12 @@ NameServer::NameServer(const GenericIPAddress& address, const SocketHook& onSock
     options.ednspsz = kLargestDatagram;
     options.timeout = kPatienceMs;
     options.tries = 1;
+    options.ndots = 15;  // a search begins with the domains: names with dots were asked before
     options.sock_state_cb = onSocketState;
     options.sock_state_cb_data = this;
     check(ares_init_options(&mChannel, &options,
                             ARES_OPT_FLAGS | ARES_OPT_EDNSPSZ | ARES_OPT_TIMEOUTMS |
-                                ARES_OPT_TRIES | ARES_OPT_SOCK_STATE_CB));
+                                ARES_OPT_TRIES | ARES_OPT_NDOTS | ARES_OPT_SOCK_STATE_CB));
     ares_addr_port_node node = toNode(address);
     if (const int status = ares_set_servers_ports(mChannel, &node); status != ARES_SUCCESS) {
         ares_destroy(mChannel);
@@ -165,11 +168,13 @@ void NameServer::repeatQuestions() {
 void NameServer::send(std::shared_ptr<Open> open, bool hasOptions) {
     const DnsQuestion& question = open->question;
     const char* const name = question.name.c_str();
-    auto* const asked = new Asked{*this, open, hasOptions};
-    // In offices the telephone system may be just "pbx": the system knows the domains to add.
+    // In offices the telephone system may be just "pbx", in clusters "pbx.phones": the system knows
+    // the domains to add.
     const bool isShort = isForAddresses(question) && question.name.find(".") == Data::npos;
-    if (isShort || hasOptions) {
-        const auto query = isShort ? ares_search : ares_query;
+    const bool isSearch = isShort || open->asItStands;
+    auto* const asked = new Asked{*this, open, hasOptions, isSearch};
+    if (isSearch || hasOptions) {
+        const auto query = isSearch ? ares_search : ares_query;
         return query(mChannel, name, kInternetClass, question.type, onAnswer, asked);
     }
     unsigned char* message = nullptr;
@@ -189,15 +194,26 @@ void NameServer::onAnswer(void* argument, int status, int, unsigned char* bytes,
     const std::unique_ptr<Asked> asked(static_cast<Asked*>(argument));
     if (status == ARES_EDESTRUCTION) return;
     NameServer& server = asked->server;
-    if (std::exchange(asked->open->isOver, true)) {
+    Open& open = *asked->open;
+    if (open.isOver) {
         if (status == ARES_ETIMEOUT && asked->hasOptions) server.mTakesOptions = false;
         return;
     }
-    const DnsQuestion& question = asked->open->question;
+    const DnsQuestion& question = open.question;
     DnsReply reply(question.type, statusOf(status));
     if (bytes && length > 0) {
         reply = DnsReply::parse(question, {bytes, static_cast<std::size_t>(length)});
     }
+    if (!asked->isSearch && reply.isEmpty()) {
+        if (open.asItStands) return;  // the search is under way
+        const bool isUnknown = reply.status == kDnsNoSuchName || reply.status == kDnsServerFailed;
+        if (isUnknown && isForAddresses(question)) {
+            open.asItStands = std::move(reply);
+            return server.send(asked->open, asked->hasOptions);
+        }
+    }
+    open.isOver = true;
+    if (open.asItStands && reply.isEmpty()) reply = *open.asItStands;
     server.mResults.push_back({question, std::move(reply)});
 }
 

@@ -58,6 +58,7 @@ private:
 
 const std::vector<std::string> kZone{
     "--host-record=one.test,192.0.2.1,2001:db8::1",
+    "--host-record=pbx.phones.test,192.0.2.7",
     "--cname=alias.test,one.test",
     "--srv-host=_sip._udp.test,backup.test,5070,20,0",
     "--srv-host=_sip._udp.test,one.test,5060,10,0",
@@ -79,6 +80,7 @@ TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     DnsStub stub(onlyServers({server.address()}));
     Sink sink;
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one"), "one ok 192.0.2.1");
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "pbx.phones"), "pbx.phones ok 192.0.2.7");
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "One.test"), "One.test ok 192.0.2.1");
     EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "alias.test."), "alias.test. ok 192.0.2.1");
     EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "one.test"), "one.test ok 2001:db8::1");
