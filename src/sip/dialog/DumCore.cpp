@@ -26,6 +26,16 @@ Data newBranch() {
     return "z9hG4bK" + Random::randomHex(8);
 }
 
+/// A phone that has crashed stays registered for a while, and another one may get its port: that of
+/// a colleague, where many share a machine. The name alone does not tell: providers put the number
+/// that was dialled there.
+bool isForOneBeforeUs(const SipMessage& request, const MasterProfile& profile) {
+    constexpr const char* kMark = "rinstance";
+    const Uri& called = request.header(h_RequestLine).uri();
+    return called.hasParam(kMark) && called.param(kMark) != profile.getFixedRinstance() &&
+           called.user() != profile.getDefaultFrom().uri().user();
+}
+
 }  // namespace
 
 DumCore::DumCore(DialogUsageManager& dum, SipStack& stack) : mDum(dum), mStack(&stack) {}
@@ -355,6 +365,7 @@ int DumCore::objection(const SipMessage& request) {
     if (!masterProfile->isMethodSupported(request.method())) return 405;
     const std::string_view scheme = request.header(h_RequestLine).uri().scheme();
     if (scheme != "sip" && scheme != "sips" && scheme != "tel") return 416;
+    if (isForOneBeforeUs(request, *masterProfile)) return 404;
     if (mRequests.isMerged(request)) return 482;
     if (!unsupportedTags(request, *masterProfile).empty()) return 420;
     if (request.method() == SUBSCRIBE) {

@@ -48,6 +48,29 @@ TEST(OutOfDialog, RequestsAreRefusedForTheFirstThingThatIsWrong) {
     }
 }
 
+TEST(OutOfDialog, WhatIsMeantForWhoeverHadTheAddressBeforeIsRefused) {
+    UserAgent alice;
+    alice.profile->setFixedRinstance("now");
+    Peer bob;
+    const std::pair<const char*, int> cases[] = {
+        {"sip:carol@127.0.0.1;rinstance=before", 404},
+        {"sip:alice@127.0.0.1;rinstance=before", 200},  // before a restart
+        {"sip:+4930123@127.0.0.1;rinstance=now", 200},
+        {"sip:+4930123@127.0.0.1", 200},
+    };
+    for (const auto& [called, code] : cases) {
+        auto request = bob.request(OPTIONS, alice.transport->tuple());
+        request->header(h_CallID).setValue(request->getTransactionId());
+        Uri uri(called);
+        uri.setPort(alice.transport->port());
+        request->header(h_RequestLine).setUri(uri);
+        bob.stack.send(std::move(request), &bob);
+        std::unique_ptr<SipMessage> response;
+        drive({&alice}, [&] { return (response = await(bob, bob, 10)) != nullptr; });
+        EXPECT_EQ(status(response), code) << called;
+    }
+}
+
 TEST(OutOfDialog, CallersCannotFillThePhoneWithRingingCalls) {
     struct Auth : ClientAuthManager {
         bool isOurServer(std::string_view host) const override { return host == "127.0.0.3"; }
