@@ -351,7 +351,9 @@ void DumCore::onRequestInDialog(const SipMessage& request) {
         if (request.method() != ACK) expectAnswer(request, *usage);
         return usage->onRequest(request);
     }
-    if (dialog && (request.method() == SUBSCRIBE || request.method() == REFER)) {
+    const bool beginsAnother = request.method() == SUBSCRIBE || request.method() == REFER ||
+                               (request.method() == MESSAGE && handlers.serverPager);
+    if (dialog && beginsAnother) {
         if (mState != State::Running) return respond(request, 480);
         if (const int code = objection(request)) return respond(request, code);
         return beginUsage(*set, request);  // RFC 5057: another usage of this dialog

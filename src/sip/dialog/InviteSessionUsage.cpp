@@ -332,11 +332,13 @@ void InviteSessionUsage::onBye(const SipMessage& request) {
 bool InviteSessionUsage::claims(const SipMessage& request) const {
     if (DialogId(request) != mDialog.id()) return false;
     switch (request.method()) {
+        case MESSAGE:  // whoever reads messages gets those inside a call as well
+            if (core().handlers.serverPager) return false;
+            [[fallthrough]];
         case ACK:
         case BYE:
         case INFO:
         case INVITE:
-        case MESSAGE:
         case PRACK:
         case REFER:
         case UPDATE:

@@ -199,6 +199,24 @@ TEST_F(CallTest, InfosAndMessagesGoOneByOne) {
     EXPECT_EQ(callee.heard, "info message info");
 }
 
+/// Some phones send what is typed during a call inside it.
+TEST_F(CallTest, WhoeverReadsMessagesReadsThoseOfCalls) {
+    struct : ServerPagerMessageHandler {
+        void onMessageArrived(ServerPagerMessageHandle message, const SipMessage&) override {
+            message->send(message->accept());
+        }
+    } reader;
+    bob.profile->addSupportedMethod(MESSAGE);
+    bob.profile->addSupportedMimeType(MESSAGE, Mime("application", "sdp"));
+    bob.dum->setServerPagerMessageHandler(&reader);
+    connect();
+    caller.call->message(sdp(1));
+    caller.call->message(sdp(2));
+    ASSERT_TRUE(until([&] { return caller.count("told200") == 2; }));
+    caller.call->end();
+    EXPECT_TRUE(bothEnd());
+}
+
 TEST_F(CallTest, NothingIsHeardAfterTheLastWord) {
     connect();
     callee.on["offer"] = [] {};
