@@ -191,6 +191,8 @@ TEST(VQmonHelper, TellsOfEachIntervalByItself) {
     TestStack phone(worker, 0);
     Friend peer(phone, kTheirVoice);
     wait(300);
+    peer.flow->lostEvery = 1;  // nothing else comes meanwhile
+    wait(100);
     std::string intervals, call;
     worker.run([&] {
         VQmonHelper quality(*phone.stack->engine(), peer.stream.stream->channel(), 0,
@@ -211,7 +213,6 @@ TEST(VQmonHelper, TellsOfEachIntervalByItself) {
         quality.vqmonCallEnd();
         call = lost(quality.reports().session);
     });
-    // Nothing has come in this moment.
     EXPECT_EQ(intervals, "NLR=99.6 NLR=0.0 ");
     EXPECT_EQ(call, "NLR=99.6 ");
 }
