@@ -261,7 +261,7 @@ int SipAccountImpl::enable() {
     PhoneInterface::logBuildInfo();
     if (mOwner) mOwner->notifyAccountPreEnabled(mHandle, {});
     mState = State::Enabled;
-    mLacksTransports = false;
+    mHasFailedToStart = false;
     mResetsDnsAfterCalls = false;
     mRestartsAfterCalls = false;
 
@@ -285,7 +285,6 @@ int SipAccountImpl::enable() {
         mStack = std::make_unique<AccountStack>(*this, std::move(security));
         fillProfile();
     } catch (const resip::Transport::Exception& error) {
-        mLacksTransports = true;
         return failToStart("enable(): Error initializing transports: ", error,
                            Status::Status_Failure);
     } catch (const std::exception& error) {
@@ -300,6 +299,7 @@ int SipAccountImpl::failToStart(const char* what, const std::exception& why,
                                 Status::Status status) {
     LOG_AT(Err, LogSubsystem::SIP_ACCOUNT, what << why.what() << " mHandle=" << mHandle);
     mState = State::Released;
+    mHasFailedToStart = true;
     mStack.reset();
     // The application has no use for our files and lines.
     const auto* const ours = dynamic_cast<const resip::BaseException*>(&why);

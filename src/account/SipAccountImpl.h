@@ -90,8 +90,8 @@ public:
     bool isShutDown() const noexcept {
         return mState == State::Created || mState == State::Released;
     }
-    /// Whether it could not start without an address or a port, which another network may bring.
-    bool lacksTransports() const noexcept { return mLacksTransports; }
+    /// Another network may bring an address, a port or other settings.
+    bool hasFailedToStart() const noexcept { return mHasFailedToStart; }
     /// 0; also when it is enabled already, or will be once it has shut down.
     int enable();
     /// Removes the binding at the registrar and ends every use of the stack, for at most 5 seconds.
@@ -229,7 +229,7 @@ private:
     void finishShutdown();
     void restart();
 
-    int restartAfter(const resip::Transport::Exception& error);
+    int restartAfter(const std::exception& error);
     resip::Data localAddressTowards(const resip::Tuple& server) const;
 
     PhoneInterface* const mPhone;
@@ -269,7 +269,7 @@ private:
     bool mKeepsTransports = false;
     bool mResetsDnsAfterCalls = false;
     bool mRestartsAfterCalls = false;  ///< unless it is registered by then
-    bool mLacksTransports = false;
+    bool mHasFailedToStart = false;
     TimedEventCounter mNetworkChanges{1200};
 };
 

@@ -412,7 +412,7 @@ void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
     }
     if (restricted) return;
     account.removeRestriction(Restriction::NetworkRestriction, true);
-    if (account.lacksTransports() && !account.isRestricted()) account.enable();
+    if (account.hasFailedToStart() && !account.isRestricted()) account.enable();
 }
 
 // ---- The timers of SIP transactions

@@ -98,14 +98,15 @@ int SipAccountImpl::handleNetworkChange(const NetworkChangeEvent& event) try {
     mStack->resetDns(mResetsDnsAfterCalls);
     mStack->failover().startAnew();
     return refreshForNetworkChange(event.networkTransport);
-} catch (const resip::Transport::Exception& error) {
+} catch (const std::exception& error) {
     return restartAfter(error);
 }
 
-int SipAccountImpl::restartAfter(const resip::Transport::Exception& error) {
-    LOG_AT(
-        Err, LogSubsystem::SIP_ACCOUNT,
-        "refreshRegOnNetworkChangeImpl(): transport error " << error << " - re-enabling account.");
+/// It finds no transport, or this network has settings that are wrong: the start tells which.
+int SipAccountImpl::restartAfter(const std::exception& error) {
+    LOG_AT(Err, LogSubsystem::SIP_ACCOUNT,
+           "refreshRegOnNetworkChangeImpl(): transport error " << error.what()
+                                                               << " - re-enabling account.");
     restart();
     return kFailed;
 }
@@ -138,7 +139,7 @@ int SipAccountImpl::refreshForNetworkChange(NetworkTransport network) try {
     }
     beginRegistration(true);
     return kSuccess;
-} catch (const resip::Transport::Exception& error) {
+} catch (const std::exception& error) {
     return restartAfter(error);
 }
 

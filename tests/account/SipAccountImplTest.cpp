@@ -143,6 +143,13 @@ TEST_F(SipAccountImplTest, NamesTheSettingThatIsWrong) {
     EXPECT_TRUE(registrar.requests().empty());
     enable(settings);
     account.awaitStatus(Status::Status_Registered);
+
+    // Another network may have other settings.
+    mistakes[3].second(settings);
+    account.apply(settings);
+    account.onWorker([this] { account->handleNetworkChange({TransportWiFi, {}, {}}); });
+    account.awaitStatus(Status::Status_Failure, ++failures);
+    EXPECT_EQ(account.errors().back(), mistakes[3].first);
 }
 
 TEST_F(SipAccountImplTest, StartsAnewForNewSettingsThatNeedIt) {
