@@ -112,6 +112,7 @@ TEST(NetworkChangeTest, AChangeIsReportedOnceItHasSettled) {
              {"A B A*6 B*2 A*6", {"WiFi"}},  // back where it began: news once
              {"A*3 AB*6 zAB AB*9 zAB AB*9", {"WiFi +B", "WiFi", "WiFi"}},
              {"A*9 zA A B*9 zB B - B*9", {"WiFi", "WiFi +B -A", "WiFi", "WiFi"}},  // told soon
+             {"A*9 zA zA A B*9", {"WiFi", "WiFi +B -A"}},  // asleep again before that
              {"AB*9 wAB AB*9 wA A*9", {"WiFi", "WiFi -B"}},
              {"AC*9 - rAB AB*9", {"WiFi +B +A -C -A"}},
              // A leaves while C comes and goes all the time

@@ -147,7 +147,7 @@ void NetworkChangeManagerImpl::thread() {
         if (hasSlept || isTurnAlone || latest.back() != former) {
             // Who is woken for a call has to be reached soon. First all is read that has waited.
             isWoken = hasSlept && !hasTurned && latest.back() == former &&
-                      unchanged == kSettledReadings && !former.empty();
+                      (isWoken || unchanged == kSettledReadings) && !former.empty();
             unchanged = isWoken ? kSettledReadings - 1 : 0;
         } else if (unchanged < kSettledReadings) {
             ++unchanged;
