@@ -36,6 +36,9 @@ constexpr std::uint64_t kOwnerMs = 200;
 constexpr std::uint32_t kGoneMs = 3000;
 constexpr unsigned kTransmissionsInSilence = 5;
 
+// Some servers answer each word of our choice with a check of their own.
+constexpr std::uint64_t kBetweenTellingsMs = 500;
+
 constexpr int kRoleConflict = 487;
 
 const char* nameOf(unsigned component) {
@@ -326,9 +329,12 @@ bool IceAgent::isLeftToUs() const {
 /// A peer that has heard of our choice before it had our description knows nothing of it any more,
 /// and goes on checking.
 void IceAgent::nominateAgain(unsigned component, const IncomingCheck& incoming) {
-    IceCandidatePair& pair = *at(component).nominated;
-    const bool isOurs = pair.leadsTo(incoming.source, incoming.viaRelay);
-    if (isControlling() && isOurs) send(component, pair, true, kTransmissions);
+    Component& one = at(component);
+    const bool isOurs = one.nominated->leadsTo(incoming.source, incoming.viaRelay);
+    const std::uint64_t now = resip::Clock::monoMs();
+    if (!isControlling() || !isOurs || now < one.toldAgainMs + kBetweenTellingsMs) return;
+    one.toldAgainMs = now;
+    send(component, *one.nominated, true, kTransmissions);
 }
 
 void IceAgent::onHeard(unsigned component, const StunTuple& source, bool viaRelay) {
@@ -383,6 +389,7 @@ void IceAgent::take(unsigned component, const IceCandidatePair& pair) {
     FlowImpl* const receiver = flow(component);
     one.nominated = pair;
     one.heardMs = resip::Clock::monoMs();
+    one.toldAgainMs = 0;
     one.packetsLeft = kMostPackets;
     one.state = State::Complete;
     LOG_AT(Info, FLOWMANAGER,

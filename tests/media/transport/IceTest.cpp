@@ -163,11 +163,26 @@ TEST(Ice, PeerMayHearOfUsLater) {
     resip::GenericIPAddress source;
     while (!peer->receive(buffer, source, error).empty()) {
     }
-    StunMessage check(StunMessage::Request, StunMessage::Binding);
-    check.add(StunMessage::Username, "off:ans");
-    check.addNumber64(StunMessage::IceControlled, 1);
-    send(*peer, check, "off-password", a.rtpAddress().getAddress());
+    const auto sendOwn = [&] {
+        StunMessage check(StunMessage::Request, StunMessage::Binding);
+        check.add(StunMessage::Username, "off:ans");
+        check.addNumber64(StunMessage::IceControlled, 1);
+        send(*peer, check, "off-password", a.rtpAddress().getAddress());
+    };
+    sendOwn();
     EXPECT_TRUE(answer(1, true));
+    // Some servers check at each word of ours.
+    int words = 0;
+    for (int i = 0; i < 50; ++i) {
+        sendOwn();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        for (auto bytes = peer->receive(buffer, source, error); !bytes.empty();
+             bytes = peer->receive(buffer, source, error)) {
+            const auto message = StunMessage::parse(bytes);
+            if (message && message->getClass() == StunMessage::Request) ++words;
+        }
+    }
+    EXPECT_LT(words, 5);
 }
 
 TEST(Ice, PeerMayLeaveTheChoiceToUsWithoutAWord) {
