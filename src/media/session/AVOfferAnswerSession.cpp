@@ -533,9 +533,12 @@ int AVOfferAnswerSession::refuseMalformed(const resip::ParseException& e) {
 
 void AVOfferAnswerSession::applySettings(StreamPlan& plan) const {
     const bool isVideo = plan.type == MediaType::Video;
+    // ICE keeps its paths open itself (RFC 8445 11), and some conference servers hear nothing more
+    // of a stream in which a payload comes that was not agreed on.
+    const bool needsKeepAlive = plan.route != StreamPlan::Route::Ice;
     plan.contribution = mSettings.mixContribution;
     plan.sendOptions = {
-        .keepAliveEnabled = mSettings.sendEnabledFlag > 0,
+        .keepAliveEnabled = mSettings.sendEnabledFlag > 0 && needsKeepAlive,
         .rtcpEnabled = mSettings.rtcpEnabled,
         .videoCaptureDeviceId = mSettings.videoCaptureDeviceId,
         .adaptVideoCodecOnRemotePacketLoss = mSettings.adaptVideoCodecOnRemotePacketLoss,

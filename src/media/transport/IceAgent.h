@@ -68,7 +68,7 @@ private:
         State state = State::Idle;
         std::optional<IceCandidatePair> nominated;
         std::uint32_t priority = 0;
-        std::uint64_t heardMs = 0;  ///< when the peer last spoke by the nominated pair
+        std::uint64_t heardMs = 0;      ///< when the peer last spoke by the nominated pair
         std::uint64_t toldAgainMs = 0;  ///< when he last heard once more which pair that is
         unsigned packetsLeft = kMostPackets;
     };
