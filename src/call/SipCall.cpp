@@ -312,6 +312,13 @@ bool SipCall::shouldRetryInClear(const SipMessage* message) const {
            mBridge.owner().account().isEnabled();
 }
 
+void SipCall::offerInClearIfRefused() {
+    const bool isFirst = !mIsIncoming && mCurrent.purpose != LegPurpose::Retry;
+    if (!mHasNoMedia || !isFirst || !wishes.bestEffortMediaEncryption) return;
+    mCurrent.purpose = LegPurpose::Retry;
+    sendMediaChangeRequest();
+}
+
 void SipCall::nameRemote(ConversationStateChangedEvent& event, const SipMessage& message) {
     const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
     if (asserted && mHandedOver.expired()) mRemote = *asserted;
@@ -374,6 +381,7 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
     enter(State::Connected, event);
     if (const auto former = std::exchange(mHandedOver, {}).lock()) former->end();
     if (std::exchange(mMovesWhenConnected, false)) move();
+    offerInClearIfRefused();
 }
 
 void SipCall::onRedirected(const SipMessage& response) {

@@ -162,6 +162,8 @@ private:
     /// From now on the media are protected as the peer wants it.
     void takeProtection();
     bool shouldRetryInClear(const SipMessage* message) const;
+    /// Some peers answer, and take none of the encrypted media.
+    void offerInClearIfRefused();
     NewConversationEvent describeOutgoing() const;
     /// Fills in whom the call reaches, as far as this message can be believed.
     void nameRemote(ConversationStateChangedEvent& event, const SipMessage& message);
@@ -193,6 +195,7 @@ private:
     bool mIsOnHold = false;
     bool mMovesWhenConnected = false;
     bool mHasLostMedia = false;
+    bool mHasNoMedia = false;  ///< the peer takes none of them
     bool mEndsOnTransferSuccess = true;
 
     ConversationEndedEvent mEnd;  ///< of a call that is over

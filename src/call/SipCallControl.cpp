@@ -128,6 +128,7 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
                 medium->local == recon::MediaDirection::SendOnly;
     }
     mRemoteMedia = event.remoteMediaInfo;
+    mHasNoMedia = mRemoteMedia.empty();
     event.localHold = mIsOnHold;
     event.remoteHold = !sends;
 

@@ -133,6 +133,20 @@ TEST_F(SippCall, GoesOnWhenThePeerTakesItsOfferBack) {
     EXPECT_TRUE(hears("ended")) << alice->heard;
 }
 
+TEST_F(SippCall, SomeAnswerAndTakeNothingThatIsEncrypted) {
+    Using<CallingPerson> alice("alice");
+    alice->enable();
+    const std::string refusal =
+        "v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|c=IN IP4 127.0.0.1|t=0 0|m=audio 0 RTP/SAVP 0";
+    Sipp bob({"< INVITE", "> 200|Content-Type: application/sdp||" + refusal, "< ACK", "< INVITE",
+              "> 200 sdp", "< ACK", "> BYE", "< 200"});
+    const auto call = alice->calls->createConversation(alice->account);
+    alice->calls->addParticipant(call, ("sip:bob@127.0.0.1:" + std::to_string(bob.port)).c_str());
+    alice->calls->setBestEffortMediaEncryption(call, true);
+    alice->calls->start(call);
+    EXPECT_EQ(play(*alice, bob), "calls held connected media ended");
+}
+
 TEST_F(SippCall, TheSecondPlaceThatRingsMovesItsMedia) {
     Using<CallingPerson> alice("alice");
     SipConversationSettings settings;
