@@ -35,12 +35,13 @@ public:
     template <typename Event>
     void hear(void (MessageStoreManagerXmppMultiUserImpl::*take)(unsigned int, const Event&),
               unsigned int muc, const Event& event) {
-        constexpr bool isPast = requires {
+        constexpr bool isSubject =
+            std::is_same_v<Event, XmppMultiUserChat::MultiUserChatSubjectChangedEvent>;
+        constexpr bool isDated = requires {
             event.isDelayedDelivery;
-        }
-        || std::is_same_v<Event, XmppMultiUserChat::MultiUserChatSubjectChangedEvent>;
+        };
         const auto visit = mVisits.find(muc);
-        if (isPast && visit != mVisits.end() && !visit->second.isKnown) {
+        if ((isSubject || isDated) && visit != mVisits.end() && !visit->second.isKnown) {
             visit->second.past.push_back([=, this] { (this->*take)(muc, event); });
         } else {
             (this->*take)(muc, event);
