@@ -51,6 +51,19 @@ StunTuple withAddress(const StunTuple& tuple, const Data& address) {
     return StunTuple(tuple.getTransportType(), address, tuple.getPort());
 }
 
+/// "*" stands for all payloads (RFC 4585 4.2), but some peers refuse whatever is no number.
+void numberFeedback(SdpMedium& line) {
+    const auto all = line.getValues("rtcp-fb");
+    if (all.empty() || all.front().find("* ") != 0) return;
+    line.clearAttribute("rtcp-fb");
+    for (const resip::SdpCodec& codec : line.codecs) {
+        if (codec.name.equalsNoCase("rtx")) continue;
+        for (const Data& feedback : all) {
+            line.addAttribute("rtcp-fb", Data(codec.payloadType) + feedback.substr(1));
+        }
+    }
+}
+
 /// A peer that gives no bandwidth to reports of one kind wants none.
 bool wantsRtcp(const sdpcontainer::SdpMediaLine& line) {
     using sdpcontainer::BandwidthType;
@@ -397,6 +410,7 @@ void AVOfferAnswerSession::complete(Draft& draft, SdpType type) const {
         lines[i].alwaysWriteRtpmap = true;  // RFC 8829 5.2.1
         lines[i].setConnection(draft.lines[i]->streams->writeAddresses(lines[i], {}));
         if (type == SdpType::Answer) lines[i].clearAttribute("remote-candidates");
+        numberFeedback(lines[i]);
     }
     completeRefusals(draft.sdp.session());
 }

@@ -378,6 +378,7 @@ TEST(AVOfferAnswerSession, WaitsForItsCameraOnlyOnce) {
         return alice.run([&] { return alice.session->streams().begin()->second->isPaused(); });
     };
     ASSERT_TRUE(direct(MediaDirection::SendReceive));
+    EXPECT_EQ(count(alice.created.bodyData(), "rtcp-fb:*"), 0u);  // some refuse that
     EXPECT_TRUE(isPaused());
     alice.run([&] {
         int camera = -1;
