@@ -454,8 +454,8 @@ void XmppMultiUserChatManagerImpl::decline(Info& info, const std::string& reason
 // ---- What rooms there are
 
 void XmppMultiUserChatManagerImpl::getRoomList() {
-    whenServed(0, "getRoomList", [this] {
-        if (!mAccount.stream()) return;
+    whenDiscovered([this] {
+        if (!isServed(0, "getRoomList") || !mAccount.stream()) return;
         Element iq("iq");
         iq.set("type", "get").set("to", mService.text()).add(Element("query", Xmpp::kDiscoItems));
         mAccount.stream()->ask(std::move(iq), [weak = weak_from_this()](const Element& answer) {
@@ -473,13 +473,13 @@ void XmppMultiUserChatManagerImpl::getRoomList() {
 }
 
 void XmppMultiUserChatManagerImpl::getRoomBookmarks() {
-    whenServed(0, "getRoomBookmarks", [this] {
+    whenDiscovered([this] {
         if (mBookmarks) mBookmarks->get();
     });
 }
 
 void XmppMultiUserChatManagerImpl::setRoomBookmarks(const std::vector<RoomBookmark>& bookmarks) {
-    whenServed(0, "setRoomBookmarks", [=, this] {
+    whenDiscovered([=, this] {
         if (mBookmarks) mBookmarks->set(bookmarks);
     });
 }

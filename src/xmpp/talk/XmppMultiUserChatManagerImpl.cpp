@@ -155,21 +155,18 @@ void XmppMultiUserChatManagerImpl::tellService() {
     });
 }
 
-template <typename Work>
-void XmppMultiUserChatManagerImpl::whenDiscovered(Work work) {
+void XmppMultiUserChatManagerImpl::whenDiscovered(std::function<void()> work) {
     mAccount.discovery().whenComplete([weak = weak_from_this(), work] {
         if (const auto self = weak.lock()) work();
     });
 }
 
-void XmppMultiUserChatManagerImpl::whenServed(XmppMultiUserChatHandle handle, const char* operation,
-                                              std::function<void()> work) {
-    whenDiscovered([=, this] {
-        if (mService) return work();
-        fireError(handle, "Skip " + std::string(operation) +
-                              "() since conference service is not available (perhaps wait for "
-                              "onServiceAvailability)");
-    });
+bool XmppMultiUserChatManagerImpl::isServed(XmppMultiUserChatHandle handle, const char* operation) {
+    if (mService) return true;
+    fireError(handle, "Skip " + std::string(operation) +
+                          "() since conference service is not available (perhaps wait for "
+                          "onServiceAvailability)");
+    return false;
 }
 
 // ---- Errors
@@ -293,10 +290,11 @@ void XmppMultiUserChatManagerImpl::create(XmppMultiUserChatHandle handle, bool i
 
 void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const RoomConfig& config,
                                         const Entry& entry) {
-    whenServed(handle, "join", [=, this] {
+    whenDiscovered([=, this] {
         Info* const info = find(handle);
         if (!info) return;
         if (!info->isNamed()) {
+            if (!isServed(handle, "join")) return;
             return fireError(handle, "XmppMultiUserChatManager::join with an invalid handle: " +
                                          std::to_string(handle));
         }
@@ -307,7 +305,7 @@ void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const Ro
 
 void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const std::string& room,
                                         const Entry& entry) {
-    whenServed(handle, "join", [=, this] {
+    whenDiscovered([=, this] {
         Info* const info = find(handle);
         if (!info) return;
         if (info->isNamed()) {
@@ -317,6 +315,7 @@ void XmppMultiUserChatManagerImpl::join(XmppMultiUserChatHandle handle, const st
         const Xmpp::Jid address =
             addressOf(room.empty() ? resip::Random::cryptoHex(16).c_str() : room);
         if (!address) {
+            if (!isServed(handle, "join")) return;
             return fireError(handle, "XmppMultiUserChatManager::join with invalid room name: " +
                                          room + "/" + entry.nickname);
         }

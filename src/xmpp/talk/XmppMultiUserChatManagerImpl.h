@@ -125,11 +125,10 @@ private:
     void endAll();
     void tellService();
     /// Runs `work` once it is known which services the server has.
-    template <typename Work>
-    void whenDiscovered(Work work);
-    /// The same if rooms are among them; else it is an error of `operation`.
-    void whenServed(XmppMultiUserChatHandle handle, const char* operation,
-                    std::function<void()> work);
+    void whenDiscovered(std::function<void()> work);
+    /// Whether rooms are among them; else it is an error of `operation`. Rooms of other servers do
+    /// not need that.
+    bool isServed(XmppMultiUserChatHandle handle, const char* operation);
 
     // These say why not.
     void fireError(XmppMultiUserChatHandle room, const std::string& text);

@@ -546,6 +546,25 @@ TEST_F(XmppMultiUserChatTest, WhoeverInvitesAThousandTimesDoesNotShutOutOthers) 
     EXPECT_EQ(states->getState(party, state), 0);
 }
 
+TEST_F(XmppMultiUserChatTest, AServerWithoutRoomsLetsPeopleIntoThoseOfOthers) {
+    Xmpp::Prosody::Options options;
+    options.end = "Component \"rooms.other.test\" \"muc\"\n";
+    Xmpp::Prosody server(options);
+    RoomPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    alice.name = "kitchen@rooms.other.test";
+    alice.join("Alice");
+    configure(alice, false);
+    EXPECT_TRUE(alice.hears("ready: kitchen, new"));
+    alice.rooms->setRoomBookmarks(alice.account, {{"Kitchen", orv::string(alice.name)}});
+    alice.rooms->getRoomBookmarks(alice.account);
+    EXPECT_TRUE(alice.hears("bookmarks") && alice.bookmarks.size() == 1);
+    alice.room = alice.rooms->create(alice.account, false);
+    alice.rooms->join(alice.room, "hall@rooms.other.test", "Alice", "", "", {});
+    configure(alice, false);
+    EXPECT_TRUE(alice.hears("ready: hall, new"));
+}
+
 TEST_F(XmppMultiUserChatTest, BookmarksOfRoomsLeaveOthersAlone) {
     Xmpp::Prosody::Options options;
     options.end = "Component \"rooms.example.test\" \"muc\"\n";
