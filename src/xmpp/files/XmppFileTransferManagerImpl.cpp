@@ -159,7 +159,8 @@ void XmppFileTransferManagerImpl::onServiceDiscovered(const Jid& service,
     if (info.has(kBytestreams) && info.is("proxy", "bytestreams")) {
         mProxy = service;
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER, "Discovered proxy service " << service);
-    } else if (info.has(Xmpp::XMLNS_HTTP_UPLOAD) && info.is("store", "file")) {
+    }
+    if (info.has(Xmpp::XMLNS_HTTP_UPLOAD) && info.is("store", "file")) {
         mUploadService = service.bare();
         mMaxFileSize = maxFileSize(info);
         LOG_AT(Info, LogSubsystem::XMPP_FILETRANSFER,

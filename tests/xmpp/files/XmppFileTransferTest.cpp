@@ -131,7 +131,8 @@ Xmpp::Prosody::Options withFiles(int httpsPort = 0) {
             port + "/\"\n";
         options.end +=
             "Component \"share.example.test\" \"http_file_share\"\n"
-            "http_file_share_size_limit = 1000000\n";
+            "http_file_share_size_limit = 1000000\n"
+            "modules_enabled = { \"proxy65\" }\n";  // one address for both, as many servers have it
     }
     return options;
 }
