@@ -346,6 +346,11 @@ private:
         mSession = {};
     }
 
+    void loseSession() {
+        forgetSession();
+        end(StreamEnd::Reason::ResumeRefused);
+    }
+
     void end(StreamEnd::Reason reason, std::string condition = {}, std::string text = {}) {
         if (mState == State::Off) return;
         const StreamEnd end{reason, std::move(condition), std::move(text)};
@@ -590,6 +595,8 @@ private:
                 Element("compress", kCompress).add(Element("method").setText("zlib")));
         }
         if (mSession.isResumable) {
+            // Another make may answer in its place by now, and would keep silent.
+            if (!offers("sm", kManagement)) return loseSession();
             mState = State::Resuming;
             mAcknowledged = mHandled;
             return writeElement(Element("resume", kManagement)
@@ -742,8 +749,7 @@ private:
         } else if (mState == State::Resuming) {
             if (!element.is("resumed") || element.attribute("previd") != mSession.id) {
                 if (!element.attribute("h").empty()) takeAcknowledgement(element);
-                forgetSession();
-                return end(StreamEnd::Reason::ResumeRefused);
+                return loseSession();
             }
             mState = State::Ready;
             // Nobody may come in between with something newer.

@@ -219,6 +219,24 @@ TEST_F(StreamTest, LeavesASessionThatItsServerResumesAndDoesNotHear) {
     alice.run([&] { EXPECT_FALSE(alice.stream().session()) << "it would be resumed again"; });
 }
 
+TEST_F(StreamTest, ASessionEndsWhereAnotherMakeHasTakenTheServersPlace) {
+    Prosody::Options options;
+    options.global = "modules_disabled = { \"s2s\"; \"smacks\" }\n";
+    Prosody server, other(options);
+    Relay relay(server.port);
+    Client alice("alice", relay.port);
+    alice.settings.resume = true;
+    alice.connect();
+    ASSERT_TRUE(alice.isReady()) << server.log();
+    relay.cut();
+    ASSERT_TRUE(alice.until([&] { return alice.end.has_value(); }));
+    alice.end.reset();
+    alice.settings.port = other.port;
+    alice.connect();
+    ASSERT_TRUE(alice.until([&] { return alice.end.has_value(); })) << other.log();
+    EXPECT_EQ(alice.end->reason, StreamEnd::Reason::ResumeRefused) << *alice.end;
+}
+
 TEST_F(StreamTest, TheLogTellsAllButSecrets) {
     Prosody::Options options;
     options.global =
