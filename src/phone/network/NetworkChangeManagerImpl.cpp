@@ -1,9 +1,7 @@
 #include "NetworkChangeManagerImpl.h"
 
 #include <algorithm>
-#include <deque>
 #include <iterator>
-#include <map>
 
 #include "base/DnsUtil.h"
 #include "base/LogSubsystem.h"
@@ -15,9 +13,6 @@ namespace Orvane {
 namespace {
 
 constexpr int kPeriodMs = 1200;
-constexpr int kSettledReadings = 5;
-/// After so many readings in which something went on changing, the rest is reported.
-constexpr int kPatientReadings = 5 * kSettledReadings;
 /// Routers remember who is silent for half a minute at least.
 constexpr std::uint64_t kLongPauseMs = 10'000;
 
@@ -38,19 +33,6 @@ LocalAddresses withoutLinkLocal(const LocalAddresses& addresses) {
     std::ranges::copy_if(addresses, std::inserter(others, others.end()),
                          [](const resip::Data& address) { return !address.startsWith("fe80:"); });
     return others.empty() ? addresses : others;
-}
-
-/// What all readings say. An address that only some of them have counts as it did in `known`.
-LocalAddresses settledIn(const std::deque<LocalAddresses>& readings, const LocalAddresses& known) {
-    std::map<resip::Data, std::size_t> counts;
-    for (const auto& reading : readings) {
-        for (const auto& address : reading) ++counts[address];
-    }
-    LocalAddresses settled;
-    for (const auto& [address, count] : counts) {
-        if (count == readings.size() || known.contains(address)) settled.insert(address);
-    }
-    return settled;
 }
 
 std::string_view addressIn(const resip::Data& way) {
@@ -128,38 +110,14 @@ void NetworkChangeManagerImpl::stop() {
 void NetworkChangeManagerImpl::thread() {
     resip::nameThisThread("Orvane_Network");
     const LogOwner owner(mLogOwner);
-    std::deque<LocalAddresses> latest{mKnown};
-    int unchanged = kSettledReadings, waited = 0;
-    bool isWoken = false;
+    AddressReadings readings(mKnown);
     mReadMs = mSource.nowMs();
     mWayOut = mSource.wayOut();
     while (!waitForShutdown(mSource.periodMs)) {
-        const LocalAddresses former = latest.back();
-        latest.push_back(readOr(former));
-        if (latest.size() > kSettledReadings + 1) latest.pop_front();
+        LocalAddresses latest = readOr(readings.latest());
         const bool hasSlept = hasPaused(), hasTurned = hasOtherWayOut();
-        if (hasSlept || hasTurned) {
-            mIsNews = true;
-            waited = std::min(waited, kPatientReadings - kSettledReadings);
-        }
-        // While addresses settle, the system turns because of them: that does not begin anew.
-        const bool isTurnAlone = hasTurned && unchanged == kSettledReadings;
-        if (hasSlept || isTurnAlone || latest.back() != former) {
-            // Who is woken for a call has to be reached soon. First all is read that has waited.
-            isWoken = hasSlept && !hasTurned && latest.back() == former &&
-                      (isWoken || unchanged == kSettledReadings) && !former.empty();
-            unchanged = isWoken ? kSettledReadings - 1 : 0;
-        } else if (unchanged < kSettledReadings) {
-            ++unchanged;
-        } else {
-            waited = 0;
-            continue;
-        }
-        if (++waited > kPatientReadings || unchanged == kSettledReadings) {
-            report(settledIn(latest, mKnown));
-            // The network may still go, and come back with the same addresses.
-            mIsNews = std::exchange(isWoken, false);
-        }
+        const auto due = readings.add(std::move(latest), hasSlept, hasTurned);
+        if (due != AddressReadings::Report::None) report(readings.settled(mKnown), due);
     }
 }
 
@@ -186,9 +144,8 @@ bool NetworkChangeManagerImpl::hasOtherWayOut() {
     return !former.empty();
 }
 
-void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
-    // The first time, something has happened even if it led back to the same addresses.
-    if (latest == mKnown && !mIsNews) {
+void NetworkChangeManagerImpl::report(const LocalAddresses& latest, AddressReadings::Report due) {
+    if (latest == mKnown && due != AddressReadings::Report::Anyway) {
         LOG_AT(Debug, LogSubsystem::PHONE,
                "Not propagating network change; latestLocalIPs: " << listed(latest));
         return;
@@ -206,7 +163,6 @@ void NetworkChangeManagerImpl::report(const LocalAddresses& latest) {
     // A router with whom nobody has spoken yet belongs to this change, and is no other one.
     if (latest != mKnown && mSource.wayOut().empty()) mWayOut.clear();
     mKnown = latest;
-    mIsNews = false;
     mTransport = event.networkTransport;
     mOnChange(event);
 }

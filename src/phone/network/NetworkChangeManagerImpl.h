@@ -4,25 +4,19 @@
 
 #include <atomic>
 #include <functional>
-#include <set>
 
+#include "AddressReadings.h"
 #include "base/Clock.h"
-#include "base/Data.h"
 #include "base/ThreadIf.h"
 
 namespace Orvane {
 
-using LocalAddresses = std::set<resip::Data>;
-
 /// Watches the machine's addresses from a thread of its own. Its owner calls it on one thread.
 ///
-/// Addresses come and go in bursts, while an adapter starts or a VPN connects: a change is reported
-/// once five readings in a row have found it unchanged. Where some always come and go, as those of
-/// containers do, the others are not kept waiting for them. So are two things that may leave them
-/// as they are: a long pause, of the machine or of this process alone, since nobody out there has
-/// heard of it meanwhile, and another way out of the machine, as when the cable's network has died
-/// and the system turns to the WiFi. A pause that has changed nothing else is reported after one
-/// reading more: the program may have been woken for a call.
+/// A change is reported once it has settled, as AddressReadings finds out. So are two things that
+/// may leave the addresses as they are: a long pause, of the machine or of this process alone,
+/// since nobody out there has heard of it meanwhile, and another way out of the machine, as when
+/// the cable's network has died and the system turns to the WiFi.
 class NetworkChangeManagerImpl final : resip::ThreadIf {
 public:
     /// Throws when the system cannot tell.
@@ -61,7 +55,7 @@ private:
     LocalAddresses readOr(const LocalAddresses& last) const;
     bool hasPaused();
     bool hasOtherWayOut();
-    void report(const LocalAddresses& latest);
+    void report(const LocalAddresses& latest, AddressReadings::Report due);
 
     const Source mSource;
     const std::function<void(const NetworkChangeEvent&)> mOnChange;
@@ -71,7 +65,6 @@ private:
 
     // Of the watching thread, once it runs.
     LocalAddresses mKnown;      ///< the listener's last state
-    bool mIsNews = true;        ///< even if nothing has changed in the end
     std::uint64_t mReadMs = 0;  ///< when the addresses were read last
     resip::Data mWayOut;        ///< the last one that there was
     resip::Data mRenewed;       ///< our address, if another network has given us the same
