@@ -135,6 +135,17 @@ void MediaNegotiation::openMedium(MediaType type, MediaTerms& terms) {
     }
 }
 
+bool MediaNegotiation::openMedia(const resip::SdpContents& answer, MediaTerms& terms) {
+    bool isPossible = true;
+    for (const auto& medium : answer.session().media()) {
+        const auto type = typeOf(medium.name);
+        if (!type || medium.port == 0) continue;
+        openMedium(*type, terms);
+        isPossible = isPossible && terms[*type].direction != MediaDirection::None;
+    }
+    return isPossible;
+}
+
 void MediaNegotiation::announceStreams() {
     for (const MediaType type : kMediaTypes) {
         if (mLeg.set().media().isOpen(type)) announceStream(type);
@@ -154,22 +165,11 @@ void MediaNegotiation::announceStream(MediaType type) {
 
 // ---- Our offers
 
-/// Who chooses another suite in the middle of a call may go on to decrypt with the one before, and
-/// hear nothing.
-void MediaNegotiation::offerKeysInUseFirst(MediaTerms& terms) const {
-    for (const MediaType type : kMediaTypes) {
-        auto& keys = terms[type].keys;
-        const auto suite = mSuites[static_cast<std::size_t>(type)];
-        std::stable_partition(keys.begin(), keys.end(),
-                              [&](const auto& key) { return key.suite == suite; });
-    }
-}
-
 resip::SdpContents MediaNegotiation::makeOffer() {
     MediaTerms possible = terms();
     propose(possible);
     for (const MediaType type : kMediaTypes) openMedium(type, possible);
-    offerKeysInUseFirst(possible);
+    mProtection.putFirst(possible);
     mState = State::OfferWaits;
     const auto codecs = mLeg.manager().userAgent().getCodecFactory();
     auto offer =
@@ -317,38 +317,25 @@ bool MediaNegotiation::onOffer(const resip::SdpContents& offer) {
 std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
     RemoteParticipantDialogSet& set = mLeg.set();
     if (!set.reach(*mPeerOffer)) mLeg.manager().onParticipantOutOfReach(mLeg.handle());
-    CodecFactory& codecs = *mLeg.manager().userAgent().getCodecFactory();
+    const auto codecs = mLeg.manager().userAgent().getCodecFactory();
     MediaTerms possible = terms();
     propose(possible);
     // Also where we would not have asked for DTLS.
     if (hasFingerprint(*mPeerOffer) && !goesByRelay(*set.profile())) {
         possible.fingerprint = mLeg.manager().media().getFingerprint();
     }
-    for (;;) {
-        auto answer = recon::makeAnswer(*mPeerOffer, possible, *set.profile(), codecs,
-                                        mProposed.description.get());
-        if (!answer) {
-            LOG_AT(Warning, kUserAgentLog, "buildSdpAnswer: returning not valid");
-            return std::nullopt;
-        }
-        bool isPossible = true;
-        for (const auto& medium : std::as_const(*answer).session().media()) {
-            if (medium.port == 0) continue;
-            const MediaType type =
-                resip::equalsNoCase(medium.name, "video") ? MediaType::Video : MediaType::Audio;
-            openMedium(type, possible);
-            isPossible = isPossible && possible[type].direction != MediaDirection::None;
-        }
-        if (!isPossible) continue;
-        const auto offered = std::as_const(*mPeerOffer).session().media();
-        for (std::size_t i = 0; i < offered.size(); ++i) {
-            const auto type = typeOf(offered[i].name);
-            const bool isServer = type && mIsDtlsServer[static_cast<std::size_t>(*type)];
-            if (isServer) stayDtlsServer(offered[i], answer->session().media()[i]);
-        }
-        mCodecs.take(mLeg.manager().userAgent().getCodecFactory(), *answer);
-        return answer;
+    std::optional<resip::SdpContents> answer;
+    do {
+        answer = recon::makeAnswer(*mPeerOffer, possible, *set.profile(), *codecs,
+                                   mProposed.description.get());
+    } while (answer && !openMedia(*answer, possible));
+    if (!answer) {
+        LOG_AT(Warning, kUserAgentLog, "buildSdpAnswer: returning not valid");
+        return std::nullopt;
     }
+    mProtection.keepRoles(*mPeerOffer, *answer);
+    mCodecs.take(codecs, *answer);
+    return answer;
 }
 
 void MediaNegotiation::answer(With with) {
@@ -664,11 +651,7 @@ bool MediaNegotiation::follow(const resip::SipMessage* message) {
     const bool othersMayWant = session.isValid() && session->isEarly();
     for (const StreamPlan& plan : plans) {
         logPlan(plan);
-        if (plan.secureMode == SecureMediaMode::Dtls) {
-            mIsDtlsServer[static_cast<std::size_t>(plan.type)] = !plan.isDtlsClient;
-        } else if (plan.secureMode == SecureMediaMode::Sdes) {
-            mSuites[static_cast<std::size_t>(plan.type)] = plan.localKey.suite;
-        }
+        mProtection.follow(plan);
         const bool isRefused = plan.direction == MediaDirection::None;
         if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
     }

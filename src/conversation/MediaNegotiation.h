@@ -5,6 +5,7 @@
 #include "CodecReservation.h"
 #include "ConversationEvents.h"
 #include "MediaProposal.h"
+#include "ProtectionInUse.h"
 #include "media/session/StreamPlan.h"
 #include "sip/message/SdpContents.h"
 
@@ -139,11 +140,12 @@ private:
     bool tryAgainLater(const resip::SipMessage* refusal);
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);
+    /// The same for those that an answer accepts. False when it has to be written anew.
+    bool openMedia(const resip::SdpContents& answer, MediaTerms& terms);
     void announceStream(MediaType type);
     void announceStreams();
     /// To where the peer still knows us, who refuses our new addresses.
     bool takeBackMedia();
-    void offerKeysInUseFirst(MediaTerms& terms) const;
     resip::SdpContents makeOffer();
     std::optional<resip::SdpContents> makeAnswer();
     void take(resip::SdpContents answer);
@@ -187,10 +189,7 @@ private:
     ToldTerms mTold;                      ///< by the latest description that the peer has taken
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer
-    /// The peer has begun the handshake of this medium.
-    bool mIsDtlsServer[std::size(kMediaTypes)] = {};
-    flowmanager::SrtpCryptoSuite mSuites[std::size(kMediaTypes)] = {
-        flowmanager::InvalidCryptoSuite, flowmanager::InvalidCryptoSuite};  ///< in use
+    ProtectionInUse mProtection;
 };
 
 }  // namespace recon
