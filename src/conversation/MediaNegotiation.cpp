@@ -153,12 +153,10 @@ void MediaNegotiation::announceStreams() {
 }
 
 void MediaNegotiation::announceStream(MediaType type) {
-    mLeg.manager().post([leg = mLeg.AppDialog::getHandle(), type] {
-        if (!leg.isValid()) return;
-        const auto& call = static_cast<const RemoteParticipant&>(*leg);
-        const auto stream = call.set().media().stream(type);
-        if (stream && call.handle()) {
-            call.manager().onParticipantMediaStreamCreated(call.handle(), stream);
+    mLeg.post([this, type] {
+        const auto stream = mLeg.set().media().stream(type);
+        if (stream && mLeg.handle()) {
+            mLeg.manager().onParticipantMediaStreamCreated(mLeg.handle(), stream);
         }
     });
 }
@@ -465,22 +463,28 @@ void MediaNegotiation::onChosen() {
 
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {
     mState = State::Idle;
-    const bool isCurrent = mProposed.told.isCurrent;
-    mKeptBack = isCurrent ? std::optional(mProposed.told.terms) : std::nullopt;
-    const bool isOver = !isCurrent || !tryAgainLater(message);
+    mKeptBack.reset();
+    const bool isOutdated = !mProposed.told.isCurrent;  // another offer comes next anyway
+    if (!isOutdated && !heedRefusal(message)) return;
+    if (follow(message)) mLeg.settleSoon();
+}
+
+bool MediaNegotiation::heedRefusal(const resip::SipMessage* message) {
+    mKeptBack = mProposed.told.terms;
+    const bool isFinal = !tryAgainLater(message);
     const bool isUnheard = mReach == Reach::Lost || isHeldForNothing();
-    if (isUnheard && isCurrent && isOver && message && isFromNobody(*message)) {
-        return mLeg.destroy("the peer has gone");
+    if (isFinal && isUnheard && message && isFromNobody(*message)) {
+        mLeg.destroy("the peer has gone");
+        return false;
     }
     // The peer may be out of reach for our words alone, as when a proxy has been started anew.
-    const bool isHeard = mReach == Reach::Known || !isCurrent || takeBackMedia();
-    if (isCurrent && isOver) {
-        mIsRequested = false;
-        if (mReach == Reach::Moved) mReach = Reach::Known;
-        if (!isHeard) mLeg.manager().onParticipantMediaLost(mLeg.handle());
-        if (isHeldUnawares()) mLeg.manager().onParticipantHeldUnawares(mLeg.handle());
-    }
-    if (follow(message)) mLeg.settleSoon();
+    const bool isHeard = mReach == Reach::Known || takeBackMedia();
+    if (!isFinal) return true;
+    mIsRequested = false;
+    if (mReach == Reach::Moved) mReach = Reach::Known;
+    if (!isHeard) mLeg.manager().onParticipantMediaLost(mLeg.handle());
+    if (isHeldUnawares()) mLeg.manager().onParticipantHeldUnawares(mLeg.handle());
+    return true;
 }
 
 bool MediaNegotiation::isHeldForNothing() const {
@@ -507,11 +511,9 @@ bool MediaNegotiation::tryAgainLater(const resip::SipMessage* refusal) {
         const unsigned wanted = refusal->header(resip::h_RetryAfter).number();
         seconds = std::max(seconds, std::min(wanted, kLongest));
     }
-    mLeg.manager().post(
-        [leg = mLeg.AppDialog::getHandle(), refused = mKeptBack] {
-            if (!leg.isValid()) return;
-            auto& call = static_cast<RemoteParticipant&>(*leg);
-            if (call.media().mKeptBack == refused) call.askAgain();
+    mLeg.post(
+        [this, refused = mKeptBack] {
+            if (mKeptBack == refused) mLeg.askAgain();
         },
         seconds * 1000);
     return true;

@@ -135,8 +135,10 @@ private:
     /// The peer has refused a hold, its end, or our new address, which may be a matter of the
     /// moment: nobody hears the other until it agrees.
     bool isSilentUntilAgreed(const resip::SipMessage& refusal) const;
-    /// Without a refusal the offer has met another one, or a refresh of the session, and nobody has
-    /// decided. False when that makes no sense, or no longer.
+    /// The peer does not take what we still want. `refusal` null: our offer has met another one, or
+    /// a refresh of the session, and nobody has decided. False when the call ends.
+    bool heedRefusal(const resip::SipMessage* refusal);
+    /// Offers it once more after a while. False when there is no sense in it, or no longer.
     bool tryAgainLater(const resip::SipMessage* refusal);
     /// A medium that cannot be opened is left out of the terms.
     void openMedium(MediaType type, MediaTerms& terms);

@@ -169,15 +169,19 @@ void RemoteParticipant::destroy(const resip::Data& reason) {
 
 // ---- What becomes of it
 
+void RemoteParticipant::post(std::function<void()> work, std::uint32_t delayMs) {
+    mManager.post(
+        [leg = AppDialog::getHandle(), work = std::move(work)] {
+            if (leg.isValid()) work();
+        },
+        delayMs);
+}
+
 void RemoteParticipant::settleSoon(std::uint32_t pauseMs) {
     if (mLife != Life::Connected || mWillSettle) return;
     if (mMedia.isSettled() && !mTransfer.isWaiting()) return;
     mWillSettle = true;
-    mManager.post(
-        [leg = AppDialog::getHandle()] {
-            if (leg.isValid()) static_cast<RemoteParticipant&>(*leg).settle();
-        },
-        pauseMs);
+    post([this] { settle(); }, pauseMs);
 }
 
 void RemoteParticipant::settle() {

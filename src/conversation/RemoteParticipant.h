@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "ConversationEvents.h"
@@ -55,6 +56,8 @@ public:
 
     // ---- What becomes of it
 
+    /// Does `work` later, unless this leg has gone by then.
+    void post(std::function<void()> work, std::uint32_t delayMs = 0);
     /// Does what had to wait until the leg is free, as soon as this turn is over.
     void settleSoon(std::uint32_t pauseMs = 0);
     /// The same once the peer has the ACK that leaves now. An offer may overtake it at a proxy;

@@ -207,24 +207,20 @@ void RemoteParticipantDialogSet::onRelayLost() {
 
 void RemoteParticipantDialogSet::onPath(bool found, bool controlling) {
     if (found) mHasLostRelay = false;
-    if (mHasLostRelay && mManager) {
-        mManager->post(
-            [set = getHandle()] {
-                if (set.isValid()) static_cast<RemoteParticipantDialogSet&>(*set).tellOfSilence();
-            },
-            kPeersRelayMs);
+    if (mHasLostRelay) post([this] { tellOfSilence(); }, kPeersRelayMs);
+    if (controlling) return post([this] { tellOfPath(); }, kPeersChecksMs);
+    for (RemoteParticipant* leg : std::vector(mLegs)) {
+        if (!hasLost(*leg)) leg->media().onMediaReady();
     }
-    if (!controlling) {
-        for (RemoteParticipant* leg : std::vector(mLegs)) {
-            if (!hasLost(*leg)) leg->media().onMediaReady();
-        }
-    } else if (mManager) {
-        mManager->post(
-            [set = getHandle()] {
-                if (set.isValid()) static_cast<RemoteParticipantDialogSet&>(*set).tellOfPath();
-            },
-            kPeersChecksMs);
-    }
+}
+
+void RemoteParticipantDialogSet::post(std::function<void()> work, std::uint32_t delayMs) {
+    if (!mManager) return;
+    mManager->post(
+        [set = getHandle(), work = std::move(work)] {
+            if (set.isValid()) work();
+        },
+        delayMs);
 }
 
 void RemoteParticipantDialogSet::tellOfSilence() {

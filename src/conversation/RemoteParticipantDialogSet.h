@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -109,6 +110,8 @@ private:
     void onFailed(unsigned code) override;
     void onRelayLost() override;
     void onPath(bool found, bool controlling) override;
+    /// Does `work` later, unless this set has gone by then.
+    void post(std::function<void()> work, std::uint32_t delayMs);
     void tellOfPath();
     /// Nothing was found that replaces a relay.
     void tellOfSilence();
