@@ -172,6 +172,10 @@ private:
     void tellEnd();
     /// Somebody else has taken over, and his media are there.
     void goOnWith(const resip::NameAddr& remote);
+    /// An INFO that stands for a button of the user's other device.
+    void onButton(recon::ParticipantHandle participant, const SipMessage& info);
+    /// An INFO that tells who is on the line now.
+    void onRemoteNamed(const SipMessage& info);
     /// For the library's own modules.
     void reportFinalStatistics();
     void logCryptoSuites(const char* operation) const;

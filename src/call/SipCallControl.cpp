@@ -360,27 +360,7 @@ void SipCall::onInfoAnswered(bool isRefused) {
 void SipCall::onInfo(recon::ParticipantHandle participant, const SipMessage& info) {
     const auto session = mBridge.getInviteSession(participant);
     if (!session.isValid()) return;
-    SipAVConversationManagerImpl& owner = mBridge.owner();
-
-    if (info.isWellFormed(resip::h_Event)) {  // a button of the user's other device
-        const auto& event = info.header(resip::h_Event);
-        LOG_AT(Info, LogSubsystem::SIP_CALL,
-               "Received INFO message with Event header (event: " << event << ")");
-        // Else callers could answer for us, and listen.
-        const auto* const leg = mBridge.getRemoteParticipant(participant);
-        if (!leg->set().isServersOwn(info)) return session->rejectNIT(403);
-        session->acceptNIT(200);
-        if (event == "talk") {
-            LOG_AT(Info, LogSubsystem::SIP_CALL,
-                   "Recognized Broadsoft talk event, sending to handler");
-            owner.fire(mHandle, BroadsoftTalkEvent{});
-        } else if (event == "hold") {
-            LOG_AT(Info, LogSubsystem::SIP_CALL,
-                   "Recognized Broadsoft hold event, sending to handler");
-            owner.fire(mHandle, BroadsoftHoldEvent{});
-        }
-        return;
-    }
+    if (info.isWellFormed(resip::h_Event)) return onButton(participant, info);
     const bool hasBody = !info.rawBody().empty();
     const bool hasType = info.isWellFormed(resip::h_ContentType);
     const resip::Mime type = hasType ? info.header(resip::h_ContentType) : resip::Mime();
@@ -394,9 +374,28 @@ void SipCall::onInfo(recon::ParticipantHandle participant, const SipMessage& inf
     LOG_AT(Info, LogSubsystem::SIP_CALL, taken);
     session->acceptNIT(200);
     if (type == resip::Mime("application", "media_control+xml")) mVideo.sendKeyFrame();
-    if (type != resip::Mime("message", "sipfrag")) return;
+    if (type == resip::Mime("message", "sipfrag")) onRemoteNamed(info);
+}
 
-    // Who is on the line now, as the server says it.
+void SipCall::onButton(recon::ParticipantHandle participant, const SipMessage& info) {
+    const auto& event = info.header(resip::h_Event);
+    LOG_AT(Info, LogSubsystem::SIP_CALL,
+           "Received INFO message with Event header (event: " << event << ")");
+    const auto session = mBridge.getInviteSession(participant);
+    // Else callers could answer for us, and listen.
+    const auto* const leg = mBridge.getRemoteParticipant(participant);
+    if (!leg->set().isServersOwn(info)) return session->rejectNIT(403);
+    session->acceptNIT(200);
+    if (event == "talk") {
+        LOG_AT(Info, LogSubsystem::SIP_CALL, "Recognized Broadsoft talk event, sending to handler");
+        mBridge.owner().fire(mHandle, BroadsoftTalkEvent{});
+    } else if (event == "hold") {
+        LOG_AT(Info, LogSubsystem::SIP_CALL, "Recognized Broadsoft hold event, sending to handler");
+        mBridge.owner().fire(mHandle, BroadsoftHoldEvent{});
+    }
+}
+
+void SipCall::onRemoteNamed(const SipMessage& info) {
     ConversationStateChangedEvent event;
     try {
         const auto* const fragment =
@@ -409,7 +408,7 @@ void SipCall::onInfo(recon::ParticipantHandle participant, const SipMessage& inf
     event.conversationState = reportedState();
     event.dialogId = SipHelpers::getDialogId(info);
     event.answerMode = mAnswerMode;
-    owner.fire(mHandle, event);
+    mBridge.owner().fire(mHandle, event);
 }
 
 ConversationState SipCall::reportedState() const {
