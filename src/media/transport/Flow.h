@@ -10,6 +10,9 @@
 
 namespace flowmanager {
 
+/// The components of a medium, as ICE numbers them.
+inline constexpr unsigned kRtp = 1, kRtcp = 2;
+
 /// The path of one component of a medium: RTP or RTCP.
 ///
 /// Shared by its stream and those who send and receive by it. Any thread may call; setters copy,

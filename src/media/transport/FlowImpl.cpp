@@ -13,9 +13,6 @@ using reTurn::TurnAsyncSocket;
 
 namespace {
 
-constexpr unsigned kRtp = 1;
-constexpr unsigned kRtcp = 2;
-
 // How much later than its address the server may tell the relay.
 constexpr int kRelayPatienceMs = 500;
 
@@ -50,7 +47,7 @@ FlowImpl::FlowImpl(MediaStreamImpl& stream, unsigned component, const StunTuple&
       mStream(&stream),
       mReceiver(*this, component) {
     LOG_AT(Debug, FLOWMANAGER, "Flow(): " << this);
-    forgetDtls();
+    resetDtls();
 }
 
 template <typename Work>
@@ -600,7 +597,7 @@ void FlowImpl::startDtlsClient() {
     post([this] { beginDtls(); });
 }
 
-void FlowImpl::forgetDtls() {
+void FlowImpl::resetDtls() {
     DtlsAssociations::Owner& owner = *this;
     if (mMuxed || !mStream->dtls() || (mDtls && mDtls->isEmpty())) return;
     mDtls = std::make_unique<DtlsAssociations>(*mReactor, mStream->dtls(), mComponent, owner);

@@ -26,7 +26,7 @@ class FlowImpl final : public Flow,
                        private reTurn::TurnAsyncSocketHandler,
                        private DtlsAssociations::Owner {
 public:
-    /// `component`: 1 RTP, 2 RTCP.
+    /// `component`: kRtp or kRtcp.
     FlowImpl(MediaStreamImpl& stream, unsigned component, const reTurn::StunTuple& local);
 
     // ---- Any thread
@@ -82,8 +82,8 @@ public:
     bool isDescribed(const reTurn::StunTuple& peer) const;
     /// ICE has found none: media go to the address that the peer's description names.
     void goByDescription();
-    /// The peer does not want it after all.
-    void forgetDtls();
+    /// Forgets every association: only now is there a key, or the peer wants no DTLS after all.
+    void resetDtls();
     DtlsAssociations::Keys handOverDtls();
     void inheritDtls(DtlsAssociations::Keys former);
     bool isDtlsEstablished() const { return mDtls && mDtls->isEstablished(); }

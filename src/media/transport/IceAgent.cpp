@@ -14,9 +14,6 @@ using reTurn::StunTuple;
 
 namespace {
 
-constexpr unsigned kRtp = 1;
-constexpr unsigned kRtcp = 2;
-
 constexpr std::uint32_t kTickMs = 20;
 constexpr unsigned kRelayDelayTicks = 12;
 constexpr unsigned kIntervalMs = 100;

@@ -11,9 +11,6 @@ using reTurn::TurnAsyncSocket;
 
 namespace {
 
-constexpr unsigned kRtp = 1;
-constexpr unsigned kRtcp = 2;
-
 // EVEN-PORT of RFC 8656 18.6.
 constexpr std::uint8_t kEvenPort = 0;
 constexpr std::uint8_t kEvenPortAndNext = 0x80;
@@ -105,7 +102,7 @@ void MediaStreamImpl::initialize(const StunTuple& rtp, const StunTuple& rtcp) {
 
 void MediaStreamImpl::enableDtls(const std::shared_ptr<dtls::DtlsFactory>& dtls) {
     mDtls = dtls;
-    forEachFlow([](FlowImpl& flow) { flow.forgetDtls(); });
+    forEachFlow([](FlowImpl& flow) { flow.resetDtls(); });
 }
 
 void MediaStreamImpl::openFlows() {
@@ -294,7 +291,7 @@ void MediaStreamImpl::setSrtpOutboundActive(bool active) {
         if (!active) {
             mInbound = mOutbound = nullptr;
             mHasInbound = false;
-            forEachFlow([](FlowImpl& flow) { flow.forgetDtls(); });
+            forEachFlow([](FlowImpl& flow) { flow.resetDtls(); });
         }
         publishRoutes();
     });
