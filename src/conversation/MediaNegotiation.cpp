@@ -370,9 +370,7 @@ void MediaNegotiation::take(resip::SdpContents answer) {
         if (type && hasPath) mNeedPath.push_back(*type);
     }
     mProposed.description = std::make_shared<resip::SdpContents>(std::move(answer));
-    mLocal = mProposed.description;
-    setRemote(std::exchange(mPeerOffer, nullptr));
-    mWeOffered = false;
+    putInForce(std::exchange(mPeerOffer, nullptr), false);
     mState = State::AnswerWaits;
     if (!follow(nullptr)) return;
     mIsRequested = mIsRequested && lacksMedia();
@@ -427,9 +425,7 @@ void MediaNegotiation::drop() {
 
 void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
                                 const resip::SipMessage& message) {
-    mLocal = mProposed.description;
-    setRemote(std::make_shared<resip::SdpContents>(answer));
-    mWeOffered = true;
+    putInForce(std::make_shared<resip::SdpContents>(answer), true);
     mState = State::Idle;
     mTold = mProposed.told;
     mTries = 0;
@@ -447,9 +443,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
 
 void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
                                      const resip::SipMessage& message) {
-    mLocal = mProposed.description;
-    setRemote(std::make_shared<resip::SdpContents>(answer));
-    mWeOffered = true;
+    putInForce(std::make_shared<resip::SdpContents>(answer), true);
     follow(&message);
 }
 
@@ -537,6 +531,12 @@ void MediaNegotiation::onMoved(const resip::SdpContents& description,
                                const resip::SipMessage& message) {
     setRemote(std::make_shared<resip::SdpContents>(description));
     follow(&message);
+}
+
+void MediaNegotiation::putInForce(Sdp remote, bool weOffered) {
+    mLocal = mProposed.description;
+    setRemote(std::move(remote));
+    mWeOffered = weOffered;
 }
 
 void MediaNegotiation::setRemote(Sdp description) {

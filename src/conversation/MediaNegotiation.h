@@ -156,6 +156,8 @@ private:
     void writeAddresses();
     /// Our offer is out: what the peer sends may come before its answer.
     void listen();
+    /// Our latest description, and the peer's that belongs to it.
+    void putInForce(Sdp remote, bool weOffered);
     void setRemote(Sdp description);
     /// We want a medium that is not in use.
     bool lacksMedia() const;
