@@ -11,7 +11,6 @@
 #include "UserAgentLog.h"
 #include "media/session/MediaLine.h"
 #include "media/session/MediumRules.h"
-#include "media/stack/RtpStream.h"
 #include "sip/dialog/DialogUsage.h"
 #include "sip/message/Redaction.h"
 
@@ -167,7 +166,7 @@ resip::SdpContents MediaNegotiation::makeOffer() {
     MediaTerms possible = terms();
     propose(possible);
     for (const MediaType type : kMediaTypes) openMedium(type, possible);
-    mProtection.putFirst(possible);
+    mStreams.protection().putFirst(possible);
     mState = State::OfferWaits;
     const auto codecs = mLeg.manager().userAgent().getCodecFactory();
     auto offer =
@@ -331,7 +330,7 @@ std::optional<resip::SdpContents> MediaNegotiation::makeAnswer() {
         LOG_AT(Warning, kUserAgentLog, "buildSdpAnswer: returning not valid");
         return std::nullopt;
     }
-    mProtection.keepRoles(*mPeerOffer, *answer);
+    mStreams.protection().keepRoles(*mPeerOffer, *answer);
     mCodecs.take(codecs, *answer);
     return answer;
 }
@@ -449,9 +448,7 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
 
 void MediaNegotiation::onChosen() {
     if (!mLocal || !mRemote) return;
-    for (const StreamPlan& plan : plan(*mLocal, mRemote.get())) {
-        if (plan.direction == MediaDirection::None) mLeg.set().media().follow(plan, mWeOffered);
-    }
+    mStreams.closeRefused(agreement());
     forgetRefusedPictures();
 }
 
@@ -575,130 +572,21 @@ void MediaNegotiation::writeAddresses() {
 
 void MediaNegotiation::silence() {
     mKnownHold.reset();
-    for (const MediaType type : kMediaTypes) {
-        const auto stream = mLeg.set().media().stream(type);
-        if (!stream) continue;
-        stream->pauseRtpSend();
-        stream->pauseRtpReceive();
-    }
-}
-
-void MediaNegotiation::stop() {
-    for (const MediaType type : kMediaTypes) {
-        const auto stream = mLeg.set().media().stream(type);
-        if (!stream) continue;
-        stream->stopRtpSend();
-        stream->stopRtpReceive();
-    }
+    mStreams.pause();
 }
 
 void MediaNegotiation::listen() {
     logDescription("setProposedSdp", mLeg, "proposedSdp", *mProposed.description);
-    for (const StreamPlan& plan : plan(*mProposed.description, nullptr)) {
-        // Until the peer answers, what it has agreed to holds.
-        const auto stream = mRemote ? mLeg.set().media().stream(plan.type) : nullptr;
-        const bool isAgreed = stream && stream->isReceiving();
-        if (!isAgreed && plan.direction != MediaDirection::None) {
-            mLeg.set().media().follow(plan, true);
-        }
-    }
+    mStreams.listen({*mProposed.description, nullptr, terms(), mSettings, true}, !mRemote);
 }
 
-std::vector<StreamPlan> MediaNegotiation::plan(const resip::SdpContents& local,
-                                               const resip::SdpContents* remote) const {
-    auto plans = planStreams(local, remote, terms(), *mLeg.manager().userAgent().getCodecFactory());
-    for (StreamPlan& plan : plans) {
-        const bool isVideo = plan.type == MediaType::Video;
-        plan.contribution =
-            isVideo ? mSettings.videoMixContribution : mSettings.audioMixContribution;
-        if (isVideo) applyVideoSettings(plan.sendOptions);
-    }
-    return plans;
-}
-
-void MediaNegotiation::applyVideoSettings(RtpSendOptions& options) const {
-    constexpr int kSharedScreen = 32769;
-    options.videoCaptureDeviceId = mSettings.videoCaptureDeviceId;
-    options.isScreenshare = mSettings.videoCaptureDeviceId == kSharedScreen;
-    options.adaptVideoCodecOnRemotePacketLoss = true;
-    options.nackMaxListSize = mSettings.nackMaxListSize;
-    options.nackMaxPacketAge = mSettings.nackMaxPacketAge;
-    options.nackMaxIncompleteTime = mSettings.nackMaxIncompleteTime;
-    options.nackPacketsToStore = mSettings.nackPacketsToStore;
-    options.tmmbrEnabled = mSettings.tmmbrEnabled;
+LegStreams::Agreement MediaNegotiation::agreement() const {
+    return {*mLocal, mRemote.get(), terms(), mSettings, mWeOffered};
 }
 
 bool MediaNegotiation::follow(const resip::SipMessage* message) {
     mKnownHold = mLeg.isHeld();
-    if (!mLocal || !mRemote) return true;
-    std::vector<StreamPlan> plans;
-    try {
-        plans = plan(*mLocal, mRemote.get());
-    } catch (const resip::BaseException& e) {
-        LOG_AT(Warning, kUserAgentLog,
-               "RemoteParticipant::adjustRTPStreams(): handle="
-                   << mLeg.handle() << ", malformed session description: " << e);
-        mLeg.destroy("malformed session description");
-        return false;
-    }
-    for (const StreamPlan& plan : plans) {
-        if (!plan.protectionMissing) continue;
-        LOG_AT(Info, kUserAgentLog,
-               "RemoteParticipant::adjustRTPStreams(): Secure media is required and no valid "
-               "support found in remote sdp - ending call.");
-        mLeg.destroy("secure media required");
-        return false;
-    }
-    const auto session = mLeg.inviteSession();
-    const bool othersMayWant = session.isValid() && session->isEarly();
-    for (const StreamPlan& plan : plans) {
-        logPlan(plan);
-        mProtection.follow(plan);
-        const bool isRefused = plan.direction == MediaDirection::None;
-        if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, mWeOffered);
-    }
-    report(plans, message);
-    return true;
-}
-
-void MediaNegotiation::logPlan(const StreamPlan& plan) const {
-    LOG_AT(Info, kUserAgentLog,
-           "RemoteParticipant::adjustRTPStreams(): handle="
-               << mLeg.handle()
-               << ", mediaDirection=" << resip::Data(toString(plan.direction)).toUpper()
-               << ", remoteIp=" << plan.address << ", remotePort=" << plan.rtpPort << ": " << plan);
-    if (plan.secureMode == SecureMediaMode::Sdes) {
-        LOG_AT(
-            Info, kUserAgentLog,
-            "RemoteParticipant::adjustRTPStreams(): Using SRTP session for incoming media, type: "
-                << resip::Data(toString(plan.type)).toUpper() << ", crypto suite: "
-                << flowmanager::srtpCryptoSuiteToString(plan.remoteKey.suite));
-    } else if (plan.isDtlsClient) {
-        LOG_AT(Info, kUserAgentLog,
-               "RemoteParticipant::adjustRTPStreams(): Starting DTLS client for media type: "
-                   << toString(plan.type));
-    }
-    if (plan.rtpPort != 0 && plan.sendRemote.empty()) {
-        LOG_AT(Warning, kUserAgentLog,
-               "RemoteParticipant::adjustRTPStreams(): handle="
-                   << mLeg.handle()
-                   << ", something went wrong during SDP negotiations, no common codec found.");
-    }
-}
-
-void MediaNegotiation::report(const std::vector<StreamPlan>& plans,
-                              const resip::SipMessage* message) {
-    if (!mLeg.handle()) {
-        LOG_AT(Info, kUserAgentLog, "RemoteParticipant::adjustRTPStreams: no handle.");
-        return;
-    }
-    NegotiatedMedium media[std::size(kMediaTypes)];
-    for (const StreamPlan& plan : plans) {
-        media[static_cast<std::size_t>(plan.type)] = {plan.direction, plan.remoteDirection,
-                                                      plan.secureMode, plan.localKey.suite,
-                                                      plan.offeredSuites};
-    }
-    mLeg.manager().onParticipantMediaChanged(mLeg.handle(), media[0], media[1], message);
+    return !mLocal || !mRemote || mStreams.follow(agreement(), message);
 }
 
 }  // namespace recon

@@ -4,9 +4,8 @@
 
 #include "CodecReservation.h"
 #include "ConversationEvents.h"
+#include "LegStreams.h"
 #include "MediaProposal.h"
-#include "ProtectionInUse.h"
-#include "media/session/StreamPlan.h"
 #include "sip/message/SdpContents.h"
 
 namespace recon {
@@ -32,7 +31,7 @@ public:
     /// What leaves together with our description.
     enum class With { Nothing, Ringing, Acceptance };
 
-    explicit MediaNegotiation(RemoteParticipant& leg) : mLeg(leg) {}
+    explicit MediaNegotiation(RemoteParticipant& leg) : mLeg(leg), mStreams(leg) {}
 
     State state() const noexcept { return mState; }
     const CallMediaSettings& settings() const noexcept { return mSettings; }
@@ -87,7 +86,7 @@ public:
     /// The peer hears nothing any more, whatever was agreed.
     void silence();
     /// Nor do we hear it.
-    void stop();
+    void stop() { mStreams.stop(); }
     /// The addresses are there, or a path.
     void onMediaReady();
     /// The streams do what this leg has agreed on, after another leg had them.
@@ -164,14 +163,10 @@ private:
     /// A peer that does without pictures is not offered them again by each hold. The application
     /// may, and he may ask.
     void forgetRefusedPictures();
-    void logPlan(const StreamPlan& plan) const;
-    /// What follows for each stream from these descriptions, and from the settings.
-    std::vector<StreamPlan> plan(const resip::SdpContents& local,
-                                 const resip::SdpContents* remote) const;
-    void applyVideoSettings(RtpSendOptions& options) const;
+    /// What is in force.
+    LegStreams::Agreement agreement() const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.
     bool follow(const resip::SipMessage* message);
-    void report(const std::vector<StreamPlan>& plans, const resip::SipMessage* message);
 
     RemoteParticipant& mLeg;
     State mState = State::Idle;
@@ -193,7 +188,7 @@ private:
     ToldTerms mTold;                      ///< by the latest description that the peer has taken
     std::optional<MediaTerms> mKeptBack;  ///< refused, or not worth an offer
     unsigned mTries = 0;                  ///< since the peer's last answer
-    ProtectionInUse mProtection;
+    LegStreams mStreams;
 };
 
 }  // namespace recon
