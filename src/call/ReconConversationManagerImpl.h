@@ -154,13 +154,13 @@ private:
     static recon::ParticipantHandle participantOf(const resip::Handle<Usage>& usage);
     template <typename Usage>
     CallPtr callOf(const resip::Handle<Usage>& usage) const;
-    /// Reports an incoming call. `event` says of what kind it is.
+    /// Reports an incoming call. `kind` says whether it is to replace or to join another one.
     void offer(recon::ParticipantHandle participant, const SipMessage& invite,
                const recon::IncomingCall& call, const NewConversationEvent& kind);
     SipConversationHandle handleOf(recon::ParticipantHandle participant) const;
     void adorn(recon::ParticipantHandle participant, SipMessage& message);
-    /// The peer had the host of our `former` contact, too, and has another one with us: he is
-    /// behind the same router, or a program on the same host. Neither of us could tell the other.
+    /// The peer had the same host as our `former` contact: he is behind the same router, or on this
+    /// machine, and has moved with us. Neither could tell the other where he is now.
     bool hasMovedAlong(const recon::RemoteParticipant& peer, const resip::NameAddr& former) const;
 
     SipAVConversationManagerImpl& mOwner;

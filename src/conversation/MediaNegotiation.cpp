@@ -376,7 +376,7 @@ void MediaNegotiation::take(resip::SdpContents answer) {
     // Who says again what he had agreed to while we held him does not know that it is over.
     const bool isBack = isHeldForNothing() && !sends(*mRemote);
     if (mIsRequested || isBack) mProposed.told.isCurrent = false;  // it is worth an offer of ours
-    forgetRefusedPictures();
+    doWithoutRefusedPictures();
     sendAnswer();
 }
 
@@ -436,7 +436,7 @@ void MediaNegotiation::onAnswer(const resip::SdpContents& answer,
     }
     if (!follow(&message)) return;
     mCodecs.keepAnswered(answer);
-    forgetRefusedPictures();
+    doWithoutRefusedPictures();
     mLeg.settleAfterAck();
 }
 
@@ -449,7 +449,7 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
 void MediaNegotiation::onChosen() {
     if (!mLocal || !mRemote) return;
     mStreams.closeRefused(agreement());
-    forgetRefusedPictures();
+    doWithoutRefusedPictures();
 }
 
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {
@@ -549,7 +549,7 @@ bool MediaNegotiation::lacksMedia() const {
     });
 }
 
-void MediaNegotiation::forgetRefusedPictures() {
+void MediaNegotiation::doWithoutRefusedPictures() {
     // Many refuse them only for the time of a hold.
     if (mIsRequested || mLeg.isHeld() || mLeg.set().media().isOpen(MediaType::Video)) return;
     mIsWithoutPictures = true;

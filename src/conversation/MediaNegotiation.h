@@ -162,7 +162,7 @@ private:
     bool lacksMedia() const;
     /// A peer that does without pictures is not offered them again by each hold. The application
     /// may, and he may ask.
-    void forgetRefusedPictures();
+    void doWithoutRefusedPictures();
     /// What is in force.
     LegStreams::Agreement agreement() const;
     /// Brings the streams in line with the two descriptions. False when that ends the call.

@@ -23,6 +23,25 @@ constexpr const char* kEndings[] = {
     "ended due to a stale call",
 };
 
+/// The leg of ours that this header names; null: none.
+RemoteParticipant* findNamed(resip::DialogUsageManager& dum, const resip::SipMessage& invite,
+                             const char* name, resip::HeaderTag<resip::CallIdValue> header) {
+    if (!invite.isWellFormed(header)) return nullptr;
+    const auto& named = invite.header(header);
+    LOG_AT(Debug, kUserAgentLog,
+           "onInviteReplacesOrJoin: invite has a "
+               << name << " header with call-id: " << named.value()
+               << " toTag: " << named.param("to-tag") << " fromTag: " << named.param("from-tag"));
+    const auto [session, code] = dum.findSession(named);
+    if (!session.isValid()) {
+        LOG_AT(Info, kUserAgentLog,
+               "onInviteReplacesOrJoin: invalid handle for the session in the "
+                   << name << " header due to error code: " << code);
+        return nullptr;
+    }
+    return dynamic_cast<RemoteParticipant*>(session->getAppDialog().get());
+}
+
 bool isReadable(const resip::SdpContents& description) {
     try {
         description.session();
@@ -353,26 +372,10 @@ void RemoteParticipant::announce(const SipMessage& invite, const OfferedMedia* o
         call.audioMismatch = offered->audioMismatch;
         call.videoMismatch = offered->videoMismatch;
     }
-    const auto ownerOf = [&](const char* name,
-                             resip::HeaderTag<resip::CallIdValue> header) -> RemoteParticipant* {
-        if (!invite.isWellFormed(header)) return nullptr;
-        const auto& named = invite.header(header);
-        LOG_AT(Debug, kUserAgentLog,
-               "onInviteReplacesOrJoin: invite has a "
-                   << name << " header with call-id: " << named.value() << " toTag: "
-                   << named.param("to-tag") << " fromTag: " << named.param("from-tag"));
-        const auto [session, code] = mManager.dum().findSession(named);
-        if (!session.isValid()) {
-            LOG_AT(Info, kUserAgentLog,
-                   "onInviteReplacesOrJoin: invalid handle for the session in the "
-                       << name << " header due to error code: " << code);
-            return nullptr;
-        }
-        return dynamic_cast<RemoteParticipant*>(session->getAppDialog().get());
-    };
-    if (const auto* replaced = ownerOf("replaces", resip::h_Replaces)) {
+    auto& dum = mManager.dum();
+    if (const auto* replaced = findNamed(dum, invite, "replaces", resip::h_Replaces)) {
         mManager.onIncomingTransferRequest(handle(), replaced->handle(), invite, call);
-    } else if (const auto* joined = ownerOf("join", resip::h_Join)) {
+    } else if (const auto* joined = findNamed(dum, invite, "join", resip::h_Join)) {
         mManager.onIncomingJoinRequest(handle(), joined->handle(), invite, call);
     } else {
         mManager.onIncomingParticipant(handle(), invite, call);
