@@ -37,8 +37,10 @@ public:
 /// `getInterface(Phone*)`, and all of a phone's work happens on one thread of its own.
 ///
 /// Handlers are called from `process`, on the thread that calls it. They are not owned: each stays
-/// alive until it has been replaced, or the phone released. If several threads call `process`, two
-/// handlers must not replace each other while both are being called: each waits for the other.
+/// alive until null has removed it, or the phone has been released. Another one takes its place
+/// only a moment after `setHandler` has returned: remove the former with null before you delete it.
+/// If several threads call `process`, two handlers must not remove each other while both are being
+/// called: each waits for the other.
 ///
 /// Phones do not come along to a child made by `fork`. Once there has been one, a child can have
 /// none of its own: it calls `exec` or `_exit`. Create none while `dlopen` makes static objects.
