@@ -96,6 +96,7 @@ public:
     void publishCannedPresence(XmppRoster::XmppCannedStatus status, const orv::string& note);
     void blockIncomingPresence(bool block);
     void setInactive(bool inactive);
+    bool isInactive() const { return mIsInactive; }
     void setHibernationState(bool hibernate);
     void sendRaw(const orv::string& xml);
 

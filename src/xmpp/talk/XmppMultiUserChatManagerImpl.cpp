@@ -382,8 +382,8 @@ void XmppMultiUserChatManagerImpl::awaitEntry(Info& info) {
 }
 
 void XmppMultiUserChatManagerImpl::giveUpEntry(Info& info) {
-    // While the line is lost nobody can answer.
-    if (!mAccount.stream()->isReady()) return awaitEntry(info);
+    // While the line is lost nobody can answer, and while nobody looks some servers hold it back.
+    if (!mAccount.stream()->isReady() || mAccount.isInactive()) return awaitEntry(info);
     fireError(info.handle, "no answer from room: " + info.room.text());
     leave(info.handle, "");
 }

@@ -336,8 +336,13 @@ TEST_F(XmppMultiUserChatTest, WhoeverKnocksWhereNoRoomIsIsToldSo) {
     Xmpp::Prosody server(options);
     RoomPhone alice("alice", server.port);
     ASSERT_TRUE(alice.enable());
-    alice.name = "bob@example.test";  // servers drop this in silence
+    alice.name = "bob@example.test";                   // servers drop this in silence
+    alice.accounts->setInactive(alice.account, true);  // rooms, too, may be silent while it is
     alice.join("Alice");
+    const auto later = resip::Clock::monoMs() + 65'000;
+    EXPECT_TRUE(alice.untilLater([&] { return resip::Clock::monoMs() > later; }));
+    EXPECT_TRUE(alice.heard.empty()) << alice.heard[0];
+    alice.accounts->setInactive(alice.account, false);
     EXPECT_TRUE(alice.untilLater(
         [&] { return std::count(alice.heard.begin(), alice.heard.end(), "left") == 1; }));
     EXPECT_TRUE(alice.hears("error 10: no answer from room: bob@example.test"));
