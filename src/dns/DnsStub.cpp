@@ -3,6 +3,7 @@
 #include <list>
 
 #include "DnsCache.h"
+#include "IpSynth.h"
 #include "NameServerList.h"
 #include "base/BaseException.h"
 #include "base/Clock.h"
@@ -255,7 +256,9 @@ void DnsStub::Impl::takeResults() {
                        << (result.reply.isEmpty() ? ", no records" : ""));
         noteAnswer(result.question, result.reply.status);
         const auto reply = std::make_shared<const DnsReply>(std::move(result.reply));
-        if (reply->status == kDnsOk || reply->status == kDnsNoSuchName) {
+        // One answer tells of the network and not of a host, and the next network has another.
+        const bool mayStay = result.question.name != Nat64Discovery::kQuestion;
+        if (mayStay && (reply->status == kDnsOk || reply->status == kDnsNoSuchName)) {
             mCache.add(result.question, reply);
         }
         answer(result.question, reply);

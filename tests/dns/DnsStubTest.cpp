@@ -312,6 +312,23 @@ TEST(DnsStub, AnswersThoseWhoWaitWhileServersChange) {
         stub, [&] { return !sink.answers.empty(); }, 1000));
 }
 
+/// A call keeps the servers that it knows as the network changes, and has to find the new gateway.
+TEST(DnsStub, AsksEachNetworkForItsGatewayToIpv4) {
+    if (!Dnsmasq::isInstalled()) GTEST_SKIP() << "needs dnsmasq";
+    const Dnsmasq wifi({"--local-ttl=60"});
+    const Dnsmasq mobile({"--local-ttl=60", "--host-record=ipv4only.arpa,64:ff9b::c000:aa"});
+    DnsStub stub(onlyServers({wifi.address()}));
+    Sink sink;
+    for (int i = 0; i < 2; ++i) {
+        stub.reInit(onlyServers({mobile.address()}), false);
+        EXPECT_EQ(sink.ask<DnsAAAARecord>(stub, "ipv4only.arpa"),
+                  "ipv4only.arpa ok 64:ff9b::c000:aa");
+        stub.reInit(onlyServers({wifi.address()}), false);
+        EXPECT_NE(sink.ask<DnsAAAARecord>(stub, "ipv4only.arpa"),
+                  "ipv4only.arpa ok 64:ff9b::c000:aa");
+    }
+}
+
 TEST(DnsStub, EndsEveryQuestionWhenItStops) {
     SlowServer server;
     DnsStub stub(onlyServers({server.address}));
