@@ -299,7 +299,10 @@ void XmppAccountImpl::removeRestriction(XmppAccountRestriction restriction) {
         LOG_AT(Debug, LogSubsystem::XMPP_ACCOUNT,
                "target: " << mStream->remoteAddress() << ", preferred interface: " << preferred
                           << ", old interface: " << mLocalInterface);
-        if (preferred.view() == mLocalInterface.view() || isSuccessor(preferred, mLocalInterface)) {
+        // None: no way leads there any more, as from IPv4 to a network with IPv6 alone.
+        const bool isSame = !preferred.empty() && (preferred.view() == mLocalInterface.view() ||
+                                                   isSuccessor(preferred, mLocalInterface));
+        if (isSame) {
             LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Network interface switch is not required");
             return proveLine();
         }

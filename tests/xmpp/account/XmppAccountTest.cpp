@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "OwnNetwork.h"
 #include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
 #include "xmpp/TestXmppPhone.h"
@@ -193,6 +194,18 @@ TEST_F(XmppAccountTest, AnotherNetworkMayGiveTheSameAddress) {
     const auto wokenMs = resip::Clock::monoMs();
     EXPECT_TRUE(alice.untilLater([&] { return alice.isIn(Status::Status_Connected); }));
     EXPECT_LT(resip::Clock::monoMs() - wokenMs, 20'000u);
+}
+
+/// As from a WiFi with IPv4 to a mobile network with IPv6 alone.
+TEST_F(XmppAccountTest, LeavesALineThatNoWayLeadsTo) {
+    if (!resip::enterOwnNetwork()) GTEST_SKIP() << "needs a network of its own";
+    Prosody server;
+    TestXmppPhone alice("alice", server.port);
+    ASSERT_TRUE(alice.enable());
+    ASSERT_EQ(std::system("ip address del 127.0.0.1/8 dev lo"), 0);
+    NetworkChangeHandler& module = *XmppAccount::XmppAccountInterface::of(alice.phone);
+    alice.onWorker([&](auto&) { module.onNetworkChange({TransportWiFi, {}, {"127.0.0.1"}}); });
+    EXPECT_TRUE(alice.until([&] { return alice.isIn(Status::Status_Disconnected); }));
 }
 
 TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
