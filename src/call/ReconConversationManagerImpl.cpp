@@ -224,7 +224,8 @@ void ReconConversationManagerImpl::moveLeg(ParticipantHandle participant) {
 }
 
 void ReconConversationManagerImpl::keepAddress(ParticipantHandle participant) {
-    updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride);
+    updateLocalInterfaceOverride(participant, mProfile->localInterfaceOverride,
+                                 mProfile->sessionAddress);
 }
 
 bool ReconConversationManagerImpl::isOutOfReach(ParticipantHandle participant) const {
@@ -247,8 +248,12 @@ bool ReconConversationManagerImpl::isOutOfReach(ParticipantHandle participant) c
 bool ReconConversationManagerImpl::hasOtherIpVersion(ParticipantHandle participant) const {
     const recon::RemoteParticipant* const leg = getRemoteParticipant(participant);
     if (!leg || mOwner.account().nat64Prefix()) return false;
-    return resip::DnsUtil::isIpv4Text(leg->set().profile()->localInterfaceOverride) !=
-           resip::DnsUtil::isIpv4Text(mProfile->localInterfaceOverride);
+    // Behind a gateway our address has another version than the peer's.
+    const auto isIpv4 = [](const recon::ConversationProfile& profile) {
+        const resip::Data& shown = profile.sessionAddress;
+        return resip::DnsUtil::isIpv4Text(shown.empty() ? profile.localInterfaceOverride : shown);
+    };
+    return isIpv4(*leg->set().profile()) != isIpv4(*mProfile);
 }
 
 // ---- Incoming calls

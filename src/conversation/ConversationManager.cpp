@@ -427,9 +427,10 @@ void ConversationManager::updateMediaConnection(ParticipantHandle participant) {
 }
 
 void ConversationManager::updateLocalInterfaceOverride(ParticipantHandle participant,
-                                                       const resip::Data& address) {
+                                                       const resip::Data& address,
+                                                       const resip::Data& sessionAddress) {
     forLeg(getRemoteParticipant(participant), "updateLocalInterfaceOverride",
-           [&](auto& leg) { leg.set().overrideLocalInterface(address); });
+           [&](auto& leg) { leg.set().overrideLocalInterface(address, sessionAddress); });
 }
 
 void ConversationManager::provideAppSpecifiedOffer(ParticipantHandle participant,

@@ -147,9 +147,11 @@ public:
     void askAgain(ParticipantHandle participant);
     /// The network has changed: new ports, and a new offer with them.
     virtual void updateMediaConnection(ParticipantHandle participant);
-    /// The address that the call's media use from the next `updateMediaConnection` on.
+    /// The address that the call's media use from the next `updateMediaConnection` on, and what
+    /// its descriptions name in its place: see ConversationProfile::sessionAddress.
     virtual void updateLocalInterfaceOverride(ParticipantHandle participant,
-                                              const resip::Data& address);
+                                              const resip::Data& address,
+                                              const resip::Data& sessionAddress);
 
     /// See `onLocalSdpOffer`, `onLocalSdpAnswer`.
     virtual void provideAppSpecifiedOffer(ParticipantHandle participant,

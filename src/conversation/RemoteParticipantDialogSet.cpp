@@ -148,12 +148,14 @@ void RemoteParticipantDialogSet::closeMedia() {
     for (const MediaType type : kMediaTypes) mMedia->close(type);
 }
 
-void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& address) {
+void RemoteParticipantDialogSet::overrideLocalInterface(const resip::Data& address,
+                                                        const resip::Data& sessionAddress) {
     LOG_AT(Debug, kUserAgentLog,
            "RemoteParticipant::updateLocalInterfaceOverride(): updating localInterface: "
                << address << " in profile: " << mProfile.get());
     mProfile = std::make_shared<ConversationProfile>(*mProfile);
     mProfile->localInterfaceOverride = address;
+    mProfile->sessionAddress = sessionAddress;
     mProfile->addressToPeer.clear();
     if (mDirectPeer) leadTo(*mDirectPeer);
 }

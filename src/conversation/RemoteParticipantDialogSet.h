@@ -61,7 +61,7 @@ public:
     /// Gives everything back once no leg has the call any more. A peer that has gone may keep the
     /// rest.
     void closeMedia();
-    void overrideLocalInterface(const resip::Data& address);
+    void overrideLocalInterface(const resip::Data& address, const resip::Data& sessionAddress);
     /// Before the media are opened: chooses an own address that leads to those in the offer. False
     /// when there is none.
     bool reach(const resip::SdpContents& offer);
