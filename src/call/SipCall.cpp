@@ -137,7 +137,7 @@ void SipCall::finish(ConversationEndedEvent event) {
     mBridge.destroyConversation(mCurrent.conversation);
     mBridge.retire(*this);
     if (isLive()) mState = State::Over;
-    mEnd = std::move(event);
+    mEnd = event;
     tellEnd();
 }
 

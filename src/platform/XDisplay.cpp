@@ -199,7 +199,8 @@ private:
     void takeOver(const DisplayRows& rows, int depth) {
         std::uint8_t* const pixels = mImage.pixels + rows.top * mImage.stride;
         const int count = rows.bottom - rows.top;
-        if (depth == kDeep) convert(pixels, std::size_t(count * mImage.stride), fromDeep);
+        if (depth == kDeep)
+            convert(pixels, std::size_t(count) * std::size_t(mImage.stride), fromDeep);
         if (depth == kShallow) widen(pixels, count);
     }
     /// From the end, since the wide ones go where the narrow ones are.

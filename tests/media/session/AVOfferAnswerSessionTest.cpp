@@ -60,6 +60,16 @@ public:
             return result;
         }
     }
+    /// For the sound of medium "7".
+    void useDtls(int natTraversalMode) {
+        run([&] {
+            settings.natTraversalMode = natTraversalMode;
+            session->applySettings(settings);
+            Session::MediaOptions options;
+            options.encryption = SecureMediaMode::Dtls;
+            session->configureAudioStream("7", MediaDirection::SendReceive, options);
+        });
+    }
     bool waitFor(const std::string& word) {
         for (int i = 0; i < 500; ++i) {
             if (run([&] { return heard.find(word) != heard.npos; })) return true;
@@ -179,13 +189,7 @@ TEST(AVOfferAnswerSession, TalksWithABrowserInEveryTurn) {
 
 TEST(AVOfferAnswerSession, LeavesTheHandshakeToAPeerThatMovesBeforeIt) {
     Side we("127.0.0.1"), peer("127.0.0.1"), movedPeer("127.0.0.1");
-    for (Side* side : {&we, &peer, &movedPeer}) {
-        side->run([&] {
-            Session::MediaOptions options;
-            options.encryption = SecureMediaMode::Dtls;
-            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
-        });
-    }
+    for (Side* side : {&we, &peer, &movedPeer}) side->useDtls(0);
     const std::string offer = we.create(SdpType::Offer);
     ASSERT_EQ(we.set(SdpType::Offer, offer, true), 0);
     ASSERT_EQ(peer.set(SdpType::Offer, offer, false), 0);
@@ -199,15 +203,7 @@ TEST(AVOfferAnswerSession, LeavesTheHandshakeToAPeerThatMovesBeforeIt) {
 
 TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
     Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
-    for (Side* side : {&we, &former, &next}) {
-        side->run([&] {
-            side->settings.natTraversalMode = 4;
-            side->session->applySettings(side->settings);
-            Session::MediaOptions options;
-            options.encryption = SecureMediaMode::Dtls;
-            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
-        });
-    }
+    for (Side* side : {&we, &former, &next}) side->useDtls(4);
     ASSERT_EQ(we.set(SdpType::Offer, former.create(SdpType::Offer), false), 0);
     former.end();
     ASSERT_EQ(we.set(SdpType::Answer, we.create(SdpType::Answer), true), 0);  // ours to begin
@@ -219,15 +215,7 @@ TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
 /// As when a media server begins anew before it has cleared away its old end.
 TEST(AVOfferAnswerSession, HearsTheNextPeerWhileTheFormerOneStillAnswers) {
     Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
-    for (Side* side : {&we, &former, &next}) {
-        side->run([&] {
-            side->settings.natTraversalMode = 4;
-            side->session->applySettings(side->settings);
-            Session::MediaOptions options;
-            options.encryption = SecureMediaMode::Dtls;
-            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
-        });
-    }
+    for (Side* side : {&we, &former, &next}) side->useDtls(4);
     for (Side* peer : {&former, &next}) {
         ASSERT_TRUE(agree(*peer, we));
         EXPECT_TRUE(peer->waitFor("usable7")) << peer->heard;
@@ -238,13 +226,7 @@ TEST(AVOfferAnswerSession, HearsTheNextPeerWhileTheFormerOneStillAnswers) {
 /// Servers take their time with the answer of somebody to whom they hand the call on.
 TEST(AVOfferAnswerSession, HearsTheNextPeerWhoseHandshakeIsFasterThanItsAnswer) {
     Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1", 440);
-    for (Side* side : {&we, &former, &next}) {
-        side->run([&] {
-            Session::MediaOptions options;
-            options.encryption = SecureMediaMode::Dtls;
-            side->session->configureAudioStream("7", MediaDirection::SendReceive, options);
-        });
-    }
+    for (Side* side : {&we, &former, &next}) side->useDtls(0);
     ASSERT_TRUE(agree(we, former));
     ASSERT_TRUE(we.waitFor("usable7"));
     const std::string offer = we.create(SdpType::Offer);
