@@ -32,6 +32,8 @@ constexpr std::uint64_t kOwnerMs = 200;
 // Who is silent for so long, and speaks elsewhere, has moved. Browsers check their path more often.
 constexpr std::uint32_t kGoneMs = 3000;
 constexpr unsigned kTransmissionsInSilence = 5;
+// RFC 8445 11: routers forget who only listens.
+constexpr std::uint64_t kKeepOpenMs = 15'000;
 
 // Some servers answer each word of our choice with a check of their own.
 constexpr std::uint64_t kBetweenTellingsMs = 500;
@@ -187,10 +189,13 @@ void IceAgent::wait(std::uint32_t ms) {
 void IceAgent::watch() {
     for (const unsigned component : {kRtp, kRtcp}) {
         Component& one = at(component);
-        const bool isSilent =
-            one.state == State::Complete && resip::Clock::monoMs() >= one.heardMs + kGoneMs;
+        if (one.state != State::Complete) continue;
+        const std::uint64_t now = resip::Clock::monoMs();
         // Our own router may have given us another port. Browsers learn of it from checks alone.
-        if (isSilent) send(component, *one.nominated, isControlling(), kTransmissionsInSilence);
+        const bool isSilent = now >= one.heardMs + kGoneMs;
+        const bool isDue = now >= one.checkedMs + kKeepOpenMs;
+        if (!isSilent && !isDue) continue;
+        send(component, *one.nominated, isControlling(), kTransmissionsInSilence);
     }
     wait(kGoneMs);
 }
@@ -224,6 +229,7 @@ void IceAgent::send(unsigned component, IceCandidatePair& pair, bool useCandidat
     // RFC 8445 7.1.1: as if the candidate had been learned from this check.
     const std::uint32_t prflx = reTurn::computeCandidatePriority(110, 65535, component);
     const std::uint32_t priority = at(component).priority;
+    at(component).checkedMs = resip::Clock::monoMs();
     pair.asControlling = isControlling();
     pair.transactionId = flow(component)->socket().sendConnectivityCheck(
         {.target = pair.remote.address,

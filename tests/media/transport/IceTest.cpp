@@ -1,4 +1,5 @@
 #include "Introduction.h"
+#include "base/Clock.h"
 #include "media/transport/DatagramSocket.h"
 #include "media/transport/StunMessage.h"
 
@@ -183,6 +184,19 @@ TEST(Ice, PeerMayHearOfUsLater) {
         }
     }
     EXPECT_LT(words, 5);
+    // A router forgets who only listens to a peer that never checks.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    while (!peer->receive(buffer, source, error).empty()) {
+    }
+    bool isKeptOpen = false;
+    for (int i = 0; !isKeptOpen && i < 60; ++i) {
+        const std::uint8_t packet[20] = {0x80};
+        peer->send(packet, a.rtpAddress().getAddress());
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        resip::Clock::skip(1000);
+        isKeptOpen = !peer->receive(buffer, source, error).empty();
+    }
+    EXPECT_TRUE(isKeptOpen);
 }
 
 TEST(Ice, PeerMayLeaveTheChoiceToUsWithoutAWord) {
