@@ -746,8 +746,9 @@ void XmppAccountImpl::keepAlive() {
 
 /// After a pause, or on another way out, the line may be dead, and nobody tells.
 void XmppAccountImpl::proveLine() {
+    constexpr std::chrono::seconds kEarlier{10};  // than silence is noticed otherwise
     mIsLineDoubted = true;
-    arm(mDoubtTimer, Doubt, static_cast<std::uint64_t>(mStream->patience().count()) / 2);
+    arm(mDoubtTimer, Doubt, static_cast<std::uint64_t>((mStream->patience() - kEarlier).count()));
     keepAlive();
 }
 

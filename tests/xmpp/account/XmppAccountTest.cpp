@@ -206,6 +206,7 @@ TEST_F(XmppAccountTest, LeavesALineThatNoWayLeadsTo) {
     NetworkChangeHandler& module = *XmppAccount::XmppAccountInterface::of(alice.phone);
     alice.onWorker([&](auto&) { module.onNetworkChange({TransportWiFi, {}, {"127.0.0.1"}}); });
     EXPECT_TRUE(alice.until([&] { return alice.isIn(Status::Status_Disconnected); }));
+    std::system("ip address add 127.0.0.1/8 dev lo");  // for the tests behind this one
 }
 
 TEST_F(XmppAccountTest, GivesUpOnAWrongPassword) {
@@ -279,12 +280,14 @@ TEST_F(XmppAccountTest, TimeAndStorageOfTheServer) {
 /// It answers behind what it has not read yet.
 TEST_F(XmppAccountTest, AServerThatReadsSlowlyIsNotDead) {
     Prosody server(
-        {.modules = "\"limits\";", .global = "limits = { c2s = { rate = \"40kb/s\" } }"});
+        {.modules = "\"limits\";", .global = "limits = { c2s = { rate = \"30kb/s\" } }"});
     Asking alice("alice", server.port);
     alice.settings.keepAliveTime = 5;
     ASSERT_TRUE(alice.enable());
     alice.accounts->send(alice.account, "<message to='bob@example.test'><body>" +
                                             std::string(220'000, 'x') + "</body></message>");
+    NetworkChangeHandler& module = *XmppAccount::XmppAccountInterface::of(alice.phone);
+    alice.onWorker([&](auto&) { module.onNetworkChange({TransportWiFi, {"192.0.2.1"}, {}}); });
     alice.accounts->getEntityTime(alice.account, "");
     EXPECT_TRUE(alice.untilLater([&] { return !alice.times.empty(); }));
     EXPECT_THAT(statusesOf(alice), testing::ElementsAre(4, 1));
