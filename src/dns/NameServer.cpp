@@ -76,6 +76,7 @@ void takeAddresses(const hostent& host, std::vector<Record>& records) {
 
 struct NameServer::Open {
     DnsQuestion question;
+    bool isLast;
     bool isOver = false;
     std::optional<DnsReply> asItStands;  ///< a failure; the name is tried with the system's domains
 };
@@ -150,8 +151,8 @@ DnsReply NameServer::lookUpHostsFile(const DnsQuestion& question) const {
     return reply;
 }
 
-void NameServer::ask(const DnsQuestion& question) {
-    auto open = std::make_shared<Open>(Open{question});
+void NameServer::ask(const DnsQuestion& question, bool isLast) {
+    auto open = std::make_shared<Open>(Open{question, isLast});
     mRepeats.emplace_back(Clock::monoMs() + kRepeatAfterMs, open);
     send(std::move(open), mTakesOptions);
 }
@@ -206,7 +207,9 @@ void NameServer::onAnswer(void* argument, int status, int, unsigned char* bytes,
     }
     if (!asked->isSearch && reply.isEmpty()) {
         if (open.asItStands) return;  // the search is under way
-        const bool isUnknown = reply.status == kDnsNoSuchName || reply.status == kDnsServerFailed;
+        // Another server may know the name as it stands, and some domains have every name.
+        const bool isUnknown =
+            reply.status == kDnsNoSuchName || (reply.status == kDnsServerFailed && open.isLast);
         if (isUnknown && isForAddresses(question)) {
             open.asItStands = std::move(reply);
             return server.send(asked->open, asked->hasOptions);

@@ -40,7 +40,8 @@ public:
     /// What this host's own file of hosts says; empty when that is nothing. Asks no server.
     DnsReply lookUpHostsFile(const DnsQuestion& question) const;
 
-    void ask(const DnsQuestion& question);
+    /// `isLast`: no other server is asked when this one fails.
+    void ask(const DnsQuestion& question, bool isLast);
     bool hasResults() const noexcept { return !mResults.empty(); }
     std::vector<Result> takeResults() { return std::exchange(mResults, {}); }
 

@@ -20,7 +20,7 @@ void NameServerList::ask(const DnsQuestion& question) {
         return;
     }
     open->second.asked.push_back(mServers.front().get());
-    mServers.front()->ask(question);
+    mServers.front()->ask(question, mServers.size() == 1);
     collectResults();  // a name that cannot be is answered at once
 }
 
@@ -51,7 +51,7 @@ void NameServerList::onReply(NameServer& server, NameServer::Result& result) {
     if (status == kDnsNoResponse || status == kDnsServerFailed) {
         if (NameServer* const next = nextFor(open)) {
             open.asked.push_back(next);
-            next->ask(result.question);
+            next->ask(result.question, open.asked.size() >= mServers.size());
             return;
         }
         if (open.wasAnswered) result.reply.status = kDnsServerFailed;

@@ -74,6 +74,40 @@ protected:
     }
 };
 
+/// The first server fails for a moment, and the system's domain has every name.
+TEST_F(DnsStubTest, ANameIsNotCompletedWhileAnotherServerMayKnowIt) {
+    ::setenv("LOCALDOMAIN", "test", 1);
+    const Tuple address("127.0.0.1", freePort(), TransportType::UDP);
+    const int failing = createSocketFor(address);
+    ASSERT_EQ(::bind(failing, &address.getSockaddr(), address.length()), 0);
+    Dnsmasq server({"--host-record=pbx.phones,192.0.2.7"});
+    DnsStub stub(onlyServers({GenericIPAddress(address.getSockaddr()), server.address()}));
+    Sink sink;
+    stub.lookup<DnsHostRecord>("pbx.phones", DnsStub::Sip, &sink, 7);
+    drive(stub, [&] {
+        char text[512];
+        sockaddr_in from{};
+        socklen_t length = sizeof from;
+        auto* const peer = reinterpret_cast<sockaddr*>(&from);
+        const auto size = ::recvfrom(failing, text, sizeof text, MSG_DONTWAIT, peer, &length);
+        if (size < 12) return !sink.answers.empty();
+        std::string message(text, static_cast<std::size_t>(size));
+        message[2] = '\x81';
+        message[3] = '\x82';  // SERVFAIL
+        const std::string end("\4test\0\0\1\0\1", 10);
+        if (const auto at = message.find(end); at != message.npos) {
+            message.resize(at + end.size());
+            message[3] = '\x80';
+            message.replace(6, 6, std::string("\0\1\0\0\0\0", 6));
+            message += std::string("\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4\xc0\0\2\x63", 16);
+        }
+        ::sendto(failing, message.data(), message.size(), 0, peer, length);
+        return !sink.answers.empty();
+    });
+    ::close(failing);
+    EXPECT_EQ(sink.answers, std::vector<Data>{"pbx.phones ok 192.0.2.7"});
+}
+
 TEST_F(DnsStubTest, AnswersEachKindOfQuestion) {
     ::setenv("LOCALDOMAIN", "arpa test", 1);  // as "search" in resolv.conf
     Dnsmasq server(kZone);
