@@ -166,8 +166,10 @@ void DumCore::handle(Message& message) {
         onTransactionTerminated(*ended);
     } else if (const auto* closed = dynamic_cast<ConnectionTerminated*>(&message)) {
         for (const auto& [id, set] : mSets) {
-            for (const auto& usage : set->usages()) {
-                if (!usage->isFinished()) usage->onConnectionTerminated(closed->flow());
+            // A call that ends before anybody has rung adds a usage that tells of it.
+            for (std::size_t i = 0; i < set->usages().size(); ++i) {
+                Usage& usage = *set->usages()[i];
+                if (!usage.isFinished()) usage.onConnectionTerminated(closed->flow());
             }
         }
     } else if (const auto* pong = dynamic_cast<KeepAlivePong*>(&message)) {
