@@ -12,12 +12,17 @@ namespace {
 // threads, one of which makes a key.
 [[maybe_unused]] const int keptUntilTheEnd = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
+std::shared_mutex& users() {
+    static auto* const users = new std::shared_mutex;
+    return *users;
+}
+// From the start: whoever holds it for the first time may come after the cleanup.
+[[maybe_unused]] const int waitsForUsers = OPENSSL_atexit([] { users().lock(); });
+
 }  // namespace
 
 std::shared_lock<std::shared_mutex> holdOpenSsl() {
-    static auto* const users = new std::shared_mutex;
-    [[maybe_unused]] static const int waits = OPENSSL_atexit([] { users->lock(); });
-    return std::shared_lock(*users, std::try_to_lock);
+    return std::shared_lock(users(), std::try_to_lock);
 }
 
 void OpenSslDelete::operator()(SSL* ssl) const noexcept {
