@@ -221,7 +221,8 @@ void ClientInvitation::onProvisional(const SipMessage& response) {
     }
     if (mState != State::Proceeding) return;
     const Via& via = response.header(h_Vias).front();
-    const bool isBehindOther = !via.received().empty() && via.received() != via.sentByHost();
+    const auto seenAt = GenericIPAddress::parse(via.received());
+    const bool isBehindOther = seenAt && seenAt != GenericIPAddress::parse(via.sentByHost());
     mOnlyWay = isBehindOther ? response.getSource() : Tuple();
     const std::uint64_t seconds = dialogSet().profile()->getDefaultStaleCallTime();
     if (seconds && !mCancelled) startTimer(kStale, seconds * 1000);
