@@ -36,7 +36,10 @@ public:
     }
 
     /// Lets nothing through any more on the connections that there are, and keeps them open.
-    void silence() { mIsSilent = true; }
+    void silence() {
+        mIsSilent = true;
+        while (mIsSilent) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 
     /// Lets the server hear nothing any more. What it says still passes.
     void deafenServer() { mIsDeaf = true; }
@@ -58,8 +61,9 @@ private:
                 cutNow();
                 mIsCut = false;
             }
-            if (mIsSilent.exchange(false)) {
+            if (mIsSilent) {
                 for (Line& line : mLines) line.isSilent = true;
+                mIsSilent = false;
             }
             if (mHangsUp.exchange(false)) {
                 for (const Line& line : mLines) ::shutdown(line.ends[1], SHUT_WR);

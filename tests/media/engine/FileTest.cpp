@@ -167,6 +167,7 @@ TEST(Recorder, WritesBothSides) {
     TestCall call(alice, bob);
     auto& files = alice.face<VoEFile>();
     Ends ends;
+    const std::string announcement = alice.folder.tone(1000);
     const std::string both = alice.folder / "both.wav";
     const std::string apart = alice.folder / "apart.x.wav";
     EXPECT_EQ(files.CreateFileRecorder(1, both, ends, false), 0);
@@ -186,9 +187,7 @@ TEST(Recorder, WritesBothSides) {
     EXPECT_EQ(alice.face<VoEVolumeControl>().SetInputMute(call.channelOfA, true), 0);
     std::this_thread::sleep_for(500ms);
     EXPECT_EQ(alice.face<VoEVolumeControl>().SetInputMute(call.channelOfA, false), 0);
-    EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, alice.folder.tone(1000), true,
-                                                 false, 1),
-              0);
+    EXPECT_EQ(files.StartPlayingFileAsMicrophone(call.channelOfA, announcement, true, false, 1), 0);
     std::this_thread::sleep_for(500ms);
     for (const int id : {1, 2}) EXPECT_EQ(files.DestroyFileRecorder(id), 0);
 
