@@ -53,7 +53,8 @@ public:
     /// What `process` returns once the phone ends.
     static constexpr int kPhoneDisabled = -1;
 
-    /// Throws a std::exception when the system gives no more threads or descriptors.
+    /// Throws a std::exception when the system gives no more threads or descriptors, and where the
+    /// program brings another TLS library than OpenSSL 3.
     static Phone* create();
     /// Ends the phone with all its managers, and returns when their threads have ended too. Modules
     /// get up to 6.5 seconds to say goodbye to their servers. Not from a handler that is called on
