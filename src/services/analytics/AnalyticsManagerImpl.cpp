@@ -1,20 +1,17 @@
 #include "AnalyticsManagerImpl.h"
 
-#include <orvane/IpHelpers.h>
-
 #include <algorithm>
 #include <charconv>
 #include <ctime>
 
 #include "base/LogSubsystem.h"
 #include "net/CurlTrace.h"
+#include "net/InternetAddress.h"
 
 namespace Orvane {
 namespace Analytics {
 namespace {
 
-/// The way to it is the way to the Internet. Nothing is sent there.
-constexpr const char* kSomewhere = "198.51.100.1";
 constexpr std::uint32_t kStallSeconds = 10;
 constexpr std::uint32_t kLongestAnswer = 1 << 20;
 constexpr int kAccepted = 200;
@@ -55,9 +52,7 @@ std::uint32_t secondsIn(std::string_view text) {
 }  // namespace
 
 AnalyticsManagerImpl::AnalyticsManagerImpl(Phone* phone, UploadObserver& observer)
-    : mPhone(phone),
-      mObserver(observer),
-      mLocalAddress(IpHelpers::getPreferredLocalIpAddress(kSomewhere)) {}
+    : mPhone(phone), mObserver(observer), mLocalAddress(addressTowardsInternet()) {}
 
 // ---- For the application
 
@@ -322,7 +317,7 @@ void AnalyticsManagerImpl::countMessage(const std::string& account, bool isIncom
 }
 
 void AnalyticsManagerImpl::noteNetworkChange(std::int64_t time) {
-    std::string address(IpHelpers::getPreferredLocalIpAddress(kSomewhere));
+    std::string address(addressTowardsInternet());
     if (address == mLocalAddress) return;
     mLocalAddress = std::move(address);
     mCalls.setAddressChanged(time);

@@ -6,6 +6,7 @@
 #include "Capture.h"
 #include "account/Account.h"
 #include "account/SipAccountInterface.h"
+#include "net/InternetAddress.h"
 #include "phone/PhoneInterface.h"
 #include "phone/events/EventSource.h"
 
@@ -13,8 +14,6 @@ namespace Orvane::Pcap {
 namespace {
 
 constexpr std::uint32_t kProgressMs = 1000;
-/// The way to it is the way to the Internet. Nothing is sent there.
-constexpr const char* kSomewhere = "198.51.100.1";
 
 /// Captures of one phone, one after the other. All but the reading happens on the phone's worker,
 /// which waits for no packet.
@@ -187,19 +186,16 @@ private:
     }
 
     std::string preferredAddress() const {
-        orv::string server = kSomewhere;
+        orv::string address;
         const auto* accounts = dynamic_cast<SipAccount::SipAccountInterface*>(
             SipAccount::SipAccountManager::getInterface(mPhone));
         for (const auto handle : accounts->getAccountHandles()) {
             const auto* const account = accounts->getAccount(handle);
             if (account->server().isAnyAddress()) continue;
-            server = account->server().addressText();
+            address = IpHelpers::getPreferredLocalIpAddress(account->server().addressText());
             break;
         }
-        orv::string address = IpHelpers::getPreferredLocalIpAddress(server);
-        if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
-        // A network of its own, or with IPv6 alone.
-        if (address.empty()) address = IpHelpers::getPreferredLocalIpAddress();
+        if (address.empty()) address = addressTowardsInternet();
         const std::string text(address);
         return text.substr(0, text.find('%'));  // the interface behind a link-local address
     }

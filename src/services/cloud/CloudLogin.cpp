@@ -1,26 +1,14 @@
 #include "CloudLogin.h"
 
-#include <orvane/IpHelpers.h>
-
 #include <algorithm>
+
+#include "net/InternetAddress.h"
 
 namespace Orvane::CloudConnector {
 namespace {
 
 constexpr int kSilencesToReport = 3;
 constexpr std::uint32_t kFirstPauseMs = 2'000, kLongestPauseMs = 120'000;
-constexpr const char* kSomewhere = "198.51.100.1";
-
-/// The first address may be another: that of the WiFi beside a cable, or of containers.
-orv::string preferredAddress() {
-    try {
-        const orv::string towardsInternet = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
-        return towardsInternet.empty() ? IpHelpers::getPreferredLocalIpAddress() : towardsInternet;
-    } catch (const std::exception& error) {
-        LOG_AT(Warning, LogSubsystem::PUSH_SERVER, "no local address: " << error.what());
-        return "";
-    }
-}
 
 }  // namespace
 
@@ -38,7 +26,7 @@ CloudLogin::~CloudLogin() {
 void CloudLogin::start() {
     drop();
     mIsAskedFor = true;
-    mLocalAddress = preferredAddress();
+    mLocalAddress = addressTowardsInternet();
     if (NetworkChangeManager::getInterface(mPhone)->networkTransport() == TransportNone) {
         LOG_AT(Info, LogSubsystem::PUSH_SERVER,
                mName << "::connectToServices(): network restriction is in effect, local-ip: "
@@ -104,7 +92,7 @@ void CloudLogin::onNetworkChange(const NetworkChangeEvent& event) {
         if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
         return;
     }
-    const orv::string former = std::exchange(mLocalAddress, preferredAddress());
+    const orv::string former = std::exchange(mLocalAddress, addressTowardsInternet());
     // Another network may give the same address again.
     const auto& gone = event.interfacesDown;
     if (mLocalAddress != former || std::find(gone.begin(), gone.end(), former) != gone.end()) {
