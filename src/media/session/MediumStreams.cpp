@@ -130,10 +130,9 @@ void MediumStreams::follow(const StreamPlan& plan, bool controlling) {
     using enum StreamPlan::Route;
     if (plan.secureRequired) mNetwork->setSrtpOutboundActive(true);
     if (plan.route == Direct || plan.route == Ice) {
-        const bool isKnown = !mPeer.empty();
         // First, so that the next peer's keys are not agreed on where the last one still answers.
-        const bool beginsAnew =
-            plan.route == Ice && mSpeaksIce && beginIce(plan, controlling) && isKnown;
+        if (plan.route == Direct && std::exchange(mSpeaksIce, false)) mNetwork->disableIce();
+        const bool beginsAnew = mSpeaksIce && beginIce(plan, controlling);
         protect(plan);
         findPath(plan, beginsAnew);
     }
@@ -167,9 +166,10 @@ void MediumStreams::protect(const StreamPlan& plan) {
 bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     const resip::Data peer = plan.iceUfrag + plan.icePassword;
     if (mPeer == peer) return false;
+    const bool isAnother = !mPeer.empty();
     if (!controlling) expectPeer(plan.iceUfrag, plan.icePassword);
     // RFC 8445 6.1.1: roles outlive a restart. Some browsers hold on to theirs whatever we say.
-    const bool hasRole = !mPeer.empty() && !plan.peerIsLite;
+    const bool hasRole = isAnother && !plan.peerIsLite;
     mPeer = mExpectedPeer = peer;
     mAddresses.forgetPath();
     if (mState != State::Opening) mState = State::Ready;
@@ -178,16 +178,13 @@ bool MediumStreams::beginIce(const StreamPlan& plan, bool controlling) {
     for (const auto& flow : {mNetwork->rtpFlow(), mNetwork->rtcpFlow()}) {
         if (flow && !hasRole) flow->setIceRole(controlling || plan.peerIsLite);
     }
-    return true;
+    return isAnother;
 }
 
 void MediumStreams::findPath(const StreamPlan& plan, bool beginsAnew) {
     mNetwork->setRtcpMux(plan.negotiated.rtcpMux);
     const auto rtp = mNetwork->rtpFlow();
     const auto rtcp = mNetwork->rtcpFlow();
-    if (plan.route == StreamPlan::Route::Direct && std::exchange(mSpeaksIce, false)) {
-        mNetwork->disableIce();
-    }
     rtp->setActiveDestination(plan.address, static_cast<std::uint16_t>(plan.rtpPort),
                               ofComponent(plan.candidates, 1),
                               ofComponent(plan.remoteCandidates, 1), beginsAnew);

@@ -91,7 +91,7 @@ public:
 private:
     void protect(const StreamPlan& plan);
     void findPath(const StreamPlan& plan, bool beginsAnew);
-    /// False when the peer is known already.
+    /// True when that is another peer than before, or he begins anew.
     bool beginIce(const StreamPlan& plan, bool controlling);
     void drive(const StreamPlan& plan);
 

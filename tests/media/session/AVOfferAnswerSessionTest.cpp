@@ -214,13 +214,17 @@ TEST(AVOfferAnswerSession, HearsThePeerAfterOneThatLeftBeforeTheHandshake) {
 
 /// As when a media server begins anew before it has cleared away its old end.
 TEST(AVOfferAnswerSession, HearsTheNextPeerWhileTheFormerOneStillAnswers) {
-    Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
-    for (Side* side : {&we, &former, &next}) side->useDtls(4);
-    for (Side* peer : {&former, &next}) {
-        ASSERT_TRUE(agree(*peer, we));
-        EXPECT_TRUE(peer->waitFor("usable7")) << peer->heard;
+    for (const int natTraversalOfNext : {4, 0}) {
+        SCOPED_TRACE(natTraversalOfNext);
+        Side we("127.0.0.1"), former("127.0.0.1"), next("127.0.0.1");
+        for (Side* side : {&we, &former}) side->useDtls(4);
+        next.useDtls(natTraversalOfNext);
+        for (Side* peer : {&former, &next}) {
+            ASSERT_TRUE(agree(*peer, we));
+            EXPECT_TRUE(peer->waitFor("usable7")) << peer->heard;
+        }
+        EXPECT_EQ(we.heard.find("failed"), we.heard.npos) << we.heard;
     }
-    EXPECT_EQ(we.heard.find("failed"), we.heard.npos) << we.heard;
 }
 
 /// Servers take their time with the answer of somebody to whom they hand the call on.
