@@ -411,8 +411,11 @@ void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
         account.handleNetworkChange(event);
     }
     if (restricted) return;
-    account.removeRestriction(Restriction::NetworkRestriction, true);
-    if (account.hasFailedToStart() && !account.isRestricted()) account.enable();
+    if (account.isRestricted()) {
+        account.removeRestriction(Restriction::NetworkRestriction, true);
+    } else if (account.hasFailedToStart()) {
+        account.enable();
+    }
 }
 
 // ---- The timers of SIP transactions
