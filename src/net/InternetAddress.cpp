@@ -7,15 +7,17 @@
 namespace Orvane {
 namespace {
 
-constexpr const char* kSomewhere = "198.51.100.1";  // nothing is sent there
+constexpr const char* kSomewhere[] = {"198.51.100.1", "2001:db8::1"};  // nothing is sent there
 
 }  // namespace
 
 orv::string addressTowardsInternet() {
     try {
-        const orv::string address = IpHelpers::getPreferredLocalIpAddress(kSomewhere);
-        // A network of its own, or with IPv6 alone.
-        return address.empty() ? IpHelpers::getPreferredLocalIpAddress() : address;
+        for (const char* host : kSomewhere) {
+            const orv::string address = IpHelpers::getPreferredLocalIpAddress(host);
+            if (!address.empty()) return address;
+        }
+        return IpHelpers::getPreferredLocalIpAddress();
     } catch (const std::exception& error) {
         LOG_AT(Warning, LogSubsystem::PHONE, "no local address: " << error.what());
         return {};

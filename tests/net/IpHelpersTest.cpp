@@ -2,6 +2,9 @@
 #include <orvane/IpHelpers.h>
 #include <orvane/Result.h>
 
+#include "OwnNetwork.h"
+#include "net/InternetAddress.h"
+
 namespace Orvane {
 namespace {
 
@@ -52,6 +55,19 @@ TEST(IpHelpers, KnowsTheAddressesOfThisHost) {
     EXPECT_STREQ(inet_ntoa(mask), "1.2.3.4");
     EXPECT_EQ(IpHelpers::getSubnetMask(ipv4("127.0.0.1"), mask), 0);
     EXPECT_STREQ(inet_ntoa(mask), "255.0.0.0");
+}
+
+/// As in mobile networks with IPv6 alone, beside the bridge of some containers.
+TEST(IpHelpers, LooksForTheInternetByIpv6Too) {
+    const bool isReady =
+        resip::enterEmptyNetwork() &&
+        std::system(
+            "ip link add containers type veth peer name mobile && "
+            "ip address add 172.17.0.1/16 dev containers && ip link set containers up && "
+            "ip address add 2001:db8:1::2/64 dev mobile nodad && ip link set mobile up && "
+            "ip route add default via 2001:db8:1::1") == 0;
+    if (!isReady) GTEST_SKIP() << "needs a network of its own";
+    EXPECT_EQ(addressTowardsInternet(), "2001:db8:1::2");
 }
 
 TEST(IpHelpers, StripsPortsAndNoPartOfAnAddress) {
