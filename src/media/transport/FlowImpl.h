@@ -82,7 +82,8 @@ public:
     bool isDescribed(const reTurn::StunTuple& peer) const;
     /// ICE has found none: media go to the address that the peer's description names.
     void goByDescription();
-    /// Forgets every association: only now is there a key, or the peer wants no DTLS after all.
+    /// Begins without any association: when our key is there at last, and when the peer turns out
+    /// to want no DTLS.
     void resetDtls();
     DtlsAssociations::Keys handOverDtls();
     void inheritDtls(DtlsAssociations::Keys former);
