@@ -63,7 +63,7 @@ void SipCall::fireError(const std::string& text) {
 
 void SipCall::fireInitiated(ConversationType type) {
     mBridge.owner().fire(mHandle, ConversationInitiatedEvent{mBridge.owner().account().handle(),
-                                                             type, mRemote.uri().text()});
+                                                             type, mRemote.address().uri().text()});
 }
 
 // ---- Legs
@@ -193,7 +193,7 @@ void SipCall::start() {
         return fireError(kText);
     }
     if (!mTarget) return fireError("Cannot start conversation. No participants have been added");
-    mRemote = *mTarget;
+    mRemote.setAddress(*mTarget);
     mAnswerMode = mBridge.owner().settings().answerMode;
     mBridge.owner().dtmfPreference().log("startImpl");
     logCryptoSuites("startImpl");
@@ -233,8 +233,7 @@ NewConversationEvent SipCall::describeOutgoing() const {
     event.conversationType = ConversationType_Outgoing;
     event.account = mBridge.owner().account().handle();
     event.localMediaInfo = wanted().media;
-    event.remoteAddress = readableAddress(mRemote);
-    event.remoteDisplayName = mRemote.displayName();
+    mRemote.describe(event);
     event.answerMode = mAnswerMode;
     return event;
 }
@@ -244,7 +243,7 @@ void SipCall::call(LegPurpose purpose) {
     mCurrent = {recon::ConversationManager::getNewParticipantHandle(),
                 mBridge.openConversation(!mIsOnHold), purpose};
     addLeg(mCurrent);  // before anything is sent: its first events are near
-    mPeerName = *mTarget;
+    mRemote.setClaimedName(*mTarget);
 
     recon::OutgoingCallOptions options;
     options.anonymous = wishes.isAnonymous;
@@ -321,9 +320,8 @@ void SipCall::offerInClearIfRefused() {
 
 void SipCall::nameRemote(ConversationStateChangedEvent& event, const SipMessage& message) {
     const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
-    if (asserted && mHandedOver.expired()) mRemote = *asserted;
-    event.remoteAddress = readableAddress(mRemote);
-    event.remoteDisplayName = mRemote.displayName();
+    if (asserted && mHandedOver.expired()) mRemote.setAddress(*asserted);
+    mRemote.describe(event);
     event.answerMode = mAnswerMode;
     event.responseTimeMs = mBridge.responseTimeMs(mCurrent.participant);
 }
@@ -390,10 +388,9 @@ void SipCall::onRedirected(const SipMessage& response) {
     }
     const resip::NameAddr& target = response.header(resip::h_Contacts).front();
     if (target.uri().empty()) return;
-    mRemote = target;
-    mRemote.clearParams();
+    mRemote.setAddress(target);
     mLastRinging.reset();
-    enter(State::Calling, RedirectRequestEvent{readableAddress(mRemote),
+    enter(State::Calling, RedirectRequestEvent{readableAddress(mRemote.address()),
                                                response.getRawHeader(resip::HeaderType::Reasons)});
 }
 
@@ -424,9 +421,8 @@ void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& 
     mIsIncoming = true;
     mCurrent = {participant, 0, LegPurpose::First};
     addLeg(mCurrent);
-    mRemote = mBridge.owner().account().senderOf(invite);
-    mRemote.clearParams();
-    mPeerName = invite.header(resip::h_From);
+    mRemote.setAddress(mBridge.owner().account().senderOf(invite));
+    mRemote.setClaimedName(invite.header(resip::h_From));
     mCallId = invite.header(resip::h_CallID).value();
     mAnswerMode = event.answerMode;
     mRemoteMedia = event.remoteMediaInfo;
@@ -448,7 +444,7 @@ void SipCall::ring() {
 void SipCall::accept() try {
     const auto self = shared_from_this();
     if (const auto asking = findAsking()) {
-        mNewRemote = std::exchange(mOfferedRemote, std::nullopt);
+        mRemote.onOfferAccepted();
         takeProtection();
         return mBridge.answerParticipant(asking, mediaSettings());
     }
@@ -504,9 +500,10 @@ void SipCall::onRequested(recon::ParticipantHandle participant, const SipMessage
     mTarget = refer.header(resip::h_ReferTo);
     resip::Uri address = mTarget->uri();
     address.clearEmbeddedHeaders();  // which call to replace is for the INVITE alone
-    mPeerName = *mTarget;
-    mPeerName.setUri(address);
-    mRemote = mPeerName;
+    resip::NameAddr remote = *mTarget;
+    remote.setUri(address);
+    mRemote.setAddress(remote);
+    mRemote.setClaimedName(remote);
     wishes.media = asking.wishes.media;
     wishes.configured = asking.wishes.configured;
     wishes.bestEffortMediaEncryption = asking.wishes.bestEffortMediaEncryption;
@@ -520,7 +517,7 @@ void SipCall::onTransferRequested(const std::shared_ptr<SipCall>& request) {
     // answer need not ring on when somebody else is called.
     const auto former = std::exchange(mTransferRequest, request).lock();
     if (former && former->state() != State::Connected) former->end();
-    const resip::NameAddr& target = request->mRemote;
+    const resip::NameAddr& target = request->mRemote.address();
     mBridge.owner().fire(mHandle, TransferRequestEvent{target.uri().getAOR(false).percentDecoded(),
                                                        target.displayName(), request->handle()});
 }

@@ -6,6 +6,7 @@
 #include "CallStatistics.h"
 #include "CallStreams.h"
 #include "CallVideo.h"
+#include "RemoteParty.h"
 #include "SipCallCreationInfo.h"
 #include "SipConversationHandlerInternal.h"
 #include "conversation/ConversationEvents.h"
@@ -170,8 +171,8 @@ private:
     void finish(ConversationEndedEvent event);
     /// As soon as the application may delete its sound.
     void tellEnd();
-    /// Somebody else has taken over, and his media are there.
-    void goOnWith(const resip::NameAddr& remote);
+    /// Tells that somebody else is at the other end.
+    void fireRemoteChanged();
     /// An INFO that stands for a button of the user's other device.
     void onButton(recon::ParticipantHandle participant, const SipMessage& info);
     /// An INFO that tells who is on the line now.
@@ -189,8 +190,7 @@ private:
     /// taken.
     Leg mCurrent;
     std::optional<resip::NameAddr> mTarget;  ///< whom an outgoing call goes to
-    resip::NameAddr mRemote;                 ///< with whom it has ended up
-    resip::NameAddr mPeerName;               ///< what the peer's messages say who it is
+    RemoteParty mRemote;                     ///< with whom it has ended up
     AnswerModeSettings mAnswerMode;
     orv::vector<MediaInfo> mRemoteMedia;
     std::optional<MediaEncryptionOptions> mProtection;  ///< once a peer has been answered
@@ -204,9 +204,6 @@ private:
 
     ConversationEndedEvent mEnd;  ///< of a call that is over
     std::optional<ConversationStateChangedEvent> mLastRinging;
-    /// Somebody else has taken over, as the peer's latest offer says, and as the accepted one says
-    /// whose media are not there yet.
-    std::optional<resip::NameAddr> mOfferedRemote, mNewRemote;
     std::weak_ptr<SipCall> mTransferRequest;
     std::weak_ptr<SipCall> mHandedOver;  ///< the call that ends when this one is there
     std::vector<bool> mOpenInfos;  ///< not answered yet, the oldest first: whether it is a digit

@@ -101,9 +101,7 @@ void SipCall::sendMediaChangeRequest() {
 void SipCall::onMediaOffered(const recon::CallMediaSettings& offered, const SipMessage& message) {
     const resip::NameAddr* const asserted = mBridge.owner().account().assertedIdentity(message);
     const resip::NameAddr& name = message.header(message.isRequest() ? resip::h_From : resip::h_To);
-    const bool isSame = asserted ? asserted->uri() == mRemote.uri() : name.uri() == mPeerName.uri();
-    mOfferedRemote.reset();
-    if (!isSame) mOfferedRemote = asserted ? *asserted : name;
+    mRemote.onMediaOffered(asserted, name);
     mRemoteMedia = toMediaInfos(offered);
     mBridge.owner().fire(mHandle, ConversationMediaChangeRequestEvent{mRemoteMedia});
 }
@@ -148,16 +146,13 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
         if (!identities.empty()) event.assertedIdentity = identities.front();
     }
     mBridge.owner().fire(mHandle, event);
-    if (const auto remote = std::exchange(mNewRemote, std::nullopt)) goOnWith(*remote);
+    if (mRemote.onMediaChanged()) fireRemoteChanged();
 }
 
-void SipCall::goOnWith(const resip::NameAddr& remote) {
-    mRemote = mPeerName = remote;
-    mRemote.clearParams();
+void SipCall::fireRemoteChanged() {
     ConversationStateChangedEvent state;
     state.conversationState = reportedState();
-    state.remoteAddress = readableAddress(mRemote);
-    state.remoteDisplayName = mRemote.displayName();
+    mRemote.describe(state);
     state.answerMode = mAnswerMode;
     mBridge.owner().fire(mHandle, state);
 }
@@ -194,7 +189,7 @@ void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {
     const SipAccount::SipAccountSettings& account = mBridge.owner().account().getSettings();
     const resip::Data we =
         "sip:" + resip::Data(account.username.view()) + "@" + resip::Data(account.domain.view());
-    const resip::Data they = mRemote.uri().getAOR(true);
+    const resip::Data they = mRemote.address().uri().getAOR(true);
     audio->setReportIdentities(we, they, mIsIncoming ? they : we);
     audio->setReportGroups(account.localGroup.view(), "");
 }
