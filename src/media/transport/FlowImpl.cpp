@@ -3,6 +3,7 @@
 #include "DatagramSocket.h"
 #include "MediaStreamImpl.h"
 #include "SrtpSession.h"
+#include "StunMessage.h"
 #include "TransportLog.h"
 
 namespace flowmanager {
@@ -613,7 +614,18 @@ void FlowImpl::inheritDtls(DtlsAssociations::Keys former) {
 }
 
 void FlowImpl::beginDtls() {
-    if (mDtls && mPath) mDtls->setPeer(*mPath);
+    if (!mDtls || !mPath) return;
+    mDtls->setPeer(*mPath);
+    const bool waitsForPeer =
+        mStream->isSecure() && !mStream->outboundSession() && mDtls->isEmpty();
+    if (waitsForPeer && !mStream->usesIce()) letPeerIn();
+}
+
+void FlowImpl::letPeerIn() {
+    const std::string check =
+        reTurn::StunMessage(reTurn::StunMessage::Request, reTurn::StunMessage::Binding)
+            .encode({}, true);
+    sendRecord(*mPath, {reinterpret_cast<const std::uint8_t*>(check.data()), check.size()});
 }
 
 void FlowImpl::sendRecord(const DtlsAssociations::Peer& peer, std::span<const std::uint8_t> bytes) {

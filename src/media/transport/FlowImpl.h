@@ -155,6 +155,8 @@ private:
     void setPath(const std::optional<DtlsAssociations::Peer>& path);
     void watchPeer();
     void beginDtls();
+    /// RFC 5763 6.7.2: firewalls on our side drop his handshake until something has left for him.
+    void letPeerIn();
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;

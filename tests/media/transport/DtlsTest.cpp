@@ -1,6 +1,7 @@
 #include "Introduction.h"
 #include "media/transport/DatagramSocket.h"
 #include "media/transport/MediaKeys.h"
+#include "media/transport/StunMessage.h"
 
 namespace flowmanager {
 namespace {
@@ -222,6 +223,21 @@ TEST(Dtls, StrangersDoNotKeepThePeerAway) {
     EXPECT_TRUE(plain.log.waitFor("rtp back"));
     ends = true;
     strangers.join();
+}
+
+/// Many desktops let in only what answers something of their own.
+TEST(Dtls, FirewallIsOpenedForThePeerWhoBegins) {
+    const TestReactors reactors(1);
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const auto peer = bind("127.0.0.1");
+    TestStream one(manager);
+    secure(one, manager.getMyCertFingerprint(), false);
+    one.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, peer->localAddress()));
+    std::array<std::uint8_t, 1500> buffer;
+    const auto check = reTurn::StunMessage::parse(receive(*peer, buffer));
+    ASSERT_TRUE(check);
+    EXPECT_EQ(check->getClass(), reTurn::StunMessage::Request);
 }
 
 TEST(Dtls, FlowForRtcpIsSilentWhenItIsGivenUp) {
