@@ -126,6 +126,9 @@ TEST(Recording, HasBothSides) {
     EXPECT_TRUE(phone.hears("files:2/call_local!1/call_remote!2 ")) << phone.heard;
     EXPECT_EQ(phone.heard.find("stopped:"), std::string::npos) << phone.heard;
 
+    const auto forOthers = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+    EXPECT_EQ(std::filesystem::status(both).permissions() & forOthers,
+              std::filesystem::perms::none);
     for (const double hertz : {kOurVoice, kTheirVoice}) {
         EXPECT_TRUE(hasPitch(both, hertz));
         EXPECT_EQ(hasPitch(apart + "_local", hertz), hertz == kOurVoice);

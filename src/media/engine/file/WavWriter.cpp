@@ -4,10 +4,13 @@
 #include <bit>
 #include <cstring>
 
+#include "base/LocalFile.h"
+
 namespace webrtc {
 inline namespace engine {
 
 std::unique_ptr<WavWriter> WavWriter::create(const std::string& path, int rate) {
+    Orvane::makeFileFor(0600, path);  // what people say is for nobody else
     std::FILE* const file = std::fopen(path.c_str(), "wbe");
     if (!file) return nullptr;
     std::unique_ptr<WavWriter> writer(new WavWriter(file, rate));
