@@ -251,7 +251,8 @@ void XmppMultiUserChatManagerImpl::setList(
         item.set("nick", std::string(entry.nick.view()));
         item.set(kLists[type].attribute,
                  textOf(isOfRoles ? nameOf(entry.role) : nameOf(entry.affiliation)));
-        changeItem(info, std::move(item), std::string(entry.reason.view()));
+        // Whoever writes back what he has read does not mean the reasons, which all in the room see.
+        changeItem(info, std::move(item), "");
     }
 }
 
