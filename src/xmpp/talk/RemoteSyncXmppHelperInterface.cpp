@@ -67,6 +67,18 @@ int RemoteSyncXmppHelperInterface::onSendMessageSuccess(
     return note(chat, event.message, event.threadId, true);
 }
 
+int RemoteSyncXmppHelperInterface::onChatEnded(XmppChatHandle chat,
+                                               const XmppChat::ChatEndedEvent&) {
+    constexpr std::size_t kMostEnded = 1000;
+    std::lock_guard lock(mMutex);
+    mEnded.push_back(chat);
+    if (mEnded.size() > kMostEnded) {
+        mChats.erase(mEnded.front());
+        mEnded.pop_front();
+    }
+    return 0;
+}
+
 // ---- Names
 
 orv::string RemoteSyncXmppHelperInterface::addressOf(XmppChatHandle chat,

@@ -2,6 +2,7 @@
 
 #include <orvane/RemoteSyncXmppHelper.h>
 
+#include <deque>
 #include <map>
 #include <mutex>
 #include <string>
@@ -52,6 +53,7 @@ private:
     int onNewOutboundMessage(XmppChatHandle chat, const XmppChat::NewMessageEvent& event) override;
     int onSendMessageSuccess(XmppChatHandle chat,
                              const XmppChat::SendMessageSuccessEvent& event) override;
+    int onChatEnded(XmppChatHandle chat, const XmppChat::ChatEndedEvent& event) override;
 
     int note(XmppChatHandle chat, XmppChatMessageHandle message, const orv::string& thread,
              bool isOutbound);
@@ -61,6 +63,8 @@ private:
     XmppAccount::XmppAccountInterface& mAccounts;
     std::mutex mMutex;
     std::map<XmppChatHandle, Chat> mChats;
+    std::deque<XmppChatHandle>
+        mEnded;  ///< the latest: their last messages may still be asked about
 };
 
 }  // namespace Orvane::RemoteSync

@@ -251,7 +251,8 @@ void XmppMultiUserChatManagerImpl::setList(
         item.set("nick", std::string(entry.nick.view()));
         item.set(kLists[type].attribute,
                  textOf(isOfRoles ? nameOf(entry.role) : nameOf(entry.affiliation)));
-        // Whoever writes back what he has read does not mean the reasons, which all in the room see.
+        // Whoever writes back what he has read does not mean the reasons, which all in the room
+        // see.
         changeItem(info, std::move(item), "");
     }
 }
