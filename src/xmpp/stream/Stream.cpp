@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 #include <ostream>
 #include <set>
 
 #include "Requests.h"
 #include "SaslLogin.h"
 #include "SentStanzas.h"
-#include "TakerList.h"
+#include "StanzaTakers.h"
 #include "TlsLayer.h"
 #include "XmlReader.h"
 #include "XmppConnectionTcpClient.h"
@@ -23,7 +22,6 @@ namespace {
 
 constexpr const char* kStreams = "http://etherx.jabber.org/streams";
 constexpr const char* kStreamErrors = "urn:ietf:params:xml:ns:xmpp-streams";
-constexpr const char* kStanzaErrors = "urn:ietf:params:xml:ns:xmpp-stanzas";
 constexpr const char* kStartTls = "urn:ietf:params:xml:ns:xmpp-tls";
 constexpr const char* kBind = "urn:ietf:params:xml:ns:xmpp-bind";
 constexpr const char* kSession = "urn:ietf:params:xml:ns:xmpp-session";
@@ -86,57 +84,6 @@ std::ostream& operator<<(std::ostream& out, const StreamEnd& end) {
     out << kNames[static_cast<std::size_t>(end.reason)];
     if (!end.condition.empty()) out << " (" << end.condition << ")";
     return out;
-}
-
-Element answerTo(const Element& request, const std::string& type) {
-    Element answer(request.name());
-    answer.set("type", type).set("id", request.attribute("id"));
-    return answer.set("to", request.attribute("from"));
-}
-
-Element errorTo(const Element& request, const std::string& condition, const std::string& type,
-                const std::string& text) {
-    Element error("error");
-    error.set("type", type).add(Element(condition, kStanzaErrors));
-    if (!text.empty()) error.add(Element("text", kStanzaErrors).setText(text));
-    return answerTo(request, "error").add(std::move(error));
-}
-
-std::string errorCondition(const Element& answer) {
-    if (answer.attribute("type") != "error") return {};
-    for (const Element& child : answer.child("error").children()) {
-        if (child.ns() == kStanzaErrors && !child.is("text")) return child.name();
-    }
-    return "undefined-condition";
-}
-
-int errorNumber(const std::string& condition) {
-    constexpr std::array kConditions{"bad-request",
-                                     "conflict",
-                                     "feature-not-implemented",
-                                     "forbidden",
-                                     "gone",
-                                     "internal-server-error",
-                                     "item-not-found",
-                                     "jid-malformed",
-                                     "not-acceptable",
-                                     "not-allowed",
-                                     "not-authorized",
-                                     "not-modified",
-                                     "payment-required",
-                                     "recipient-unavailable",
-                                     "redirect",
-                                     "registration-required",
-                                     "remote-server-not-found",
-                                     "remote-server-timeout",
-                                     "resource-constraint",
-                                     "service-unavailable",
-                                     "subscription-required",
-                                     "undefined-condition",
-                                     "unexpected-request",
-                                     "unknown-sender"};
-    const auto entry = std::find(kConditions.begin(), kConditions.end(), condition);
-    return static_cast<int>(entry - kConditions.begin());
 }
 
 /// Brings the connection from its first byte to a session, and stanzas to whoever wants them.
@@ -252,15 +199,7 @@ public:
         if (mState == State::Ready) write(" ");
     }
 
-    Subscription serve(std::string name, std::string ns, Taker taker) {
-        return mServices[{std::move(ns), std::move(name)}].add(std::move(taker));
-    }
-    Subscription onMessage(Order order, Taker taker) {
-        return mMessageTakers[static_cast<std::size_t>(order)].add(std::move(taker));
-    }
-    Subscription onPresence(Order order, Taker taker) {
-        return mPresenceTakers[static_cast<std::size_t>(order)].add(std::move(taker));
-    }
+    StanzaTakers& takers() { return mTakers; }
 
     // ---- What there is to know
 
@@ -804,10 +743,7 @@ private:
             return;
         }
         if (stanza.is("iq")) return takeIq(stanza);
-        auto& takers = stanza.is("message") ? mMessageTakers : mPresenceTakers;
-        for (TakerList& list : takers) {
-            if (list.offer(stanza)) return;
-        }
+        mTakers.offer(stanza);
     }
 
     void takeIq(Element& iq) {
@@ -823,11 +759,7 @@ private:
             return;
         }
         if (type != "get" && type != "set") return;
-        for (const Element& payload : iq.children()) {
-            const auto service = mServices.find({payload.ns(), payload.name()});
-            if (service != mServices.end() && service->second.offer(iq)) return;
-        }
-        send(errorTo(iq, "service-unavailable"));
+        if (!mTakers.offer(iq)) send(errorTo(iq, "service-unavailable"));
     }
 
     resip::Reactor* const mWorker;
@@ -865,9 +797,7 @@ private:
     Requests mRequests;
     Statistics mStatistics;
 
-    std::map<std::pair<std::string, std::string>, TakerList> mServices;
-    std::array<TakerList, 4> mMessageTakers;
-    std::array<TakerList, 4> mPresenceTakers;
+    StanzaTakers mTakers;
 
     enum Timer : unsigned short { Patience, Unpacking };
     resip::DeadlineTimer mLoginTimer;
@@ -892,13 +822,13 @@ void Stream::ask(Element iq, std::function<void(const Element&)> onAnswer,
     mImpl->ask(std::move(iq), std::move(onAnswer), patience);
 }
 Subscription Stream::serve(std::string name, std::string ns, Taker taker) {
-    return mImpl->serve(std::move(name), std::move(ns), std::move(taker));
+    return mImpl->takers().serve(std::move(name), std::move(ns), std::move(taker));
 }
 Subscription Stream::onMessage(Order order, Taker taker) {
-    return mImpl->onMessage(order, std::move(taker));
+    return mImpl->takers().onMessage(order, std::move(taker));
 }
 Subscription Stream::onPresence(Order order, Taker taker) {
-    return mImpl->onPresence(order, std::move(taker));
+    return mImpl->takers().onPresence(order, std::move(taker));
 }
 std::string Stream::newId() {
     return resip::Random::cryptoHex(12).toString();
