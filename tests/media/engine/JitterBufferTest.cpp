@@ -39,14 +39,15 @@ protected:
 
     void renewEncoder() { mEncoder = CodecTable::createEncoder({mCodec}); }
 
-    /// A packet of a whistle.
+    /// A packet of a whistle, or of rain for 0.
     std::vector<std::uint8_t> whistle(double hertz = 1000) {
         std::vector<std::uint8_t> payload(mEncoder->maxEncodedBytes());
         for (std::size_t bytes = 0; bytes == 0; payload.resize(bytes ? bytes : payload.size())) {
             Sound block(static_cast<std::size_t>(mEncoder->sampleRate() / 100));
             for (auto& sample : block) {
                 mAngle += 2 * std::numbers::pi * hertz / mEncoder->sampleRate();
-                sample = static_cast<std::int16_t>(8000 * std::sin(mAngle));
+                const double rain = static_cast<double>(mRandom()) / 2147483648.0 - 1;
+                sample = static_cast<std::int16_t>(8000 * (hertz == 0 ? rain : std::sin(mAngle)));
             }
             bytes = mEncoder->encode(0, block, payload).bytes;
         }
@@ -96,6 +97,7 @@ private:
     std::unique_ptr<AudioEncoder> mEncoder;
     std::uint8_t mType = 0;
     double mAngle = 0;
+    std::mt19937 mRandom;
 };
 
 TEST_F(JitterBufferTest, PlaysOnThroughLossDelayAndDoubles) {
@@ -269,6 +271,11 @@ TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
     for (int i = 0; i < 200; ++i) sendOne();
     talk(1300, 150);
     EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a long one, with a low voice";
+    play(2000);
+    for (int i = 0; i < 200; ++i) sendOne(0);
+    talk(1300, 0);
+    EXPECT_LT(buffer.statistics().currentBufferSizeMs, 120) << "a sound without any period";
+    talk(200);
 
     for (int i = 0; i < 50; ++i) {
         const std::uint32_t late = timestamp;

@@ -401,11 +401,11 @@ void JitterBuffer::Impl::stretch(const Step& step) {
     constexpr int kRest = 5, kShortRest = 2;
     constexpr std::int64_t kLate = 4800;  // worse than a voice that hurries for a moment
     const bool isLonger = step.kind == Step::Lengthen;
+    const bool isLate = !isLonger && step.samples > kLate;
     const std::size_t changed =
-        isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples));
+        isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples), isLate);
     auto& counted = isLonger ? figures.now().added : figures.now().removed;
     counted += static_cast<unsigned>(changed);
-    const bool isLate = !isLonger && step.samples > kLate;
     untilStretch = changed == 0 ? 1 : isLate ? kShortRest : kRest;
 }
 

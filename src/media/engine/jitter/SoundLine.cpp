@@ -134,14 +134,14 @@ std::size_t SoundLine::join(std::span<const std::int16_t> sound, std::size_t spa
     return skipped;
 }
 
-std::size_t SoundLine::shorten(std::size_t most) {
+std::size_t SoundLine::shorten(std::size_t most, bool isUrgent) {
     if (size() < kWindow + kShortestPeriod) return 0;
     most = std::min({most, kLongestPeriod, size() - kWindow, size() / 2});
     if (most < kShortestPeriod) return 0;
     // Of silence nobody misses anything.
     const Period period =
         isQuiet(mNext, 2 * most) ? Period{most, 1} : findPeriod(mNext, true, most);
-    if (period.likeness < kAlike && !isQuiet(mNext)) return 0;
+    if (period.likeness < kAlike && !isUrgent && !isQuiet(mNext)) return 0;
     // The first period fades into the second, which then is gone.
     for (std::size_t i = 0; i < period.length; ++i) {
         auto& second = mSound[mNext + period.length + i];

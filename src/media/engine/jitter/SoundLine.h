@@ -42,8 +42,9 @@ public:
     }
 
     /// Both return by how many samples: 0 where the sound has no period that could be left out or
-    /// repeated, or where too little waits.
-    std::size_t shorten(std::size_t most);
+    /// repeated, or where too little waits. Rain and applause never have one: `isUrgent` takes what
+    /// comes nearest.
+    std::size_t shorten(std::size_t most, bool isUrgent);
     std::size_t lengthen();
 
     void play(std::span<std::int16_t> out);
