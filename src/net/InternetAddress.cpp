@@ -1,6 +1,9 @@
 #include "InternetAddress.h"
 
+#include <arpa/inet.h>
 #include <orvane/IpHelpers.h>
+
+#include <cstring>
 
 #include "base/LogSubsystem.h"
 
@@ -22,6 +25,14 @@ orv::string addressTowardsInternet() {
         LOG_AT(Warning, LogSubsystem::PHONE, "no local address: " << error.what());
         return {};
     }
+}
+
+bool isSuccessor(const orv::string& address, const orv::string& former) {
+    constexpr std::size_t kNetworkBytes = 8;
+    in6_addr a, b;
+    return ::inet_pton(AF_INET6, address.c_str(), &a) == 1 &&
+           ::inet_pton(AF_INET6, former.c_str(), &b) == 1 &&
+           std::memcmp(&a, &b, kNetworkBytes) == 0;
 }
 
 }  // namespace Orvane

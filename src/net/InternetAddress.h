@@ -8,4 +8,8 @@ namespace Orvane {
 /// it has none, or the system cannot tell.
 orv::string addressTowardsInternet();
 
+/// Systems take another IPv6 address in their network every day, and keep the old one for what uses
+/// it already.
+bool isSuccessor(const orv::string& address, const orv::string& former);
+
 }  // namespace Orvane

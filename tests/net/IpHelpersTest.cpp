@@ -70,6 +70,18 @@ TEST(IpHelpers, LooksForTheInternetByIpv6Too) {
     EXPECT_EQ(addressTowardsInternet(), "2001:db8:1::2");
 }
 
+TEST(IpHelpers, KnowsTheNextIpv6AddressOfANetwork) {
+    for (const auto& [address, former, isNext] :
+         std::initializer_list<std::tuple<const char*, const char*, bool>>{
+             {"2001:db8:1::a", "2001:db8:1::b", true},
+             {"2001:db8:1::a", "2001:db8:2::a", false},
+             {"192.0.2.1", "192.0.2.2", false},
+             {"", "", false},
+         }) {
+        EXPECT_EQ(isSuccessor(address, former), isNext) << address << " after " << former;
+    }
+}
+
 TEST(IpHelpers, StripsPortsAndNoPartOfAnAddress) {
     for (const auto& [host, stripped] : std::initializer_list<std::pair<const char*, const char*>>{
              {"192.0.2.1:5060", "192.0.2.1"},

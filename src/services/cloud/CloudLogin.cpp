@@ -92,13 +92,15 @@ void CloudLogin::onNetworkChange(const NetworkChangeEvent& event) {
         if (std::exchange(mState, State::Waiting) != State::Waiting) mOwner.onNoNetwork();
         return;
     }
-    const orv::string former = std::exchange(mLocalAddress, addressTowardsInternet());
+    const orv::string latest = addressTowardsInternet();
+    const bool isSame = latest == mLocalAddress || isSuccessor(latest, mLocalAddress);
     // Another network may give the same address again.
     const auto& gone = event.interfacesDown;
-    if (mLocalAddress != former || std::find(gone.begin(), gone.end(), former) != gone.end()) {
+    if (!isSame || std::find(gone.begin(), gone.end(), mLocalAddress) != gone.end()) {
         LOG_AT(Info, LogSubsystem::PUSH_SERVER,
-               mName << "::removeRestriction(): network interface switch to " << mLocalAddress
-                     << " from " << former);
+               mName << "::removeRestriction(): network interface switch to " << latest << " from "
+                     << mLocalAddress);
+        mLocalAddress = latest;
         mOwner.onOtherAddress();
     } else {
         LOG_AT(Info, LogSubsystem::PUSH_SERVER,

@@ -1,10 +1,8 @@
 #include "XmppAccountImpl.h"
 
-#include <arpa/inet.h>
 #include <orvane/IpHelpers.h>
 
 #include <algorithm>
-#include <cstring>
 #include <stdexcept>
 
 #include "CertificateDecision.h"
@@ -14,6 +12,7 @@
 #include "base/Random.h"
 #include "base/json/WriteMember.h"
 #include "net/DnsClient.h"
+#include "net/InternetAddress.h"
 #include "xmpp/stream/SaslLogin.h"
 
 namespace Orvane {
@@ -29,16 +28,6 @@ constexpr unsigned kMostSteps = 12;
 constexpr int kLongestResumptionSeconds = 600;
 /// Servers that send us to and fro get no more than these without a pause.
 constexpr unsigned kMostRedirects = 3;
-
-/// Systems take another IPv6 address in their network every day, and keep the old one for what uses
-/// it already.
-bool isSuccessor(const orv::string& address, const orv::string& former) {
-    constexpr std::size_t kNetworkBytes = 8;
-    in6_addr a, b;
-    return ::inet_pton(AF_INET6, address.c_str(), &a) == 1 &&
-           ::inet_pton(AF_INET6, former.c_str(), &b) == 1 &&
-           std::memcmp(&a, &b, kNetworkBytes) == 0;
-}
 
 const char* textOf(XmppAccountErrorCode code) {
     switch (code) {
