@@ -163,9 +163,11 @@ DtlsAssociations::AssociationPtr DtlsAssociations::take(const Association& one) 
 
 void DtlsAssociations::onHandshakeCompleted(Association& one) {
     const resip::Data shown = one.socket.remoteFingerprint();
-    // Who takes the peer's place may be faster than his description, as the peer himself was.
+    // The description that names it may still come: the peer's first one, or that of whoever is to
+    // take his place.
+    const bool isFirst = mFingerprint.empty();
     const bool mayBeNext = !one.isClient() && (outboundSession() || one.peer != mPath);
-    if (mFingerprint.empty() || (shown != mFingerprint && mayBeNext)) {
+    if (isFirst || (mayBeNext && shown != mFingerprint)) {
         LOG_AT(Info, FLOWMANAGER,
                "Remote fingerprint = " << shown << "  ComponentId=" << mComponent);
         return;

@@ -581,8 +581,7 @@ void FlowImpl::createDtlsClient(const resip::Data& address, std::uint16_t port) 
         const auto peer = numeric && !mStream->usesIce() ? peerAt(*numeric) : std::nullopt;
         mDtls->createClient(peer);
         mStream->onDtlsBegun();
-        const IceAgent& ice = mStream->ice();
-        const bool isLooking = mStream->usesIce() && !ice.nominated(mComponent) && !ice.hasFailed();
+        const bool isLooking = mStream->usesIce() && !mStream->ice().nominated(mComponent);
         const bool isThere = peer ? peer == mPath : !isLooking;
         if (isThere) beginDtls();  // or else the way there comes next
     });

@@ -113,8 +113,8 @@ private:
     std::optional<bool> mIsControlling;
     resip::Data mUser, mPassword;
     Stage mStage = Stage::Idle;
-    bool mHasPaths = false;  ///< also while looking for new ones
-    bool mPeerChecks = false;
+    bool mHasPaths = false;    ///< also while looking for new ones
+    bool mPeerChecks = false;  ///< so his media take the way that ICE finds
     std::uint64_t mStartedMs = 0;
     resip::DeadlineTimer mTimer;
 };
