@@ -50,7 +50,9 @@ void raiseThisThread(int niceness) {
 }
 
 void putThisThreadInRealTime() {
-    if (!mayRaiseThreads(RLIMIT_RTPRIO)) return;
+    // A program in real time has passed that on: the lowest of all places would be a step down.
+    const int policy = ::sched_getscheduler(0);
+    if (policy == SCHED_RR || policy == SCHED_FIFO || !mayRaiseThreads(RLIMIT_RTPRIO)) return;
     sched_param lowest{};
     lowest.sched_priority = ::sched_get_priority_min(SCHED_RR);
     ::pthread_setschedparam(::pthread_self(), SCHED_RR, &lowest);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <sched.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
@@ -150,6 +151,17 @@ TEST(ThreadIf, SleepsUntilShutdownAndMayDeleteItself) {
 
     for (int i = 0; i < 50; ++i) (new Worker(ended, true))->run();
     while (ended < 51) std::this_thread::yield();
+}
+
+TEST(ThreadPriority, IsNeverLowered) {
+    std::thread([] {
+        const sched_param high{20};
+        if (::sched_setscheduler(0, SCHED_RR, &high) != 0) GTEST_SKIP() << "needs a right to it";
+        resip::putThisThreadInRealTime();
+        sched_param now{};
+        ::sched_getparam(0, &now);
+        EXPECT_EQ(now.sched_priority, high.sched_priority);
+    }).join();
 }
 
 /// Root's services run under such filters as well.
