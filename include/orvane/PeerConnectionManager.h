@@ -31,6 +31,7 @@ namespace PeerConnection {
 /// - A TURN server that is started anew forgets its connections. `onError` then says that there is
 ///   no path, and the next offer or answer finds another.
 /// - Connections and calls of one phone hear each other. A `mixContribution` of 0 keeps one out.
+///   Where everybody is connected to everybody, each of them needs it, or all hear themselves.
 ///
 /// In the page:
 /// - No candidate can be added later: it waits for `iceGatheringState == "complete"` before it
