@@ -381,7 +381,8 @@ void StreamTransport::noteFormerPort(const Connection& connection, TransportFail
 
 void StreamTransport::onEnd(Connection& connection, TransportFailure reason, int detail) {
     closeSocket(connection.socket());
-    if (!connection.isRetired()) forget(connection, reason, detail);
+    if (!connection.isRetired()) return forget(connection, reason, detail);
+    mListener.onConnectionTerminated(connection.peer());  // a call may still ring by it
 }
 
 /// Whoever counts on the connection has to look for another one.

@@ -390,6 +390,11 @@ TEST(TcpTransport, ACallThatRingsOutlivesAChangeOfTheNetworkThatItDoesNotConcern
     server.stack.send(makeResponse(*invite, 200), &server);
     EXPECT_EQ(status(await(client, server)), 200);
     EXPECT_EQ(client.terminations, 0);
+
+    // Others may still wait for their answer.
+    server.stack.closeConnection(invite->getSource());
+    EXPECT_FALSE(await(client, server, 100));
+    EXPECT_EQ(client.terminations, 1);
 }
 
 /// As when an application runs a program whenever the network has changed.
