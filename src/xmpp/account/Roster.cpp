@@ -89,11 +89,13 @@ void Roster::detach() {
 
 void Roster::forgetPresence() {
     mSelf.online.clear();  // our own presence comes back, and then observers hear of it
-    for (auto& [contact, item] : mItems) {
-        if (item.online.empty()) continue;
-        item.online.clear();
-        tell(&RosterObserver::onPresence, contact);
-    }
+    for (auto& [contact, item] : mItems) forgetPresence(contact, item);
+}
+
+void Roster::forgetPresence(const Xmpp::Jid& contact, Item& item) {
+    if (item.online.empty()) return;
+    item.online.clear();
+    tell(&RosterObserver::onPresence, contact);
 }
 
 void Roster::fetch(std::function<void()> onFetched) {
@@ -170,6 +172,10 @@ bool Roster::takePresence(const Xmpp::Element& presence) {
                 tell(&RosterObserver::onPresence, from);
             }
         }
+    } else if (errorCondition(presence).starts_with("remote-server-")) {
+        // Our own presence does not reach his server, which cannot tell either that he leaves.
+        const auto entry = mItems.find(from.bare());
+        if (entry != mItems.end()) forgetPresence(entry->first, entry->second);
     }
     return false;  // others want to look, too
 }

@@ -68,6 +68,7 @@ private:
     void readAll(const Xmpp::Element& query);
     bool takePush(const Xmpp::Element& iq);
     bool takePresence(const Xmpp::Element& presence);
+    void forgetPresence(const Xmpp::Jid& contact, Item& item);
     template <typename Method, typename... Args>
     void tell(Method method, const Args&... args);
 

@@ -228,6 +228,20 @@ TEST_F(XmppRosterTest, WhoeverLeftWhileWeWereUnavailableHasGone) {
     EXPECT_TRUE(sees("still-there"));
 }
 
+TEST_F(XmppRosterTest, WhoseServerCannotBeReachedHasGone) {
+    ScriptedServer server(
+        {"<presence from='bob@example.test/desk'/>",
+         "<presence from='bob@example.test' type='error'><error type='cancel'>"
+         "<remote-server-not-found xmlns='urn:ietf:params:xml:ns:xmpp-stanzas'/></error>"
+         "</presence>"});
+    RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
+    ASSERT_TRUE(alice.enable());
+    const auto devices = [&] { return alice.item("bob@example.test").resources.size(); };
+    EXPECT_TRUE(alice.until([&] { return devices() == 1; }));
+    alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
+    EXPECT_TRUE(alice.until([&] { return devices() == 0; }));
+}
+
 TEST_F(XmppRosterTest, AServerThatHangsBeforeItTellsTheContactsIsLeft) {
     ScriptedServer server({}, 1);
     RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
