@@ -24,6 +24,12 @@ Element errorTo(const Element& request, const std::string& condition, const std:
     return answerTo(request, "error").add(std::move(error));
 }
 
+const std::string& keptId(const std::string& id) {
+    constexpr std::size_t kLongest = 1000;
+    static const std::string none;
+    return id.size() <= kLongest ? id : none;
+}
+
 std::string errorCondition(const Element& answer) {
     if (answer.attribute("type") != "error") return {};
     for (const Element& child : answer.child("error").children()) {

@@ -63,7 +63,7 @@ Subscription OwnDiscoInfo::addFeature(std::string feature) {
 bool OwnDiscoInfo::answerInfo(const Element& iq) {
     if (iq.attribute("type") != "get") return false;
     Element query("query", kDiscoInfo);
-    query.set("node", iq.child("query").attribute("node"));
+    query.set("node", keptId(iq.child("query").attribute("node")));
     query.add(Element("identity")
                   .set("category", mIdentity.category)
                   .set("type", mIdentity.type)

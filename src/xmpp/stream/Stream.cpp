@@ -742,6 +742,7 @@ private:
             LOG_AT(Warning, LogSubsystem::XMPP_STACK, "A stanza from nobody: " << from);
             return;
         }
+        if (keptId(stanza.attribute("id")).empty()) stanza.set("id", "");
         if (stanza.is("iq")) return takeIq(stanza);
         mTakers.offer(stanza);
     }

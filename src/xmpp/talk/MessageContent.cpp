@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "xmpp/stream/Answers.h"
 #include "xmpp/stream/Namespaces.h"
 #include "xmpp/stream/XmlReader.h"
 
@@ -27,7 +28,7 @@ void replaceAll(std::string& text, std::string_view from, std::string_view to) {
 }  // namespace
 
 const std::string& idIn(const Element& child, const char* kind, const LogSubsystem& log) {
-    const std::string& id = child.attribute("id");
+    const std::string& id = keptId(child.attribute("id"));
     if (child && id.empty()) LOG_AT(Warning, log, "Invalid " << kind << " tag");
     return id;
 }

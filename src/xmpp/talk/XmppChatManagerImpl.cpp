@@ -25,21 +25,15 @@ constexpr const char* kEventNames[] = {"offline", "delivered", "displayed", "com
 constexpr const char* kMarkers[] = {"markable", "received", "displayed", "acknowledged"};
 
 // What is kept of each stranger until the application ends his chat.
-constexpr std::size_t kLongestId = 1000;
 constexpr std::size_t kLargestMessage = 8 << 10;
 
 constexpr std::size_t kMostEnded = 100;
-
-/// An id to keep; "" for one that nobody needs to have.
-std::string keptId(const std::string& id) {
-    return id.size() <= kLongestId ? id : "";
-}
 
 /// A message as an error will name it. It need not repeat a large one.
 Element forRefusal(Element message) {
     if (message.size() <= kLargestMessage) return message;
     Element brief("message");
-    return brief.set("from", message.attribute("from")).set("id", keptId(message.attribute("id")));
+    return brief.set("from", message.attribute("from")).set("id", message.attribute("id"));
 }
 
 /// The message of ours that this one is about, by its id. "" for what somebody writes himself.
@@ -285,7 +279,7 @@ bool XmppChatManagerImpl::takeMessage(Element& message) {
         takeError(*chat, message);
         return true;
     }
-    const std::string thread = keptId(message.child("thread").text());
+    const std::string thread = Xmpp::keptId(message.child("thread").text());
     if (!thread.empty()) chat->thread = thread;
     takeEvents(*chat, message);
     bool hasContent = false;
@@ -415,7 +409,7 @@ void XmppChatManagerImpl::takeReceipts(XmppChatInfo& chat, const Element& messag
 void XmppChatManagerImpl::takeDelivery(const XmppChatInfo& chat, const Element& message,
                                        const std::string& id) {
     mSent.takeDelivery(id);
-    if (!keptId(id).empty()) mDelivered.set(id, {});
+    if (!Xmpp::keptId(id).empty()) mDelivered.set(id, {});
     MessageDeliveredEvent event;
     event.message = chat.outgoing.handleOf(id);
     event.messageId = id;
@@ -434,7 +428,7 @@ void XmppChatManagerImpl::takeEvents(XmppChatInfo& chat, const Element& message)
     // Without an id they are a request, which reactions and retractions carry, too.
     if (hasText || !events.child("id")) {
         chat.wantedEvents.clear();
-        chat.eventId = events ? keptId(message.attribute("id")) : "";
+        chat.eventId = events ? message.attribute("id") : "";
         for (const char* name : kEventNames) {
             if (events.child(name)) chat.wantedEvents.emplace_back(name);
         }
@@ -504,14 +498,14 @@ bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message
     if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) sendEvent(chat, "delivered", id);
     // After a broken line the server sends again what we could not acknowledge. The text counts as
     // well: some peers number their messages anew each time they start.
-    const std::string copy = message.attribute("from") + '\n' + keptId(id) + '\n' +
+    const std::string copy = message.attribute("from") + '\n' + id + '\n' +
                              std::to_string(std::hash<std::string>()(body));
-    if (!keptId(id).empty()) {
+    if (!id.empty()) {
         if (message.child("delay", Xmpp::kDelay) && mTaken.find(copy)) return false;
         mTaken.set(copy, {});
     }
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
-    chat.incoming.add(handle, keptId(id));
+    chat.incoming.add(handle, id);
     onMessageReceived(&chat);
 
     const auto fill = [&](auto event) {

@@ -314,6 +314,41 @@ TEST_F(XmppChatTest, WhatTheServerSendsAgainIsHeardOnce) {
     EXPECT_EQ(bob.messages[1].messageContent.view(), "I have begun to count anew");
 }
 
+/// A server ends the line of whoever sends it a large stanza, and hands a message that made him do
+/// so over again when he is back.
+TEST_F(XmppChatTest, NobodyGetsMuchOfWhatHeSaysRepeated) {
+    Xmpp::Prosody server;
+    ChatPhone alice("alice", server.port, true), bob("bob", server.port, true);
+    ASSERT_TRUE(alice.enable() && bob.enable());
+    std::string device;
+    bob.onWorker([&](auto& account) { device = account.stream()->address().text(); });
+    const std::string word(10'000, 'x'), to = "to='" + device + "'";
+    const std::string disco = "<query xmlns='http://jabber.org/protocol/disco#info' node='";
+    const std::string text = "<body>Hi</body><x xmlns='jabber:x:event'><delivered/></x>";
+    std::uint64_t before = 0, now = 0;
+    const auto count = [&](auto& account) {
+        before = std::exchange(now, account.stream()->statistics().bytesIn);
+    };
+    alice.onWorker(count);
+    for (const std::string& stanza :
+         {"<iq type='get' id='" + word + "' " + to + ">" + disco + "'/></iq>",
+          "<iq type='get' id='1' " + to + ">" + disco + word + "'/></iq>",
+          "<message id='" + word + "' " + to + ">" + text + "</message>",
+          "<message " + to + ">" + text + "<origin-id xmlns='urn:xmpp:sid:0' id='" + word +
+              "'/></message>"}) {
+        alice.messages.clear();
+        bob.messages.clear();
+        alice.accounts->send(alice.account,
+                             stanza + "<message " + to + "><body>?</body></message>");
+        ASSERT_TRUE(bob.until(
+            [&] { return !bob.messages.empty() && bob.messages.back().messageContent == "?"; }));
+        bob.chats->sendMessage(bob.chat, "I am here", "", "");
+        ASSERT_TRUE(alice.until([&] { return !alice.messages.empty(); }));
+        alice.onWorker(count);
+        EXPECT_LT(now - before, word.size()) << stanza.substr(0, 100);
+    }
+}
+
 TEST_F(XmppChatTest, WhatAProgramDidNotHearBeforeItEndedComesAgain) {
     Xmpp::Prosody server;
     ChatPhone alice("alice", server.port, false), closing("bob", server.port, false);
