@@ -4,6 +4,7 @@
 
 #include "DumCore.h"
 #include "base/Clock.h"
+#include "base/Random.h"
 
 namespace resip {
 namespace {
@@ -73,7 +74,9 @@ void Usage::stopTimer(int timer) {
 }
 
 std::uint64_t Usage::refreshAfterMs(std::uint32_t seconds) {
-    if (seconds > 50) return seconds * 900ull;
+    // Hundreds of contacts are subscribed to at once. Servers shut out whoever sends so many
+    // requests in a moment, and would do it again at each refresh.
+    if (seconds > 50) return seconds * (700ull + Random::getCryptoRandom() % 200);
     return (seconds > 5 ? seconds - 5 : 1) * 1000ull;
 }
 

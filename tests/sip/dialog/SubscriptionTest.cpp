@@ -4,6 +4,7 @@
 #include "sip/Peer.h"
 #include "sip/SubscriptionLog.h"
 #include "sip/UserAgent.h"
+#include "sip/dialog/Usage.h"
 #include "sip/message/PlainContents.h"
 #include "sip/message/Responses.h"
 
@@ -159,6 +160,16 @@ TEST_F(SubscriptionTest, ExpiresWithoutARefresh) {
     ASSERT_TRUE(drive([&] { return watcher.heard == "new active:1 "; }));
     watcher.handle->end(true);
     expect("new active:1 terminated ", "new expired terminated ");
+}
+
+TEST(Usage, ManyThatBeganAtOnceAreNotRenewedAtOnce) {
+    struct Renewal : Usage {
+        using Usage::refreshAfterMs;
+    };
+    std::set<std::uint64_t> seconds;
+    for (int i = 0; i < 300; ++i) seconds.insert(Renewal::refreshAfterMs(3600) / 1000);
+    EXPECT_GT(seconds.size(), 100u);
+    EXPECT_LE(*seconds.rbegin(), 3240u);
 }
 
 TEST_F(SubscriptionTest, AReferIsReportedToItsSender) {
