@@ -320,23 +320,54 @@ private:
 
 // ---- Screens and windows to share
 
-DisplayRect placeOf(const xcb_randr_monitor_info_t& monitor) {
-    return {monitor.x, monitor.y, monitor.width, monitor.height};
+struct Monitor {
+    xcb_atom_t name = 0;
+    DisplayRect place;
+};
+
+std::vector<Monitor> monitorsOf(Connection& connection) {
+    std::vector<Monitor> monitors;
+    const auto reply = REPLY(xcb_randr_get_monitors, connection, connection.root(), 1);
+    if (!reply) return monitors;
+    for (auto i = xcb_randr_get_monitors_monitors_iterator(reply.get()); i.rem > 0;
+         xcb_randr_monitor_info_next(&i)) {
+        monitors.push_back({i.data->name, {i.data->x, i.data->y, i.data->width, i.data->height}});
+    }
+    return monitors;
 }
+
+/// One of the screens, wherever it is. When a monitor is plugged in or pulled out, the numbers of
+/// the others change: only its name says which one is shared.
+class SharedMonitor {
+public:
+    SharedMonitor(Connection& connection, std::uintptr_t screen) : mConnection(connection) {
+        if (!connection.isAlive()) return;
+        const auto monitors = monitorsOf(connection);
+        if (screen < monitors.size()) mName = monitors[screen].name;
+    }
+
+    /// Null once it is gone.
+    std::optional<DisplayRect> place() {
+        for (const Monitor& monitor : monitorsOf(mConnection)) {
+            if (monitor.name == mName) return monitor.place;
+        }
+        return std::nullopt;
+    }
+
+private:
+    Connection& mConnection;
+    xcb_atom_t mName = 0;
+};
 
 std::vector<Display::Source> screensOf(Connection& connection) {
     std::vector<Display::Source> screens;
-    const auto monitors = REPLY(xcb_randr_get_monitors, connection, connection.root(), 1);
-    if (!monitors) return screens;
-    for (auto i = xcb_randr_get_monitors_monitors_iterator(monitors.get()); i.rem > 0;
-         xcb_randr_monitor_info_next(&i)) {
-        const auto name = REPLY(xcb_get_atom_name, connection, i.data->name);
+    for (const auto& [atom, place] : monitorsOf(connection)) {
+        const auto name = REPLY(xcb_get_atom_name, connection, atom);
         std::string title = "Monitor";
         if (name) {
             title.assign(xcb_get_atom_name_name(name.get()),
                          static_cast<std::size_t>(xcb_get_atom_name_name_length(name.get())));
         }
-        const DisplayRect place = placeOf(*i.data);
         if (place.x == 0 && place.y == 0) title += " (primary)";
         title += " - (" + std::to_string(place.width) + "x" + std::to_string(place.height) + ")";
         screens.push_back({screens.size(), title, place});
@@ -497,25 +528,19 @@ private:
 
 class ScreenGrabber final : public XGrabber {
 public:
-    ScreenGrabber(std::uintptr_t screen, xcb_window_t root) : XGrabber(root), mScreen(screen) {}
+    ScreenGrabber(std::uintptr_t screen, xcb_window_t root)
+        : XGrabber(root), mMonitor(mConnection, screen) {}
 
     Result grab(GrabbedImage& image) override {
         if (!mConnection.isAlive()) return Result::Gone;
         const auto cursor = askForCursor();
-        // Its place may have changed.
-        const auto monitors = REPLY(xcb_randr_get_monitors, mConnection, mConnection.root(), 1);
-        if (!monitors) return Result::Gone;
-        auto monitor = xcb_randr_get_monitors_monitors_iterator(monitors.get());
-        for (std::uintptr_t i = 0; i < mScreen && monitor.rem > 0; ++i) {
-            xcb_randr_monitor_info_next(&monitor);
-        }
-        if (monitor.rem == 0) return Result::Gone;
-        const DisplayRect place = placeOf(*monitor.data);
-        return read(mConnection.root(), place.x, place.y, place, cursor, image);
+        const auto place = mMonitor.place();
+        if (!place) return Result::Gone;
+        return read(mConnection.root(), place->x, place->y, *place, cursor, image);
     }
 
 private:
-    const std::uintptr_t mScreen;
+    SharedMonitor mMonitor;
 };
 
 /// Sees the whole window, whatever covers it.
@@ -572,7 +597,8 @@ constexpr char kBorderTitle[] = "ScreenShare Window";
 /// Follows what it surrounds, and hides while that moves or is not to be seen.
 class XBorder final : public Border {
 public:
-    XBorder(std::uintptr_t source, bool isWindow) : mSource(source), mIsWindow(isWindow) {
+    XBorder(std::uintptr_t source, bool isWindow)
+        : mSource(source), mIsWindow(isWindow), mMonitor(mConnection, source) {
         if (mConnection.isAlive()) mThread = std::thread([this] { run(); });
     }
     ~XBorder() override {
@@ -608,10 +634,7 @@ private:
 
     /// Null while there is nothing to surround.
     std::optional<DisplayRect> target() {
-        if (!mIsWindow) {
-            const auto screens = screensOf(mConnection);
-            return mSource < screens.size() ? std::optional(screens[mSource].place) : std::nullopt;
-        }
+        if (!mIsWindow) return mMonitor.place();
         const auto window = static_cast<xcb_window_t>(mSource);
         if (visibilityOf(mConnection, window) != Visibility::Visible) return std::nullopt;
         auto place = placeOf(mConnection, window);
@@ -657,6 +680,7 @@ private:
     const std::uintptr_t mSource;
     const bool mIsWindow;
     Connection mConnection;
+    SharedMonitor mMonitor;
     xcb_window_t mFrame = 0;
     std::optional<DisplayRect> mPlace;
     bool mIsShown = false;

@@ -156,6 +156,14 @@ TEST(Video, SharesWhatWasChosenAndNothingInItsPlace) {
     person.ext->startScreenshare(&person);
     EXPECT_TRUE(person.hears("lost")) << person.heard;
     EXPECT_EQ(person.heard, "screens state0 screens state1 lost ");
+
+    // A monitor that is pulled out takes its number with it: the next one has it now.
+    person.heard.clear();
+    person.ext->setScreenshareCaptureDevice(0);
+    person.video->startCapture();
+    EXPECT_TRUE(viewer.wait([](const auto& seen) { return seen.width == 640; }).width);
+    (void)!std::system("xrandr --delmonitor left > /dev/null");
+    EXPECT_TRUE(person.hears("state1")) << person.heard;
 }
 
 TEST(Video, DrawsIntoTheWindowUntilItIsClosed) {
