@@ -189,6 +189,7 @@ void VideoImpl::setCaptureDevice(unsigned int id) {
         const bool isSame = mKind == Kind::Camera && mCameraId == camera;
         mKind = Kind::Camera;
         mCameraId = camera;
+        mIsCameraChosen = true;
         if (isSame) return;
         LOG_AT(Debug, LogSubsystem::MEDIA,
                "VideoImpl::setCaptureDevice deviceId " << id << " maps to guid " << camera
@@ -210,15 +211,18 @@ void VideoImpl::setTurns(int camera, int image) {
 
 VideoImpl::Capture VideoImpl::openCamera() {
     webrtc::ViECapture& capture = *engine()->capture;
-    std::string name;
-    if (mCameraId.empty() && capture.NumberOfCaptureDevices() > 0) {
+    Capture opened{Kind::Camera};
+    const auto allocate = [&] { return capture.AllocateCaptureDevice(mCameraId, opened.id) == 0; };
+    if (!allocate()) {
+        // The one that served last may have gone with its dock: another does, if nobody chose it.
+        std::string name;
+        if (mIsCameraChosen || capture.NumberOfCaptureDevices() <= 0) return {};
         capture.GetCaptureDevice(0, name, mCameraId);
         LOG_AT(Debug, LogSubsystem::MEDIA,
                "VideoImpl::startLocalVideoCapture no capture device selected; defaulting to "
                    << name << " guid " << mCameraId);
+        if (!allocate()) return {};
     }
-    Capture opened{Kind::Camera};
-    if (mCameraId.empty() || capture.AllocateCaptureDevice(mCameraId, opened.id) != 0) return {};
     capture.RegisterObserver(opened.id, *mObserver);
     LOG_AT(Debug, LogSubsystem::MEDIA,
            "VideoImpl::startLocalVideoCapture: setup capture for " << describe(mFormat));

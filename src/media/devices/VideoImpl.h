@@ -119,7 +119,8 @@ private:
 
     // As the application has chosen it
     Kind mKind = Kind::Camera;
-    std::string mCameraId;       ///< empty: the first
+    std::string mCameraId;  ///< until one is chosen, that which served last
+    bool mIsCameraChosen = false;
     unsigned mWantedCamera = 0;  ///< before the media have started, which know its name
     int mCameraTurns = 0, mImageTurns = 0;
     webrtc::CaptureCapability mFormat;  ///< 0 x 0: the camera's usual one

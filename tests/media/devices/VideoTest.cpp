@@ -7,9 +7,11 @@
 
 #include "Screen.h"
 #include "TestMedia.h"
+#include "media/TestCamera.h"
 #include "media/TestPicture.h"
 #include "media/Viewer.h"
 #include "media/codecs/CodecFactoryImpl.h"
+#include "media/devices/AudioImpl.h"
 #include "media/devices/ScreenShare.h"
 #include "media/engine/video/ViECapture.h"
 #include "media/engine/video/ViERender.h"
@@ -20,6 +22,21 @@ namespace Orvane::Media {
 namespace {
 
 using webrtc::Viewer;
+
+/// What is plugged in while a test runs.
+class PluggedCameras final : public Cameras {
+public:
+    std::vector<Device> devices() override { return all; }
+    std::vector<CameraMode> modes(const std::string& id) override { return mCamera.modes(id); }
+    std::unique_ptr<CameraStream> open(const std::string&, const CameraMode& mode) override {
+        return mCamera.open("bars@test", mode);
+    }
+
+    static inline std::vector<Device> all;
+
+private:
+    webrtc::TestCamera mCamera{CameraFormat::I420};
+};
 
 /// Somebody who shows something, and writes down what he hears of it.
 class VideoPerson : public VideoHandler,
@@ -91,6 +108,26 @@ TEST(Video, ShowsABlackPictureWhereThereIsNoCamera) {
     EXPECT_EQ(person.video->stopCapture(), 0);
     EXPECT_TRUE(person.hears("state1")) << person.heard;
     EXPECT_EQ(person.heard, codecs + "state4 state0 state1 ");
+}
+
+TEST(Video, TakesAnotherCameraWhenOneHasGoneThatNobodyChose) {
+    PluggedCameras::all = {{"Monitor", "dock"}, {"Lid", "laptop"}};
+    VideoPerson person;
+    const auto show = [&] {
+        person.video->startCapture();
+        person.video->stopCapture();
+        person.video->queryDeviceList();
+        EXPECT_TRUE(person.hears("devices")) << person.heard;
+        return std::exchange(person.heard, "");
+    };
+    EXPECT_EQ(show(), "state0 state1 devices ");
+    PluggedCameras::all.erase(PluggedCameras::all.begin());
+    EXPECT_EQ(show(), "state0 state1 devices ");
+    person.video->setCaptureDevice(audioId("laptop"));
+    EXPECT_EQ(show(), "state0 state1 devices ");
+    PluggedCameras::all = {{"Monitor", "dock"}};
+    EXPECT_EQ(show(), "state4 devices ");
+    PluggedCameras::all.clear();
 }
 
 TEST(Video, StopsWhenAPictureIsDrawn) {
@@ -375,3 +412,8 @@ TEST(ScreenShare, SendsSizesThatCodersTake) {
 
 }  // namespace
 }  // namespace Orvane::Media
+
+/// In place of this machine's own.
+std::shared_ptr<Orvane::Cameras> Orvane::Cameras::system() {
+    return std::make_shared<Media::PluggedCameras>();
+}
