@@ -164,9 +164,13 @@ void DatagramSocket::readRefusals() {
     for (;;) {
         sockaddr_storage to{};
         alignas(cmsghdr) char details[256];
+        char ignored;
+        iovec piece{&ignored, 1};  // without room QEMU says 0, and never that there is no more
         msghdr message{};
         message.msg_name = &to;
         message.msg_namelen = sizeof to;
+        message.msg_iov = &piece;
+        message.msg_iovlen = 1;
         message.msg_control = details;
         message.msg_controllen = sizeof details;
         if (recvmsg(mDescriptor, &message, MSG_ERRQUEUE) < 0) return;
