@@ -11,5 +11,10 @@ if(changes)
 else()
     set(tree clean)
 endif()
-set_source_files_properties(${PROJECT_SOURCE_DIR}/src/phone/BuildInfo.cpp PROPERTIES COMPILE_DEFINITIONS
-    "ORVANE_VERSION=\"${PROJECT_VERSION}\";ORVANE_COMMIT=\"${commit}\";ORVANE_TREE=\"${tree}\"")
+set(definitions
+    ORVANE_VERSION=\"${PROJECT_VERSION}\"
+    ORVANE_PROCESSOR=\"${CMAKE_SYSTEM_PROCESSOR}\"
+    ORVANE_COMMIT=\"${commit}\"
+    ORVANE_TREE=\"${tree}\")
+set_source_files_properties(${PROJECT_SOURCE_DIR}/src/phone/BuildInfo.cpp
+    PROPERTIES COMPILE_DEFINITIONS "${definitions}")

@@ -1,6 +1,6 @@
 #include "BuildInfo.h"
 
-// The build system sets ORVANE_VERSION, ORVANE_COMMIT and ORVANE_TREE for this file.
+// The build system sets the names with ORVANE_ for this file.
 
 namespace Orvane::BuildInfo {
 
@@ -10,7 +10,7 @@ const char* document() {
     return R"({
   "brand": {
     "build_stamp": "131592",
-    "full_name": "Orvane/SDK/linux-x86_64"
+    "full_name": "Orvane/SDK/linux-)" ORVANE_PROCESSOR R"("
   },
   "code": {
     "commit": ")" ORVANE_COMMIT R"(",
