@@ -615,16 +615,23 @@ void FlowImpl::inheritDtls(DtlsAssociations::Keys former) {
 void FlowImpl::beginDtls() {
     if (!mDtls || !mPath) return;
     mDtls->setPeer(*mPath);
-    const bool waitsForPeer =
-        mStream->isSecure() && !mStream->outboundSession() && mDtls->isEmpty();
-    if (waitsForPeer && !mStream->usesIce()) letPeerIn();
+    constexpr int kChecks = 5;  // one may get lost
+    letPeerIn(kChecks);
 }
 
-void FlowImpl::letPeerIn() {
+void FlowImpl::letPeerIn(int checks) {
+    const bool isWaitedFor = mPath && mDtls && mDtls->isEmpty() && mStream->isSecure() &&
+                             !mStream->outboundSession() && !mStream->usesIce();
+    if (checks == 0 || !isWaitedFor) return;
     const std::string check =
         reTurn::StunMessage(reTurn::StunMessage::Request, reTurn::StunMessage::Binding)
             .encode({}, true);
     sendRecord(*mPath, {reinterpret_cast<const std::uint8_t*>(check.data()), check.size()});
+    constexpr int kPeriodMs = 500;
+    mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this(), checks] {
+                         if (self->mStream) self->letPeerIn(checks - 1);
+                     }),
+                     kPeriodMs);
 }
 
 void FlowImpl::sendRecord(const DtlsAssociations::Peer& peer, std::span<const std::uint8_t> bytes) {

@@ -234,10 +234,12 @@ TEST(Dtls, FirewallIsOpenedForThePeerWhoBegins) {
     TestStream one(manager);
     secure(one, manager.getMyCertFingerprint(), false);
     one.sendTo(reTurn::StunTuple(reTurn::StunTuple::UDP, peer->localAddress()));
-    std::array<std::uint8_t, 1500> buffer;
-    const auto check = reTurn::StunMessage::parse(receive(*peer, buffer));
-    ASSERT_TRUE(check);
-    EXPECT_EQ(check->getClass(), reTurn::StunMessage::Request);
+    for (int i = 0; i < 2; ++i) {  // the first may get lost
+        std::array<std::uint8_t, 1500> buffer;
+        const auto check = reTurn::StunMessage::parse(receive(*peer, buffer));
+        ASSERT_TRUE(check);
+        EXPECT_EQ(check->getClass(), reTurn::StunMessage::Request);
+    }
 }
 
 TEST(Dtls, FlowForRtcpIsSilentWhenItIsGivenUp) {
