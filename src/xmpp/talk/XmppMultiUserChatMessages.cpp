@@ -58,6 +58,9 @@ bool XmppMultiUserChatManagerImpl::takeMessage(const Element& message) {
     } else if (isSubject(message)) {
         takeSubject(*info, from, message.defaultChild("subject").text());
     } else {
+        // XEP-0045, 10.2.1: it has been set up anew, and may have another name.
+        const bool isChanged = isFromRoom && message.child("x", kMucUser).child("status");
+        if (isChanged && info->state.isReady) askInfo(*info);
         takeContent(*info, message, from);
     }
     return true;

@@ -274,6 +274,14 @@ void liveInOneRoom(RoomPhone& alice, RoomPhone& bob) {
     ASSERT_EQ(state.participants.size(), 1u);
     EXPECT_EQ(state.participants[0].nickname.view(), "Alice");
     EXPECT_EQ(state.services.size(), 1u);
+    for (auto& field : alice.form.fields) {
+        if (field.name.view() == "muc#roomconfig_roomname") field.values = {"Pantry"};
+    }
+    alice.rooms->setConfigurations(alice.room, alice.form);
+    EXPECT_TRUE(bob.until([&] {
+        states->getState(bob.room, state);
+        return state.room.name.view() == "Pantry";
+    }));
 
     // Out, and out for good.
     alice.rooms->kick(alice.room, "Bob", "noise");
