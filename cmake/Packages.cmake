@@ -48,7 +48,10 @@ pkg_check_modules(NSS QUIET nss)
 if(NSS_FOUND)
     target_include_directories(nss SYSTEM INTERFACE ${NSS_INCLUDE_DIRS})
     target_compile_definitions(nss INTERFACE ORVANE_HAS_NSS)
-    target_link_libraries(nss INTERFACE nss3)
+    # NSS opens the other two by itself, and does nothing without them. Programs that bring their
+    # libraries along take what the linker names.
+    target_link_libraries(nss INTERFACE nss3
+        -Wl,--push-state,--no-as-needed -lsoftokn3 -lfreeblpriv3 -Wl,--pop-state)
 endif()
 
 add_library(video INTERFACE)  # what the video engine stands on

@@ -1,5 +1,6 @@
 // Encrypted calls to a softphone of another make: it whistles, and tells whether it hears us.
 
+#include <link.h>
 #include <malloc.h>
 #include <srtp2/srtp.h>
 
@@ -66,6 +67,20 @@ private:
     resip::UserAgent mAlice;
     resip::CallLog mLog;
 };
+
+/// Programs that bring their libraries along have no others.
+TEST(SrtpSession, NeedsNoLibraryThatTheLinkerDoesNotName) {
+    const auto countLibraries = [] {
+        int count = 0;
+        ::dl_iterate_phdr(
+            [](dl_phdr_info*, std::size_t, void* to) { return ++*static_cast<int*>(to), 0; },
+            &count);
+        return count;
+    };
+    const int before = countLibraries();
+    EXPECT_TRUE(SrtpSession::startLibrary());
+    EXPECT_EQ(countLibraries(), before);
+}
 
 TEST(SrtpSession, SharesItsLibraryWithTheApplication) {
     const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
