@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <filesystem>
 
@@ -21,14 +22,19 @@ std::string personalFolder() {
     return parent + "/orvane/certificates";
 }
 
-/// Whether OpenSSL finds any certificate in the folder: they have names like "3513523f.0".
+/// Whether OpenSSL finds all certificates in the folder, by names like "3513523f.0". Those are
+/// often links, which lead nowhere in a container or sandbox that was lent the folder alone.
 bool hasHashes(const char* folder) {
     std::error_code error;
-    const auto files = Orvane::entriesOf(folder, error);
-    return std::any_of(files.begin(), files.end(), [](const auto& file) {
+    bool hasAny = false;
+    for (const auto& file : Orvane::entriesOf(folder, error)) {
         const std::string name = file.path().filename();
-        return name.size() > 9 && name.find_first_not_of("0123456789abcdef") == 8 && name[8] == '.';
-    });
+        if (name.size() <= 9 || name.find_first_not_of("0123456789abcdef") != 8 || name[8] != '.')
+            continue;
+        if (!Orvane::isRegularFile(file)) return false;
+        hasAny = true;
+    }
+    return hasAny;
 }
 
 /// Where a context keeps whom it belongs to. Its place for "app data" is Boost.Asio's.
@@ -62,9 +68,18 @@ bool addFile(X509_STORE& roots, const std::string& file) {
     return true;
 }
 
+const char* chosenRootsFile() {
+    return std::getenv(X509_get_default_cert_file_env());
+}
+
 /// Where distributions keep all of them together.
-constexpr const char* kRootsFiles[] = {"/etc/ssl/certs/ca-certificates.crt",
-                                       "/etc/pki/tls/certs/ca-bundle.crt", "/etc/ssl/cert.pem"};
+std::array<const char*, 6> usualRootsFiles() {
+    return {
+        X509_get_default_cert_file(),       "/etc/ssl/certs/ca-certificates.crt",
+        "/etc/pki/tls/certs/ca-bundle.crt", "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
+        "/etc/ssl/ca-bundle.pem",           "/etc/ssl/cert.pem",
+    };
+}
 
 }  // namespace
 
@@ -78,13 +93,11 @@ const char* XWinSecurity::systemRoots() {
 }
 
 std::string XWinSecurity::systemRootsFile() {
-    if (const char* const chosen = std::getenv(X509_get_default_cert_file_env())) return chosen;
+    if (const char* const chosen = chosenRootsFile()) return chosen;
     if (hasHashes(systemRoots())) return {};
-    std::error_code error;
-    const auto exists = [&](const char* file) { return std::filesystem::exists(file, error); };
-    if (exists(X509_get_default_cert_file())) return X509_get_default_cert_file();
-    const auto found = std::ranges::find_if(kRootsFiles, exists);
-    return found == std::end(kRootsFiles) ? "" : *found;
+    const auto files = usualRootsFiles();
+    const auto found = std::ranges::find_if(files, Orvane::isRegularFile);
+    return found == files.end() ? "" : *found;
 }
 
 void XWinSecurity::lendRoots(SSL_CTX* context, const Data& folder, bool folderOnly) {
@@ -113,7 +126,8 @@ XWinSecurity::Times XWinSecurity::fileTimes() const {
     if (mSources & FromFolder) addFolder(folder());
     if (mSources & FromSystem) {
         add(systemRoots());
-        add(systemRootsFile());
+        if (const char* const chosen = chosenRootsFile()) add(chosen);
+        for (const char* const file : usualRootsFiles()) add(file);
         addFolder(personalFolder());
     }
     return times;

@@ -24,7 +24,7 @@ public:
 
     /// The folder with the roots that the distribution trusts, each by its hash.
     static const char* systemRoots();
-    /// The file with more of them, or with all where the folder has none, as in small containers.
+    /// The file with more of them, or with all where the folder lacks some, as in small containers.
     /// "" when there is none to read.
     static std::string systemRootsFile();
 

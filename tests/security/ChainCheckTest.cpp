@@ -73,5 +73,19 @@ TEST(XWinSecurity, TrustsTheNextKeyOfTheSameName) {
     std::filesystem::remove_all(folder);
 }
 
+/// Where a sandbox was lent the system's folder, but not what its links lead to.
+TEST(XWinSecurity, FolderWithBrokenLinksNeedsTheFileToo) {
+    if (!std::filesystem::exists("/etc/ssl/certs/ca-certificates.crt")) GTEST_SKIP();
+    char name[] = "/tmp/orvane-roots-XXXXXX";
+    const std::string folder = ::mkdtemp(name);
+    ::setenv("SSL_CERT_DIR", folder.c_str(), 1);
+    ::unsetenv("SSL_CERT_FILE");
+    std::filesystem::create_symlink("/proc/self/exe", folder + "/0123abcd.0");
+    EXPECT_EQ(XWinSecurity::systemRootsFile(), "");
+    std::filesystem::create_symlink("/nowhere", folder + "/4567abcd.0");
+    EXPECT_NE(XWinSecurity::systemRootsFile(), "");
+    std::filesystem::remove_all(folder);
+}
+
 }  // namespace
 }  // namespace resip
