@@ -257,6 +257,13 @@ void AudioRtpStream::observe() {
 }
 
 void AudioRtpStream::stopRtpReceive() {
+    if (!mReceiving) return;
+    endReception();
+    mChannel->stopPlaying(mCloseDeviceDelayMs);
+    disconnectWhenIdle();
+}
+
+void AudioRtpStream::endReception() {
     if (!std::exchange(mReceiving, false)) return;
     const int channel = mChannel->number();
     LOG_AT(Debug, kStreamLog, "RtpStreamImpl::stopRtpReceive " << channel);
@@ -266,8 +273,6 @@ void AudioRtpStream::stopRtpReceive() {
     mObserver.reset();
     endVQmonCalls();
     engine.file->StopRecordingPlayout(channel);
-    mChannel->stopPlaying(mCloseDeviceDelayMs);
-    disconnectWhenIdle();
 }
 
 void AudioRtpStream::pauseRtpReceive() {
@@ -294,9 +299,10 @@ void AudioRtpStream::shutdown(bool keepDeviceOpen) {
     LOG_AT(Info, kStreamLog, "RtpStreamImpl::shutdown(): " << this);
     stopSeq();
     stopFile();
-    stopRtpReceive();
+    // The first to stop would close the devices: then all of it ends with the channel.
+    keepDeviceOpen ? endReception() : stopRtpReceive();
     if (const auto self = weak_from_this().lock()) mStack.mixer().removeRtpStream(self);
-    stopRtpSend();
+    keepDeviceOpen ? void(mSending = false) : stopRtpSend();
 
     const auto channel = std::exchange(mChannel, nullptr);
     if (mCloseDeviceDelayMs > 0) return channel->endLater(mCloseDeviceDelayMs);

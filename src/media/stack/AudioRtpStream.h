@@ -95,6 +95,7 @@ private:
     void setPaused(bool paused);
     void bindPayloadTypes(const recon::SdpCodecs& local);
     void holdPlayout(bool hold);
+    void endReception();  ///< all but what closes the speaker
     void disconnectWhenIdle();
 
     MediaStackImpl& mStack;                  ///< there as long as the channel

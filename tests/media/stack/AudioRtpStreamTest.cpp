@@ -3,6 +3,8 @@
 #include "Friend.h"
 #include "base/Clock.h"
 #include "base/trace/Trace.h"
+#include "media/engine/VoEVolumeControl.h"
+#include "media/stack/EngineInterfaces.h"
 #include "media/stack/VQmonHelper.h"
 
 namespace webrtc_recon {
@@ -226,6 +228,24 @@ TEST(AudioRtpStream, MarksItsPackets) {
     options.dscp = 34;
     phone.start(peer.stream, peer.flow->port, {"PCMU"}, options);
     EXPECT_EQ(peer.stream.flow->dscp, 34);
+}
+
+TEST(AudioRtpStream, LeavesTheDevicesOpenForTheNext) {
+    TestWorker worker;
+    TestStack phone(worker, kOurVoice);
+    for (const bool isLast : {false, true}) {
+        Friend peer(phone, kTheirVoice);
+        wait(300);
+        worker.run([&] { peer.stream.stream->shutdown(!isLast); });
+        wait(500);
+        worker.run([&] {
+            unsigned level = 0;
+            phone.stack->engine()->volume->GetSpeechInputLevelFullRange(level);
+            EXPECT_EQ(level == 0, isLast) << "the microphone";
+            peer.stream.stream.reset();
+        });
+    }
+    EXPECT_GT(phone.end().size(), 48u * 900) << "the speaker had a pause";
 }
 
 }  // namespace
