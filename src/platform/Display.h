@@ -73,8 +73,9 @@ public:
     virtual ~Border() = default;
 };
 
-/// The screens and windows of this user: an X server. Any thread; but each call waits for as long
-/// as the server hangs. Those who must not wait go through `askDisplay`.
+/// The screens and windows of this user: an X server, or what Wayland shows without one. Any
+/// thread; but each call waits for as long as the server hangs. Those who must not wait go through
+/// `askDisplay`.
 class Display {
 public:
     struct Source {

@@ -11,8 +11,8 @@
 namespace Orvane {
 namespace {
 
-/// A desktop whose user shares his screen with the first who asks, and with nobody else. Like
-/// programs of Flatpak we see no more of it than its portals.
+/// A desktop whose user shares his screen with all who ask, but the second. Like programs of
+/// Flatpak we see no more of it than its portals.
 class WaylandDesktop {
 public:
     WaylandDesktop() {
@@ -82,7 +82,7 @@ TEST(Wayland, ShowsTheScreenThatTheUserShares) {
     if (!WaylandDesktop::isInstalled()) GTEST_SKIP() << "needs mutter and xdg-desktop-portal";
     const WaylandDesktop desktop;
     if (!desktop.isReady()) GTEST_SKIP() << "mutter does not start here";
-    const auto display = Display::shared();
+    auto display = Display::shared();
     ASSERT_TRUE(display);
     ASSERT_EQ(display->screens().size(), 1u);
 
@@ -94,6 +94,13 @@ TEST(Wayland, ShowsTheScreenThatTheUserShares) {
     const std::uint8_t* const middle = image.pixels + 360 * image.stride + 4 * 640;
     EXPECT_GT(middle[0], middle[2] + 50);  // the compositor's own blue, not the empty X screen
     EXPECT_EQ(waitFor(*display->grab(0), image), Grabber::Result::Gone);
+
+    ::unsetenv("DISPLAY");  // many sandboxes have no X server
+    ::setenv("WAYLAND_DISPLAY", "wayland-0", 1);
+    display = nullptr;
+    display = Display::shared();
+    ASSERT_TRUE(display);
+    EXPECT_EQ(waitFor(*display->grab(0), image), Grabber::Result::Ok);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-"""GNOME's compositor without a screen, and a user at the desktop's portal: he shares his screen with the
-first who asks, and declines the second.
+"""GNOME's compositor without a screen, and a user at the desktop's portal: he shares his screen with all
+who ask, but the second.
 
     dbus-run-session -- python3 wayland_desktop.py FOLDER FD
 
@@ -32,7 +32,7 @@ os.environ.update(XDG_RUNTIME_DIR=folder, XDG_DESKTOP_PORTAL_DIR=folder, XDG_CUR
                   HOME=folder, LIBGL_ALWAYS_SOFTWARE="1")
 os.environ.pop("DISPLAY", None)
 bus = Gio.bus_get_sync(Gio.BusType.SESSION)
-accepted = 0
+asked = 0
 
 
 def wait_for(what):
@@ -48,11 +48,11 @@ def ask_mutter(path, interface, method, arguments=None):
 
 
 def on_call(_, __, ___, ____, method, _____, call):
-    global accepted
+    global asked
     if method != "Start":
         return call.return_value(GLib.Variant("(ua{sv})", (0, {})))
-    accepted += 1
-    if accepted > 1:
+    asked += 1
+    if asked == 2:
         return call.return_value(GLib.Variant("(ua{sv})", (1, {})))
     session, = ask_mutter("/org/gnome/Mutter/ScreenCast", MUTTER, "CreateSession", GLib.Variant("(a{sv})", ({},)))
     stream, = ask_mutter(session, f"{MUTTER}.Session", "RecordMonitor", GLib.Variant("(sa{sv})", ("Meta-0", {})))
