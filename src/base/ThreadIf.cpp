@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <cfenv>
 #include <chrono>
 #include <cstring>
 
@@ -16,7 +17,11 @@ void ThreadIf::run() {
     // The lock keeps a thread that deletes this object at once waiting, in `join`, until the
     // handle is stored.
     std::lock_guard lock(mMutex);
-    mThread = std::thread([this] { thread(); });
+    mThread = std::thread([this] {
+        // Applications that look for their own divisions by zero have each thread stop at one.
+        std::fesetenv(FE_DFL_ENV);
+        thread();
+    });
 }
 
 void ThreadIf::shutdown() {

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <sys/syscall.h>
 
+#include <cfenv>
 #include <ctime>
 
 #include "Baresip.h"
@@ -70,6 +71,17 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
 }
 
+void expectToConnect() {
+    Using<CallingPerson> alice("alice"), bob("bob");
+    alice->enable();
+    bob->enable();
+    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
+    alice->call(bob->uri);
+    EXPECT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
+                             [&] { bob->phone->process(-1); }))
+        << alice->heard;
+}
+
 // Under what many units of systemd say: RestrictAddressFamilies=AF_INET AF_INET6 AF_UNIX and
 // SystemCallFilter=~@resources.
 TEST_F(Calls, AreMadeByHardenedServices) {
@@ -93,14 +105,12 @@ TEST_F(Calls, AreMadeByHardenedServices) {
     ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
     ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
 
-    Using<CallingPerson> alice("alice"), bob("bob");
-    alice->enable();
-    bob->enable();
-    bob->on["called"] = [&](auto call) { bob->calls->accept(call); };
-    alice->call(bob->uri);
-    EXPECT_TRUE(alice->until([&] { return alice->count("connected") > 0; }, 5000,
-                             [&] { bob->phone->process(-1); }))
-        << alice->heard;
+    expectToConnect();
+}
+
+TEST_F(Calls, AreMadeByProgramsThatStopAtDivisionsByZero) {
+    ::feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+    expectToConnect();
 }
 
 TEST_F(Calls, TheFirstOneHasSoundThoughNobodyStartedTheMedia) {

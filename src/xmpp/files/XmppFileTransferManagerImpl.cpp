@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <system_error>
 
 #include "StreamHosts.h"
 #include "XmppFileTransferManagerInterface.h"
@@ -103,7 +104,13 @@ void XmppFileTransferManagerImpl::onWillConnect(XmppAccount::XmppAccountImpl& ac
 }
 
 void XmppFileTransferManagerImpl::onDidConnect(XmppAccount::XmppAccountImpl& account) {
-    if (account.settings().enableLocalSocks5Proxy) mListening = filesThread().listen();
+    if (!account.settings().enableLocalSocks5Proxy) return;
+    try {
+        mListening = filesThread().listen();
+    } catch (const std::system_error& error) {
+        // Without another thread the account is still there, for everything but files.
+        LOG_AT(Err, LogSubsystem::XMPP_FILETRANSFER, "no thread for files: " << error.what());
+    }
 }
 
 void XmppFileTransferManagerImpl::cleanUp() {

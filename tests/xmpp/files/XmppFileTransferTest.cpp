@@ -1,5 +1,9 @@
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <orvane/HTTPClient.h>
 #include <orvane/XmppFileTransferStateManager.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 
 #include <future>
 
@@ -339,6 +343,26 @@ TEST_F(XmppFileTransferTest, ItsSenderHearsOfAFileThatFindsNoPlace) {
     ASSERT_TRUE(alice.with(bob, [&] { return alice.hasEnded() && bob.hasEnded(); }));
     EXPECT_EQ(bob.ended[0].endReason, FileTransferItemEndReason_BadFile);
     EXPECT_NE(alice.ended[0].endReason, FileTransferItemEndReason_Complete);
+}
+
+TEST_F(XmppFileTransferTest, AnAccountLogsInWhileTheSystemHasNoThreadForFiles) {
+    Xmpp::Prosody server;
+    FilePhone alice("alice", server.port);
+    alice.create();
+    alice.files->setHandler(alice.account, &alice);
+    alice.onWorker([](auto&) {
+        sock_filter program[] = {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_clone, 1, 0),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_clone3, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAGAIN),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        };
+        const sock_fprog filter{std::size(program), program};
+        ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+        ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+    });
+    EXPECT_TRUE(alice.enable());
 }
 
 TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
