@@ -113,6 +113,7 @@ public:
         DnsResultSink* sink;
         std::uint64_t tag;
         std::uint64_t untilMs;  ///< monotonic
+        bool wasAsked = false;  ///< from its beginning; else it joined a question under way
     };
 
     void add(DnsQuestion question, Lookup lookup);
@@ -147,6 +148,7 @@ private:
     };
 
     void askNew();
+    void noteAsked(const DnsQuestion& question);
     void followSystem();
     void takeResults();
     void noteAnswer(const DnsQuestion& question, DnsStatus status);
@@ -235,9 +237,15 @@ void DnsStub::Impl::askNew() {
         } else {
             if (mUnanswered.size() >= kMostLookups) mUnanswered.clear();
             mUnanswered.try_emplace(question, Silence{Clock::monoMs()});
-            mServers->ask(question);
+            if (mServers->ask(question)) noteAsked(question);
         }
     }
+}
+
+void DnsStub::Impl::noteAsked(const DnsQuestion& question) {
+    const std::lock_guard lock(mMutex);
+    const auto [first, last] = mWaiting.equal_range(question);
+    for (auto at = first; at != last; ++at) at->second.wasAsked = true;
 }
 
 /// A VPN, or the user, may name other servers without any change of addresses.
@@ -275,9 +283,17 @@ void DnsStub::Impl::noteAnswer(const DnsQuestion& question, DnsStatus status) {
 
 void DnsStub::Impl::answer(const DnsQuestion& question, const Reply& reply) {
     const std::lock_guard lock(mMutex);
-    const auto [first, last] = mWaiting.equal_range(question);
-    for (auto at = first; at != last; ++at) mDue.push_back({std::move(at->second), reply});
-    mWaiting.erase(first, last);
+    // The network may be back since the last datagram: who came later has not been heard yet.
+    auto [at, last] = mWaiting.equal_range(question);
+    while (at != last) {
+        if (reply->status == kDnsNoResponse && !at->second.wasAsked) {
+            ++at;
+            continue;
+        }
+        mDue.push_back({std::move(at->second), reply});
+        at = mWaiting.erase(at);
+    }
+    if (mWaiting.contains(question)) mNew.push_back(question);
 }
 
 /// Whether those who ask can go on without the answer, and it is late.

@@ -11,17 +11,18 @@ NameServerList::NameServerList(const std::vector<GenericIPAddress>& servers,
     }
 }
 
-void NameServerList::ask(const DnsQuestion& question) {
+bool NameServerList::ask(const DnsQuestion& question) {
     const auto [open, isNew] = mOpen.try_emplace(question);
-    if (!isNew) return;
+    if (!isNew) return false;
     if (auto reply = mServers.front()->lookUpHostsFile(question); !reply.isEmpty()) {
         mOpen.erase(open);
         mResults.push_back({question, std::move(reply)});
-        return;
+        return true;
     }
     open->second.asked.push_back(mServers.front().get());
     mServers.front()->ask(question, mServers.size() == 1);
     collectResults();  // a name that cannot be is answered at once
+    return true;
 }
 
 void NameServerList::process(const FdSet& fds) {

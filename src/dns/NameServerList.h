@@ -16,8 +16,8 @@ public:
     NameServerList(const std::vector<GenericIPAddress>& servers,
                    const NameServer::SocketHook& onSocketCreated);
 
-    /// A question that is open is not asked twice.
-    void ask(const DnsQuestion& question);
+    /// A question that is open is not asked twice: false.
+    bool ask(const DnsQuestion& question);
     std::vector<NameServer::Result> takeResults() { return std::exchange(mResults, {}); }
 
     void buildFdSet(FdSet& fds) const;

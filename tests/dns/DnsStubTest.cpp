@@ -294,6 +294,28 @@ TEST(DnsStub, LateAnswersServeThoseWhoWait) {
     EXPECT_EQ(hasty.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
 }
 
+/// As when somebody calls while he leaves a lift.
+TEST(DnsStub, AsksForThoseWhoComeWhenOthersHaveWaitedInVain) {
+    SlowServer server;
+    DnsStub stub(onlyServers({server.address}));
+    Sink early, late;
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &early);
+    drive(
+        stub, [] { return false; }, 8000);
+    stub.lookup<DnsHostRecord>("one.test", DnsStub::Sip, &late);
+    EXPECT_TRUE(drive(
+        stub, [&] { return !early.answers.empty(); }, 5000));
+    EXPECT_EQ(early.answers, std::vector<Data>{"one.test no response"});
+    ASSERT_TRUE(late.answers.empty()) << late.answers.front();
+    for (int lost = 0; lost < 4; ++lost) server.drop();
+    drive(
+        stub, [] { return false; }, 50);
+    server.answer();
+    EXPECT_TRUE(drive(
+        stub, [&] { return !late.answers.empty(); }, 1000));
+    EXPECT_EQ(late.answers, std::vector<Data>{"one.test ok 192.0.2.1"});
+}
+
 /// As home routers do: it answers for IPv4 addresses, and drops what else it is asked.
 TEST(DnsStub, GoesOnWithoutWhatAServerIgnores) {
     SlowServer server;
