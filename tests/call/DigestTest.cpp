@@ -19,7 +19,7 @@ loadmodule "registrar.so"
 
 request_route {
     if (is_method("CANCEL")) { if (t_check_trans()) t_relay(); exit; }
-    if ($fU == "alice" && !is_method("ACK")) {
+    if ($fU =~ "^(alice|anonymous)$" && !is_method("ACK")) {
         if (is_method("REGISTER")) {
             if (!pv_www_authenticate("example.com", "secret", "0")) {
                 www_challenge("example.com", "1");
@@ -182,13 +182,21 @@ TEST_P(Digests, GoToTheProxyAlone) {
     ASSERT_TRUE(hears("ended")) << alice->heard;
     EXPECT_TRUE(bob->hears("ended")) << bob->heard;
 
-    // Whom she calls gets what the proxy has let through, and nothing else.
-    alice->call("sip:mallory@example.com");
-    ASSERT_TRUE(hears("connected", 2)) << alice->heard;
-    pass(200);
-    alice->calls->end(alice->latest);
-    pass(1000);
-    EXPECT_EQ(mallory.heard, GetParam() ? "INVITE! ACK! BYE! " : "INVITE! ACK BYE ");
+    // Whom she calls gets what the proxy has let through, and nothing else. When she is anonymous
+    // that is only what the proxy has asked for: each digest names her.
+    for (const bool isAnonymous : {false, true}) {
+        mallory.heard.clear();
+        const auto call = alice->calls->createConversation(alice->account);
+        alice->calls->addParticipant(call, "sip:mallory@example.com");
+        alice->calls->setAnonymousMode(call, isAnonymous);
+        alice->calls->start(call);
+        ASSERT_TRUE(hears("connected", isAnonymous ? 3 : 2)) << alice->heard;
+        pass(200);
+        alice->calls->end(call);
+        pass(1000);
+        const std::string ack = GetParam() && !isAnonymous ? "ACK! " : "ACK ";
+        EXPECT_EQ(mallory.heard, "INVITE! " + ack + (GetParam() ? "BYE! " : "BYE "));
+    }
 
     // Who calls her gets nothing, whichever way he comes.
     for (const int way : {alice->port, proxy.port}) {

@@ -179,15 +179,17 @@ void ClientAuthManager::noteAnswer(const SipMessage& request, int statusCode) {
     }
 }
 
-void ClientAuthManager::addCredentials(SipMessage& request) {
+void ClientAuthManager::addCredentials(const UserProfile& profile, SipMessage& request) {
     if (request.method() == CANCEL) return;
     const auto state = mStates.find(DialogSetId(request));
     if (state == mStates.end() || state->second.challenges.empty()) return;
     request.remove(h_Authorizations);
     request.remove(h_ProxyAuthorizations);
     if (request.method() != REGISTER && !leadsToOurServer(request)) return;
+    const bool onlyWhenAsked = profile.isAnonymous() && request.header(h_To).hasParam("tag");
     for (auto& [key, challenge] : state->second.challenges) {
-        if (!challenge.nonce.empty()) answer(challenge, request);
+        const bool isAsked = challenge.rounds >= 0;
+        if (!challenge.nonce.empty() && (isAsked || !onlyWhenAsked)) answer(challenge, request);
     }
 }
 

@@ -30,7 +30,9 @@ public:
     /// is none: no credentials for that realm, or they were refused.
     virtual bool handle(UserProfile& profile, SipMessage& request, const SipMessage& response);
     /// Before a request is sent: credentials for the challenges that its dialog set has answered.
-    void addCredentials(SipMessage& request);
+    /// They name the user, and proxies pass those inside a dialog on to the other end: who calls
+    /// anonymously sends them there only when asked.
+    void addCredentials(const UserProfile& profile, SipMessage& request);
     /// The server took the credentials of `request`, whatever it thinks of the rest: `statusCode`
     /// is a final one and no challenge.
     void noteAnswer(const SipMessage& request, int statusCode);

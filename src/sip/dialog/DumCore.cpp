@@ -75,7 +75,7 @@ void DumCore::sendRequest(const std::shared_ptr<SipMessage>& request, Usage& own
     if (request->method() != CANCEL) via.setBranch(newBranch());
     if (profile.getRportEnabled()) via.setFlag("rport");
     if (auto decorator = profile.getOutboundDecorator()) request->setOutboundDecorator(decorator);
-    if (auth) auth->addCredentials(*request);
+    if (auth) auth->addCredentials(profile, *request);
 
     if (request->method() != ACK) mRequests.add(*request, owner);
     auto sent = std::make_unique<SipMessage>(*request);
