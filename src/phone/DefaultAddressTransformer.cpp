@@ -26,22 +26,27 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(0, text.find_last_not_of(kBlanks) + 1);
 }
 
-/// "+491701234567" for "+49 (0)170 / 123-45 67". Names stay as they are, and so does what is too
-/// short for a telephone number: "100-1" may be one.
+bool isDialled(std::string_view text) {
+    return !text.empty() && text.find_first_not_of("+0123456789*#") == text.npos;
+}
+
+/// "+491701234567" for "+49 (0)170 / 123-45 67", and "116117" for "116 117". Names stay as they are;
+/// "100-1" may be one, so short numbers lose blanks alone.
 resip::Data withoutGaps(const resip::Data& typed) {
-    constexpr std::string_view kDialled = "+0123456789*#";
-    constexpr int kShortest = 7;
-    resip::Data number = typed;
-    if (typed.find("+") != typed.npos) number.replace("(0)", "");  // to be dialled at home alone
-    // The last ones come along when a number is copied: blanks and hyphens that do not break, a
-    // dash, and marks of the direction of writing.
-    for (const char* gap : {" ", "-", ".", "/", "(", ")", "\u00a0", "\u202f", "\u2011", "\u2013",
-                            "\u202a", "\u202c", "\u200e"}) {
-        number.replace(gap, "");
-    }
-    const bool isNumber = number.size() >= kShortest &&
-                          std::string_view(number).find_first_not_of(kDialled) == number.npos;
-    return isNumber ? number : typed;
+    constexpr int kShortestWithMarks = 7;
+    const auto without = [](resip::Data text, std::initializer_list<const char*> gaps) {
+        for (const char* gap : gaps) text.replace(gap, "");
+        return text;
+    };
+    // Blanks that do not break, and marks of the direction of writing, come along when a number is
+    // copied; so do a hyphen that does not break, and a dash.
+    const resip::Data closed =
+        without(typed, {" ", "\u00a0", "\u202f", "\u202a", "\u202c", "\u200e"});
+    if (isDialled(closed)) return closed;
+    resip::Data number = closed;
+    if (number.find("+") != number.npos) number.replace("(0)", "");  // to be dialled at home alone
+    number = without(number, {"-", ".", "/", "(", ")", "\u2011", "\u2013"});
+    return isDialled(number) && number.size() >= kShortestWithMarks ? number : typed;
 }
 
 /// "sip:192.0.2.7:5070" calls a device by its address, and nobody of that name.

@@ -40,6 +40,7 @@ TEST(DefaultAddressTransformer, CompletesAndReducesAddresses) {
              {"\u202a+49\u00a0(0)170\u20111234567\u202c", "example.org",
               "sip:+491701234567@example.org"},
              {"TEL:+1-202-555-0100", "example.org", "sip:+12025550100@example.org;user=phone"},
+             {"116 117", "example.org", "sip:116117@example.org"},
              {"100-1", "example.org", "sip:100-1@example.org"},
              {"100", "", nullptr},
              {"", "example.org", nullptr},
