@@ -26,15 +26,19 @@ struct Ports {
     int last;
 };
 
-Ports portsFor(TransportType type, const SipAccountSettings& settings) {
+/// `udp` is the account's own with the same IP version, if it has one.
+Ports portsFor(TransportType type, const SipAccountSettings& settings, const Transport* udp) {
     const int least = std::min(settings.minSipPort, 65535);
     const int most = std::min(settings.maxSipPort, 65535);
     if (least > 0) return {least, most >= least ? most : 65535};
     if (most > 0) return {most, 1};
     if (type == TransportType::UDP) return {0, 0};  // the system's choice
-    const int first = kFirstDynamicPort + resip::Random::getRandom() % kDynamicPorts;
+    // RFC 3261 18.2.1: what is too large for UDP comes over TCP, to the port that is known for UDP.
+    const int first = type == TransportType::TCP && udp
+                          ? udp->port()
+                          : kFirstDynamicPort + resip::Random::getRandom() % kDynamicPorts;
     LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-           "SipAccountImpl::createTransport(): assigning random port " << first << " for binding");
+           "SipAccountImpl::createTransport(): assigning port " << first << " for binding");
     return {first, std::min(first + kDynamicTries, 65535)};
 }
 
@@ -137,7 +141,7 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
         options.certificatePem = settings.userCertificatePEM.view();
         options.privateKeyPem = settings.userPrivateKeyPEM.view();
     }
-    const auto [first, last] = portsFor(type, settings);
+    const auto [first, last] = portsFor(type, settings, find(TransportType::UDP, version));
     const int step = first <= last ? 1 : -1;
     resip::Data reason;
     for (int port = first; port != last + step; port += step) {

@@ -30,8 +30,8 @@ bool isDialled(std::string_view text) {
     return !text.empty() && text.find_first_not_of("+0123456789*#") == text.npos;
 }
 
-/// "+491701234567" for "+49 (0)170 / 123-45 67", and "116117" for "116 117". Names stay as they are;
-/// "100-1" may be one, so short numbers lose blanks alone.
+/// "+491701234567" for "+49 (0)170 / 123-45 67", and "116117" for "116 117". Names stay as they
+/// are; "100-1" may be one, so short numbers lose blanks alone.
 resip::Data withoutGaps(const resip::Data& typed) {
     constexpr int kShortestWithMarks = 7;
     const auto without = [](resip::Data text, std::initializer_list<const char*> gaps) {

@@ -44,6 +44,22 @@ TEST(TransportHold, StaysOnTheCellularNetworkUnderACall) {
     EXPECT_FALSE(hold.onCallsEnded());
 }
 
+TEST(AccountTransports, HearOverTcpWhatIsTooLargeForUdp) {
+    SipAccountSettings settings;
+    settings.excludeEncryptedTransports = true;
+    bool hasOnePort = false;
+    for (int i = 0; i < 3 && !hasOnePort; ++i) {  // another program may have it for TCP
+        resip::SipStack stack({});
+        AccountTransports transports(stack);
+        transports.open(settings);
+        const auto portOf = [&](resip::TransportType type) {
+            return transports.find(type, resip::IpVersion::V4)->port();
+        };
+        hasOnePort = portOf(resip::TransportType::TCP) == portOf(resip::TransportType::UDP);
+    }
+    EXPECT_TRUE(hasOnePort);
+}
+
 }  // namespace
 }  // namespace SipAccount
 }  // namespace Orvane
