@@ -111,6 +111,21 @@ void SipCall::onLegEnded(recon::ParticipantHandle participant, TerminatedReason 
     finish(event);
 }
 
+void SipCall::findTwins() {
+    const auto addressOf = [](const SipCall& call) {
+        return call.mRemote.address().uri().getAOR(false).toLower();
+    };
+    for (const auto& other : mBridge.calls()) {
+        const bool isUnderWay = other->isLive() && other->mState < State::Connected;
+        // Callers with one number may be two: an office, or whoever hides his.
+        const bool areBothCallers = mIsIncoming && other->mIsIncoming;
+        if (other.get() == this || !isUnderWay || areBothCallers) continue;
+        if (addressOf(*other) != addressOf(*this)) continue;
+        if (other->mTwins == 0) other->mTwins = static_cast<int>(mHandle);
+        mTwins = other->mTwins;
+    }
+}
+
 bool SipCall::isReplaced() const {
     const auto calls = mBridge.calls();
     return std::any_of(calls.begin(), calls.end(), [&](const auto& call) {
@@ -194,6 +209,7 @@ void SipCall::start() {
     }
     if (!mTarget) return fireError("Cannot start conversation. No participants have been added");
     mRemote.setAddress(*mTarget);
+    findTwins();
     mAnswerMode = mBridge.owner().settings().answerMode;
     mBridge.owner().dtmfPreference().log("startImpl");
     logCryptoSuites("startImpl");
@@ -367,8 +383,7 @@ void SipCall::onConnected(recon::ParticipantHandle participant, const SipMessage
     mCurrent.participant = participant;  // the place that has answered first
     if (leg->conversation) mCurrent.conversation = leg->conversation;
     mBridge.setOnHold(mCurrent.conversation, mIsOnHold);
-    onStreamCreated(mBridge.getRtpStream(participant, recon::MediaType::Audio));
-    mVideo.follow(mBridge.getRtpStream(participant, recon::MediaType::Video));
+    followStreams();
     auto event = describeState(ConversationState_Connected, message);
     nameRemote(event, message);
     mLastRinging.reset();
@@ -423,6 +438,7 @@ void SipCall::onOffered(recon::ParticipantHandle participant, const SipMessage& 
     addLeg(mCurrent);
     mRemote.setAddress(mBridge.owner().account().senderOf(invite));
     mRemote.setClaimedName(invite.header(resip::h_From));
+    findTwins();
     mCallId = invite.header(resip::h_CallID).value();
     mAnswerMode = event.answerMode;
     mRemoteMedia = event.remoteMediaInfo;

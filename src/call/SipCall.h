@@ -154,6 +154,9 @@ private:
     recon::ParticipantHandle findAsking() const;
     /// Somebody calls, and nobody has answered.
     bool isUnanswered() const;
+    /// Two people may call each other at the same moment, or one twice, and answer all of it.
+    void findTwins();
+    void followStreams();
     /// Another call has been taken in place of this one.
     bool isReplaced() const;
     void call(LegPurpose purpose);
@@ -196,6 +199,7 @@ private:
     std::optional<MediaEncryptionOptions> mProtection;  ///< once a peer has been answered
     resip::Data mCallId;
     SipConversationHandle mReplaces = 0;  ///< the call whose place this one takes
+    int mTwins = 0;  ///< shared with other calls to the same phone: see RtpStreamImpl
     bool mIsOnHold = false;
     bool mMovesWhenConnected = false;
     bool mHasLostMedia = false;

@@ -15,6 +15,8 @@
 #include "media/sdp/SdpBodyConverter.h"
 #include "media/stack/EngineInterfaces.h"
 #include "media/stack/MediaStackImpl.h"
+#include "media/stack/MixerImpl.h"
+#include "media/stack/VideoRtpStream.h"
 #include "sip/dialog/InviteSession.h"
 #include "sip/message/GenericContents.h"
 #include "sip/message/SdpContents.h"
@@ -111,8 +113,7 @@ void SipCall::onMediaChanged(const recon::NegotiatedMedium& audio,
     LOG_AT(Info, LogSubsystem::SIP_CALL,
            "onParticipantMediaChanged remoteAudioCryptoSuiteMode = "
                << static_cast<int>(audio.secureMode));
-    onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
-    mVideo.follow(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Video));
+    followStreams();
     const SipCallCreationInfo wished = wanted();
     ConversationMediaChangedEvent event;
     bool sends = false;
@@ -173,6 +174,14 @@ void SipCall::reportFinalStatistics() {
     mBridge.owner().fire("SipConversationHandlerInternal::onConversationStatisticsUpdated",
                          &SipConversationHandlerInternal::onConversationStatisticsUpdated, mHandle,
                          *figures);
+}
+
+void SipCall::followStreams() {
+    onStreamCreated(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Audio));
+    mVideo.follow(mBridge.getRtpStream(mCurrent.participant, recon::MediaType::Video));
+    webrtc_recon::MixerImpl& mixer = mBridge.mediaStack()->mixer();
+    mixer.setTwins(mStreams.audio(), mTwins);
+    mixer.setTwins(mVideo.stream(), mTwins);
 }
 
 void SipCall::onStreamCreated(const std::shared_ptr<recon::RtpStream>& stream) {

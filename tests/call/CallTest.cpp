@@ -71,6 +71,29 @@ TEST_F(Calls, TwoPhonesTalkHoldAndHangUp) {
     EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
 }
 
+// Two calls between two phones: what comes by the one must not go back by the other.
+TEST_F(Calls, TwoWhoCallEachOtherAtOnceDoNotHearThemselves) {
+    Using<CallingPerson> alice("alice", 1000), bob("bob", 440);
+    alice->enable();
+    bob->enable();
+    const auto both = [&](const std::string& word, std::size_t count) {
+        return alice->until([&] { return alice->count(word) + bob->count(word) >= count; }, 5000,
+                            [&] { bob->phone->process(-1); });
+    };
+    SipConversationHandle toAlice = 0, toBob = 0;
+    alice->on["called"] = [&](auto call) { toAlice = call; };
+    bob->on["called"] = [&](auto call) { toBob = call; };
+    alice->call(bob->uri);
+    bob->call(alice->uri);
+    ASSERT_TRUE(both("called", 2)) << alice->heard << " / " << bob->heard;
+    alice->calls->accept(toAlice);
+    bob->calls->accept(toBob);
+    ASSERT_TRUE(both("connected", 4)) << alice->heard << " / " << bob->heard;
+    alice->pass(2000);
+    EXPECT_GT(middlePitch(alice->sound(), 440), 0.9);
+    EXPECT_GT(middlePitch(bob->sound(), 1000), 0.9);
+}
+
 void expectToConnect() {
     Using<CallingPerson> alice("alice"), bob("bob");
     alice->enable();

@@ -1,6 +1,8 @@
 #include "MixerImpl.h"
 
 #include <algorithm>
+#include <set>
+#include <utility>
 
 #include "AudioRtpStream.h"
 #include "EngineInterfaces.h"
@@ -39,6 +41,12 @@ void MixerImpl::removeRtpStream(std::shared_ptr<recon::RtpStream> stream) {
     for (auto* observer : std::vector(mObservers)) observer->onRtpStreamRemoved(stream);
 }
 
+void MixerImpl::setTwins(const std::shared_ptr<RtpStreamImpl>& stream, int number) {
+    if (!stream || std::exchange(stream->twins, number) == number) return;
+    updateConferences();
+    mVideo.update();
+}
+
 void MixerImpl::updateConferences() {
     EngineInterfaces* const engine = mStack.engine();
     if (!engine) return;
@@ -48,13 +56,18 @@ void MixerImpl::updateConferences() {
                !mStack.config().audioOutputDisabled;
     };
     std::map<int, int> counts;  // by mix id
+    std::set<int> twins;
+    std::set<const AudioRtpStream*> mixed;
     for (const auto& [stream, member] : mMembers) {
         const auto* audio = dynamic_cast<const AudioRtpStream*>(stream);
-        if (isMixed(audio, member)) ++counts[audio->mixId()];
+        if (!isMixed(audio, member)) continue;
+        if (audio->twins != 0 && !twins.insert(audio->twins).second) continue;
+        mixed.insert(audio);
+        ++counts[audio->mixId()];
     }
     for (auto& [stream, member] : mMembers) {
         const auto* audio = dynamic_cast<const AudioRtpStream*>(stream);
-        const bool isInGroup = isMixed(audio, member) && counts[audio->mixId()] > 1;
+        const bool isInGroup = mixed.contains(audio) && counts[audio->mixId()] > 1;
         const int group = isInGroup ? groupNumber(audio->mixId()) : 0;
         if (!audio || member.group == group) continue;
         engine->conference->AddToConference(audio->channel(), group != 0,

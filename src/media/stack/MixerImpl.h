@@ -30,6 +30,8 @@ public:
     void removeObserver(recon::MixerObserver* observer);
 
     VideoMixer& video() { return mVideo; }
+    /// See RtpStreamImpl. Null does nothing.
+    void setTwins(const std::shared_ptr<RtpStreamImpl>& stream, int number);
 
     /// A stream has started, stopped, paused or gone on.
     void updateConferences();

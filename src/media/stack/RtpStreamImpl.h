@@ -26,6 +26,9 @@ public:
     /// none (any more).
     virtual int channel() const = 0;
     virtual int mixId() const = 0;
+    /// Not 0: streams with the same number lead to one phone. What came by one would go back by
+    /// another for ever, so one at a time is in a conference. MixerImpl::setTwins sets it.
+    int twins = 0;
     virtual resip::Data callId() const = 0;
 
     /// 1000: sending could not start. The text may be empty.

@@ -1,6 +1,7 @@
 #include "VideoMixer.h"
 
 #include <algorithm>
+#include <set>
 
 #include "EngineInterfaces.h"
 #include "MediaStackImpl.h"
@@ -99,10 +100,13 @@ int VideoMixer::groupNumber(int mixId) {
 
 std::map<const VideoRtpStream*, int> VideoMixer::groups() {
     std::map<int, std::vector<const VideoRtpStream*>> byMixId;
+    std::set<int> twins;
     for (const Member& member : mMembers) {
         const VideoRtpStream& stream = *member.stream;
         const bool takesPart = stream.isSending() && !stream.isPaused() && member.contribution != 0;
-        if (takesPart && mIsConferenceEnabled) byMixId[stream.mixId()].push_back(&stream);
+        if (!takesPart || !mIsConferenceEnabled) continue;
+        if (stream.twins != 0 && !twins.insert(stream.twins).second) continue;
+        byMixId[stream.mixId()].push_back(&stream);
     }
     std::map<const VideoRtpStream*, int> groups;
     for (const auto& [mixId, streams] : byMixId) {
