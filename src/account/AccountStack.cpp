@@ -147,7 +147,7 @@ AccountStack::AccountStack(SipAccountImpl& account, std::unique_ptr<resip::BaseS
     : mAccount(account),
       mSip(optionsFor(account, std::move(security))),
       mDum(std::make_shared<resip::DialogUsageManager>(mSip)),
-      mTransports(mSip),
+      mTransports(mSip, account.udpPorts()),
       mServerHosts(mSip.dnsStub(), mTransports),
       mProbes(account),
       mNotifies(account),

@@ -142,6 +142,7 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
         options.privateKeyPem = settings.userPrivateKeyPEM.view();
     }
     const auto [first, last] = portsFor(type, settings, find(TransportType::UDP, version));
+    if (first == 0) return createWhereItWas(version, options);
     const int step = first <= last ? 1 : -1;
     resip::Data reason;
     for (int port = first; port != last + step; port += step) {
@@ -158,6 +159,25 @@ Transport* AccountTransports::create(TransportType type, resip::IpVersion versio
     throw Transport::Exception("minSipPort and maxSipPort leave the ports from " +
                                resip::Data(first) + " to " + resip::Data(last) +
                                ", and none can be had: " + reason);
+}
+
+/// Who called or wrote while there was no network goes on trying at the port that he knows.
+Transport* AccountTransports::createWhereItWas(resip::IpVersion version,
+                                               const resip::TransportOptions& options) {
+    int& port = mFormerPorts[static_cast<std::size_t>(version)];
+    const auto create = [&] {
+        Transport* const transport =
+            mStack.addTransport(TransportType::UDP, port, version, options);
+        port = transport->port();
+        return transport;
+    };
+    try {
+        return create();
+    } catch (const Transport::Exception&) {
+        if (port == 0) throw;
+        port = 0;  // another program has it now
+        return create();
+    }
 }
 
 void AccountTransports::useIpVersion(IpVersion version) {

@@ -14,7 +14,12 @@ namespace SipAccount {
 /// settings want them. The stack owns them and must outlive this. On the phone's worker.
 class AccountTransports final : public resip::TransportCapabilities {
 public:
-    explicit AccountTransports(resip::SipStack& stack) : mStack(stack) {}
+    /// Over IPv4 and IPv6; 0: none yet.
+    using UdpPorts = std::array<int, 2>;
+
+    /// `formerPorts` outlive this: where the system chooses, it is asked for the same ones again.
+    AccountTransports(resip::SipStack& stack, UdpPorts& formerPorts)
+        : mStack(stack), mFormerPorts(formerPorts) {}
 
     /// A protocol may lack one IP version. Throws when it can be had over none, and when a
     /// certificate or key is of no use.
@@ -49,8 +54,11 @@ private:
     void open(resip::TransportType type, const SipAccountSettings& settings);
     resip::Transport* create(resip::TransportType type, resip::IpVersion version,
                              const SipAccountSettings& settings);
+    resip::Transport* createWhereItWas(resip::IpVersion version,
+                                       const resip::TransportOptions& options);
 
     resip::SipStack& mStack;
+    UdpPorts& mFormerPorts;
     std::array<Pair, 3> mTransports{};
     IpVersion mVersionInUse = IpVersion_Auto;
 };

@@ -177,6 +177,7 @@ public:
 
     AccountStack* stack() const noexcept { return mStack.get(); }
     AccountRegistration* registration() const noexcept { return mRegistration.get(); }
+    AccountTransports::UdpPorts& udpPorts() noexcept { return mUdpPorts; }
     const MessageSummaryHandler& messageSummaryHandler() const { return mMessageSummaryHandler; }
 
     void fireError(const orv::string& text) override;
@@ -239,6 +240,8 @@ private:
     const resip::Data mInstanceId;
     /// Finds the contact again that the registrar could not be told to remove.
     const resip::Data mRinstance = resip::Random::randomHex(8);
+
+    AccountTransports::UdpPorts mUdpPorts{};
 
     State mState = State::Created;
     AfterShutdown mAfterShutdown = AfterShutdown::Stay;

@@ -360,13 +360,16 @@ TEST(Registration, MovesItsBindingInOneStep) {
 TEST(Registration, RemovesTheBindingThatItHadToLeave) {
     ScriptedRegistrar registrar;
     TestAccount account;
-    account.apply(TestAccount::settings(registrar.port, SipAccountTransport_UDP));
+    auto settings = TestAccount::settings(registrar.port, SipAccountTransport_UDP);
+    account.apply(settings);
     account.onWorker([&] { account->enable(); });
     account.awaitStatus(Status::Status_Registered);
     registrar.answer(resip::REGISTER, 403);
     account.onWorker([&] { account->disable(false); });
     account.awaitStatus(Status::Status_Unregistered);
     registrar.answer(resip::REGISTER, 200);
+    settings.minSipPort = settings.maxSipPort = resip::freePort();
+    account.apply(settings);
     account.onWorker([&] { account->enable(); });
 
     const auto former = registrar.requests().front().header(resip::h_Contacts).front().uri();

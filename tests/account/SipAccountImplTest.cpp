@@ -305,6 +305,31 @@ TEST_F(SipAccountImplTest, FollowsTheNetwork) {
               requests.back().header(resip::h_CallID).value());
 }
 
+/// Who calls somebody in a lift goes on trying where he was.
+TEST_F(SipAccountImplTest, ComesBackToItsPortWithTheNetwork) {
+    const auto port = [this] {
+        return registrar.requests().back().header(resip::h_Contacts).front().uri().port();
+    };
+    enable(settings);
+    account.awaitStatus(Status::Status_Registered);
+    const int former = port();
+    account.onWorker([this] { account->addRestriction(Restriction::NetworkRestriction, false); });
+    account.awaitStatus(Status::Status_Unregistered);
+    account.onWorker([this] { account->removeRestriction(Restriction::NetworkRestriction, true); });
+    account.awaitStatus(Status::Status_Registered, 2);
+    EXPECT_EQ(port(), former);
+
+    account.onWorker([this] { account->disable(false); });
+    account.awaitStatus(Status::Status_Unregistered, 2);
+    const resip::Tuple taken("127.0.0.1", former, resip::TransportType::UDP);
+    const int other = resip::createSocketFor(taken);
+    ASSERT_EQ(::bind(other, &taken.getSockaddr(), taken.length()), 0);
+    account.onWorker([this] { account->enable(); });
+    account.awaitStatus(Status::Status_Registered, 3);
+    EXPECT_NE(port(), former) << "another program has it";
+    resip::closeSocket(other);
+}
+
 TEST_F(SipAccountImplTest, TellsFeaturesWhetherItHasMoved) {
     settings.sourceAddress = "";
     enable(settings);

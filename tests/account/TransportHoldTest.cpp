@@ -15,7 +15,8 @@ struct Step {
 
 TEST(TransportHold, StaysOnTheCellularNetworkUnderACall) {
     resip::SipStack stack({});
-    AccountTransports transports(stack);
+    AccountTransports::UdpPorts ports{};
+    AccountTransports transports(stack, ports);
     SipAccountSettings settings;
     settings.sipTransportType = SipAccountTransport_UDP;
     settings.ipVersion = IpVersion_V4;
@@ -50,7 +51,8 @@ TEST(AccountTransports, HearOverTcpWhatIsTooLargeForUdp) {
     bool hasOnePort = false;
     for (int i = 0; i < 3 && !hasOnePort; ++i) {  // another program may have it for TCP
         resip::SipStack stack({});
-        AccountTransports transports(stack);
+        AccountTransports::UdpPorts ports{};
+        AccountTransports transports(stack, ports);
         transports.open(settings);
         const auto portOf = [&](resip::TransportType type) {
             return transports.find(type, resip::IpVersion::V4)->port();
