@@ -27,7 +27,10 @@ public:
     Window& operator=(const Window&) = delete;
 
     /// False without an X server, and once a window manager has closed it.
-    bool isThere() const { return xcb_connection_has_error(mServer) == 0; }
+    bool isThere() const {
+        std::free(xcb_poll_for_event(mServer));  // who does not read never learns of the end
+        return xcb_connection_has_error(mServer) == 0;
+    }
 
     /// What calls and `Video` take as a surface.
     void* surface() const { return reinterpret_cast<void*>(std::uintptr_t{mId}); }
