@@ -229,19 +229,26 @@ private:
     std::uint8_t mNumber = 0;
 };
 
+int vp8Type() {
+    const auto codecs = webrtc::ViECodec::codecs();
+    const auto vp8 = std::find_if(codecs.begin(), codecs.end(), [](const auto& codec) {
+        return codec.codecType == webrtc::VideoCodecType::VP8;
+    });
+    return vp8 == codecs.end() ? 0 : vp8->plType;
+}
+
+/// Of a peer who wants his pictures at that port.
+std::string videoAnswer(int port) {
+    const std::string type = std::to_string(vp8Type());
+    return "> 200|Content-Type: application/sdp||v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|"
+           "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0|m=video " +
+           std::to_string(port) + " RTP/AVP " + type + "|a=rtpmap:" + type + " VP8/90000";
+}
+
 TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
     if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
-    int type = 0;
-    for (const webrtc::VideoCodec& codec : webrtc::ViECodec::codecs()) {
-        if (codec.codecType == webrtc::VideoCodecType::VP8) type = codec.plType;
-    }
     BarePicturePort pictures;
-    const std::string answer =
-        "> 200|Content-Type: application/sdp||v=0|o=- 1 1 IN IP4 127.0.0.1|s=-|"
-        "c=IN IP4 127.0.0.1|t=0 0|m=audio 5000 RTP/AVP 0|m=video " +
-        std::to_string(pictures.port) + " RTP/AVP " + std::to_string(type) +
-        "|a=rtpmap:" + std::to_string(type) + " VP8/90000";
-    resip::Sipp bob({"< INVITE", answer, "< ACK", "pause 3000",
+    resip::Sipp bob({"< INVITE", videoAnswer(pictures.port), "< ACK", "pause 3000",
                      "> INFO|Content-Type: application/media_control+xml||<media_control>"
                      "<vc_primitive><to_encoder><picture_fast_update/></to_encoder>"
                      "</vc_primitive></media_control>",
@@ -258,7 +265,25 @@ TEST_F(VideoCall, KeyFramesAreAskedForByInfoWhereThereIsNoFeedback) {
     const int before = pictures.keyFrames();
     ASSERT_TRUE(alice->until([&] { return pictures.keyFrames() > before; }));
     EXPECT_TRUE(alice->until([&] { return !bob.isRunning(); }, 8000,
-                             [&] { pictures.sendDifference(type); }));
+                             [&] { pictures.sendDifference(vp8Type()); }));
+    EXPECT_EQ(bob.wait(), 0) << alice->heard;
+}
+
+// His router lets none of our RTCP in yet.
+TEST_F(VideoCall, KeyFramesAreAskedForByInfoUntilThePeerHasSentAReport) {
+    if (!resip::Sipp::isInstalled()) GTEST_SKIP() << "needs sipp";
+    BarePicturePort pictures;
+    const std::string feedback = "|a=rtcp-fb:" + std::to_string(vp8Type()) + " nack pli";
+    resip::Sipp bob({"< INVITE", videoAnswer(pictures.port) + feedback, "< ACK", "< INFO", "> 200",
+                     "> BYE", "< 200"});
+    Using<Watcher> alice("alice");
+    const Camera camera(*alice);
+    alice->enable();
+    alice->useVideoCodec("VP8");
+    alice->callWithVideo("sip:bob@127.0.0.1:" + std::to_string(bob.port));
+    EXPECT_TRUE(alice->until([&] { return pictures.keyFrames() > 0; }));
+    EXPECT_TRUE(alice->until([&] { return !bob.isRunning(); }, 5000,
+                             [&] { pictures.sendDifference(vp8Type()); }));
     EXPECT_EQ(bob.wait(), 0) << alice->heard;
 }
 

@@ -251,7 +251,7 @@ void VideoRtpStream::startRtpReceive(const recon::SdpCodecs& local,
                "mViERtpRtcp->SetKeyFrameRequestMethod(..) failed for channel " << mChannel);
     }
     mEngine.codec->RegisterDecoderObserver(mChannel, *mObserver);
-    mEngine.codec->SetKeyFrameRequestCallbackStatus(mChannel, !negotiated.nackPli);
+    mEngine.codec->SetKeyFrameRequestCallbackStatus(mChannel, true);
     mCanRequestKeyFrame = negotiated.nackPli || negotiated.ccmFir;
     constexpr int kHidden = static_cast<int>(0xdeadbeef);
     if (!mReceiving && negotiated.videoParameter == kHidden) {

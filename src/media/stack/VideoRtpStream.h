@@ -27,8 +27,11 @@ public:
     /// The peer's next picture has to stand alone, and RTCP may not reach it. Phone's worker.
     using KeyFrameCallback = std::function<void()>;
     void setKeyFrameRequestCallback(KeyFrameCallback callback);
-    /// Whether the peer says that it hears of lost pictures by RTCP.
-    bool canRequestKeyFrame() const { return mCanRequestKeyFrame; }
+    /// Whether the peer hears of lost pictures by RTCP. He may say so, but behind a router he hears
+    /// nothing before he has sent some himself: that can take him five seconds.
+    bool canRequestKeyFrame() const {
+        return mCanRequestKeyFrame && getReceivedPacketCounts().rtcp > 0;
+    }
     /// Makes our next picture one that stands alone.
     void sendKeyFrame();
 
