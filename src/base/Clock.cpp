@@ -31,10 +31,6 @@ std::uint64_t monoMs() {
     return monoMicros() / 1000;
 }
 
-std::uint64_t bootMs() {
-    return microsOf(CLOCK_BOOTTIME) / 1000;
-}
-
 void skip(std::uint64_t ms) {
     skippedMicros += ms * 1000;
 }

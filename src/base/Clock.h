@@ -15,8 +15,6 @@ std::uint64_t wallMicros();
 std::uint64_t wallMs();
 std::uint64_t monoMicros();
 std::uint64_t monoMs();
-/// Since the machine started, whatever tests have skipped.
-std::uint64_t bootMs();
 
 /// For tests of what waits for seconds: from now on the monotonic clock is ahead by so much more. A
 /// loop that sleeps has to be woken to notice.

@@ -5,6 +5,7 @@
 #include <orvane/NetworkChangeEventManager.h>
 #include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <condition_variable>
@@ -15,6 +16,20 @@
 
 #include "phone/PhoneInterface.h"
 #include "phone/network/NetworkChangeManagerInterface.h"
+
+namespace {
+
+std::atomic<int> pausedSeconds{0};
+
+}  // namespace
+
+/// As in a virtual machine that was paused: its system's time is set afterwards, and no other clock
+/// has gone on.
+extern "C" int clock_gettime(clockid_t clock, timespec* now) noexcept {
+    const auto result = ::syscall(SYS_clock_gettime, clock, now);
+    if (clock == CLOCK_REALTIME) now->tv_sec += pausedSeconds;
+    return static_cast<int>(result);
+}
 
 namespace Orvane {
 namespace {
@@ -292,7 +307,7 @@ TEST(NetworkChangeTest, KnowsTheWayOutByItsRouter) {
         << "without fe80::";
 }
 
-TEST(NetworkChangeTest, HearsOfRealAddresses) {
+TEST(NetworkChangeTest, HearsOfRealAddressesAndPauses) {
     if (!enterEmptyNetwork()) GTEST_SKIP() << "no network namespaces here";
     auto source = NetworkChangeManagerImpl::systemSource();
     source.periodMs = 5;
@@ -304,9 +319,11 @@ TEST(NetworkChangeTest, HearsOfRealAddresses) {
     EXPECT_EQ(test.network->networkTransport(), TransportNone);
     setAddress("10.9.9.1");
     while (app.heard.size() < 1) test.phone->process(0);
-    setAddress("0.0.0.0");
+    pausedSeconds = 3600;
     while (app.heard.size() < 2) test.phone->process(0);
-    EXPECT_THAT(app.heard, ElementsAre("1: WiFi +10.9.9.1", "1: None -10.9.9.1"));
+    setAddress("0.0.0.0");
+    while (app.heard.size() < 3) test.phone->process(0);
+    EXPECT_THAT(app.heard, ElementsAre("1: WiFi +10.9.9.1", "1: WiFi", "1: None -10.9.9.1"));
 }
 
 }  // namespace

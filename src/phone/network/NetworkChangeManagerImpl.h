@@ -27,7 +27,8 @@ public:
     struct Source {
         std::function<LocalAddresses()> read;
         int periodMs;
-        std::function<std::uint64_t()> nowMs = resip::Clock::bootMs;
+        /// No other clock shows that a virtual machine was paused: this one is set afterwards.
+        std::function<std::uint64_t()> nowMs = resip::Clock::wallMs;
         /// The address from which the system sends to the internet, and behind a space what tells
         /// its router from others; "" when no way leads there.
         std::function<resip::Data()> wayOut = systemWayOut;
