@@ -1,8 +1,10 @@
 #include "MessageStoreImpl.h"
 
+#include <linux/magic.h>
 #include <openssl/evp.h>
 #include <soci/soci.h>
 #include <soci/sqlite3/soci-sqlite3.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -155,6 +157,15 @@ sqlite_api::sqlite3* connectionOf(soci::session& session) {
 int awaitTurn(void* patienceMs, int attempts) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return attempts < *static_cast<const int*>(patienceMs);
+}
+
+/// Whether other machines may use the file, too, as in homes on a server.
+bool isOnNetwork(const std::filesystem::path& file) {
+    struct statfs system {};
+    ::statfs(file.c_str(), &system);
+    constexpr std::uint32_t kNetworks[] = {NFS_SUPER_MAGIC,  CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC,
+                                           CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,  FUSE_SUPER_MAGIC};
+    return std::ranges::count(kNetworks, static_cast<std::uint32_t>(system.f_type)) > 0;
 }
 
 /// While it lives, the session's statements end with an error once `isCut`.
@@ -323,13 +334,15 @@ bool MessageStoreImpl::isFolderUsable() const {
 }
 
 void MessageStoreImpl::applyPragmas() {
+    // WAL needs memory that all users of the file share. Machines share none, and damage it.
+    const std::string wanted = isOnNetwork(mPath) ? "DELETE" : "WAL";
     std::string synchronous, journal;
     *mSession << "PRAGMA synchronous = 1";
     *mSession << "PRAGMA synchronous", into(synchronous);
-    *mSession << "PRAGMA journal_mode = WAL", into(journal);
-    if (journal != "wal") {
+    *mSession << "PRAGMA journal_mode = " + wanted, into(journal);
+    if (::strcasecmp(journal.c_str(), wanted.c_str()) != 0) {
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,
-               "Could not set journal_mode = WAL. Fell back to " << journal);
+               "Could not set journal_mode = " << wanted << ". Fell back to " << journal);
     }
     if (synchronous != "1") {
         LOG_AT(Warning, LogSubsystem::XMPP_ROSTER,

@@ -1,6 +1,8 @@
+#include <linux/magic.h>
 #include <soci/soci.h>
 #include <soci/sqlite3/soci-sqlite3.h>
 #include <sys/resource.h>
+#include <sys/vfs.h>
 
 #include <csignal>
 #include <fstream>
@@ -8,6 +10,18 @@
 #include "base/LocalFile.h"
 #include "services/store/MessageStoreManagerXmppMultiUserImpl.h"
 #include "xmpp/Prosody.h"
+
+namespace {
+
+bool isHomeOnServer = false;
+
+}  // namespace
+
+extern "C" int statfs(const char*, struct statfs* system) noexcept {
+    *system = {};
+    system->f_type = isHomeOnServer ? NFS_SUPER_MAGIC : EXT4_SUPER_MAGIC;
+    return 0;
+}
 
 namespace Orvane::MessageStore {
 namespace {
@@ -189,6 +203,18 @@ TEST_F(MessageStoreTest, OpensEveryFileThatItCan) {
         << "SELECT count(*) FROM sqlite_master",
         soci::into(tables);
     EXPECT_EQ(tables, 1);
+}
+
+/// Each machine has its own idea of what lies there, and they would damage the file.
+TEST_F(MessageStoreTest, SharesNoMemoryWithOtherMachines) {
+    for (const bool isOnServer : {false, true}) {  // the home was moved there
+        isHomeOnServer = isOnServer;
+        const auto store = open();
+        ASSERT_TRUE(store);
+        EXPECT_TRUE(store->storeMessage(message("1", "", "Bob", "one"), ""));
+        EXPECT_EQ(texts(*store), "one ");
+        EXPECT_EQ(isRegularFile(path() + "-shm"), !isOnServer);
+    }
 }
 
 TEST_F(MessageStoreTest, KeepsWhatARoomToldThoughItsClockWasSetBack) {
