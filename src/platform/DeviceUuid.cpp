@@ -10,6 +10,9 @@
 #include <fstream>
 #include <map>
 #include <memory>
+#include <set>
+
+#include "base/LocalFile.h"
 
 namespace Orvane {
 namespace {
@@ -50,13 +53,24 @@ std::string storedRandomText() {
     return text;
 }
 
+/// Tells laptops apart that were installed from one image, with its machine-id. It is the address
+/// that the maker gave the adapter: what networks see may change each day.
+std::string wifiAddress() {
+    std::error_code none;
+    std::set<std::string> addresses{""};
+    for (const auto& adapter : entriesOf("/sys/class/ieee80211", none)) {
+        addresses.insert(firstLine(adapter.path() / "macaddress"));
+    }
+    return *addresses.rbegin();
+}
+
 std::string machineText() {
     constexpr std::size_t kMachineIdLength = 32;
     orv::string address;
     if (DeviceUuid::getMacAddress(address) == DeviceUuid::kSuccess) return std::string(address);
     const std::string machineId = firstLine("/etc/machine-id");
     // machine-id(5): what leaves the machine must not be comparable with other programs' digests.
-    if (machineId.size() == kMachineIdLength) return "orvane " + machineId;
+    if (machineId.size() == kMachineIdLength) return "orvane " + machineId + wifiAddress();
     return storedRandomText();
 }
 

@@ -13,7 +13,8 @@ public:
     static constexpr unsigned int kFailure = 0x80000001;
 
     /// Made once per process: from the address of the first Ethernet adapter, else from
-    /// /etc/machine-id, else from a random text that is kept in the user's state folder.
+    /// /etc/machine-id and the WiFi adapter, else from a random text that is kept in the user's
+    /// state folder.
     /// On failure `uuid` is empty.
     static unsigned int get(orv::string& uuid);
 

@@ -1,6 +1,10 @@
 #include "platform/DeviceUuid.h"
 
 #include <gmock/gmock.h>
+#include <sched.h>
+
+#include <cstdlib>
+#include <fstream>
 
 namespace {
 
@@ -22,6 +26,20 @@ TEST(DeviceUuid, NamesTheMachine) {
         EXPECT_THAT(std::string(address), testing::MatchesRegex("([0-9A-F]{2}:){5}[0-9A-F]{2}"));
         EXPECT_EQ(first, DeviceUuid::fromName(address.view()));
     }
+}
+
+TEST(DeviceUuid, TellsLaptopsOfOneImageApart) {
+    if (::unshare(CLONE_NEWNS) != 0 ||
+        std::system("mount --make-rprivate / && mount -t tmpfs none /sys/class &&"
+                    "mkdir -p /sys/class/ieee80211/phy0 &&"
+                    "echo 02:00:00:00:00:01 > /sys/class/ieee80211/phy0/macaddress") != 0) {
+        GTEST_SKIP() << "no mount namespaces here";
+    }
+    std::string machineId;
+    std::getline(std::ifstream("/etc/machine-id"), machineId);
+    orv::string uuid;
+    ASSERT_EQ(DeviceUuid::get(uuid), DeviceUuid::kSuccess);
+    EXPECT_NE(uuid, DeviceUuid::fromName("orvane " + machineId));
 }
 
 }  // namespace
