@@ -13,7 +13,8 @@ namespace MessageStore {
 
 struct Settings {
     int storeType = 0;  ///< 0: rooms over XMPP, the only one there is
-    /// Where the files lie, one for each room. "": the program's working directory.
+    /// Where the files lie, one for each room. "": the program's working directory. Whoever signs
+    /// in at the same desk with the same folder reads them, too: give each user one of his own.
     orv::string cacheDir;
     /// Leave out rooms that keep their history themselves.
     bool skipPersistentRooms = false;
