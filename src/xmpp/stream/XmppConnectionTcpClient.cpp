@@ -22,8 +22,9 @@ constexpr int kDefaultPort = 5222;
 constexpr std::uint32_t kHeadStartMs = 2'000;
 /// A line on which nobody answers is dead after this time, and not after the system's 15 minutes.
 constexpr std::chrono::seconds kDeadAfter(20);
-/// What may wait for the worker before the socket has to wait.
-constexpr std::size_t kMostReceived = 1 << 20;
+/// What may wait for the worker before the socket has to wait. It is handled in one go, and calls
+/// wait meanwhile.
+constexpr std::size_t kMostReceived = 1 << 16;
 /// Who gets this much at once soon gets as much again.
 constexpr std::size_t kMuch = 1 << 15;
 

@@ -1,8 +1,11 @@
 #include "xmpp/stream/Stream.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
 
 #include <condition_variable>
+#include <future>
 #include <mutex>
 
 #include "SilentPort.h"
@@ -14,6 +17,7 @@
 #include "xmpp/Ejabberd.h"
 #include "xmpp/Relay.h"
 #include "xmpp/stream/XmlReader.h"
+#include "xmpp/stream/XmppConnectionTcpClient.h"
 
 namespace Orvane::Xmpp {
 namespace {
@@ -120,6 +124,40 @@ protected:
         if (!Prosody::isInstalled()) GTEST_SKIP() << "needs prosody";
     }
 };
+
+/// Whoever is on the worker waits while one piece is handled.
+TEST(XmppConnection, HandsOverWhatHasGatheredInSmallPieces) {
+    struct Listener final : XmppConnectionTcpClient::Handler {
+        void onConnected() override {}
+        void onReceived(std::string_view bytes) override {
+            largest = std::max(largest, bytes.size());
+            received += bytes.size();
+        }
+        void onDisconnected(StreamEnd::Reason) override { end.set_value(); }
+        std::size_t largest = 0, received = 0;
+        std::promise<void> end;
+    } listener;
+    auto* const worker = new resip::Reactor("test");
+    worker->addRef();
+    auto connection = std::make_unique<XmppConnectionTcpClient>(worker, listener);
+    int ends[2];
+    ASSERT_EQ(::socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+    connection->adopt(ends[0]);
+    const std::string photo(1 << 16, 'x');
+    std::size_t sent = 0;
+    pollfd room{ends[1], POLLOUT, 0};
+    while (sent < 4'000'000 && ::poll(&room, 1, 200) > 0) {  // until nobody reads any more
+        sent += static_cast<std::size_t>(std::max<ssize_t>(
+            ::send(ends[1], photo.data(), photo.size(), MSG_NOSIGNAL), 0));
+    }
+    ::close(ends[1]);
+    worker->start();
+    listener.end.get_future().wait();
+    worker->execute(resip::makeStaticReadCallback([&] { connection.reset(); }));
+    worker->release();
+    EXPECT_EQ(listener.received, sent);
+    EXPECT_LE(listener.largest, 1u << 17);
+}
 
 TEST_F(StreamTest, TwoUsersTalk) {
     Prosody server;
