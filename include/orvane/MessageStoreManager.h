@@ -119,9 +119,13 @@ public:
 ///
 /// A room's past is stored as the room tells it to whoever enters; what is said afterwards comes
 /// with the next visit, as far as the room tells it then: often the last 20 messages. Who has to
-/// keep every message keeps what his XmppMultiUserChatHandler hears. A correction counts if it is
-/// of the message's own author. Rooms that are entered by the older `create` and `join` are left
-/// out.
+/// keep every message keeps what his XmppMultiUserChatHandler hears. Some rooms say how many they
+/// tell at most: once they have told as many, older ones are deleted here. A correction counts if
+/// it is of the message's own author. Rooms that are entered by the older `create` and `join` are
+/// left out.
+///
+/// Queries take turns. To search a long history, ask for a thousand messages at a time: all of a
+/// million take seconds, in which no other room can be read.
 ///
 /// Any thread may call. Calls return 0 at once, and the outcome follows as an event. Events wait
 /// for this manager's own `process`: Phone::process does not run them.

@@ -70,6 +70,7 @@ public:
 
     /// Of the items with a revision (or creation time) in this range, `count` from the `offset`th
     /// on: onFetchRangeComplete. 0 as a limit, or an empty list or text: no such limit.
+    /// The line does not survive an answer above 32 MB: ask for a thousand items at a time.
     virtual RequestHandle fetchRangeRevision(
         const SessionHandle& session, std::int64_t lowestRevision, std::int64_t highestRevision,
         const orv::vector<RemoteSyncItem::ItemType>& itemTypes, const orv::string& conversationID,

@@ -624,10 +624,10 @@ bool MessageStoreImpl::deleteAllMessages() {
 
 // ---- Queries
 
-/// Adds what `condition` finds, with `value` in the place of its parameter.
+/// Finds what meets `condition`, with `value` in the place of its parameter.
 template <typename Value>
 bool MessageStoreImpl::query(const std::string& condition, const Value& value, int limit,
-                             std::vector<MessageInfo>& found) {
+                             orv::vector<MessageInfo>& found) {
     commitPending();
     const auto readAll = [&](soci::session& session) {
         found.clear();
@@ -651,27 +651,21 @@ bool MessageStoreImpl::query(const std::string& condition, const Value& value, i
 
 bool MessageStoreImpl::queryForward(std::uint64_t sinceMillis, orv::vector<MessageInfo>& messages,
                                     int limit) {
-    std::vector<MessageInfo> found;
-    const bool isDone =
-        query(" WHERE timestampMillis >= :sinceMillis ORDER BY timestampMillis, ROWID",
-              toSql(sinceMillis), limit, found);
-    for (MessageInfo& message : found) messages.push_back(std::move(message));
-    return isDone;
+    return query(" WHERE timestampMillis >= :sinceMillis ORDER BY timestampMillis, ROWID",
+                 toSql(sinceMillis), limit, messages);
 }
 
 bool MessageStoreImpl::queryBackward(std::uint64_t untilMillis, orv::vector<MessageInfo>& messages,
                                      int limit) {
-    std::vector<MessageInfo> found;
     const bool isDone =
         query(" WHERE timestampMillis < :untilMillis ORDER BY timestampMillis DESC, ROWID DESC",
-              toSql(untilMillis), limit, found);
-    std::reverse(found.begin(), found.end());
-    for (MessageInfo& message : found) messages.push_back(std::move(message));
+              toSql(untilMillis), limit, messages);
+    std::reverse(messages.begin(), messages.end());
     return isDone;
 }
 
 bool MessageStoreImpl::queryMessageInfo(const std::string& ID, MessageInfo& message) {
-    std::vector<MessageInfo> found;
+    orv::vector<MessageInfo> found;
     if (!query(" WHERE ID = :ID", ID, 1, found) || found.empty()) return false;
     message = std::move(found.front());
     return true;

@@ -69,7 +69,8 @@ public:
     /// Closes and deletes the files.
     bool flushAndDelete();
 
-    // ---- Reading. Adds to `messages`, the oldest first; a limit of 0 or below is none.
+    // ---- Reading. `messages` then has what was found, the oldest first; a limit of 0 or below is
+    // none.
 
     bool queryForward(std::uint64_t sinceMillis, orv::vector<MessageInfo>& messages, int limit);
     bool queryBackward(std::uint64_t untilMillis, orv::vector<MessageInfo>& messages, int limit);
@@ -102,7 +103,7 @@ private:
     bool correct(const MessageInfo& message, const std::string& replaces);
     template <typename Value>
     bool query(const std::string& condition, const Value& value, int limit,
-               std::vector<MessageInfo>& found);
+               orv::vector<MessageInfo>& found);
 
     const std::filesystem::path mFolder;
     const std::atomic<bool>& mIsEnding;

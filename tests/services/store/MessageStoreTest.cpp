@@ -112,7 +112,7 @@ TEST_F(MessageStoreTest, ReadsWhatWasWritten) {
     EXPECT_EQ(latest[1].ID.view(), "3");  // as old as the other, and stored later
     EXPECT_EQ(latest[1].timestampMillis, 5'000'000'001u);
     EXPECT_TRUE(store->queryBackward(UINT64_MAX, latest, 2));
-    EXPECT_EQ(latest.size(), 4u);
+    EXPECT_EQ(latest.size(), 2u);
 
     store->updateReactions("alice", "s-4", {"\xF0\x9F\x91\x8D", "\xFF"});
     store->updateReactions("bob", "s-4", {"\xF0\x9F\x91\x8D"});

@@ -147,8 +147,8 @@ TEST(XmppConnection, HandsOverWhatHasGatheredInSmallPieces) {
     std::size_t sent = 0;
     pollfd room{ends[1], POLLOUT, 0};
     while (sent < 4'000'000 && ::poll(&room, 1, 200) > 0) {  // until nobody reads any more
-        sent += static_cast<std::size_t>(std::max<ssize_t>(
-            ::send(ends[1], photo.data(), photo.size(), MSG_NOSIGNAL), 0));
+        sent += static_cast<std::size_t>(
+            std::max<ssize_t>(::send(ends[1], photo.data(), photo.size(), MSG_NOSIGNAL), 0));
     }
     ::close(ends[1]);
     worker->start();
