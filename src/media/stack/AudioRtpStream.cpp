@@ -125,7 +125,7 @@ void AudioRtpStream::startRtpSend(const resip::Data& address, int port,
     engine.rtpRtcp->SetRTCP_CNAME(channel, mCname.toString());
     engine.rtpRtcp->SetRTCPStatus(channel, options.rtcpEnabled);
 
-    if (!mSending) keepAlive(options.keepAliveEnabled, keepAlivePayloadType(local, remote));
+    keepAlive(options.keepAliveEnabled, keepAlivePayloadType(local, remote));
 
     // G.729 with Annex B leaves silence out by itself.
     const auto& settings = mStack.streamSettings();
@@ -155,9 +155,11 @@ void AudioRtpStream::keepAlive(bool isWanted, int payloadType) {
     const bool on = isWanted && seconds > 0;
     const int channel = mChannel->number();
     webrtc::VoERTP_RTCP& rtp = *mChannel->engine().rtpRtcp;
-    const int result = rtp.SetRTPKeepaliveStatus(
-        channel, on, static_cast<unsigned char>(payloadType), std::max(seconds, 1));
-    if (on && result == 0) rtp.SendRTPKeepalive(channel, kFirstKeepAliveGapMs);
+    if (!mSending) {
+        rtp.SetRTPKeepaliveStatus(channel, on, static_cast<unsigned char>(payloadType),
+                                  std::max(seconds, 1));
+    }
+    if (on) rtp.SendRTPKeepalive(channel, kFirstKeepAliveGapMs);
 }
 
 void AudioRtpStream::markPackets(int dscp) {

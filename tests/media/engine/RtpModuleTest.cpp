@@ -91,6 +91,12 @@ TEST_F(RtpModule, KeepsASilentStreamAliveWithNumbersOfTheirOwn) {
         EXPECT_EQ(packets[i].payload.empty(), i != 12);
         EXPECT_EQ(packets[i].payloadType, i == 12 ? 0 : 20);
     }
+
+    end.module.SendRTPKeepaliveNow(100);  // the peer has moved
+    pass(110, {&end});
+    EXPECT_EQ(end.sent.size(), 19u) << "nothing of the peer arrives until it has heard of us";
+    pass(500, {&end});
+    EXPECT_EQ(end.sent.size(), 19u);
 }
 
 TEST_F(RtpModule, TellsABrowserWhenEachPacketCame) {

@@ -376,6 +376,7 @@ int ModuleRtpRtcpImpl::RTPKeepaliveStatus(bool* on, int* unknownPayloadType,
 
 int ModuleRtpRtcpImpl::SendRTPKeepaliveNow(int /*packetDelay*/) {
     TextLog::write(TextLog::Severity::Verbose, "ModuleRtpRtcpImpl::SendRTPKeepaliveNow()");
+    mImpl->sender.openPath();
     return 0;
 }
 

@@ -99,7 +99,7 @@ public:
 
     int SetRTPKeepaliveStatus(bool on, int unknownPayloadType, int deltaTransmitTimeMS);
     int RTPKeepaliveStatus(bool* on, int* unknownPayloadType, int* deltaTransmitTimeMS);
-    int SendRTPKeepaliveNow(int packetDelay);  ///< the first burst comes by itself
+    int SendRTPKeepaliveNow(int packetDelay);  ///< unless something else leaves first
     bool RTPKeepalive();
 
     /// Drives the encoder in place of its codec's own rate; bits per second. Any thread.

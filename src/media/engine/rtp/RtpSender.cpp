@@ -64,6 +64,7 @@ bool RtpSender::sendPacket(std::uint8_t type, bool marker, std::uint32_t timesta
     ++mNumber;  // also when it does not leave: no number is used twice
     mSentMs = nowMs;
     if (!mOutput(packet.written())) return false;
+    mIsPathOpen = true;
     ++mPackets;
     mOctets += static_cast<std::uint32_t>(payload.size());
     return true;
@@ -125,7 +126,13 @@ bool RtpSender::setKeepalive(const Keepalive& keepalive, std::int64_t nowMs) {
     if (keepalive.payloadType == mPayloadType) return false;
     mKeepalive = keepalive;
     mKeepaliveMs = nowMs;
+    mIsPathOpen = false;
     return true;
+}
+
+void RtpSender::openPath() {
+    const std::lock_guard lock(mMutex);
+    mIsPathOpen = false;
 }
 
 RtpSender::Keepalive RtpSender::keepalive() const {
@@ -136,7 +143,7 @@ RtpSender::Keepalive RtpSender::keepalive() const {
 bool RtpSender::isKeepaliveDue(std::int64_t nowMs) const {
     constexpr int kFirstMs = 100;
     const std::int64_t silence = nowMs - std::max(mSentMs, mKeepaliveMs);
-    return mKeepalive.on && silence > (mPackets == 0 ? kFirstMs : mKeepalive.intervalMs);
+    return mKeepalive.on && silence > (mIsPathOpen ? mKeepalive.intervalMs : kFirstMs);
 }
 
 void RtpSender::sendKeepalive(std::int64_t nowMs) {

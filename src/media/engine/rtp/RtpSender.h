@@ -44,6 +44,9 @@ public:
     /// False when the type is the voice's own.
     bool setKeepalive(const Keepalive& keepalive, std::int64_t nowMs);
     Keepalive keepalive() const;
+    /// The peer may have a new address. Routers and relays on the way let nothing of it through
+    /// until they have seen a packet of ours, so a silent sender keeps alive at once.
+    void openPath();
 
     /// Sends what is due of events and keepalive.
     void process(std::int64_t nowMs);
@@ -91,6 +94,7 @@ private:
 
     Keepalive mKeepalive;
     std::int64_t mKeepaliveMs = 0;
+    bool mIsPathOpen = false;
     bool mHasKeptAlive = false;
 };
 
