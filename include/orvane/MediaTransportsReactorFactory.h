@@ -11,7 +11,7 @@ public:
     /// An empty pool. Initialise it before a phone gets it.
     static MediaTransportsReactorFactory* create();
 
-    /// The threads start when they are needed for the first time.
+    /// Each thread starts when it is needed for the first time.
     virtual void initialize() = 0;
     virtual void initializeSingleReactor() = 0;
 

@@ -34,19 +34,19 @@ void MediaTransportsReactorFactoryInterface::add(unsigned reactors) {
 }
 
 void MediaTransportsReactorFactoryInterface::start() {
-    for (; mWanted > 0; --mWanted) {
-        auto* const reactor = new resip::Reactor("MediaTransportsReactor");
-        reactor->addRef();
-        reactor->start();
-        // Others can wait, media cannot.
-        reactor->post(resip::makeStaticReadCallback([] { resip::raiseThisThread(kPriority); }));
-        mReactors.push_back({reactor, std::make_shared<resip::Resolver>(*reactor)});
-    }
+    auto reactor = std::make_unique<resip::Reactor>("MediaTransportsReactor");
+    reactor->addRef();
+    reactor->start();
+    // Others can wait, media cannot.
+    reactor->post(resip::makeStaticReadCallback([] { resip::raiseThisThread(kPriority); }));
+    mReactors.push_back({reactor.get(), std::make_shared<resip::Resolver>(*reactor)});
+    reactor.release();
 }
 
 resip::Reactor* MediaTransportsReactorFactoryInterface::getReactor() {
     std::lock_guard lock(mMutex);
-    start();
+    // Large servers have more processors than a container may have threads.
+    if (mReactors.size() < mWanted) start();
     if (mReactors.empty()) return nullptr;
     return mReactors[mNext++ % mReactors.size()].reactor;
 }

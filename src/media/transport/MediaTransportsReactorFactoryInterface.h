@@ -32,11 +32,11 @@ private:
 
     ~MediaTransportsReactorFactoryInterface() override;
     void add(unsigned reactors);
-    void start();
+    void start();  ///< one more
 
-    std::mutex mMutex;     ///< phones that share the pool ask at once: guards the rest
-    unsigned mWanted = 0;  ///< reactors that are not started yet
-    std::vector<Entry> mReactors;
+    std::mutex mMutex;  ///< phones that share the pool ask at once: guards the rest
+    unsigned mWanted = 0;
+    std::vector<Entry> mReactors;  ///< those that were needed so far
     std::size_t mNext = 0;
     unsigned mUseCount = 0;
 };

@@ -68,7 +68,7 @@ public:
                 ::open(("/proc/" + std::to_string(mKeeper) + "/ns/net").c_str(), O_RDONLY);
             EXPECT_EQ(::setns(there, CLONE_NEWNET), 0);
             ::close(there);
-            made = std::make_unique<TestReactors>();
+            made = std::make_unique<TestReactors>(1);
             made->pool->getReactor();
         }).join();
         return made;

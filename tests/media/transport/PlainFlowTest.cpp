@@ -2,7 +2,9 @@
 
 #include <cerrno>
 #include <deque>
+#include <filesystem>
 #include <optional>
+#include <set>
 
 #include "TestStream.h"
 #include "media/transport/DatagramSocket.h"
@@ -12,6 +14,20 @@ namespace {
 
 void waitUntilReady(const std::shared_ptr<FlowSender>& sender) {
     while (!sender->isReadyToSend()) std::this_thread::yield();
+}
+
+TEST(TransportReactors, StartAsTheyAreNeeded) {
+    const auto threads = [] {
+        using Entries = std::filesystem::directory_iterator;
+        return std::distance(Entries("/proc/self/task"), Entries());
+    };
+    const TestReactors reactors(3);
+    const auto before = threads();
+    std::vector<resip::Reactor*> given{reactors.pool->getReactor()};
+    EXPECT_EQ(threads(), before + 1);
+    for (int i = 1; i < 6; ++i) given.push_back(reactors.pool->getReactor());
+    EXPECT_EQ(std::set(given.begin(), given.end()).size(), 3u);
+    EXPECT_TRUE(std::equal(given.begin(), given.begin() + 3, given.begin() + 3));
 }
 
 TEST(PlainFlow, CarriesMediaUntilItsEnd) {
