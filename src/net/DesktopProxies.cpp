@@ -1,5 +1,6 @@
 #include "DesktopProxies.h"
 
+#include <dbus/dbus.h>
 #include <proxy.h>
 
 #include <deque>
@@ -18,9 +19,38 @@ using Question = std::packaged_task<Answer()>;
 
 constexpr std::chrono::milliseconds kLook{50};
 
+/// A user's session, from log-in to log-out. A factory of libproxy hears GNOME's settings from a
+/// program that ends with the session's D-Bus; who asks it afterwards waits for ever, in a busy
+/// loop.
+class Session {
+public:
+    Session() {
+        if (mBus) dbus_connection_set_exit_on_disconnect(mBus, false);
+    }
+    ~Session() {
+        if (!mBus) return;
+        dbus_connection_close(mBus);
+        dbus_connection_unref(mBus);
+    }
+    Session(const Session&) = delete;
+    Session& operator=(const Session&) = delete;
+
+    bool hasEnded() const {
+        if (mBus) dbus_connection_read_write(mBus, 0);
+        return mBus && !dbus_connection_get_is_connected(mBus);
+    }
+    pxProxyFactory* factory() const { return mFactory; }
+
+private:
+    DBusConnection* const mBus = dbus_bus_get_private(DBUS_BUS_SESSION, nullptr);
+    // For ever: another one, after its engine for scripts was unloaded, crashes the process.
+    pxProxyFactory* const mFactory = px_proxy_factory_new();
+};
+
 Answer ask(const std::string& url) {
-    // For ever: a second one, after its engine for scripts was unloaded, crashes the process.
-    static pxProxyFactory* const factory = px_proxy_factory_new();
+    static auto& session = *new std::unique_ptr<Session>;  // for ever, like the desk
+    if (!session || session->hasEnded()) session = std::make_unique<Session>();
+    pxProxyFactory* const factory = session->factory();
     const std::unique_ptr<char*, decltype(&px_proxy_factory_free_proxies)> proxies(
         factory ? px_proxy_factory_get_proxies(factory, url.c_str()) : nullptr,
         px_proxy_factory_free_proxies);

@@ -17,10 +17,13 @@ namespace {
 /// script is silent.
 std::counting_semaphore<> scriptArrives(0);
 
+std::atomic<void*> askedFactory;
+
 }  // namespace
 
 // In place of those in libproxy.
-extern "C" char** px_proxy_factory_get_proxies(void*, const char* url) {
+extern "C" char** px_proxy_factory_get_proxies(void* factory, const char* url) {
+    askedFactory = factory;
     if (std::strstr(url, "script")) scriptArrives.acquire();
     return new char* [2] { ::strdup("direct://"), nullptr };
 }
@@ -361,6 +364,28 @@ TEST(HTTPClient, ASilentConfigurationScriptEndsWithTheRequest) {
         EXPECT_EQ(response.errorCode, -1);
     }
     scriptArrives.release();
+}
+
+/// What libproxy knows of GNOME ends with the session, and it would wait for it for ever.
+TEST(ProxyHelper, AsksTheNextSession) {
+    if (!Program::isInstalled("dbus-daemon")) GTEST_SKIP() << "needs dbus-daemon";
+    for (const char* const name : {"http_proxy", "all_proxy", "ALL_PROXY"}) ::unsetenv(name);
+    const TestFolder folder;
+    const std::string bus = folder.path() + "/bus";
+    ::setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + bus).c_str(), 1);
+    auto session = std::make_unique<Program>(std::vector<std::string>{
+        "dbus-daemon", "--session", "--nofork", "--address=unix:path=" + bus});
+    while (session->isRunning() && !std::filesystem::exists(bus)) std::this_thread::yield();
+    const auto ask = [] {
+        orv::string exceptions;
+        ProxyHelper::getProxyForUrl("http://example.test", exceptions, [] { return false; });
+        return askedFactory.load();
+    };
+    void* const first = ask();
+    session.reset();
+    void* const next = ask();
+    EXPECT_NE(next, first);
+    EXPECT_EQ(ask(), next);
 }
 
 TEST(ProxyHelper, ChoosesFromLists) {
