@@ -1,5 +1,6 @@
 #include "MediaTransportsReactorFactoryInterface.h"
 
+#include <system_error>
 #include <thread>
 
 #include "Resolver.h"
@@ -46,7 +47,12 @@ void MediaTransportsReactorFactoryInterface::start() {
 resip::Reactor* MediaTransportsReactorFactoryInterface::getReactor() {
     std::lock_guard lock(mMutex);
     // Large servers have more processors than a container may have threads.
-    if (mReactors.size() < mWanted) start();
+    try {
+        if (mReactors.size() < mWanted) start();
+    } catch (const std::system_error&) {
+        if (mReactors.empty()) throw;
+        mWanted = static_cast<unsigned>(mReactors.size());
+    }
     if (mReactors.empty()) return nullptr;
     return mReactors[mNext++ % mReactors.size()].reactor;
 }
