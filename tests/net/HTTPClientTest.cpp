@@ -375,7 +375,9 @@ TEST(ProxyHelper, AsksTheNextSession) {
     ::setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + bus).c_str(), 1);
     auto session = std::make_unique<Program>(std::vector<std::string>{
         "dbus-daemon", "--session", "--nofork", "--address=unix:path=" + bus});
-    while (session->isRunning() && !std::filesystem::exists(bus)) std::this_thread::yield();
+    const char* const ping =
+        "dbus-send --dest=org.freedesktop.DBus / org.freedesktop.DBus.Peer.Ping 2>/dev/null";
+    while (session->isRunning() && std::system(ping) != 0) std::this_thread::yield();
     const auto ask = [] {
         orv::string exceptions;
         ProxyHelper::getProxyForUrl("http://example.test", exceptions, [] { return false; });
