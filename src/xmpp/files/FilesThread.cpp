@@ -1,6 +1,7 @@
 #include "FilesThread.h"
 
 #include <algorithm>
+#include <system_error>
 
 #include "base/LogSubsystem.h"
 
@@ -15,7 +16,12 @@ constexpr std::size_t kMostGuests = 50;
 
 FilesThread::FilesThread() : mReactor(new resip::Reactor("Orvane_XmppFiles")) {
     mReactor->addRef();
-    mReactor->start();
+    try {
+        mReactor->start();
+    } catch (const std::system_error&) {
+        mReactor->release();
+        throw;
+    }
 }
 
 FilesThread::~FilesThread() {

@@ -268,13 +268,19 @@ void XmppFileTransferManagerImpl::start(FileTransfer& transfer) {
     if (!mAccount.isConnected()) {
         return fireError(transfer.handle, "XmppFileTransferManager is invalid for start()");
     }
+    resip::Reactor* files;
+    try {
+        files = &filesThread().reactor();
+    } catch (const std::system_error& error) {
+        return fireError(transfer.handle, std::string("no thread for files: ") + error.what());
+    }
     if (std::exchange(transfer.isStarting, true)) return;
     std::map<XmppFileTransferItemHandle, std::filesystem::path> paths;
     for (const auto handle : transfer.items) {
         if (const FileItem* const item = findItem(handle)) paths[handle] = item->localPath;
     }
     // A drive that hangs must not hold up the worker.
-    filesThread().reactor().post(resip::makeStaticReadCallback(
+    files->post(resip::makeStaticReadCallback(
         [=, this, life = std::weak_ptr(mLife), worker = &worker(), handle = transfer.handle] {
             Sizes sizes;
             for (const auto& [item, path] : paths) {

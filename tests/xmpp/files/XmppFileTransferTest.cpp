@@ -362,7 +362,9 @@ TEST_F(XmppFileTransferTest, AnAccountLogsInWhileTheSystemHasNoThreadForFiles) {
         ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
         ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
     });
-    EXPECT_TRUE(alice.enable());
+    ASSERT_TRUE(alice.enable());
+    alice.send("bob@example.test/phone", "photo.jpg");
+    EXPECT_TRUE(alice.until([&] { return !alice.fileErrors.empty(); }));
 }
 
 TEST_F(XmppFileTransferTest, AnyoneMayLeaveAtAnyTime) {
