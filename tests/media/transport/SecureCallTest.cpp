@@ -68,6 +68,15 @@ private:
     resip::CallLog mLog;
 };
 
+TEST(SrtpSession, SharesItsLibraryWithTheApplication) {
+    const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
+    ASSERT_EQ(srtp_init(), 0);
+    EXPECT_TRUE(SrtpSession::startLibrary());
+    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
+    ASSERT_EQ(srtp_shutdown(), 0);
+    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
+}
+
 /// Programs that bring their libraries along have no others.
 TEST(SrtpSession, NeedsNoLibraryThatTheLinkerDoesNotName) {
     const auto countLibraries = [] {
@@ -80,15 +89,6 @@ TEST(SrtpSession, NeedsNoLibraryThatTheLinkerDoesNotName) {
     const int before = countLibraries();
     EXPECT_TRUE(SrtpSession::startLibrary());
     EXPECT_EQ(countLibraries(), before);
-}
-
-TEST(SrtpSession, SharesItsLibraryWithTheApplication) {
-    const SrtpKey key{AesCm128Tag80, std::string(30, 'k')};
-    ASSERT_EQ(srtp_init(), 0);
-    EXPECT_TRUE(SrtpSession::startLibrary());
-    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
-    ASSERT_EQ(srtp_shutdown(), 0);
-    EXPECT_TRUE(SrtpSession::create(SrtpSession::Direction::Outbound, key));
 }
 
 TEST(SrtpSession, RemembersWhoSpeaksAndNotAllWhoEverDid) {
