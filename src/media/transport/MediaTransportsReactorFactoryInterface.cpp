@@ -40,8 +40,8 @@ void MediaTransportsReactorFactoryInterface::start() {
     reactor->start();
     // Others can wait, media cannot.
     reactor->post(resip::makeStaticReadCallback([] { resip::raiseThisThread(kPriority); }));
-    mReactors.push_back({reactor.get(), std::make_shared<resip::Resolver>(*reactor)});
-    reactor.release();
+    auto resolver = std::make_shared<resip::Resolver>(*reactor);
+    mReactors.push_back({reactor.release(), std::move(resolver)});
 }
 
 resip::Reactor* MediaTransportsReactorFactoryInterface::getReactor() {
