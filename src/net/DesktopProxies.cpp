@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 #include "base/ThreadIf.h"
 
@@ -18,6 +19,12 @@ using Answer = std::optional<std::string>;
 using Question = std::packaged_task<Answer()>;
 
 constexpr std::chrono::milliseconds kLook{50};
+
+/// For ever: another one, after its engine for scripts was unloaded, crashes the process.
+pxProxyFactory* newFactory() {
+    static auto& factories = *new std::vector<pxProxyFactory*>;
+    return factories.emplace_back(px_proxy_factory_new());
+}
 
 /// A user's session, from log-in to log-out. A factory of libproxy hears GNOME's settings from a
 /// program that ends with the session's D-Bus; who asks it afterwards waits for ever, in a busy
@@ -43,8 +50,7 @@ public:
 
 private:
     DBusConnection* const mBus = dbus_bus_get_private(DBUS_BUS_SESSION, nullptr);
-    // For ever: another one, after its engine for scripts was unloaded, crashes the process.
-    pxProxyFactory* const mFactory = px_proxy_factory_new();
+    pxProxyFactory* const mFactory = newFactory();
 };
 
 Answer ask(const std::string& url) {
