@@ -22,10 +22,11 @@ TEST(TransportReactors, StartAsTheyAreNeeded) {
         return std::distance(Entries("/proc/self/task"), Entries());
     };
     const TestReactors reactors(3);
-    const auto before = threads();
     std::vector<resip::Reactor*> given{reactors.pool->getReactor()};
+    const auto before = threads();  // a sanitizer's own begins with the first
+    given.push_back(reactors.pool->getReactor());
     EXPECT_EQ(threads(), before + 1);
-    for (int i = 1; i < 6; ++i) given.push_back(reactors.pool->getReactor());
+    for (int i = 2; i < 6; ++i) given.push_back(reactors.pool->getReactor());
     EXPECT_EQ(std::set(given.begin(), given.end()).size(), 3u);
     EXPECT_TRUE(std::equal(given.begin(), given.begin() + 3, given.begin() + 3));
 }
