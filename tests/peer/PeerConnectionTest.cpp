@@ -205,7 +205,11 @@ TEST(PeerConnection, TakesAnotherRelayWhenItsOwnHasForgottenIt) {
     server = nullptr;
     server = std::make_unique<resip::Coturn>(port, arguments);
     const std::string noPath = "error:" + std::to_string(ErrorEvent::Reason_NoPath);
-    EXPECT_TRUE(alice.hears(noPath)) << alice.heard;
+    const auto isTold = [&] {  // whoever's relay it was
+        bob.peers->process(PeerConnectionManager::kBlockingModeNonBlocking);
+        return (alice.heard + bob.heard).find(noPath) != std::string::npos;
+    };
+    EXPECT_TRUE(alice.until(isTold)) << alice.heard << "/ " << bob.heard;
     agree(alice, bob);
     EXPECT_TRUE(alice.until(doTalk)) << alice.heard << "/ " << bob.heard;
 }
