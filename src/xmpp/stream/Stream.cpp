@@ -9,10 +9,9 @@
 #include "SaslLogin.h"
 #include "SentStanzas.h"
 #include "StanzaTakers.h"
+#include "StreamLine.h"
 #include "TlsLayer.h"
 #include "XmlReader.h"
-#include "XmppConnectionTcpClient.h"
-#include "ZlibLayer.h"
 #include "base/Clock.h"
 #include "base/LogSubsystem.h"
 #include "base/Random.h"
@@ -30,11 +29,6 @@ constexpr const char* kCompress = "http://jabber.org/protocol/compress";
 constexpr const char* kCompressFeature = "http://jabber.org/features/compress";
 constexpr const char* kLegacyLogin = "jabber:iq:auth";
 constexpr const char* kLegacyLoginFeature = "http://jabber.org/features/iq-auth";
-
-/// Of compressed bytes, before others have their turn: each can become a thousand.
-constexpr std::size_t kMostUnpacked = 4096;
-/// They wait only behind a flood of stanzas.
-constexpr std::size_t kMostPacked = 10 << 20;
 
 /// From the connection to the end of the login. A server that says nothing would hold us for ever.
 constexpr std::uint32_t kLoginPatienceMs = 60'000;
@@ -87,15 +81,13 @@ std::ostream& operator<<(std::ostream& out, const StreamEnd& end) {
 }
 
 /// Brings the connection from its first byte to a session, and stanzas to whoever wants them.
-class Stream::Impl final : private XmppConnectionTcpClient::Handler,
-                           private resip::DeadlineTimerHandler {
+class Stream::Impl final : private StreamLine::Owner, private resip::DeadlineTimerHandler {
 public:
     Impl(resip::Reactor* worker, StreamOwner& owner)
-        : mWorker(worker),
-          mOwner(owner),
+        : mOwner(owner),
           mRequests(worker, [this](const Element& iq) { return send(iq); }),
-          mLoginTimer(worker),
-          mUnpackTimer(worker) {}
+          mLine(worker, *this),
+          mLoginTimer(worker) {}
     ~Impl() { drop(); }
 
     // ---- Connecting
@@ -110,27 +102,23 @@ public:
         mReader.reset();
         mFeatures.clear();
         mState = State::Connecting;
-        XmppConnectionTcpClient::Handler& self = *this;
-        mConnection = std::make_unique<XmppConnectionTcpClient>(mWorker, self);
-        mConnection->connect({host, settings.port, settings.ipVersion,
-                              settings.connectTimeoutSeconds, settings.dns});
+        mLine.connect({host, settings.port, settings.ipVersion, settings.connectTimeoutSeconds,
+                       settings.dns});
     }
 
     void close() {
         if (mState != State::Off && mState != State::Connecting) {
             write("</stream:stream>");
-            onSending();
-            if (mTls) {
-                mTls->close();
-                flushTls();
-            }
+            mLine.close();
         }
         drop();
         forgetSession();
         mRequests.failAll();
     }
 
-    std::chrono::milliseconds patience() const { return std::chrono::seconds(20) + readingTime(); }
+    std::chrono::milliseconds patience() const override {
+        return std::chrono::seconds(20) + readingTime();
+    }
     void breakLine() {
         if (mUnheardResumptions > 1) mSession.isResumable = false;
         end(StreamEnd::Reason::IoError);
@@ -216,14 +204,13 @@ public:
     const Session* session() const { return mIsManaged ? &mSession : nullptr; }
     Statistics statistics() const {
         Statistics result = mStatistics;
-        result.isEncrypted = mTls != nullptr;
-        result.isCompressed = mZlib != nullptr;
+        result.bytesIn = mLine.bytesIn();
+        result.bytesOut = mLine.bytesOut();
+        result.isEncrypted = mLine.tls() != nullptr;
+        result.isCompressed = mLine.isCompressed();
         return result;
     }
-    std::string remote() const { return mConnection ? mConnection->remote() : ""; }
-    std::string remoteAddress() const {
-        return mConnection ? mConnection->remoteAddress().addressText().toString() : "";
-    }
+    const XmppConnectionTcpClient* connection() const { return mLine.connection(); }
 
 private:
     /// What the server may need for all that it has not acknowledged. Some are slow on purpose, as
@@ -252,31 +239,18 @@ private:
 
     /// Lets go of the connection and of all that belongs to it.
     void drop() {
-        onSending();
+        mLine.drop();
         mState = State::Off;
         mLoginTimer.cancel();
-        mTls.reset();
-        mZlib.reset();
-        mUnpackTimer.cancel();
-        mPacked.clear();
-        mEndDue.reset();
         mLogin.reset();
         mIsLoggedIn = mIsAnswerDue = mIsAskedAgain = false;
-        if (!mConnection) return;
-        // What waits to be sent still goes out; and the connection may be what called us.
-        constexpr int kGoodbyeMs = 3000;
-        mConnection->retire();
-        mWorker->postMS(
-            resip::makeStaticReadCallback(
-                [connection = std::shared_ptr<XmppConnectionTcpClient>(std::move(mConnection))] {}),
-            kGoodbyeMs);
     }
 
     /// Soon: whoever sends is in the middle of something.
     void giveUpSession() {
         mSession.isResumable = false;
         mLoginTimer.expires_from_now(0);
-        mLoginTimer.async_wait(this, Patience, nullptr);
+        mLoginTimer.async_wait(this, 0, nullptr);
     }
 
     /// What was sent is still known, for those who want to tell what is lost.
@@ -306,75 +280,41 @@ private:
         mOwner.onStreamEnded(end);
     }
 
-    // ---- Bytes
+    // ---- Text
 
-    void onConnected() override {
+    void onLineOpen() override {
         mLoginTimer.expires_from_now(kLoginPatienceMs);
-        mLoginTimer.async_wait(this, Patience, nullptr);
+        mLoginTimer.async_wait(this, 0, nullptr);
         open();
     }
-    void onTimer(unsigned short id, void*) override {
-        id == Unpacking ? unpack() : end(StreamEnd::Reason::IoError);
-    }
-    void onDisconnected(StreamEnd::Reason reason) override {
-        // A server that means it says so before it closes.
-        endBehindAll(reason == StreamEnd::Reason::Closed ? StreamEnd::Reason::IoError : reason);
-    }
+    void onTimer(unsigned short, void*) override { end(StreamEnd::Reason::IoError); }
 
-    void onReceived(std::string_view bytes) override {
-        mStatistics.bytesIn += bytes.size();
-        if (!mTls) return takePlain(bytes);
-        std::string plain;
-        const bool wasSecure = mTls->isSecure();
-        const TlsLayer::Result result = mTls->read(bytes, plain);
-        flushTls();
-        if (!wasSecure && mTls->isSecure()) {
-            LOG_AT(Debug, LogSubsystem::XMPP_STACK, "connection encryption active");
-            if (mSettings.logTlsSessions) {
-                LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL, "RSA Session-ID:" << mTls->sessionId());
-            }
-            open();
+    void onLineSecure() override {
+        LOG_AT(Debug, LogSubsystem::XMPP_STACK, "connection encryption active");
+        if (mSettings.logTlsSessions) {
+            LOG_AT(Debug, LogSubsystem::XMPP_OPENSSL,
+                   "RSA Session-ID:" << mLine.tls()->sessionId());
         }
-        if (!plain.empty()) takePlain(plain);
-        if (result == TlsLayer::Result::Closed) endBehindAll(StreamEnd::Reason::IoError);
-        if (result != TlsLayer::Result::Failed) return;
-        LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
-        end(StreamEnd::Reason::TlsFailed);
+        open();
     }
 
-    void takePlain(std::string_view plain) {
-        if (!mZlib) return judge(parse(plain));
-        mPacked += plain;
-        mPacked.size() > kMostPacked ? end(StreamEnd::Reason::IoError) : unpack();
-    }
-
-    /// All accounts of a phone share its worker, and so do its calls.
-    void unpack() {
-        const std::string some = mPacked.substr(0, kMostUnpacked);
-        mPacked.erase(0, some.size());
-        judge(mZlib->decompress(some, [this](std::string_view piece) { return parse(piece); }));
-        if (!mPacked.empty()) {
-            mUnpackTimer.expires_from_now(0);
-            mUnpackTimer.async_wait(this, Unpacking, nullptr);
-        } else if (mEndDue) {
-            end(*mEndDue);
+    void onLineEnded(StreamEnd::Reason reason) override {
+        if (reason == StreamEnd::Reason::TlsFailed) {
+            LOG_AT(Err, LogSubsystem::XMPP_STACK, "TLS handshake failed!");
         }
-    }
-    /// What the server said before the line broke still counts.
-    void endBehindAll(StreamEnd::Reason reason) {
-        mPacked.empty() ? end(reason) : void(mEndDue = reason);
+        end(reason);
     }
 
-    void judge(bool isGood) {
-        if (isGood || mState == State::Off) return;
-        LOG_AT(Err, LogSubsystem::XMPP_STACK, "parse error (at pos " << mStatistics.bytesIn << ")");
+    void onLineUnreadable() override {
+        if (mState == State::Off) return;
+        LOG_AT(Err, LogSubsystem::XMPP_STACK, "parse error (at pos " << mLine.bytesIn() << ")");
         write(
             "<stream:error><restricted-xml xmlns='urn:ietf:params:xml:ns:xmpp-streams'/>"
             "</stream:error>");
         end(StreamEnd::Reason::ParseError);
     }
 
-    bool parse(std::string_view text) {
+    bool onLineText(std::string_view text) override {
         const bool isGood = mReader.read(text);
         // What an element does may end the stream, or begin another one.
         while (auto event = mReader.next()) {
@@ -385,33 +325,9 @@ private:
     }
 
     void write(std::string_view text) {
-        if (!mConnection) return;
-        mUnsent += text;
-        // To encrypt many stanzas at once costs little more than one. Before there are any, each
-        // step of the login decides how the next one is written.
-        if (mState == State::Ready) {
-            mConnection->sendSoon();
-        } else {
-            onSending();
-        }
-    }
-    void onSending() override {
-        if (mUnsent.empty()) return;
-        mConnection->setPatience(patience());
-        std::string text = std::exchange(mUnsent, {});
-        if (mZlib) text = mZlib->compress(text);
-        if (mTls) {
-            if (mTls->isSecure()) mTls->write(text);
-            flushTls();
-        } else {
-            mStatistics.bytesOut += text.size();
-            mConnection->send(text);
-        }
-    }
-    void flushTls() {
-        const std::string bytes = mTls->takeOutput();
-        mStatistics.bytesOut += bytes.size();
-        if (!bytes.empty()) mConnection->send(bytes);
+        mLine.write(text);
+        // Each step of the login decides how the next one is written.
+        if (mState != State::Ready) mLine.flush();
     }
 
     void writeElement(const Element& element) {
@@ -496,7 +412,7 @@ private:
                 if (!element.is("compressed", kCompress)) {
                     return end(StreamEnd::Reason::CompressionFailed);
                 }
-                mZlib = std::make_unique<ZlibLayer>();
+                mLine.compress();
                 return open();
             case State::Binding:
                 if (element.is("iq") && element.attribute("id") == mOwnRequest) takeBound(element);
@@ -518,7 +434,7 @@ private:
         for (const Element& feature : features.children()) {
             mFeatures.emplace(feature.name(), feature.ns());
         }
-        if (mSettings.security && !mTls) {
+        if (mSettings.security && !mLine.tls()) {
             // Nothing that we say may be read by others.
             if (!features.child("starttls", kStartTls)) {
                 LOG_AT(Err, LogSubsystem::XMPP_STACK, mHost << " offers no TLS");
@@ -528,7 +444,7 @@ private:
             return writeElement(Element("starttls", kStartTls));
         }
         if (!mIsLoggedIn) return logIn(features);
-        if (mSettings.compress && !mZlib && offersZlib(features)) {
+        if (mSettings.compress && !mLine.isCompressed() && offersZlib(features)) {
             mState = State::Compressing;
             return writeElement(
                 Element("compress", kCompress).add(Element("method").setText("zlib")));
@@ -563,9 +479,7 @@ private:
             }
             return isAccepted;
         };
-        mTls =
-            std::make_unique<TlsLayer>(mSettings.security, mSettings.address.asciiDomain(), decide);
-        flushTls();
+        mLine.encrypt(mSettings.security, mSettings.address.asciiDomain(), decide);
     }
 
     // ---- Login
@@ -576,10 +490,11 @@ private:
             offered.insert(method.text());
         }
         if (offered.empty() && features.child("auth", kLegacyLoginFeature)) return logInAsOfOld();
+        const TlsLayer* const tls = mLine.tls();
         mLogin = std::make_unique<SaslLogin>(
             SaslLogin::Identity{
                 mSettings.address.local(), mSettings.address.domain(), mHost, mSettings.password,
-                mTls != nullptr, mTls ? mTls->channelBinding() : "",
+                tls != nullptr, tls ? tls->channelBinding() : "",
                 mSettings.scramKeys ? mSettings.scramKeys : std::make_shared<ScramKeys>()},
             std::move(offered));
         tryLogin();
@@ -763,20 +678,13 @@ private:
         if (!mTakers.offer(iq)) send(errorTo(iq, "service-unavailable"));
     }
 
-    resip::Reactor* const mWorker;
     StreamOwner& mOwner;
     StreamSettings mSettings;
     State mState = State::Off;
 
     // Of one connection.
-    std::unique_ptr<XmppConnectionTcpClient> mConnection;
-    std::unique_ptr<TlsLayer> mTls;
-    std::unique_ptr<ZlibLayer> mZlib;
-    std::string mPacked;                       ///< what it has yet to unpack
-    std::optional<StreamEnd::Reason> mEndDue;  ///< once that is done
     std::unique_ptr<SaslLogin> mLogin;
     XmlReader mReader;
-    std::string mUnsent;
     std::string mHost;
     std::string mStreamId;
     std::string mOwnRequest;
@@ -800,9 +708,8 @@ private:
 
     StanzaTakers mTakers;
 
-    enum Timer : unsigned short { Patience, Unpacking };
+    StreamLine mLine;
     resip::DeadlineTimer mLoginTimer;
-    resip::DeadlineTimer mUnpackTimer;
 };
 
 Stream::Stream(resip::Reactor* worker, StreamOwner& owner)
@@ -874,10 +781,12 @@ Stream::Statistics Stream::statistics() const {
     return mImpl->statistics();
 }
 std::string Stream::remote() const {
-    return mImpl->remote();
+    const auto* const connection = mImpl->connection();
+    return connection ? connection->remote() : "";
 }
 std::string Stream::remoteAddress() const {
-    return mImpl->remoteAddress();
+    const auto* const connection = mImpl->connection();
+    return connection ? connection->remoteAddress().addressText().toString() : "";
 }
 
 }  // namespace Orvane::Xmpp
