@@ -304,7 +304,8 @@ void AudioRtpStream::shutdown(bool keepDeviceOpen) {
     // The first to stop would close the devices: then all of it ends with the channel.
     keepDeviceOpen ? endReception() : stopRtpReceive();
     if (const auto self = weak_from_this().lock()) mStack.mixer().removeRtpStream(self);
-    keepDeviceOpen ? void(mSending = false) : stopRtpSend();
+    if (!keepDeviceOpen) stopRtpSend();
+    mSending = false;
 
     const auto channel = std::exchange(mChannel, nullptr);
     if (mCloseDeviceDelayMs > 0) return channel->endLater(mCloseDeviceDelayMs);

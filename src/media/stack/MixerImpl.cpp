@@ -42,7 +42,7 @@ void MixerImpl::removeRtpStream(std::shared_ptr<recon::RtpStream> stream) {
 }
 
 void MixerImpl::setTwins(const std::shared_ptr<RtpStreamImpl>& stream, int number) {
-    if (!stream || std::exchange(stream->twins, number) == number) return;
+    if (!stream || std::exchange(stream->mTwins, number) == number) return;
     updateConferences();
     mVideo.update();
 }
@@ -61,7 +61,7 @@ void MixerImpl::updateConferences() {
     for (const auto& [stream, member] : mMembers) {
         const auto* audio = dynamic_cast<const AudioRtpStream*>(stream);
         if (!isMixed(audio, member)) continue;
-        if (audio->twins != 0 && !twins.insert(audio->twins).second) continue;
+        if (audio->twins() != 0 && !twins.insert(audio->twins()).second) continue;
         mixed.insert(audio);
         ++counts[audio->mixId()];
     }

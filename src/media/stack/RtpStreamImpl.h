@@ -27,8 +27,8 @@ public:
     virtual int channel() const = 0;
     virtual int mixId() const = 0;
     /// Not 0: streams with the same number lead to one phone. What came by one would go back by
-    /// another for ever, so one at a time is in a conference. MixerImpl::setTwins sets it.
-    int twins = 0;
+    /// another for ever, so one at a time is in a conference.
+    int twins() const { return mTwins; }
     virtual resip::Data callId() const = 0;
 
     /// 1000: sending could not start. The text may be empty.
@@ -75,6 +75,10 @@ public:
     /// Gives what the peer says, 10 ms at a time, at 8000, 16000, 32000 or 48000 Hz, until the
     /// stream stops to receive. `sink` must live that long.
     virtual void recordChannelOutput(webrtc::OutStream& sink, int rate) = 0;
+
+private:
+    friend class MixerImpl;  // has to look at all streams again when it changes
+    int mTwins = 0;
 };
 
 }  // namespace webrtc_recon

@@ -105,7 +105,7 @@ std::map<const VideoRtpStream*, int> VideoMixer::groups() {
         const VideoRtpStream& stream = *member.stream;
         const bool takesPart = stream.isSending() && !stream.isPaused() && member.contribution != 0;
         if (!takesPart || !mIsConferenceEnabled) continue;
-        if (stream.twins != 0 && !twins.insert(stream.twins).second) continue;
+        if (stream.twins() != 0 && !twins.insert(stream.twins()).second) continue;
         byMixId[stream.mixId()].push_back(&stream);
     }
     std::map<const VideoRtpStream*, int> groups;
