@@ -205,7 +205,9 @@ struct SipAccountSettings {
     TunnelConfig tunnelConfig;  ///< there are no tunnels: with one the account cannot be enabled
     orv::vector<SipParameterType> capabilities;
     orv::vector<SipParameterType> additionalFromParameters;
-    orv::string sourceAddress;  ///< the local one to send from
+    /// The local one to send from. "127.0.0.1" talks to programs on this machine alone, and works
+    /// without a network.
+    orv::string sourceAddress;
     /// Callers are who the server says they are (RFC 3325), and not who they say. Not for a server
     /// that hands on what callers write there themselves.
     bool preferPAssertedIdentity = true;

@@ -133,6 +133,7 @@ int SipAccountImpl::applySettings() {
         }
     }
     mSettings = std::exchange(mConfigured, {});
+    if (network == TransportNone) onNoNetwork();
     if (isEnabled()) {
         renewCertificate();
         mStack->onStatus(mLastStatus);  // it may have to ping the server now
@@ -217,6 +218,14 @@ void SipAccountImpl::removeRestriction(Restriction restriction, bool enableWhenC
     enable();
 }
 
+void SipAccountImpl::onNoNetwork() {
+    if (needsNetwork()) {
+        addRestriction(Restriction::NetworkRestriction, false);
+    } else {
+        removeRestriction(Restriction::NetworkRestriction, true);
+    }
+}
+
 void SipAccountImpl::setNetworkRestricted(NetworkTransport network, bool restricted) {
     if (restricted) {
         mRestrictedNetworks.insert(network);
@@ -229,9 +238,15 @@ NetworkTransport SipAccountImpl::networkTransport() const {
     return mNetwork->networkTransport();
 }
 
+/// Who sends from 127.0.0.1 talks to this machine alone.
+bool SipAccountImpl::needsNetwork() const {
+    const auto source = resip::GenericIPAddress::parse(getSettings().sourceAddress.view());
+    return !source || !source->isLoopback();
+}
+
 Status::Reason SipAccountImpl::networkStatusReason() const {
     const NetworkTransport network = networkTransport();
-    if (network == TransportNone) return Status::Reason_No_Network;
+    if (network == TransportNone && needsNetwork()) return Status::Reason_No_Network;
     return isNetworkRestricted(network) ? Status::Reason_Restricted_Network : Status::Reason_None;
 }
 

@@ -72,6 +72,8 @@ public:
     /// Disables the account; not at once when a feature asks for time, unless by `force`.
     void addRestriction(Restriction restriction, bool force);
     void removeRestriction(Restriction restriction, bool enableWhenClear);
+    /// There is no network: disables the account, unless it needs none.
+    void onNoNetwork();
     bool isRestricted() const noexcept { return !mRestrictions.empty(); }
     /// The networks on which the account must not run.
     void setNetworkRestricted(NetworkTransport network, bool restricted);
@@ -209,6 +211,7 @@ private:
     ~SipAccountImpl() override;
     void release() override { delete this; }
 
+    bool needsNetwork() const;
     void renewCertificate();
     void start();
     void fillProfile();

@@ -170,10 +170,9 @@ void SipAccountInterface::createImpl(SipAccountHandle handle,
     account->addRestriction(Restriction::UserDisabledRestriction, false);
     if (mNetwork->networkTransport() == TransportNone) {
         LOG_AT(Debug, LogSubsystem::SIP_ACCOUNT,
-               "Adding network restriction because network change manager reports no transport "
-               "available. Interfaces: "
+               "network change manager reports no transport available. Interfaces: "
                    << localAddresses());
-        account->addRestriction(Restriction::NetworkRestriction, false);
+        account->onNoNetwork();
     }
 }
 
@@ -395,8 +394,7 @@ void SipAccountInterface::handleNetworkChangeEvent(SipAccountImpl& account,
     const NetworkTransport network = event.networkTransport;
     if (network == TransportNone) {
         LOG_AT(Info, LogSubsystem::SIP_ACCOUNT, "handleNetworkChangeEvent - no network");
-        account.addRestriction(Restriction::NetworkRestriction, false);
-        return;
+        return account.onNoNetwork();
     }
     const bool restricted = account.isNetworkRestricted(network);
     const char* const kind = restricted ? "restricted" : "unrestricted";

@@ -6,6 +6,7 @@
 
 #include <chrono>
 
+#include "OwnNetwork.h"
 #include "ScriptedRegistrar.h"
 #include "account/SipAccountInterface.h"
 
@@ -175,7 +176,9 @@ TEST_F(SipAccountApi, UnregistersWhenThePhoneIsReleased) {
 TEST_F(SipAccountApi, FollowsTheNetworkWithEveryAccount) {
     ScriptedRegistrar registrar({200});
     Application app;
-    for (int i = 0; i < 2; ++i) app.createEnabled(settingsFor(registrar));
+    SipAccountSettings settings = settingsFor(registrar);
+    settings.sourceAddress = "";
+    for (int i = 0; i < 2; ++i) app.createEnabled(settings);
     EXPECT_TRUE(app.await("512 Registered") && app.await("768 Registered"));
 
     app.changeNetwork({TransportNone, {}, {"192.0.2.1"}});
@@ -189,6 +192,24 @@ TEST_F(SipAccountApi, FollowsTheNetworkWithEveryAccount) {
     app.accounts->setNetworkRestriction(768, TransportWiFi, false);
     EXPECT_TRUE(app.await("768 Registered", 3));
     EXPECT_EQ(std::count(app.journal.begin(), app.journal.end(), "512 Unregistered"), 1);
+}
+
+/// As tests do in a container that has nothing but 127.0.0.1.
+TEST(SipAccountApiWithoutNetwork, StaysOnThisMachine) {
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "no network of its own";
+    ScriptedRegistrar registrar({200});
+    Application app;
+    SipAccountSettings settings = settingsFor(registrar);
+    app.createEnabled(settings);
+    EXPECT_TRUE(app.await("512 Registered"));
+
+    settings.sourceAddress = "";
+    const SipAccountHandle account = app.createEnabled(settings);
+    EXPECT_TRUE(app.await("768 Unregistered"));
+    settings.sourceAddress = "127.0.0.1";
+    app.accounts->configureDefaultAccountSettings(account, settings);
+    app.accounts->applySettings(account);
+    EXPECT_TRUE(app.await("768 Registered"));
 }
 
 class Adorner final : public SipAccountAdornmentHandler {
