@@ -382,12 +382,7 @@ void InviteSessionUsage::onReinvite(const SipMessage& request) {
     if (mOwnOffer.isUnderWay() || mState != State::Connected) {
         return transmit(mDialog.makeResponse(request, 491));
     }
-    if (!mOffers.isSettled()) {
-        auto response = mDialog.makeResponse(request, 500);
-        response->header(h_RetryAfter)
-            .setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
-        return transmit(response);
-    }
+    if (!mOffers.isSettled()) return putOff(request);
     learnFrom(request);
     if (const SdpContents* offer = sdpOf(request)) {
         if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);
@@ -397,11 +392,17 @@ void InviteSessionUsage::onReinvite(const SipMessage& request) {
     tell([&](InviteSessionHandler& handler) { handler.onOfferRequired(session(), request); });
 }
 
+/// The peer's last offer still waits for its answer.
+void InviteSessionUsage::putOff(const SipMessage& request) {
+    auto response = mDialog.makeResponse(request, 500);
+    response->header(h_RetryAfter).setNumber(static_cast<std::uint32_t>(Random::getRandom() % 11));
+    transmit(response);
+}
+
 void InviteSessionUsage::onUpdate(const SipMessage& request) {
     const SdpContents* offer = sdpOf(request);
-    if (offer && (mOwnOffer.isUnderWay() || !mOffers.isSettled())) {
-        return transmit(mDialog.makeResponse(request, mOwnOffer.isUnderWay() ? 491 : 500));
-    }
+    if (offer && mOwnOffer.isUnderWay()) return transmit(mDialog.makeResponse(request, 491));
+    if (offer && !mOffers.isSettled()) return putOff(request);
     learnFrom(request);
     if (!offer) return answerWithSdp(request, 200, nullptr);
     if (mOffers.isRepeated(request)) return takeRepeatedOffer(request, *offer);

@@ -123,6 +123,7 @@ private:
     };
 
     void onReinvite(const SipMessage& request);
+    void putOff(const SipMessage& request);
     void onUpdate(const SipMessage& request);
     void onAck(const SipMessage& request);
     void onBye(const SipMessage& request);
