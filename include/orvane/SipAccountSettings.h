@@ -191,7 +191,8 @@ struct SipAccountSettings {
     orv::string cipherSuite;  ///< "": what the phone's SslCipherOptions say
     bool enableLegacyServerConnect = false;
 
-    /// Answers of the server that make the account register again.
+    /// Answers of the server that make the account register again. A mobile network that has lost
+    /// the account says so with a 504 to its next call: {"INVITE", 504}.
     orv::vector<SipResponseType> reRegisterOnResponseTypes{{"REGISTER", 500},
                                                            {"REGISTER", 503},
                                                            {"REGISTER", 504},

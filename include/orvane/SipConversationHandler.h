@@ -14,12 +14,13 @@ enum ConversationState : int {
     ConversationState_None = 0,
     ConversationState_LocalOriginated = 1000,
     ConversationState_RemoteOriginated = 1010,
-    /// The caller's program may play a tone. After Early it should not: the network's sound goes
-    /// on.
+    /// The caller's program may play a tone. After Early it should not while the network's sound
+    /// goes on. Mobile networks often send none: `packetsReceived` of the call's statistics is 0
+    /// then, and without a tone the caller hears nothing.
     ConversationState_RemoteRinging = 1020,
     ConversationState_LocalRinging = 1030,
     ConversationState_Connected = 1040,
-    ConversationState_Early = 1050,  ///< not answered, but there is sound already
+    ConversationState_Early = 1050,  ///< not answered, but the network may be heard already
     ConversationState_Ended = 1060,
 };
 
