@@ -265,8 +265,8 @@ TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
     play(300);
     for (int i = 0; i < 30; ++i) sendOne();  // all that the network held back
     EXPECT_GT(buffer.statistics().currentBufferSizeMs, 250);
-    talk(1000);
-    EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a pause of the network";
+    talk(400);
+    EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "4 s after a pause of the network";
     play(2000);
     for (int i = 0; i < 200; ++i) sendOne();
     talk(1300, 150);

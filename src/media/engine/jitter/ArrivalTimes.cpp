@@ -2,9 +2,35 @@
 
 #include <algorithm>
 #include <numeric>
+#include <span>
 
 namespace webrtc {
 inline namespace engine {
+namespace {
+
+constexpr std::int64_t kBurst = 4800;
+/// When the network becomes worse, 10 s are too long to wait for a verdict.
+constexpr std::size_t kRecent = 50;
+
+/// A wireless network that stood still once need not do it again: to wait for that would keep both
+/// sides from a conversation for 10 s. Gives the leads without those packets.
+std::span<std::int64_t> withoutStandstill(std::span<std::int64_t> leads, std::int64_t soonest) {
+    const auto isLate = [&](std::int64_t lead) { return lead < soonest - kBurst; };
+    const auto first = std::find_if(leads.begin(), leads.end(), isLate);
+    const auto last = std::find_if_not(first, leads.end(), isLate);
+    const bool isOver = first - leads.begin() > static_cast<std::ptrdiff_t>(kRecent);
+    if (!isOver || std::any_of(last, leads.end(), isLate)) return leads;
+    return {leads.begin(), std::move(last, leads.end(), first)};
+}
+
+/// The lead of the latest packet when so many are too late.
+std::int64_t latestBut(std::size_t lateOnes, std::span<std::int64_t> leads) {
+    const auto place = leads.begin() + static_cast<std::ptrdiff_t>(lateOnes);
+    std::nth_element(leads.begin(), place, leads.end());
+    return *place;
+}
+
+}  // namespace
 
 void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
     constexpr std::int64_t kMemory = 10 * 48000, kLongest = 24000;
@@ -25,11 +51,6 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
     const auto soonest = [&](std::size_t count) {
         return *std::max_element(leads.begin(), leads.begin() + static_cast<std::ptrdiff_t>(count));
     };
-    const auto soonerThan = [&](std::size_t lateOnes, std::size_t count) {
-        const auto place = leads.begin() + static_cast<std::ptrdiff_t>(lateOnes);
-        std::nth_element(leads.begin(), place, leads.begin() + static_cast<std::ptrdiff_t>(count));
-        return *place;
-    };
 
     // No network delays every packet by that much: the sender's clock stood still for a while.
     constexpr std::size_t kEnough = 25;
@@ -40,19 +61,18 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
         mSoonest = soonest(mCount);
     }
 
-    // When the network becomes worse, 10 s are too long to wait for a verdict.
-    constexpr std::size_t kRecent = 50, kLateOfRecent = 2;
-    const std::size_t recent = std::min(mCount, kRecent);
-    const std::int64_t now = soonerThan(std::min(kLateOfRecent, recent - 1), recent);
-    const std::int64_t latest = std::min(now, soonerThan(mCount * 3 / 100, mCount));
-    mLongestWait = std::min(mSoonest - latest, kLongest);
+    const std::span all(leads.data(), mCount);
+    mHasBursts = mSoonest - *std::min_element(all.begin(), all.end()) > kBurst;
+    measureDrift(std::accumulate(all.begin(), all.end(), std::int64_t{0}) /
+                     static_cast<std::int64_t>(mCount),
+                 played);
 
-    constexpr std::int64_t kBurst = 4800;
-    const auto end = leads.begin() + static_cast<std::ptrdiff_t>(mCount);
-    mHasBursts = mSoonest - *std::min_element(leads.begin(), end) > kBurst;
-    measureDrift(
-        std::accumulate(leads.begin(), end, std::int64_t{0}) / static_cast<std::int64_t>(mCount),
-        played);
+    constexpr std::size_t kLateOfRecent = 2;
+    const auto usual = withoutStandstill(all, mSoonest);
+    const std::size_t recent = std::min(mCount, kRecent);
+    const std::int64_t now = latestBut(std::min(kLateOfRecent, recent - 1), usual.first(recent));
+    const std::int64_t latest = std::min(now, latestBut(usual.size() * 3 / 100, usual));
+    mLongestWait = std::min(mSoonest - latest, kLongest);
 }
 
 void ArrivalTimes::measureDrift(std::int64_t lead, std::int64_t played) {
