@@ -9,6 +9,7 @@ constexpr std::uint32_t kShortestSeconds = 1;
 constexpr std::uint32_t kLongestSeconds = 24 * 60 * 60;
 /// Zones set days for that, and a name can be missing by mistake.
 constexpr std::uint32_t kLongestAbsenceSeconds = 5 * 60;
+constexpr std::uint64_t kOldButUsefulMs = 24 * 60 * 60 * 1000;
 constexpr std::size_t kMostEntries = 10'000;
 /// Each of them can be some hundred kilobytes long, when a stranger's server wrote it.
 constexpr std::size_t kMostBytes = 16'000'000;
@@ -16,12 +17,19 @@ constexpr std::size_t kMostBytes = 16'000'000;
 }  // namespace
 
 bool DnsCache::holds(const Entry& entry) const {
-    return !mFreezers.empty() || Clock::monoMs() < entry.untilMs;
+    return !entry.isOld && (!mFreezers.empty() || Clock::monoMs() < entry.untilMs);
 }
 
 std::shared_ptr<const DnsReply> DnsCache::find(const DnsQuestion& question) const {
     const auto entry = mEntries.find(question);
     return entry != mEntries.end() && holds(entry->second) ? entry->second.reply : nullptr;
+}
+
+std::shared_ptr<const DnsReply> DnsCache::findOld(const DnsQuestion& question) const {
+    const auto entry = mEntries.find(question);
+    const bool isUseful =
+        entry != mEntries.end() && Clock::monoMs() < entry->second.untilMs + kOldButUsefulMs;
+    return isUseful ? entry->second.reply : nullptr;
 }
 
 void DnsCache::add(const DnsQuestion& question, std::shared_ptr<const DnsReply> reply) {
@@ -65,8 +73,7 @@ void DnsCache::clear() {
 }
 
 void DnsCache::freeze(int key) {
-    // What is old by now does not come back to life.
-    removeOld();
+    for (auto& [question, entry] : mEntries) entry.isOld = !holds(entry);
     mFreezers.insert(key);
 }
 

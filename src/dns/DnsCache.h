@@ -14,6 +14,8 @@ class DnsCache {
 public:
     /// Null when the question has to be asked.
     std::shared_ptr<const DnsReply> find(const DnsQuestion& question) const;
+    /// The same, but also a day after its time, for when no server answers (RFC 8767).
+    std::shared_ptr<const DnsReply> findOld(const DnsQuestion& question) const;
     void add(const DnsQuestion& question, std::shared_ptr<const DnsReply> reply);
     void clear();
     /// How often it was cleared.
@@ -30,6 +32,7 @@ private:
         std::shared_ptr<const DnsReply> reply;
         std::uint64_t untilMs;  ///< monotonic
         std::size_t bytes;
+        bool isOld = false;  ///< for good: a later freeze does not make it hold again
     };
     using Entries = std::map<DnsQuestion, Entry>;
 

@@ -49,6 +49,10 @@ Data normalized(const Data& name) {
     return lower.endsWith(".") ? lower.substr(0, lower.size() - 1) : lower;
 }
 
+bool hasFailed(DnsStatus status) {
+    return status != kDnsOk && status != kDnsNoSuchName;
+}
+
 /// For the addresses of the other kind.
 DnsQuestion counterpart(const DnsQuestion& question) {
     const bool isV4 = question.type == kDnsType<DnsHostRecord>;
@@ -152,6 +156,7 @@ private:
     void followSystem();
     void takeResults();
     void noteAnswer(const DnsQuestion& question, DnsStatus status);
+    Reply replyWithoutServers(const DnsQuestion& question, DnsStatus failure) const;
     void answer(const DnsQuestion& question, const Reply& reply);
     bool isDispensable(const DnsQuestion& question, std::uint64_t sinceMs) const;
     void shortenWaits();
@@ -263,14 +268,23 @@ void DnsStub::Impl::takeResults() {
                "DNS: " << result.question << ": " << result.reply.status
                        << (result.reply.isEmpty() ? ", no records" : ""));
         noteAnswer(result.question, result.reply.status);
+        if (hasFailed(result.reply.status)) {
+            answer(result.question, replyWithoutServers(result.question, result.reply.status));
+            continue;
+        }
         const auto reply = std::make_shared<const DnsReply>(std::move(result.reply));
         // One answer tells of the network and not of a host, and the next network has another.
         const bool mayStay = result.question.name != Nat64Discovery::kQuestion;
-        if (mayStay && (reply->status == kDnsOk || reply->status == kDnsNoSuchName)) {
-            mCache.add(result.question, reply);
-        }
+        if (mayStay) mCache.add(result.question, reply);
         answer(result.question, reply);
     }
+}
+
+/// Name servers restart, and some are away for hours. Those of the past are mostly still there.
+DnsStub::Impl::Reply DnsStub::Impl::replyWithoutServers(const DnsQuestion& question,
+                                                        DnsStatus failure) const {
+    if (auto old = mCache.findOld(question)) return old;
+    return std::make_shared<DnsReply>(question.type, failure);
 }
 
 void DnsStub::Impl::noteAnswer(const DnsQuestion& question, DnsStatus status) {
@@ -298,6 +312,7 @@ void DnsStub::Impl::answer(const DnsQuestion& question, const Reply& reply) {
 
 /// Whether those who ask can go on without the answer, and it is late.
 bool DnsStub::Impl::isDispensable(const DnsQuestion& question, std::uint64_t sinceMs) const {
+    if (mCache.findOld(question)) return true;
     if (!isForAddresses(question)) return mLastAnswerMs >= sinceMs;
     // RFC 8305 3: who has addresses of one kind does not wait long for the other.
     const auto others = mCache.find(counterpart(question));
@@ -330,7 +345,10 @@ void DnsStub::Impl::giveUp(DnsStatus status, std::uint64_t untilMs) {
             ++at;
             continue;
         }
-        const auto reply = std::make_shared<DnsReply>(at->first.type, status);
+        // The end may come from another thread than the cache's.
+        const auto reply = status == kDnsStopped
+                               ? std::make_shared<DnsReply>(at->first.type, status)
+                               : replyWithoutServers(at->first, status);
         mDue.push_back({std::move(at->second), reply});
         at = mWaiting.erase(at);
     }

@@ -217,21 +217,39 @@ TEST_F(DnsStubTest, GoesOnAtOnceWhereNobodyListens) {
     closeSocket(fd);
 }
 
-TEST_F(DnsStubTest, KeepsAnswersForTheirTimeAndLongerWhenFrozen) {
-    Dnsmasq server({"--local-ttl=1", "--host-record=one.test,192.0.2.1"});
-    DnsStub stub(onlyServers({server.address()}));
+TEST_F(DnsStubTest, KeepsAnswersForTheirTimeAndLongerWhenFrozenOrWithoutServers) {
+    const auto zone = [](const std::string& address) {
+        return std::vector<std::string>{"--local-ttl=1", "--host-record=one.test," + address};
+    };
+    const auto growOld = [] { std::this_thread::sleep_for(std::chrono::milliseconds(1100)); };
+    const int port = freePort();
+    std::optional<Dnsmasq> server(std::in_place, zone("192.0.2.1"), port);
+    DnsStub stub(onlyServers({server->address()}));
     Sink sink;
-    const Data known = "one.test ok 192.0.2.1";
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
     stub.freezeCache(1);
     stub.freezeCache(2);
-    server.stop();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    server.emplace(zone("192.0.2.2"), port);
+    growOld();
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
     stub.unfreezeCache(1);
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), known);
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.1");
     stub.unfreezeCache(2);
-    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test no response");
+    stub.freezeCache(1);  // the next call: what was old before it is asked for
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.2");
+    stub.unfreezeCache(1);
+
+    server->stop();
+    growOld();
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.2");
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "two.test"), "two.test no response");
+    GenericIPAddress silent;
+    const int fd = openLocalSocket(silent);
+    stub.reInit(onlyServers({silent}), false);
+    const auto start = Clock::monoMs();
+    EXPECT_EQ(sink.ask<DnsHostRecord>(stub, "one.test"), "one.test ok 192.0.2.2");
+    EXPECT_LT(Clock::monoMs() - start, 2000u);
+    closeSocket(fd);
 }
 
 /// Answers each question with the address 192.0.2.<count>, when it is told to.
