@@ -46,12 +46,12 @@ bool LegStreams::follow(const Agreement& agreement, const resip::SipMessage* mes
         return false;
     }
     const auto session = mLeg.inviteSession();
-    const bool othersMayWant = session.isValid() && session->isEarly();
+    mAreShared = session.isValid() && session->isEarly();
     for (const StreamPlan& plan : plans) {
         log(plan);
         mProtection.follow(plan);
         const bool isRefused = plan.direction == MediaDirection::None;
-        if (!isRefused || !othersMayWant) mLeg.set().media().follow(plan, agreement.weOffered);
+        if (!isRefused || !mAreShared) mLeg.set().media().follow(plan, agreement.weOffered);
     }
     report(plans, message);
     return true;
@@ -64,13 +64,6 @@ void LegStreams::listen(const Agreement& offer, bool isFirst) {
         if (!isAgreed && plan.direction != MediaDirection::None) {
             mLeg.set().media().follow(plan, offer.weOffered);
         }
-    }
-}
-
-void LegStreams::closeRefused(const Agreement& agreement) {
-    for (const StreamPlan& plan : plan(agreement)) {
-        if (plan.direction != MediaDirection::None) continue;
-        mLeg.set().media().follow(plan, agreement.weOffered);
     }
 }
 

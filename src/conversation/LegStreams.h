@@ -32,8 +32,8 @@ public:
     /// What the peer sends may come before its answer. `isFirst`: nothing was agreed before, which
     /// would hold until then.
     void listen(const Agreement& offer, bool isFirst);
-    /// Gives back what this place does without: no other one may want it any more.
-    void closeRefused(const Agreement& agreement);
+    /// Other places rang as well when this leg's agreement was followed last.
+    bool areShared() const noexcept { return mAreShared; }
     void pause();
     void stop();
 
@@ -46,6 +46,7 @@ private:
 
     RemoteParticipant& mLeg;
     ProtectionInUse mProtection;
+    bool mAreShared = false;
 };
 
 }  // namespace recon

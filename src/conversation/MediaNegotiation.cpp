@@ -446,10 +446,8 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
     follow(&message);
 }
 
-void MediaNegotiation::onChosen() {
-    if (!mLocal || !mRemote) return;
-    mStreams.closeRefused(agreement());
-    doWithoutRefusedPictures();
+void MediaNegotiation::onChosen(const resip::SipMessage& response) {
+    if (mStreams.areShared() && follow(&response)) doWithoutRefusedPictures();
 }
 
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {

@@ -99,8 +99,9 @@ public:
     void onAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
     /// What it will probably answer.
     void onEarlyAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
-    /// Of all places that rang, this one has the call: others need no more what it has refused.
-    void onChosen();
+    /// Of all places that rang, this one has the call, and the streams: another one may have had
+    /// them since it answered our offer.
+    void onChosen(const resip::SipMessage& response);
     void onRefused(const resip::SipMessage* message);
     /// It wants an offer inside the call: of all that we want, also of what it did without.
     void onOfferRequired();

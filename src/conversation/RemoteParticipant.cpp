@@ -291,7 +291,7 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
         inviteSession()->end();
         return;
     }
-    mMedia.onChosen();
+    mMedia.onChosen(response);
     connect(response);
     mSet.dropOthers();
 }

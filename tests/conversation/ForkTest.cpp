@@ -41,19 +41,24 @@ protected:
         const auto message = next();
         return message ? message->method() : resip::UNKNOWN;
     }
-    void answer(int code, const char* place) {
+    void answer(int code, const char* place, int port = 5000) {
         auto response = resip::makeResponse(*invite, code);
         response->header(resip::h_To).setParam("tag", place);
-        if (code == 200) {
+        if (code == 183) {
+            response->header(resip::h_Requires).push_back(resip::TokenValue("100rel"));
+            response->header(resip::h_RSeq).setNumber(1);
+        }
+        if (code == 183 || code == 200) {
             const resip::SdpContents body = resip::SdpContents(
                 "v=0\r\no=- 7 1 IN IP4 127.0.0.1\r\ns=-\r\nc=IN IP4 127.0.0.1\r\nt=0 0\r\n"
-                "m=audio 5000 RTP/AVP 0\r\n");
+                "m=audio " +
+                std::to_string(port) + " RTP/AVP 0\r\n");
             response->setContents(&body);
         }
-        const auto port = std::to_string(proxy.transport->port());
+        const auto home = std::to_string(proxy.transport->port());
         response->header(resip::h_Contacts)
             .push_back(resip::NameAddr("<sip:" + std::string(code == 302 ? "carol" : "bob") +
-                                       "@127.0.0.1:" + port + ">"));
+                                       "@127.0.0.1:" + home + ">"));
         proxy.stack.send(std::move(response), &proxy);
     }
     const std::string& heard() const { return phone.manager->heard; }
@@ -81,6 +86,18 @@ TEST_F(ForkTest, TwoPlacesAnswerAndAThirdRings) {
     phone.manager->shutdown();
     EXPECT_TRUE(until([&] { return phone.manager->has("terminated:LocalBye"); })) << heard();
     EXPECT_EQ(phone.manager->count("terminated"), 1u);
+}
+
+TEST_F(ForkTest, TalksToWhoAnswersThoughAnotherPlaceHadTheStreamsLast) {
+    const auto talksTo = [&](const char* port) {
+        return until([&] { return phone.network.plan.find(port) != std::string::npos; });
+    };
+    answer(183, "a", 5000);
+    EXPECT_TRUE(talksTo(":5000")) << phone.network.plan;
+    answer(183, "b", 5002);
+    EXPECT_TRUE(talksTo(":5002")) << phone.network.plan;
+    answer(200, "a", 5000);
+    EXPECT_TRUE(talksTo(":5000")) << phone.network.plan;
 }
 
 TEST_F(ForkTest, SendsNothingAfterTheEndThoughAnotherPlaceStillRings) {
