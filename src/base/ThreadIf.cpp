@@ -1,6 +1,7 @@
 #include "ThreadIf.h"
 
 #include <pthread.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <cfenv>
@@ -8,6 +9,18 @@
 #include <cstring>
 
 namespace resip {
+namespace {
+
+/// A file that reaches the user's limit (`ulimit -f`) is like a full disk to this thread and those
+/// that it starts. The signal would end the application, with all its calls.
+void failInLargeFiles() {
+    sigset_t signals;
+    ::sigemptyset(&signals);
+    ::sigaddset(&signals, SIGXFSZ);
+    ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+}  // namespace
 
 ThreadIf::~ThreadIf() {
     join();
@@ -20,6 +33,7 @@ void ThreadIf::run() {
     mThread = std::thread([this] {
         // Applications that look for their own divisions by zero have each thread stop at one.
         std::fesetenv(FE_DFL_ENV);
+        failInLargeFiles();
         thread();
     });
 }

@@ -1,5 +1,9 @@
 #include "ProcessLog.h"
 
+#include <sys/resource.h>
+
+#include <algorithm>
+
 #include "base/ThreadIf.h"
 #include "base/trace/Trace.h"
 
@@ -11,6 +15,13 @@ using resip::Log;
 constexpr char kAppName[] = "Orvane";
 constexpr std::uint64_t kMaxFileSize = 500'000'000;
 constexpr std::uint32_t kUsualEngineKinds = 0x20ff;
+
+/// Beyond the user's own limit (`ulimit -f`) a line would end the application that writes it.
+std::uint64_t maxFileSize() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    return std::min<std::uint64_t>(kMaxFileSize, limit.rlim_cur);
+}
 
 }  // namespace
 
@@ -39,7 +50,7 @@ bool ProcessLog::useFile(const std::string& path) {
     std::lock_guard lock(mOutputMutex);
     if (!mHasFile) {
         if (!Log::initialize(Log::Output::File, Log::Debug, kAppName, path, hook())) return false;
-        Log::setMaxFileSize(kMaxFileSize);
+        Log::setMaxFileSize(maxFileSize());
         mHasFile = true;
         std::lock_guard listenersLock(mListenersMutex);
         mReader = nullptr;

@@ -1,5 +1,4 @@
 #include <orvane/RecordingEventManager.h>
-#include <signal.h>
 #include <sys/resource.h>
 
 #include "Pitch.h"
@@ -151,7 +150,6 @@ TEST(Recording, TellsOnceWhyItEnded) {
     events->registerEventQueue(queue, {EventType_RecordingStopped});
 
     // No file may grow beyond this: as good as a full disk.
-    ::signal(SIGXFSZ, SIG_IGN);
     rlimit usual{};
     ::getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit limit{20'000, usual.rlim_max};
