@@ -1,5 +1,8 @@
 #include "WavWriter.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -8,6 +11,11 @@
 
 namespace webrtc {
 inline namespace engine {
+namespace {
+
+constexpr int kHeaderSize = 44;
+
+}  // namespace
 
 std::unique_ptr<WavWriter> WavWriter::create(const std::string& path, int rate) {
     Orvane::makeFileFor(0600, path);  // what people say is for nobody else
@@ -19,6 +27,13 @@ std::unique_ptr<WavWriter> WavWriter::create(const std::string& path, int rate) 
 }
 
 WavWriter::~WavWriter() {
+    // A full disk may have refused the latest sound, which the header must not promise.
+    std::fflush(mFile);
+    struct stat status {};
+    if (::fstat(::fileno(mFile), &status) == 0 && status.st_size >= kHeaderSize) {
+        mBytes = static_cast<std::uint32_t>(
+            std::min<std::int64_t>(mBytes, status.st_size - kHeaderSize));
+    }
     updateHeader();
     std::fclose(mFile);
 }
@@ -38,7 +53,7 @@ bool WavWriter::write(std::span<const std::int16_t> samples) {
 
 bool WavWriter::updateHeader() {
     mHeaderBytes = mBytes;
-    std::array<std::uint8_t, 44> header{};
+    std::array<std::uint8_t, kHeaderSize> header{};
     const auto text = [&](std::size_t at, const char* four) {
         std::memcpy(header.data() + at, four, 4);
     };
