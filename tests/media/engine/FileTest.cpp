@@ -263,14 +263,24 @@ TEST(Recorder, EndsOnceWhenTheDiskIsFull) {
     }
 }
 
-TEST(Recorder, DoesNotWaitForADiskThatHangs) {
+TEST(Recorder, WaitsOnceForADiskThatHangs) {
     TestEngine alice(400);
+    auto& files = alice.face<VoEFile>();
     Ends ends;
     const std::string pipe = alice.folder / "pipe";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
-    EXPECT_EQ(alice.face<VoEFile>().CreateFileRecorder(1, pipe, ends, false), -1);
-    EXPECT_EQ(alice.base().LastError(), 10016);
+    const auto begin = std::chrono::steady_clock::now();
+    for (const int id : {1, 2, 3, 4, 5}) {
+        EXPECT_EQ(files.CreateFileRecorder(id, pipe, ends, false), 0);
+        EXPECT_EQ(files.StartFileRecorder(id), 0);
+    }
+    for (const int id : {2, 3, 4, 5}) EXPECT_EQ(files.DestroyFileRecorder(id), -1);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s);
+
     ::close(::open(pipe.c_str(), O_RDONLY));  // now it answers, for whoever still waits
+    std::this_thread::sleep_for(500ms);
+    EXPECT_EQ(files.DestroyFileRecorder(1), 0);
+    EXPECT_EQ(ends.recorders, std::vector{1});  // a pipe is no place for a recording
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "FileRecorder.h"
 
 #include <cerrno>
-#include <future>
 #include <system_error>
 
 #include "../Channel.h"
@@ -12,7 +11,18 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-constexpr std::chrono::seconds kPatience{1};
+/// Waits for a disk, a second at most. Once one has hung, nobody waits long for a while: thirty
+/// calls that begin or end together would hold up the phone for half a minute.
+template <class Wait>
+bool waitForDisk(const Wait& wait) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kPatience{1000}, kLittlePatience{20};
+    constexpr std::chrono::seconds kWhile{10};
+    static std::atomic<Clock::time_point> sHangsUntil{Clock::time_point{}};
+    if (wait(Clock::now() < sHangsUntil.load() ? kLittlePatience : kPatience)) return true;
+    sHangsUntil = Clock::now() + kWhile;
+    return false;
+}
 
 std::string inserted(const std::string& file, const char* side) {
     const auto folder = file.find_last_of("/\\");
@@ -45,21 +55,19 @@ FileRecorder::~FileRecorder() {
 bool FileRecorder::open() try {
     if (!mWriting) {
         std::promise<int> opened;
-        auto error = opened.get_future();
+        mOpening = opened.get_future();
         mWriting.emplace([writer = mWriter, opened = std::move(opened)]() mutable {
             resip::nameThisThread("VoiceRecording");
             const int failure = writer->open();
             opened.set_value(failure);
             if (!failure) writer->run();
         });
-        if (error.wait_for(kPatience) == std::future_status::ready) {
-            mOpenError = error.get();
-            if (mOpenError != 0) mWriting.reset();  // to be tried again
-        } else {
-            mOpenError = ETIMEDOUT;
-            mWriter->close();
-            mWriting->end(std::chrono::milliseconds(0));
-        }
+        const bool isOpen = waitForDisk([&](auto patience) {
+            return mOpening.wait_for(patience) == std::future_status::ready;
+        });
+        mOpenError = isOpen ? mOpening.get() : 0;
+        if (mOpenError != 0) mWriting.reset();  // to be tried again
+        mOpensLate = !isOpen;
     }
     errno = mOpenError;
     return mOpenError == 0;
@@ -76,7 +84,7 @@ bool FileRecorder::start() {
 
 bool FileRecorder::close() {
     mWriter->close();
-    const bool hasEnded = !mWriting || mWriting->end(kPatience);
+    const bool hasEnded = !mWriting || waitForDisk([&](auto patience) { return mWriting->end(patience); });
     return hasEnded && (!mWriter->hasFailed() || mHasTold.exchange(true));
 }
 
@@ -124,6 +132,10 @@ void FileRecorder::endOfReceived() {
 }
 
 void FileRecorder::process() {
+    if (mOpensLate && mOpening.wait_for(std::chrono::seconds(0)) == std::future_status::ready) {
+        mOpensLate = false;
+        if (mOpening.get() != 0) mWriter->fail();
+    }
     if (mWriter->hasFailed() && !mHasTold.exchange(true)) mObserver.OnRecorderFileEnded(mId);
 }
 

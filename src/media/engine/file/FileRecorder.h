@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -32,7 +33,8 @@ public:
 
     // The owner's thread, which never waits long for a disk.
 
-    /// The files, once. False, with errno, when one cannot be made.
+    /// The files, once. False, with errno, when one cannot be made. A disk that sleeps makes them
+    /// later, and takes then what was said meanwhile.
     bool open();
 
     /// After a stop the recording goes on without a gap. False when a file has ended.
@@ -60,6 +62,8 @@ private:
     const std::shared_ptr<RecordingWriter> mWriter;
     std::optional<resip::LooseThread> mWriting;
     int mOpenError = 0;
+    std::future<int> mOpening;            ///< the module thread's while `mOpensLate`
+    std::atomic<bool> mOpensLate{false};  ///< nobody waits for it any more
     std::atomic<bool> mHasTold{false};  ///< that the end is missing
 
     std::mutex mSending, mReceiving;  // each held by its audio thread for a block

@@ -45,8 +45,11 @@ public:
     void said(BlockView block) { put(mLocal, block); }
     void heard(BlockView block) { put(mRemote, block); }
 
-    /// Any thread. The disk is full, or too slow.
+    // Any thread.
+
+    /// The disk is full, or too slow.
     bool hasFailed() const { return mHasFailed; }
+    void fail() { mHasFailed = true; }
 
 private:
     struct Track {
