@@ -33,7 +33,8 @@ enum RecordingStreamError : int {
     RecordingStreamError_InvalidPath = 3,
 };
 
-/// A recording has ended that nobody has stopped, or could not begin.
+/// A recording has ended that nobody has stopped, or could not begin. The rest of a call takes
+/// another recorder, with another file, once the disk has room.
 struct RecordingStoppedEvent {
     RecorderHandle recorder = 0;
     RecordingStopReason reason = RecordingStopReason_Unknown;
@@ -91,7 +92,7 @@ public:
     virtual int setHandler(RecorderHandle recorder, RecordingHandler* handler) = 0;
 
     /// One file for both sides; with `separateStreams` two, which have "_local" and "_remote"
-    /// before the extension. What was in files of these names is lost.
+    /// before the extension. What was in files of these names is lost. A file holds 37 hours.
     virtual RecorderHandle createRecorder(const orv::string& fileName, bool separateStreams) = 0;
     virtual int addConversationToRecorder(RecorderHandle recorder, unsigned int conversation) = 0;
     virtual int removeConversationFromRecorder(RecorderHandle recorder,

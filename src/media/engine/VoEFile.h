@@ -84,8 +84,8 @@ public:
     virtual int CreateFileRecorder(int id, const std::string& file, VoEFileRecorderObserver&,
                                    bool separate) = 0;
 
-    /// Closes its files. They lack their end when this fails: the disk is full, or hangs for more
-    /// than a second.
+    /// Closes its files. They lack their end when this fails: the disk is full, or hangs. What
+    /// it has not taken yet it may still take.
     virtual int DestroyFileRecorder(int id) = 0;
     virtual int AddChannelToFileRecorder(int id, int channel) = 0;
     virtual int RemoveChannelFromFileRecorder(int id, int channel) = 0;
