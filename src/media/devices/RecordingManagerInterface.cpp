@@ -76,6 +76,7 @@ RecorderHandle RecordingManagerInterface::createRecorder(const orv::string& file
 bool RecordingManagerInterface::open(RecorderHandle handle, Recorder& recorder) {
     if (recorder.id >= 0) return true;
     if (!engine()) return false;
+    endFinishing([&](const Recorder& other) { return other.file == recorder.file; });
     const int id = engine()->newNumber();
     if (engine()->file->CreateFileRecorder(id, recorder.file, *this, recorder.separate) != 0) {
         return false;
@@ -115,9 +116,30 @@ int RecordingManagerInterface::destroyRecorder(RecorderHandle recorder) {
     return post([=, this] {
         auto removed = mRecorders.extract(recorder);
         if (!removed) return fireFilenames(recorder, {}, true);
-        close(removed.mapped());
-        fireFilenames(recorder, removed.mapped(), true);
+        const int id = removed.mapped().id;
+        if (id < 0) return fireFilenames(recorder, removed.mapped(), true);
+        mFinishing.insert(std::move(removed));
+        engine()->file->FinishFileRecorder(id);
     });
+}
+
+// On a thread of the engine.
+void RecordingManagerInterface::OnRecorderFinished(int id) {
+    post([=, this] { endFinishing([=](const Recorder& recorder) { return recorder.id == id; }); });
+}
+
+template <typename Which>
+void RecordingManagerInterface::endFinishing(const Which& which) {
+    for (auto entry = mFinishing.begin(); entry != mFinishing.end();) {
+        auto& [handle, recorder] = *entry;
+        if (!which(recorder)) {
+            ++entry;
+            continue;
+        }
+        close(recorder);
+        fireFilenames(handle, recorder, true);
+        entry = mFinishing.erase(entry);
+    }
 }
 
 void RecordingManagerInterface::close(Recorder& recorder) {
@@ -130,6 +152,10 @@ void RecordingManagerInterface::close(Recorder& recorder) {
 }
 
 void RecordingManagerInterface::onMediaStackStopping() {
+    for (const auto& [handle, recorder] : mRecorders) {  // all at once
+        if (recorder.id >= 0) engine()->file->FinishFileRecorder(recorder.id);
+    }
+    endFinishing([](const Recorder&) { return true; });
     for (auto& [handle, recorder] : mRecorders) {
         if (recorder.id < 0) continue;
         close(recorder);

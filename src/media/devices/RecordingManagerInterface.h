@@ -86,6 +86,7 @@ private:
     void onMediaStackStarted() override {}
     void onMediaStackStopping() override;
     void OnRecorderFileEnded(int id) override;
+    void OnRecorderFinished(int id) override;
 
     template <typename Work>
     int post(Work work);
@@ -97,6 +98,9 @@ private:
     bool open(RecorderHandle handle, Recorder& recorder);
     void start(RecorderHandle handle, Recorder& recorder);
     void close(Recorder& recorder);
+    /// Tells of the files of those destroyed recorders that `which` names.
+    template <typename Which>
+    void endFinishing(const Which& which);
     void onStartFailed(RecorderHandle handle, Recorder& recorder);
     void fireStopped(RecorderHandle handle, RecordingStopReason reason);
     void fireFilenames(RecorderHandle handle, const Recorder& recorder, bool completed);
@@ -108,6 +112,7 @@ private:
 
     // Of the worker
     std::map<RecorderHandle, Recorder> mRecorders;
+    std::map<RecorderHandle, Recorder> mFinishing;  ///< destroyed; their disks have yet to take all
 };
 
 }  // namespace Recording

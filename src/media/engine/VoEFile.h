@@ -22,6 +22,9 @@ public:
 
     /// Nothing more can be written; the file is closed in order.
     virtual void OnRecorderFileEnded(int recorder) = 0;
+
+    /// After `FinishFileRecorder`: its files are closed, or the disk hangs.
+    virtual void OnRecorderFinished(int /*recorder*/) {}
 };
 
 /// Sound from the application, read ahead on a thread of its own.
@@ -83,6 +86,9 @@ public:
     /// Ids are the caller's.
     virtual int CreateFileRecorder(int id, const std::string& file, VoEFileRecorderObserver&,
                                    bool separate) = 0;
+
+    /// Begins to close its files, so that `DestroyFileRecorder` need not wait for the disk.
+    virtual int FinishFileRecorder(int id) = 0;
 
     /// Closes its files. They lack their end when this fails: the disk is full, or hangs. What
     /// it has not taken yet it may still take.

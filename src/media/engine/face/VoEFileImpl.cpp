@@ -126,6 +126,13 @@ int VoEFileImpl::CreateFileRecorder(int id, const std::string& file,
     return 0;
 }
 
+int VoEFileImpl::FinishFileRecorder(int id) {
+    FileRecorder* const recorder = this->recorder(id, "FinishFileRecorder");
+    if (!recorder) return -1;
+    recorder->finish();
+    return 0;
+}
+
 int VoEFileImpl::DestroyFileRecorder(int id) {
     FileRecorder* const recorder = this->recorder(id, "DestroyFileRecorder");
     if (!recorder) return -1;

@@ -28,6 +28,7 @@ public:
     int StopRecordingPlayout(int channel) override;
     int CreateFileRecorder(int id, const std::string& file, VoEFileRecorderObserver& observer,
                            bool separate) override;
+    int FinishFileRecorder(int id) override;
     int DestroyFileRecorder(int id) override;
     int AddChannelToFileRecorder(int id, int channel) override;
     int RemoveChannelFromFileRecorder(int id, int channel) override;

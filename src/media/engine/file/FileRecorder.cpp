@@ -11,18 +11,32 @@ namespace webrtc {
 inline namespace engine {
 namespace {
 
-/// Waits for a disk, a second at most. Once one has hung, nobody waits long for a while: thirty
-/// calls that begin or end together would hold up the phone for half a minute.
-template <class Wait>
-bool waitForDisk(const Wait& wait) {
-    using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::milliseconds kPatience{1000}, kLittlePatience{20};
-    constexpr std::chrono::seconds kWhile{10};
-    static std::atomic<Clock::time_point> sHangsUntil{Clock::time_point{}};
-    if (wait(Clock::now() < sHangsUntil.load() ? kLittlePatience : kPatience)) return true;
-    sHangsUntil = Clock::now() + kWhile;
-    return false;
-}
+using Clock = std::chrono::steady_clock;
+
+/// Lets the phone wait a second at most for a disk. Once that took longer than usual, nobody waits
+/// long for a while: thirty calls that begin or end together would hold it up for half a minute.
+class Patience {
+public:
+    explicit Patience(std::chrono::milliseconds usual) : mUsual(usual) {}
+
+    /// What `wait` answers, which takes the time that it has.
+    template <class Wait>
+    bool operator()(const Wait& wait) {
+        constexpr std::chrono::milliseconds kMost{1000}, kLittle{20};
+        const auto begin = Clock::now();
+        const bool isDone = wait(begin < mSlowUntil.load() ? kLittle : kMost);
+        if (!isDone || Clock::now() - begin > mUsual) noteSlow();
+        return isDone;
+    }
+    void noteSlow() { mSlowUntil = Clock::now() + std::chrono::seconds(10); }
+
+private:
+    const std::chrono::milliseconds mUsual;
+    std::atomic<Clock::time_point> mSlowUntil{Clock::time_point{}};
+};
+
+// A file may also be made later. One that is not closed in time may lose its end with the process.
+Patience opening{std::chrono::milliseconds(50)}, closing{std::chrono::milliseconds(1000)};
 
 std::string inserted(const std::string& file, const char* side) {
     const auto folder = file.find_last_of("/\\");
@@ -62,7 +76,7 @@ bool FileRecorder::open() try {
             opened.set_value(failure);
             if (!failure) writer->run();
         });
-        const bool isOpen = waitForDisk([&](auto patience) {
+        const bool isOpen = opening([&](auto patience) {
             return mOpening.wait_for(patience) == std::future_status::ready;
         });
         mOpenError = isOpen ? mOpening.get() : 0;
@@ -82,9 +96,16 @@ bool FileRecorder::start() {
     return true;
 }
 
+void FileRecorder::finish() {
+    mWriter->close();
+    mFinishesBy = Clock::now() + std::chrono::seconds(mWriting ? 1 : 0);
+    mIsFinishing = true;
+}
+
 bool FileRecorder::close() {
     mWriter->close();
-    const bool hasEnded = !mWriting || waitForDisk([&](auto patience) { return mWriting->end(patience); });
+    const bool hasEnded =
+        !mWriting || closing([&](auto patience) { return mWriting->end(patience); });
     return hasEnded && (!mWriter->hasFailed() || mHasTold.exchange(true));
 }
 
@@ -135,6 +156,13 @@ void FileRecorder::process() {
     if (mOpensLate && mOpening.wait_for(std::chrono::seconds(0)) == std::future_status::ready) {
         mOpensLate = false;
         if (mOpening.get() != 0) mWriter->fail();
+    }
+    if (mIsFinishing) {  // whatever is missing then, `close` tells
+        const bool hangs = !mWriter->hasEnded() && Clock::now() >= mFinishesBy;
+        if (mHasToldFinish || !(mWriter->hasEnded() || hangs)) return;
+        if (hangs) closing.noteSlow();
+        mHasToldFinish = true;
+        return mObserver.OnRecorderFinished(mId);
     }
     if (mWriter->hasFailed() && !mHasTold.exchange(true)) mObserver.OnRecorderFileEnded(mId);
 }

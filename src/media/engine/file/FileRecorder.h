@@ -41,6 +41,9 @@ public:
     bool start();
     void stop() { mWriter->stop(); }
 
+    /// Lets `close` find the files closed, once the observer hears so.
+    void finish();
+
     /// For good. False when the disk has not taken all yet, or refuses what is left.
     bool close();
     void attach(Channel& channel);
@@ -64,7 +67,10 @@ private:
     int mOpenError = 0;
     std::future<int> mOpening;            ///< the module thread's while `mOpensLate`
     std::atomic<bool> mOpensLate{false};  ///< nobody waits for it any more
-    std::atomic<bool> mHasTold{false};  ///< that the end is missing
+    std::atomic<bool> mHasTold{false};    ///< that the end is missing
+    std::atomic<bool> mIsFinishing{false};
+    std::chrono::steady_clock::time_point mFinishesBy;  ///< set before `mIsFinishing`
+    bool mHasToldFinish = false;                        ///< the module thread's
 
     std::mutex mSending, mReceiving;  // each held by its audio thread for a block
     std::vector<Channel*> mChannels;

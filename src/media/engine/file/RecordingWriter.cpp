@@ -63,6 +63,7 @@ void RecordingWriter::run() {
         write(isLast ? due : due - std::min(due, kBehind), due);
     }
     mTracks.clear();
+    mHasEnded = true;
 }
 
 void RecordingWriter::write(std::size_t until, std::size_t due) {

@@ -50,6 +50,8 @@ public:
     /// The disk is full, or too slow.
     bool hasFailed() const { return mHasFailed; }
     void fail() { mHasFailed = true; }
+    /// `run` has closed the files.
+    bool hasEnded() const { return mHasEnded; }
 
 private:
     struct Track {
@@ -68,7 +70,7 @@ private:
 
     const std::vector<std::string> mNames;
     DriftBuffer mLocal{kLatest}, mRemote{kLatest};
-    std::atomic<bool> mIsRunning{false}, mHasFailed{false};
+    std::atomic<bool> mIsRunning{false}, mHasFailed{false}, mHasEnded{false};
 
     std::mutex mMutex;  // around the clock's state
     std::condition_variable mChanged;
