@@ -14,13 +14,16 @@ namespace Orvane {
 /// An X server without a screen, on which the test's windows are, and DISPLAY with it.
 class Screen {
 public:
-    explicit Screen(const std::string& size = "1280x720", int depth = 24) {
+    /// `lacks` is an extension of X.
+    explicit Screen(const std::string& size = "1280x720", int depth = 24,
+                    const std::string& lacks = "XVideo") {
         int ends[2];
         if (::pipe2(ends, 0) != 0) return;
         const std::string number = std::to_string(ends[1]);
         mServer = std::make_unique<resip::Program>(
             std::vector<std::string>{"Xvfb", "-noreset", "-displayfd", number, "-screen", "0",
-                                     size + "x" + std::to_string(depth), "-nolisten", "tcp"});
+                                     size + "x" + std::to_string(depth), "-nolisten", "tcp", "-extension",
+                                     lacks});
         ::close(ends[1]);
         char name[16]{':'};
         pollfd ready{ends[0], POLLIN, 0};

@@ -60,6 +60,13 @@ public:
     xcb_window_t root() const { return mScreen->root; }
     const xcb_screen_t& screen() const { return *mScreen; }
 
+    /// Ask before any of its requests: one that the server does not know ends the connection. X
+    /// servers for Windows have no shared memory; through `ssh -X` there is none of them at all.
+    bool has(xcb_extension_t& extension) const {
+        const auto* const data = xcb_get_extension_data(mConnection, &extension);
+        return data && data->present;
+    }
+
     /// Whether the checked request was carried out.
     bool succeeded(xcb_void_cookie_t cookie) const {
         return !own(xcb_request_check(mConnection, cookie)) && isAlive();
@@ -127,6 +134,10 @@ public:
             return;
         }
         mImage = {static_cast<std::uint8_t*>(memory), width, height, 4 * width};
+        if (!connection.has(xcb_shm_id)) {
+            close(file);
+            return;
+        }
         mSegment = xcb_generate_id(connection);
         // Takes the file, whatever comes of it.
         mIsShared = connection.succeeded(
@@ -325,10 +336,17 @@ struct Monitor {
     DisplayRect place;
 };
 
+/// The whole desktop counts as one where the server knows of no monitors.
 std::vector<Monitor> monitorsOf(Connection& connection) {
     std::vector<Monitor> monitors;
-    const auto reply = REPLY(xcb_randr_get_monitors, connection, connection.root(), 1);
-    if (!reply) return monitors;
+    const auto reply = connection.has(xcb_randr_id)
+                           ? REPLY(xcb_randr_get_monitors, connection, connection.root(), 1)
+                           : nullptr;
+    if (!reply) {
+        const auto root = REPLY(xcb_get_geometry, connection, connection.root());
+        if (root) monitors.push_back({0, {0, 0, root->width, root->height}});
+        return monitors;
+    }
     for (auto i = xcb_randr_get_monitors_monitors_iterator(reply.get()); i.rem > 0;
          xcb_randr_monitor_info_next(&i)) {
         monitors.push_back({i.data->name, {i.data->x, i.data->y, i.data->width, i.data->height}});
@@ -424,13 +442,13 @@ protected:
 
     /// `watched` is the window that tells of changes.
     explicit XGrabber(xcb_window_t watched) {
-        if (!mConnection.isAlive()) return;
+        if (!mConnection.isAlive() || !mConnection.has(xcb_xfixes_id)) return;
         REPLY(xcb_xfixes_query_version, mConnection, 4, 0);  // else it refuses all else
-        REPLY(xcb_composite_query_version, mConnection, 0, 4);
-        const auto* const damage = xcb_get_extension_data(mConnection, &xcb_damage_id);
-        if (!damage || !damage->present) return;
+        mHasCursor = true;
+        if (!mConnection.has(xcb_damage_id)) return;
         REPLY(xcb_damage_query_version, mConnection, 1, 1);
-        mDrawnEvent = damage->first_event + XCB_DAMAGE_NOTIFY;
+        mDrawnEvent =
+            xcb_get_extension_data(mConnection, &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
         mDrawn = xcb_generate_id(mConnection);
         xcb_damage_create(mConnection, mDrawn, watched, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
         mDrawnParts = xcb_generate_id(mConnection);
@@ -438,12 +456,18 @@ protected:
     }
 
     /// The answer comes together with that to the next question.
-    CursorAsked askForCursor() { return xcb_xfixes_get_cursor_image(mConnection); }
+    CursorAsked askForCursor() {
+        return mHasCursor ? xcb_xfixes_get_cursor_image(mConnection) : CursorAsked{};
+    }
+    void ignore(CursorAsked asked) {
+        if (mHasCursor) xcb_discard_reply(mConnection, asked.sequence);
+    }
 
     /// `x` and `y` within the drawable; `place` on the root.
     Result read(xcb_drawable_t drawable, int x, int y, const DisplayRect& place, CursorAsked asked,
                 GrabbedImage& image) {
-        const auto cursor = own(xcb_xfixes_get_cursor_image_reply(mConnection, asked, nullptr));
+        const auto cursor = own(
+            mHasCursor ? xcb_xfixes_get_cursor_image_reply(mConnection, asked, nullptr) : nullptr);
         if (place != mPlace) forget();
         if (!mImage || mImage->image().width != place.width ||
             mImage->image().height != place.height) {
@@ -519,6 +543,7 @@ private:
 
     std::unique_ptr<SharedImage> mImage;
     DisplayRect mPlace;
+    bool mHasCursor = false;  ///< the server tells what it looks like
     Cursor mCursor;
     xcb_damage_damage_t mDrawn = 0;  ///< 0: the server does not tell
     xcb_xfixes_region_t mDrawnParts = 0;
@@ -548,6 +573,7 @@ class WindowGrabber final : public XGrabber {
 public:
     explicit WindowGrabber(xcb_window_t window) : XGrabber(window), mWindow(window) {
         if (!mConnection.isAlive()) return;
+        REPLY(xcb_composite_query_version, mConnection, 0, 4);
         xcb_composite_redirect_window(mConnection, window, XCB_COMPOSITE_REDIRECT_AUTOMATIC);
     }
     ~WindowGrabber() override { freePixmap(); }
@@ -561,7 +587,7 @@ public:
         if (visibility == Visibility::Hidden) {
             freePixmap();
             forget();
-            xcb_discard_reply(mConnection, cursor.sequence);
+            ignore(cursor);
             return Result::Later;
         }
         if (mPixmap == 0 || place->width != mPlace.width || place->height != mPlace.height) {
@@ -571,7 +597,7 @@ public:
                     xcb_composite_name_window_pixmap_checked(mConnection, mWindow, mPixmap))) {
                 mPixmap = 0;
                 forget();
-                xcb_discard_reply(mConnection, cursor.sequence);
+                ignore(cursor);
                 return Result::Later;
             }
         }
@@ -599,7 +625,8 @@ class XBorder final : public Border {
 public:
     XBorder(std::uintptr_t source, bool isWindow)
         : mSource(source), mIsWindow(isWindow), mMonitor(mConnection, source) {
-        if (mConnection.isAlive()) mThread = std::thread([this] { run(); });
+        if (!mConnection.isAlive() || !mConnection.has(xcb_shape_id)) return;
+        mThread = std::thread([this] { run(); });
     }
     ~XBorder() override {
         {

@@ -393,6 +393,26 @@ TEST(Display, KnowsColoursOfOtherDepths) {
     }
 }
 
+TEST(Display, DoesWithoutWhatServersLack) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    for (const std::string lacks : {"MIT-SHM", "RANDR", "COMPOSITE", "DAMAGE", "SHAPE"}) {
+        const Screen screen("320x240", 24, lacks);
+        const Window window("plain", 0, 0, 320, 240, 0);
+        const auto display = Display::shared();
+        const auto canvas = display->draw(window.id);
+        ASSERT_TRUE(canvas) << lacks;
+        const auto drawn = canvas->image();
+        std::memset(drawn.pixels, 0x70, std::size_t(drawn.stride * drawn.height));
+        EXPECT_TRUE(canvas->show()) << lacks;
+        const auto grabber = display->grab(0);
+        ASSERT_TRUE(grabber) << lacks;
+        GrabbedImage seen;
+        ASSERT_EQ(grabber->grab(seen), Grabber::Result::Ok) << lacks;
+        EXPECT_EQ(seen.width, 320) << lacks;
+        EXPECT_EQ(seen.pixels[0], 0x70) << lacks;
+    }
+}
+
 TEST(ScreenShare, SendsSizesThatCodersTake) {
     const struct {
         int width, height, sentWidth, sentHeight;

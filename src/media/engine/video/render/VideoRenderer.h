@@ -19,7 +19,7 @@ public:
         float left = 0, top = 0, right = 1, bottom = 1;
     };
 
-    /// Null when there is no such surface.
+    /// Null when there is no such surface. Of a window `isThere` tells it, a little later.
     static std::shared_ptr<VideoRenderer> create(void* surface, SurfaceType type);
     virtual ~VideoRenderer() = default;
 

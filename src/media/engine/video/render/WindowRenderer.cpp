@@ -7,30 +7,37 @@ namespace webrtc {
 inline namespace engine {
 
 std::shared_ptr<VideoRenderer> WindowRenderer::create(std::uintptr_t window) {
-    auto canvas =
-        Orvane::askDisplay([window](Orvane::Display& display) { return display.draw(window); });
-    if (!canvas) return nullptr;
-    const std::shared_ptr<WindowRenderer> renderer(new WindowRenderer(std::move(canvas)));
+    const std::shared_ptr<WindowRenderer> renderer(new WindowRenderer(window));
     const auto thread = std::make_shared<resip::LooseThread>([renderer] { renderer->run(); });
     return {renderer.get(), [renderer, thread](VideoRenderer*) {
                 renderer->mIsStopping = true;
-                renderer->mCanvas->wake();
+                renderer->wake();
                 thread->end();
             }};
 }
 
-WindowRenderer::WindowRenderer(std::unique_ptr<Orvane::Canvas> canvas)
-    : mCanvas(std::move(canvas)) {}
-
 void WindowRenderer::changed() {
     mIsNew = true;
-    mCanvas->wake();
+    wake();
+}
+
+void WindowRenderer::wake() {
+    if (Orvane::Canvas* const canvas = mOpened) canvas->wake();
+}
+
+void WindowRenderer::open() {
+    const auto display = Orvane::Display::shared();
+    if (display) mCanvas = display->draw(mWindow);
+    mIsThere = mCanvas != nullptr;
+    mOpened = mCanvas.get();
+    wake();  // for what has changed meanwhile
 }
 
 void WindowRenderer::run() {
     resip::nameThisThread("VideoRender");
+    open();
     constexpr int kForever = -1;
-    while (!mIsStopping) {
+    while (mCanvas && !mIsStopping) {
         const bool isSpoilt = mCanvas->isSpoilt(kForever);
         if (mIsThere && (mIsNew.exchange(false) || isSpoilt)) mIsThere = draw();
     }
