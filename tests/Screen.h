@@ -20,10 +20,9 @@ public:
         int ends[2];
         if (::pipe2(ends, 0) != 0) return;
         const std::string number = std::to_string(ends[1]);
-        mServer = std::make_unique<resip::Program>(
-            std::vector<std::string>{"Xvfb", "-noreset", "-displayfd", number, "-screen", "0",
-                                     size + "x" + std::to_string(depth), "-nolisten", "tcp", "-extension",
-                                     lacks});
+        mServer = std::make_unique<resip::Program>(std::vector<std::string>{
+            "Xvfb", "-noreset", "-displayfd", number, "-screen", "0",
+            size + "x" + std::to_string(depth), "-nolisten", "tcp", "-extension", lacks});
         ::close(ends[1]);
         char name[16]{':'};
         pollfd ready{ends[0], POLLIN, 0};

@@ -276,9 +276,12 @@ public:
             mStream, [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->ranDry(); },
             this);
         const pa_buffer_attr buffer = attributes();
-        constexpr int kFlags =
-            PA_STREAM_ADJUST_LATENCY | PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
-        if (pa_stream_connect_playback(mStream, device, &buffer, flags(device, kFlags), nullptr,
+        // Where much has to be under way, the server would else take half of it at once, and then
+        // none for as long.
+        const int pace =
+            pa_context_is_local(context) == 1 ? PA_STREAM_ADJUST_LATENCY : PA_STREAM_EARLY_REQUESTS;
+        const int others = pace | PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE;
+        if (pa_stream_connect_playback(mStream, device, &buffer, flags(device, others), nullptr,
                                        nullptr) != 0) {
             enter(State::Gone);
         }
@@ -311,13 +314,23 @@ private:
         return buffer;
     }
 
-    /// On a busy machine holes are worse than a little more delay.
+    /// On a busy machine holes are worse than a little more delay. A server that is far away has to
+    /// last until what it asks for has come.
     void ranDry() {
         constexpr int kMost = 60, kStep = 10;
-        if (mLatencyMs >= kMost) return;
-        mLatencyMs += kStep;
+        const int roundTripMs = this->roundTripMs();
+        const int most = kMost + roundTripMs;
+        if (mLatencyMs >= most) return;
+        mLatencyMs = std::min(std::max(mLatencyMs, roundTripMs + kStep) + kStep, most);
         const pa_buffer_attr buffer = attributes();
         forget(pa_stream_set_buffer_attr(mStream, &buffer, nullptr, nullptr));
+    }
+
+    int roundTripMs() const {
+        constexpr pa_usec_t kFarthest = 500 * PA_USEC_PER_MSEC;
+        const pa_timing_info* const timing = pa_stream_get_timing_info(mStream);
+        if (!timing) return 0;
+        return static_cast<int>(2 * std::min(timing->transport_usec, kFarthest) / PA_USEC_PER_MSEC);
     }
 
     int mLatencyMs;         // the connection's thread
