@@ -13,6 +13,7 @@ namespace Orvane {
 namespace {
 
 constexpr std::chrono::seconds kPatience{5};
+constexpr std::chrono::milliseconds kUsualEnd{200};
 
 class AsioHolderImpl final : public AsioHolder {
 public:
@@ -24,9 +25,16 @@ public:
     ~AsioHolderImpl() override {
         stop();
         // The context waits for a name that is being looked up, and a silent name server takes its
-        // time: nobody shall wait with it.
+        // time: nobody shall wait with it for long.
+        std::promise<void> ended;
+        const auto end = ended.get_future();
         try {
-            std::thread([run = std::move(mRun)]() mutable { run.reset(); }).detach();
+            std::thread thread([run = std::move(mRun), ended = std::move(ended)]() mutable {
+                run.reset();
+                ended.set_value();
+            });
+            const bool hasEnded = end.wait_for(kUsualEnd) == std::future_status::ready;
+            hasEnded ? thread.join() : thread.detach();
         } catch (const std::system_error&) {
             // No thread is left: then it has ended here.
         }

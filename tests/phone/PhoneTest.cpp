@@ -91,12 +91,15 @@ struct Errors : PhoneHandler {
     std::function<void()> then;
 };
 
-int threadsNow() {
+int entriesIn(const char* path) {
     int count = 0;
-    DIR* tasks = ::opendir("/proc/self/task");
-    while (const dirent* entry = ::readdir(tasks)) count += entry->d_name[0] != '.';
-    ::closedir(tasks);
+    DIR* folder = ::opendir(path);
+    while (const dirent* entry = ::readdir(folder)) count += entry->d_name[0] != '.';
+    ::closedir(folder);
     return count;
+}
+int threadsNow() {
+    return entriesIn("/proc/self/task");
 }
 
 class PhoneTest : public testing::Test {
@@ -390,6 +393,15 @@ TEST(Phone, SaysThatTheProgramBringsAnotherTlsLibrary) {
     EXPECT_THROW(Phone::create(), std::exception);
     EXPECT_THROW(PhoneInternal::create(0), std::exception);
     tlsOfTheProgram = OPENSSL_VERSION_NUMBER;
+}
+
+/// Tests of applications look for what a released phone leaves open.
+TEST(AsioHolderTest, LeavesNoDescriptorOpen) {
+    const int before = entriesIn("/proc/self/fd");
+    for (int i = 0; i < 20; ++i) {
+        AsioHolder::create()->start();
+        EXPECT_EQ(entriesIn("/proc/self/fd"), before);
+    }
 }
 
 TEST(AsioHolderTest, EndsWithoutWaitingForANameThatIsBeingLookedUp) {
