@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <net/if.h>
 #include <orvane/NetworkChangeEventManager.h>
-#include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -14,6 +13,7 @@
 #include <deque>
 #include <sstream>
 
+#include "OwnNetwork.h"
 #include "phone/PhoneInterface.h"
 #include "phone/network/NetworkChangeManagerInterface.h"
 
@@ -268,11 +268,6 @@ TEST(NetworkChangeTest, AReaderFindsTheChangesInItsQueue) {
     EXPECT_TRUE(events->isEventQueueRegistered(none.queueId));
 }
 
-/// Gives this process a network of its own, without any address.
-bool enterEmptyNetwork() {
-    return ::unshare(CLONE_NEWNET) == 0 || ::unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0;
-}
-
 /// Gives the loopback interface one more address, or takes it away.
 void setAddress(const char* address) {
     const int fd = ::socket(AF_INET, SOCK_DGRAM, 0);
@@ -290,7 +285,7 @@ void setAddress(const char* address) {
 /// Some VPNs name a router that has no hardware address.
 TEST(NetworkChangeTest, KnowsTheWayOutByItsRouter) {
     const auto run = [](const char* commands) { return std::system(commands) == 0; };
-    if (!enterEmptyNetwork() || !run("ip link add cable type veth peer tunnel")) {
+    if (!resip::enterEmptyNetwork() || !run("ip link add cable type veth peer tunnel")) {
         GTEST_SKIP() << "no network namespaces here";
     }
     ASSERT_TRUE(
@@ -308,7 +303,7 @@ TEST(NetworkChangeTest, KnowsTheWayOutByItsRouter) {
 }
 
 TEST(NetworkChangeTest, HearsOfRealAddressesAndPauses) {
-    if (!enterEmptyNetwork()) GTEST_SKIP() << "no network namespaces here";
+    if (!resip::enterEmptyNetwork()) GTEST_SKIP() << "no network namespaces here";
     auto source = NetworkChangeManagerImpl::systemSource();
     source.periodMs = 5;
     PhoneOnTestNetwork test(source);
