@@ -86,6 +86,8 @@ private:
     void connect();
     void contextChanged();
     void lose();
+    void beat();
+    void awaitNextBeat();
     void askForDevices();
     template <class Info>
     void heard(SoundDirection direction, const Info* info, int end);
@@ -98,7 +100,9 @@ private:
     pa_threaded_mainloop* const mLoop = pa_threaded_mainloop_new();
 
     // The connection's thread, or whoever holds it.
-    pa_context* mContext = nullptr;
+    pa_context* mContext = nullptr;  ///< a lost one until the next beat
+    pa_time_event* mNextBeat = nullptr;
+    int mSilentBeats = 0;  ///< since the server was heard
     bool mIsLost = false;  ///< until the devices of another connection are known
     bool mIsAsking = false, mMustAskAgain = false;
     Lists mComing;
@@ -343,33 +347,34 @@ private:
 PulseSoundServer::PulseSoundServer() {
     pa_threaded_mainloop_set_name(mLoop, "SoundServer");
     connect();
+    awaitNextBeat();
     pa_threaded_mainloop_start(mLoop);
 }
 
 PulseSoundServer::~PulseSoundServer() {
     pa_threaded_mainloop_stop(mLoop);
-    if (mContext) {
-        pa_context_set_state_callback(mContext, nullptr, nullptr);
-        pa_context_disconnect(mContext);
-        pa_context_unref(mContext);
-    }
+    pa_context_set_state_callback(mContext, nullptr, nullptr);
+    pa_context_disconnect(mContext);
+    pa_context_unref(mContext);
     pa_threaded_mainloop_free(mLoop);
 }
 
 void PulseSoundServer::connect() {
+    mSilentBeats = 0;
+    if (mContext) pa_context_unref(mContext);
     mContext = pa_context_new(pa_threaded_mainloop_get_api(mLoop), "Orvane");
     pa_context_set_state_callback(
         mContext,
         [](pa_context*, void* self) { static_cast<PulseSoundServer*>(self)->contextChanged(); },
         this);
-    if (pa_context_connect(mContext, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) != 0 && mContext)
-        lose();
+    if (pa_context_connect(mContext, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) != 0) lose();
 }
 
 void PulseSoundServer::contextChanged() {
     const auto state = pa_context_get_state(mContext);
     if (state == PA_CONTEXT_FAILED || state == PA_CONTEXT_TERMINATED) lose();
     if (state != PA_CONTEXT_READY) return;
+    mSilentBeats = 0;
     pa_context_set_subscribe_callback(
         mContext,
         [](pa_context*, pa_subscription_event_type_t, std::uint32_t, void* self) {
@@ -382,10 +387,10 @@ void PulseSoundServer::contextChanged() {
     askForDevices();
 }
 
+/// The next beat connects anew.
 void PulseSoundServer::lose() {
-    constexpr pa_usec_t kRetry = 2 * PA_USEC_PER_SEC;
     pa_context_set_state_callback(mContext, nullptr, nullptr);
-    pa_context_unref(std::exchange(mContext, nullptr));
+    pa_context_disconnect(mContext);
     mIsAsking = false;
     {
         const std::lock_guard lock(mMutex);
@@ -394,14 +399,35 @@ void PulseSoundServer::lose() {
         mAnswered.notify_all();
     }
     if (!std::exchange(mIsLost, true)) tell(SoundEvent::Lost);
-    pa_mainloop_api* const api = pa_threaded_mainloop_get_api(mLoop);
-    timeval when{};
-    pa_timeval_add(pa_gettimeofday(&when), kRetry);
-    api->time_new(
-        api, &when,
-        [](pa_mainloop_api* loop, pa_time_event* timer, const timeval*, void* self) {
-            loop->time_free(timer);
-            static_cast<PulseSoundServer*>(self)->connect();
+}
+
+/// A line to another machine can freeze without a word, when that sleeps or a firewall forgets it.
+/// Beats are counted, not seconds: a program that was stopped itself has missed none.
+void PulseSoundServer::beat() {
+    constexpr int kMostSilent = 3;
+    const auto state = pa_context_get_state(mContext);
+    if (!PA_CONTEXT_IS_GOOD(state)) {
+        connect();
+    } else if (mSilentBeats == kMostSilent) {
+        lose();
+    } else if (mSilentBeats++ == 0 && state == PA_CONTEXT_READY) {
+        forget(pa_context_get_server_info(
+            mContext,
+            [](pa_context*, const pa_server_info*, void* self) {
+                static_cast<PulseSoundServer*>(self)->mSilentBeats = 0;
+            },
+            this));
+    }
+    awaitNextBeat();
+}
+
+void PulseSoundServer::awaitNextBeat() {
+    const pa_usec_t when = pa_rtclock_now() + 2 * PA_USEC_PER_SEC;
+    if (mNextBeat) return pa_context_rttime_restart(mContext, mNextBeat, when);
+    mNextBeat = pa_context_rttime_new(
+        mContext, when,
+        [](pa_mainloop_api*, pa_time_event*, const timeval*, void* self) {
+            static_cast<PulseSoundServer*>(self)->beat();
         },
         this);
 }
@@ -532,7 +558,7 @@ std::unique_ptr<SoundStream> PulseSoundServer::open(SoundDirection direction,
                                                     const std::string& guid,
                                                     const SoundStream::Options& options) {
     const LoopLock lock(mLoop);
-    if (!mContext || pa_context_get_state(mContext) != PA_CONTEXT_READY) return nullptr;
+    if (pa_context_get_state(mContext) != PA_CONTEXT_READY) return nullptr;
     const std::string address = addressOf(direction, guid);
     const char* const device = guid.empty() ? nullptr : address.c_str();
     if (direction == SoundDirection::Record) {
@@ -569,7 +595,7 @@ bool PulseSoundServer::setVolume(SoundDirection direction, const std::string& gu
     {
         const std::lock_guard changing(mMutex);
         KnownDevice* const device = find(direction, guid);
-        if (!device || !mContext) return false;
+        if (!device) return false;
         const std::uint64_t level =
             (std::uint64_t{std::min(volume, kLoudest)} * PA_VOLUME_NORM + kLoudest / 2) / kLoudest;
         pa_cvolume_set(&device->volume, device->volume.channels, static_cast<pa_volume_t>(level));

@@ -74,6 +74,34 @@ TEST(SoundServer, TellsOfTheFirstDeviceOfAMachine) {
     server->unwatch(watch);
 }
 
+// As one at the end of a line that freezes. The sound comes back with the server.
+TEST(SoundServer, IsLostWhenItSaysNothingForLong) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer program;
+    const auto server = SoundServer::shared();
+    ASSERT_EQ(server->devices(SoundDirection::Playout).size(), 3u);
+    const auto speaker = server->open(SoundDirection::Playout, "", {});
+    ASSERT_TRUE(speaker && speaker->wait(480, 5s));
+    std::atomic<int> lost = 0, back = 0;
+    const int watch = server->watch([&](SoundEvent event) {
+        lost += event == SoundEvent::Lost;
+        back += event == SoundEvent::Back;
+    });
+    program.hang();
+    std::this_thread::sleep_for(3s);
+    program.resume();
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(lost, 0) << "it was only slow";
+    program.hang();
+    for (int i = 0; i < 500 && lost == 0; ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(lost, 1);
+    EXPECT_EQ(speaker->state(), SoundStream::State::Gone);
+    program.resume();
+    for (int i = 0; i < 500 && back == 0; ++i) std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(back, 1);
+    server->unwatch(watch);
+}
+
 // Pictures wait for the sound of a speaker that is slow.
 TEST(SoundServer, SaysWhenTheSpeakerIsHeard) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
