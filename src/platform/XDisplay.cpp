@@ -561,11 +561,19 @@ public:
         const auto cursor = askForCursor();
         const auto place = mMonitor.place();
         if (!place) return Result::Gone;
-        return read(mConnection.root(), place->x, place->y, *place, cursor, image);
+        const Result result =
+            read(mConnection.root(), place->x, place->y, *place, cursor, image);
+        mRefusals = result == Result::Later ? mRefusals + 1 : 0;
+        return mRefusals < kMostRefusals ? result : Result::Gone;
     }
 
 private:
+    /// The server refuses a few pictures while the screen changes its size, and all of them to those
+    /// whom it does not trust, as through `ssh -X`.
+    static constexpr int kMostRefusals = 10;
+
     SharedMonitor mMonitor;
+    int mRefusals = 0;
 };
 
 /// Sees the whole window, whatever covers it.

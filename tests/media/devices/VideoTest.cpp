@@ -393,6 +393,20 @@ TEST(Display, KnowsColoursOfOtherDepths) {
     }
 }
 
+// Servers refuse so what lies outside, and everything to those whom they do not trust.
+TEST(Display, SaysThatAScreenCannotBeRead) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen("320x240");
+    screen.addMonitors();
+    const auto display = Display::shared();
+    const auto grabber = display->grab(1);
+    ASSERT_TRUE(grabber);
+    GrabbedImage image;
+    auto result = Grabber::Result::Later;
+    for (int i = 0; i < 20 && result == Grabber::Result::Later; ++i) result = grabber->grab(image);
+    EXPECT_EQ(result, Grabber::Result::Gone);
+}
+
 TEST(Display, DoesWithoutWhatServersLack) {
     if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
     for (const std::string lacks : {"MIT-SHM", "RANDR", "COMPOSITE", "DAMAGE", "SHAPE"}) {
