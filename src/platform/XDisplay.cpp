@@ -47,6 +47,11 @@ class Connection {
 public:
     Connection() : mConnection(connect(mScreenNumber)) {
         if (!isAlive()) return;
+        // Answered together, when the first one is needed: over a slow line each wait counts.
+        for (auto* const extension : {&xcb_randr_id, &xcb_shm_id, &xcb_xfixes_id, &xcb_damage_id,
+                                      &xcb_composite_id, &xcb_shape_id}) {
+            xcb_prefetch_extension_data(mConnection, extension);
+        }
         auto screens = xcb_setup_roots_iterator(xcb_get_setup(mConnection));
         for (int i = 0; i < mScreenNumber && screens.rem > 0; ++i) xcb_screen_next(&screens);
         mScreen = screens.data;
@@ -378,9 +383,14 @@ private:
 };
 
 std::vector<Display::Source> screensOf(Connection& connection) {
+    const auto monitors = monitorsOf(connection);
+    std::vector<xcb_get_atom_name_cookie_t> asked;
+    for (const Monitor& monitor : monitors) {
+        asked.push_back(xcb_get_atom_name(connection, monitor.name));
+    }
     std::vector<Display::Source> screens;
-    for (const auto& [atom, place] : monitorsOf(connection)) {
-        const auto name = REPLY(xcb_get_atom_name, connection, atom);
+    for (const auto& [atom, place] : monitors) {
+        const auto name = own(xcb_get_atom_name_reply(connection, asked[screens.size()], nullptr));
         std::string title = "Monitor";
         if (name) {
             title.assign(xcb_get_atom_name_name(name.get()),
@@ -410,6 +420,57 @@ Visibility visibilityOf(Connection& connection, xcb_window_t window) {
     return attributes->map_state == XCB_MAP_STATE_VIEWABLE ? Visibility::Visible
                                                            : Visibility::Hidden;
 }
+
+/// What a list says of a window. All of them are asked before the first answer is read.
+class WindowQuestion {
+public:
+    /// `newName` is the property where most windows have their title.
+    WindowQuestion(Connection& connection, xcb_window_t window, xcb_atom_t newName)
+        : mConnection(connection),
+          mWindow(window),
+          mAttributes(xcb_get_window_attributes(connection, window)),
+          mGeometry(xcb_get_geometry(connection, window)),
+          mOrigin(xcb_translate_coordinates(connection, window, connection.root(), 0, 0)),
+          mNames{askForText(newName), askForText(XCB_ATOM_WM_NAME)} {}
+
+    /// Once. Null for a window that is not to be seen, or has no title.
+    std::optional<Display::Source> answer() {
+        const auto attributes =
+            own(xcb_get_window_attributes_reply(mConnection, mAttributes, nullptr));
+        const auto geometry = own(xcb_get_geometry_reply(mConnection, mGeometry, nullptr));
+        const auto origin = own(xcb_translate_coordinates_reply(mConnection, mOrigin, nullptr));
+        std::string title;
+        for (const auto name : mNames) {
+            const std::string text = textOf(name);
+            if (title.empty()) title = text;
+        }
+        if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE || !geometry ||
+            !origin || title.empty()) {
+            return std::nullopt;
+        }
+        return Display::Source{
+            mWindow, title, {origin->dst_x, origin->dst_y, geometry->width, geometry->height}};
+    }
+
+private:
+    xcb_get_property_cookie_t askForText(xcb_atom_t name) const {
+        constexpr std::uint32_t kMost = 256;
+        return xcb_get_property(mConnection, 0, mWindow, name, XCB_GET_PROPERTY_TYPE_ANY, 0, kMost);
+    }
+    std::string textOf(xcb_get_property_cookie_t asked) const {
+        const auto reply = own(xcb_get_property_reply(mConnection, asked, nullptr));
+        if (!reply) return {};
+        return {static_cast<const char*>(xcb_get_property_value(reply.get())),
+                static_cast<std::size_t>(xcb_get_property_value_length(reply.get()))};
+    }
+
+    Connection& mConnection;
+    xcb_window_t mWindow;
+    xcb_get_window_attributes_cookie_t mAttributes;
+    xcb_get_geometry_cookie_t mGeometry;
+    xcb_translate_coordinates_cookie_t mOrigin;
+    std::array<xcb_get_property_cookie_t, 2> mNames;
+};
 
 /// Blends the cursor into the picture of a place. Its pixels are multiplied by their opacity.
 void drawCursor(const xcb_xfixes_get_cursor_image_reply_t& cursor, const DisplayRect& place,
@@ -561,15 +622,14 @@ public:
         const auto cursor = askForCursor();
         const auto place = mMonitor.place();
         if (!place) return Result::Gone;
-        const Result result =
-            read(mConnection.root(), place->x, place->y, *place, cursor, image);
+        const Result result = read(mConnection.root(), place->x, place->y, *place, cursor, image);
         mRefusals = result == Result::Later ? mRefusals + 1 : 0;
         return mRefusals < kMostRefusals ? result : Result::Gone;
     }
 
 private:
-    /// The server refuses a few pictures while the screen changes its size, and all of them to those
-    /// whom it does not trust, as through `ssh -X`.
+    /// The server refuses a few pictures while the screen changes its size, and all of them to
+    /// those whom it does not trust, as through `ssh -X`.
     static constexpr int kMostRefusals = 10;
 
     SharedMonitor mMonitor;
@@ -734,13 +794,17 @@ public:
     std::vector<Source> screens() override { return screensOf(mConnection); }
 
     std::vector<Source> windows() override {
+        const auto listAsked = askForAtom("_NET_CLIENT_LIST");
+        const auto nameAsked = askForAtom("_NET_WM_NAME");
+        const xcb_atom_t list = atomOf(listAsked), name = atomOf(nameAsked);
+        std::vector<WindowQuestion> questions;
+        for (const xcb_window_t window : topWindows(list)) {
+            questions.emplace_back(mConnection, window, name);
+        }
         std::vector<Source> found;
-        for (const xcb_window_t window : topWindows()) {
-            if (visibilityOf(mConnection, window) != Visibility::Visible) continue;
-            const std::string title = titleOf(window);
-            const auto place = placeOf(mConnection, window);
-            if (title.empty() || title == kBorderTitle || !place) continue;
-            found.push_back({window, title, *place});
+        for (WindowQuestion& question : questions) {
+            auto window = question.answer();
+            if (window && window->title != kBorderTitle) found.push_back(std::move(*window));
         }
         return found;
     }
@@ -760,7 +824,7 @@ public:
         wish.response_type = XCB_CLIENT_MESSAGE;
         wish.format = 32;
         wish.window = id;
-        wish.type = atom("_NET_ACTIVE_WINDOW");
+        wish.type = atomOf(askForAtom("_NET_ACTIVE_WINDOW"));
         wish.data.data32[0] = 2;
         xcb_send_event(mConnection, 0, mConnection.root(),
                        XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
@@ -799,38 +863,30 @@ private:
         return (extension && extension->present) || screens().front().title.starts_with(kName);
     }
 
-    xcb_atom_t atom(const char* name) {
-        const auto reply = REPLY(xcb_intern_atom, mConnection, 0,
-                                 static_cast<std::uint16_t>(std::strlen(name)), name);
+    xcb_intern_atom_cookie_t askForAtom(std::string_view name) {
+        return xcb_intern_atom(mConnection, 0, static_cast<std::uint16_t>(name.size()),
+                               name.data());
+    }
+    xcb_atom_t atomOf(xcb_intern_atom_cookie_t asked) {
+        const auto reply = own(xcb_intern_atom_reply(mConnection, asked, nullptr));
         return reply ? reply->atom : xcb_atom_t{0};
     }
 
-    /// Those that the window manager names; without one, the children of the root.
-    std::vector<xcb_window_t> topWindows() {
+    /// Those that the window manager names in that property; without one, the children of the root.
+    std::vector<xcb_window_t> topWindows(xcb_atom_t property) {
         constexpr std::uint32_t kMost = 4096;
-        const auto list = REPLY(xcb_get_property, mConnection, 0, mConnection.root(),
-                                atom("_NET_CLIENT_LIST"), XCB_ATOM_WINDOW, 0, kMost);
+        const auto treeAsked = xcb_query_tree(mConnection, mConnection.root());
+        const auto list = REPLY(xcb_get_property, mConnection, 0, mConnection.root(), property,
+                                XCB_ATOM_WINDOW, 0, kMost);
+        const auto tree = own(xcb_query_tree_reply(mConnection, treeAsked, nullptr));
         if (list && list->type == XCB_ATOM_WINDOW) {
             const auto* first =
                 static_cast<const xcb_window_t*>(xcb_get_property_value(list.get()));
             return {first, first + list->value_len};
         }
-        const auto tree = REPLY(xcb_query_tree, mConnection, mConnection.root());
         if (!tree) return {};
         const xcb_window_t* first = xcb_query_tree_children(tree.get());
         return {first, first + xcb_query_tree_children_length(tree.get())};
-    }
-
-    std::string titleOf(xcb_window_t window) {
-        constexpr std::uint32_t kMost = 256;
-        for (const auto name : {atom("_NET_WM_NAME"), static_cast<xcb_atom_t>(XCB_ATOM_WM_NAME)}) {
-            const auto reply = REPLY(xcb_get_property, mConnection, 0, window, name,
-                                     XCB_GET_PROPERTY_TYPE_ANY, 0, kMost);
-            if (!reply || reply->value_len == 0) continue;
-            return {static_cast<const char*>(xcb_get_property_value(reply.get())),
-                    static_cast<std::size_t>(xcb_get_property_value_length(reply.get()))};
-        }
-        return {};
     }
 
     Connection mConnection;

@@ -3,6 +3,7 @@
 #include <orvane/AnalyticsManagerInternal.h>
 
 #include <algorithm>
+#include <future>
 
 #include "AudioImpl.h"
 #include "CustomVideoSource.h"
@@ -490,8 +491,12 @@ ScreenshareDeviceListEvent VideoImpl::screenList(bool screens, bool windows) con
                 event.devices.push_back({static_cast<unsigned>(source.id), source.title, isWindow});
             }
         };
+        // Both at once: over a slow line each wait counts.
+        auto found = std::async(std::launch::async, [&] {
+            return windows ? display.windows() : std::vector<Display::Source>();
+        });
         if (screens) add(display.screens(), false);
-        if (windows) add(display.windows(), true);
+        add(found.get(), true);
         return event;
     });
 }
