@@ -55,6 +55,7 @@ public:
         auto screens = xcb_setup_roots_iterator(xcb_get_setup(mConnection));
         for (int i = 0; i < mScreenNumber && screens.rem > 0; ++i) xcb_screen_next(&screens);
         mScreen = screens.data;
+        mIsRedLow = isRedLow();
     }
     ~Connection() { xcb_disconnect(mConnection); }
     Connection(const Connection&) = delete;
@@ -64,6 +65,8 @@ public:
     operator xcb_connection_t*() const { return mConnection; }
     xcb_window_t root() const { return mScreen->root; }
     const xcb_screen_t& screen() const { return *mScreen; }
+    /// Whether its pixels have red and blue the other way round than most, as some VNC servers do.
+    bool swapsColours() const { return mIsRedLow; }
 
     /// Ask before any of its requests: one that the server does not know ends the connection. X
     /// servers for Windows have no shared memory; through `ssh -X` there is none of them at all.
@@ -85,9 +88,22 @@ private:
         return xcb_connect(nullptr, &screen);
     }
 
+    bool isRedLow() const {
+        for (auto depth = xcb_screen_allowed_depths_iterator(mScreen); depth.rem > 0;
+             xcb_depth_next(&depth)) {
+            for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem > 0;
+                 xcb_visualtype_next(&visual)) {
+                if (visual.data->visual_id != mScreen->root_visual) continue;
+                return visual.data->red_mask < visual.data->blue_mask;
+            }
+        }
+        return false;
+    }
+
     int mScreenNumber = 0;
     xcb_connection_t* const mConnection;
     xcb_screen_t* mScreen = nullptr;
+    bool mIsRedLow = false;
 };
 
 /// Desktops with ten bits for each colour: here eight of them do.
@@ -100,6 +116,9 @@ constexpr std::uint32_t toDeep(std::uint32_t pixel) {
     const std::uint32_t high =
         (pixel & 0xff0000) << 6 | (pixel & 0xff00) << 4 | (pixel & 0xff) << 2;
     return high | (high >> 8 & 0x300c03);  // white stays white
+}
+constexpr std::uint32_t swapped(std::uint32_t pixel) {
+    return (pixel & 0xff00ff00) | (pixel >> 16 & 0xff) | (pixel & 0xff) << 16;
 }
 void convert(std::uint8_t* pixels, std::size_t bytes, std::uint32_t change(std::uint32_t)) {
     for (std::size_t i = 0; i < bytes; i += sizeof(std::uint32_t)) {
@@ -159,6 +178,7 @@ public:
 
     /// Once for each picture, which may not be the same afterwards.
     bool put(xcb_window_t window, xcb_gcontext_t context, std::uint8_t depth) {
+        if (mConnection.swapsColours()) convert(mImage.pixels, mSize, swapped);
         if (depth == kDeep) convert(mImage.pixels, mSize, toDeep);
         if (depth == kShallow) narrow();
         const int stride = depth == kShallow ? shallowStride() : mImage.stride;
@@ -215,9 +235,10 @@ private:
     void takeOver(const DisplayRows& rows, int depth) {
         std::uint8_t* const pixels = mImage.pixels + rows.top * mImage.stride;
         const int count = rows.bottom - rows.top;
-        if (depth == kDeep)
-            convert(pixels, std::size_t(count) * std::size_t(mImage.stride), fromDeep);
+        const std::size_t bytes = std::size_t(count) * std::size_t(mImage.stride);
+        if (depth == kDeep) convert(pixels, bytes, fromDeep);
         if (depth == kShallow) widen(pixels, count);
+        if (mConnection.swapsColours()) convert(pixels, bytes, swapped);
     }
     /// From the end, since the wide ones go where the narrow ones are.
     void widen(std::uint8_t* pixels, int rows) const {
@@ -709,7 +730,9 @@ private:
     static constexpr int kWidth = 3;
 
     void run() {
-        const std::uint32_t values[] = {0xff0000, 1};
+        const auto red = REPLY(xcb_alloc_color, mConnection, mConnection.screen().default_colormap,
+                               0xffff, 0, 0);
+        const std::uint32_t values[] = {red ? red->pixel : 0xff0000, 1};
         mFrame = xcb_generate_id(mConnection);
         xcb_create_window(mConnection, XCB_COPY_FROM_PARENT, mFrame, mConnection.root(), 0, 0, 1, 1,
                           0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT,
