@@ -110,6 +110,12 @@ void DtlsAssociations::setPeer(const Peer& peer) {
     }
 }
 
+void DtlsAssociations::askToBeginAnew() {
+    if (!mPath) return;
+    mHasAsked = true;
+    mOwner.sendRecord(*mPath, DtlsSocket::requestToBeginAnew());
+}
+
 DtlsAssociations::Association* DtlsAssociations::find(const Peer& source, bool isClientHello,
                                                       Whose whose) const {
     for (const auto& one : mOpen) {
@@ -148,6 +154,7 @@ void DtlsAssociations::handleRecord(const Peer& source, std::span<const std::uin
     if (!one) {
         if (!begins || whose == Whose::Stranger || !isWelcome(source)) return;
         one = &open(source, DtlsSocket::Role::Server);
+        if (mHasAsked) one->socket.wantCookie();
     }
     one->socket.handlePacket(datagram);
 }

@@ -60,6 +60,8 @@ public:
     void endClient();
     /// Where the flow's path leads now: the client begins there, the established one goes along.
     void setPeer(const Peer& peer);
+    /// For a peer who has begun at another address of ours, and waits for an answer there.
+    void askToBeginAnew();
     /// Strangers begin nothing. One that is not the peer of `setPeer` may do so now and then.
     void handleRecord(const Peer& source, std::span<const std::uint8_t> datagram, Whose whose);
 
@@ -98,6 +100,7 @@ private:
     Owner& mOwner;
     resip::Data mFingerprint;
     std::optional<Peer> mPath;      ///< where the flow's path leads
+    bool mHasAsked = false;         ///< the peer, who may have begun anew since then
     std::uint64_t mStrangerMs = 0;  ///< when somebody else began last
     AssociationPtr mEstablished;
     Keys mFormer;  ///< of the flow before this one; none once something is established

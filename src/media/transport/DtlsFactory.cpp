@@ -33,6 +33,12 @@ DtlsFactory::DtlsFactory(const resip::TlsIdentity& identity, int tlsVersion,
         resip::logOpenSslErrors();
         throw std::runtime_error("a DTLS context that refuses its own certificate");
     }
+    SSL_CTX_set_cookie_generate_cb(context, [](SSL*, unsigned char* cookie, unsigned* size) {
+        *cookie = kCookie;
+        *size = 1;
+        return 1;
+    });
+    SSL_CTX_set_cookie_verify_cb(context, [](SSL*, const unsigned char*, unsigned) { return 1; });
     SSL_CTX_set_options(context, SSL_OP_CIPHER_SERVER_PREFERENCE | SSL_OP_NO_QUERY_MTU);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "base/Data.h"
 #include "security/Certificate.h"
 
@@ -8,6 +10,10 @@ namespace dtls {
 /// Our certificate and the DTLS context of everybody who shows it.
 class DtlsFactory {
 public:
+    /// Clients that begin anew because a server wants it repeat what he has given them. This proves
+    /// nothing: certificates do.
+    static constexpr std::uint8_t kCookie = 1;
+
     /// Throws std::exception for settings that cannot be had; see SecurityHelper::createContext.
     DtlsFactory(const resip::TlsIdentity& identity, int tlsVersion, const resip::Data& ciphers,
                 const resip::Data& dhParameters);

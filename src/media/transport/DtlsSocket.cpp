@@ -30,6 +30,17 @@ unsigned nextTimeout(SSL*, unsigned micros) {
     return micros == 0 ? kFirstTimeoutMicros : std::min(2 * micros, kLongestTimeoutMicros);
 }
 
+/// RFC 6347 4.1: a datagram may contain several.
+std::span<const std::uint8_t> lastRecord(std::span<const std::uint8_t> datagram) {
+    constexpr std::size_t kHeader = 13;
+    while (datagram.size() > kHeader) {
+        const std::size_t length = kHeader + 256U * datagram[11] + datagram[12];
+        if (length >= datagram.size()) break;
+        datagram = datagram.subspan(length);
+    }
+    return datagram;
+}
+
 std::string lastError() {
     char text[256] = "";
     if (const auto error = ERR_peek_error()) ERR_error_string_n(error, text, sizeof text);
@@ -97,6 +108,40 @@ DtlsSocket::~DtlsSocket() {
     if (mState == State::Completed) SSL_shutdown(mSsl.get());
 }
 
+std::span<const std::uint8_t> DtlsSocket::requestToBeginAnew() {
+    // RFC 6347 4.1, 4.2.2, 4.2.1: a record with a HelloVerifyRequest, always of DTLS 1.0.
+    static constexpr std::array<std::uint8_t, 29> kRecord{22,
+                                                          0xFE,
+                                                          0xFF,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          16,
+                                                          3,
+                                                          0,
+                                                          0,
+                                                          4,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          0,
+                                                          4,
+                                                          0xFE,
+                                                          0xFF,
+                                                          1,
+                                                          DtlsFactory::kCookie};
+    return kRecord;
+}
+
 bool DtlsSocket::isDtls(std::span<const std::uint8_t> datagram) {
     return !datagram.empty() && datagram[0] >= 20 && datagram[0] <= 63;
 }
@@ -125,9 +170,22 @@ void DtlsSocket::handlePacket(std::span<const std::uint8_t> datagram) {
     LOG_AT(Debug, flowmanager::FLOWMANAGER,
            "DtlsSocket::handlePacketMaybe(..): " << this << " len: " << datagram.size());
     if (mState == State::Ended) return;
-    if (mState == State::New) enter(State::Handshaking);
     mReceived = datagram;
+    if (mState == State::New) {
+        if (mWantsCookie && !takeCookie(datagram)) return;
+        enter(State::Handshaking);
+    }
     goOn();
+}
+
+/// Asks for one where it is missing.
+bool DtlsSocket::takeCookie(std::span<const std::uint8_t> datagram) {
+    mReceived = lastRecord(datagram);  // behind the first try
+    const std::unique_ptr<BIO_ADDR, decltype(&BIO_ADDR_free)> ignored(BIO_ADDR_new(),
+                                                                      BIO_ADDR_free);
+    const bool isTaken = DTLSv1_listen(mSsl.get(), ignored.get()) == 1;
+    ERR_clear_error();
+    return isTaken;
 }
 
 /// Lets OpenSSL work on what has come. The handler's call is the last thing.

@@ -45,6 +45,8 @@ public:
     Role role() const noexcept { return mRole; }
     /// A second call changes nothing.
     void startClient();
+    /// For a server: the peer may have got `requestToBeginAnew`.
+    void wantCookie() { mWantsCookie = true; }
     void handlePacket(std::span<const std::uint8_t> datagram);
     /// Its keys go on elsewhere: the peer hears no goodbye.
     void leave() { mState = State::Ended; }
@@ -52,6 +54,9 @@ public:
     /// Of the peer's certificate; "" before it has come.
     resip::Data remoteFingerprint() const;
 
+    /// A datagram that makes a client begin anew, towards where it has come from, if he waits for
+    /// his server's first answer. Others ignore it.
+    static std::span<const std::uint8_t> requestToBeginAnew();
     /// RFC 5764 5.1.2: by the first byte.
     static bool isDtls(std::span<const std::uint8_t> datagram);
     /// Whether it begins a new association.
@@ -62,6 +67,7 @@ private:
     struct Bio;
 
     void onTimer(unsigned short, void*) override;
+    bool takeCookie(std::span<const std::uint8_t> datagram);
     void goOn();
     void enter(State next);
     void armTimer();
@@ -70,6 +76,7 @@ private:
     const Role mRole;
     Handler& mHandler;
     State mState = State::New;
+    bool mWantsCookie = false;
     resip::OpenSslPtr<SSL> mSsl;
     std::span<const std::uint8_t> mReceived;  ///< the datagram that OpenSSL is about to read
     resip::DeadlineTimer mTimer;

@@ -615,21 +615,24 @@ void FlowImpl::inheritDtls(DtlsAssociations::Keys former) {
 void FlowImpl::beginDtls() {
     if (!mDtls || !mPath) return;
     mDtls->setPeer(*mPath);
-    constexpr int kChecks = 5;  // one may get lost
-    letPeerIn(kChecks);
+    letPeerIn(0);
 }
 
-void FlowImpl::letPeerIn(int checks) {
+void FlowImpl::letPeerIn(int sent) {
+    constexpr int kChecks = 20;  // his side may get our description late
     const bool isWaitedFor = mPath && mDtls && mDtls->isEmpty() && mStream->isSecure() &&
                              !mStream->outboundSession() && !mStream->usesIce();
-    if (checks == 0 || !isWaitedFor) return;
+    if (sent == kChecks || !isWaitedFor) return;
     const std::string check =
         reTurn::StunMessage(reTurn::StunMessage::Request, reTurn::StunMessage::Binding)
             .encode({}, true);
     sendRecord(*mPath, {reinterpret_cast<const std::uint8_t*>(check.data()), check.size()});
+    // Media relays begin at the address of our description, which a router has made useless, and
+    // learn the right one from DTLS alone.
+    if (sent > 0) mDtls->askToBeginAnew();
     constexpr int kPeriodMs = 500;
-    mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this(), checks] {
-                         if (self->mStream) self->letPeerIn(checks - 1);
+    mReactor->postMS(resip::makeStaticReadCallback([self = shared_from_this(), sent] {
+                         if (self->mStream) self->letPeerIn(sent + 1);
                      }),
                      kPeriodMs);
 }

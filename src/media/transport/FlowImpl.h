@@ -156,7 +156,7 @@ private:
     void watchPeer();
     void beginDtls();
     /// RFC 5763 6.7.2: firewalls on our side drop his handshake until something has left for him.
-    void letPeerIn(int checks);
+    void letPeerIn(int sent);
     /// Whether a packet may leave or come in without a key.
     bool mayBeClear() const;
     std::shared_ptr<const SendRoute> makeRoute() const;

@@ -242,6 +242,50 @@ TEST(Dtls, FirewallIsOpenedForThePeerWhoBegins) {
     }
 }
 
+/// Media relays begin at the address of our description, which a router has made useless.
+TEST(Dtls, PeerWhoHasBegunElsewhereBeginsAnew) {
+    const TestReactors reactors;
+    FlowManager manager(*reactors.pool);
+    manager.initializeDtlsFactory("a@example.org", 1001, "", "");
+    const resip::Data fingerprint = manager.getMyCertFingerprint();
+    for (const bool isFirstLate : {false, true}) {
+        const auto relay = bind("127.0.0.1");
+        const reTurn::StunTuple relayed(reTurn::StunTuple::UDP, relay->localAddress());
+        TestStream us(manager), peer(manager);
+        secure(us, fingerprint, false);
+        secure(peer, fingerprint, true);
+        us.sendTo(relayed);
+        peer.sendTo(relayed);
+        ASSERT_TRUE(us.log.waitFor("ready") && peer.log.waitFor("ready"));
+
+        std::vector<std::uint8_t> first;  // of the peer, until we ask him for another
+        bool isAsked = false;
+        const auto isDone = [](TestStream& one) {
+            return std::ranges::count(one.log.lines(), "dtls") > 0;
+        };
+        for (int i = 0; i < 500 && !(isDone(us) && isDone(peer)); ++i) {
+            std::array<std::uint8_t, 1500> buffer;
+            resip::GenericIPAddress source;
+            reTurn::asio_error_code error;
+            const auto packet = relay->receive(buffer, source, error);
+            if (packet.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            if (!dtls::DtlsSocket::isDtls(packet)) continue;
+            if (source == us.rtpAddress().getAddress()) {
+                if (isFirstLate && !isAsked) relay->send(std::exchange(first, {}), source);
+                isAsked = true;
+                relay->send(packet, peer.rtpAddress().getAddress());
+            } else if (!isAsked) {
+                first.assign(packet.begin(), packet.end());
+            } else {
+                first.insert(first.end(), packet.begin(), packet.end());  // some send both at once
+                relay->send(std::exchange(first, {}), us.rtpAddress().getAddress());
+            }
+        }
+        EXPECT_TRUE(isDone(us)) << isFirstLate;
+        EXPECT_TRUE(isDone(peer)) << isFirstLate;
+    }
+}
+
 TEST(Dtls, FlowForRtcpIsSilentWhenItIsGivenUp) {
     const TestReactors reactors(1);
     FlowManager manager(*reactors.pool);
