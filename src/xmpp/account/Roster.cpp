@@ -14,6 +14,9 @@ constexpr const char* kRoster = "jabber:iq:roster";
 constexpr std::size_t kMostDevices = 50;
 constexpr std::size_t kLargestPresence = 8 << 10;
 
+constexpr std::uint32_t kFirstAskMs = 5'000;
+constexpr std::uint32_t kLongestAskMs = 5 * 60'000;
+
 Roster::Item read(const Xmpp::Element& element) {
     Roster::Item item;
     item.name = element.attribute("name");
@@ -83,6 +86,8 @@ void Roster::detach() {
     mSubscriptions.clear();
     mStream = nullptr;
     mIsFetched = false;
+    mUnreachable.clear();
+    mAskTimer.cancel();
     mSelf = {};
     for (auto& [contact, item] : mItems) item.online.clear();
 }
@@ -96,6 +101,33 @@ void Roster::forgetPresence(const Xmpp::Jid& contact, Item& item) {
     if (item.online.empty()) return;
     item.online.clear();
     tell(&RosterObserver::onPresence, contact);
+}
+
+void Roster::takeUnreachable(const Xmpp::Jid& contact, Item& item) {
+    forgetPresence(contact, item);
+    if (!isVisible(item) || !mUnreachable.insert(contact).second) return;
+    mAskDelayMs = kFirstAskMs;
+    askLater();
+}
+
+void Roster::askLater() {
+    mAskTimer.expires_from_now(mAskDelayMs);
+    mAskTimer.async_wait(this, 0, nullptr);
+}
+
+/// Once the servers have found each other again, neither tells who is there: whoever does not
+/// change his status would stay offline for us. Some say nothing of those who are not there.
+void Roster::onTimer(unsigned short, void*) {
+    std::erase_if(mUnreachable, [this](const Xmpp::Jid& contact) {
+        const Item* const item = find(contact);
+        return !item || !isVisible(*item);
+    });
+    if (mUnreachable.empty()) return;
+    for (const Xmpp::Jid& contact : mUnreachable) {
+        mStream->send(Xmpp::Element("presence").set("type", "probe").set("to", contact.text()));
+    }
+    mAskDelayMs = std::min(2 * mAskDelayMs, kLongestAskMs);
+    askLater();
 }
 
 void Roster::fetch(std::function<void()> onFetched) {
@@ -163,6 +195,7 @@ bool Roster::takePresence(const Xmpp::Element& presence) {
     } else if (type == "unsubscribe") {
         tell(&RosterObserver::onUnsubscriptionRequest, from.bare(), text);
     } else if (type.empty() || type == "unavailable") {
+        mUnreachable.erase(from.bare());
         if (!from || from.bare() == mStream->address().bare()) {
             if (note(mSelf, presence, from.resource())) {
                 tell(&RosterObserver::onSelfPresence, from);
@@ -175,7 +208,7 @@ bool Roster::takePresence(const Xmpp::Element& presence) {
     } else if (errorCondition(presence).starts_with("remote-server-")) {
         // Our own presence does not reach his server, which cannot tell either that he leaves.
         const auto entry = mItems.find(from.bare());
-        if (entry != mItems.end()) forgetPresence(entry->first, entry->second);
+        if (entry != mItems.end()) takeUnreachable(entry->first, entry->second);
     }
     return false;  // others want to look, too
 }

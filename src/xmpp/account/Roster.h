@@ -4,9 +4,11 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
+#include "reactor/DeadlineTimer.h"
 #include "xmpp/stream/Stream.h"
 
 namespace Orvane::XmppAccount {
@@ -32,7 +34,7 @@ protected:
 /// The contacts as the server keeps them, and who of them is online. Of the account's worker.
 ///
 /// Outlives the streams: what was known stays until the next log-in brings the roster anew.
-class Roster {
+class Roster final : private resip::DeadlineTimerHandler {
 public:
     struct Item {
         std::string name;
@@ -42,6 +44,8 @@ public:
         std::map<std::string, Xmpp::Element> online;  ///< the last presence, by resource
     };
     using Items = std::map<Xmpp::Jid, Item>;
+
+    explicit Roster(resip::Reactor* worker) : mAskTimer(worker) {}
 
     const Items& items() const { return mItems; }
     /// Null when it is no contact.
@@ -69,6 +73,10 @@ private:
     bool takePush(const Xmpp::Element& iq);
     bool takePresence(const Xmpp::Element& presence);
     void forgetPresence(const Xmpp::Jid& contact, Item& item);
+    void takeUnreachable(const Xmpp::Jid& contact, Item& item);
+    void askLater();
+    // resip::DeadlineTimerHandler
+    void onTimer(unsigned short, void*) override;
     template <typename Method, typename... Args>
     void tell(Method method, const Args&... args);
 
@@ -78,6 +86,11 @@ private:
     Xmpp::Stream* mStream = nullptr;
     std::vector<Xmpp::Subscription> mSubscriptions;
     std::vector<RosterObserver*> mObservers;
+
+    std::set<Xmpp::Jid>
+        mUnreachable;  ///< contacts behind a server that ours did not get through to
+    std::uint32_t mAskDelayMs = 0;
+    resip::DeadlineTimer mAskTimer;
 };
 
 /// What a presence says of somebody's availability.

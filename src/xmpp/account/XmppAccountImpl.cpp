@@ -151,6 +151,7 @@ XmppAccountImpl::XmppAccountImpl(XmppAccountHandle handle, const XmppAccountSett
       mSettings(settings),
       mPendingSettings(settings),
       mScramKeys(std::make_shared<Xmpp::ScramKeys>()),
+      mRoster(module.sdkReactor()),
       mDiscovery(module.sdkReactor(), handle),
       mKeepAliveTimer(module.sdkReactor()),
       mConnectTimer(module.sdkReactor()),

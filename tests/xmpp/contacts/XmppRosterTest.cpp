@@ -164,7 +164,8 @@ private:
         const auto id = tag.find(" id='");
         if (!tag.starts_with("<iq") || id == tag.npos || mRequests-- <= 0) return;
         say("<iq type='result'" + tag.substr(id, tag.find('\'', id + 5) + 1 - id) +
-            "><query xmlns='jabber:iq:roster'><item jid='bob@example.test'/></query></iq>");
+            "><query xmlns='jabber:iq:roster'><item jid='bob@example.test' "
+            "subscription='both'/></query></iq>");
     }
     void say(const std::string& text) { ::send(mClient, text.data(), text.size(), MSG_NOSIGNAL); }
 
@@ -228,18 +229,20 @@ TEST_F(XmppRosterTest, WhoeverLeftWhileWeWereUnavailableHasGone) {
     EXPECT_TRUE(sees("still-there"));
 }
 
-TEST_F(XmppRosterTest, WhoseServerCannotBeReachedHasGone) {
+TEST_F(XmppRosterTest, WhoseServerCannotBeReachedHasGoneUntilItCan) {
     ScriptedServer server(
         {"<presence from='bob@example.test/desk'/>",
          "<presence from='bob@example.test' type='error'><error type='cancel'>"
          "<remote-server-not-found xmlns='urn:ietf:params:xml:ns:xmpp-stanzas'/></error>"
-         "</presence>"});
+         "</presence>",
+         "<presence from='bob@example.test/desk'/>"});
     RosterPhone alice("alice", server.port, SipAccount::SSL_NONE);
     ASSERT_TRUE(alice.enable());
     const auto devices = [&] { return alice.item("bob@example.test").resources.size(); };
     EXPECT_TRUE(alice.until([&] { return devices() == 1; }));
     alice.accounts->publishCannedPresence(alice.account, XmppRoster::XmppCannedStatus_Away, "");
     EXPECT_TRUE(alice.until([&] { return devices() == 0; }));
+    EXPECT_TRUE(alice.until([&] { return devices() == 1; }));
 }
 
 TEST_F(XmppRosterTest, AServerThatHangsBeforeItTellsTheContactsIsLeft) {
