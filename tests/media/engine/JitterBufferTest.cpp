@@ -39,7 +39,9 @@ protected:
 
     void renewEncoder() { mEncoder = CodecTable::createEncoder({mCodec}); }
 
-    /// A packet of a whistle, or of rain for 0.
+    static constexpr double kRain = 0, kChord = -1;  // in place of a pitch
+
+    /// A packet of a whistle, of rain or of a chord.
     std::vector<std::uint8_t> whistle(double hertz = 1000) {
         std::vector<std::uint8_t> payload(mEncoder->maxEncodedBytes());
         for (std::size_t bytes = 0; bytes == 0; payload.resize(bytes ? bytes : payload.size())) {
@@ -47,7 +49,9 @@ protected:
             for (auto& sample : block) {
                 mAngle += 2 * std::numbers::pi * hertz / mEncoder->sampleRate();
                 const double rain = static_cast<double>(mRandom()) / 2147483648.0 - 1;
-                sample = static_cast<std::int16_t>(8000 * (hertz == 0 ? rain : std::sin(mAngle)));
+                sample = static_cast<std::int16_t>(8000 * (hertz == kRain    ? rain
+                                                           : hertz == kChord ? chord()
+                                                                             : std::sin(mAngle)));
             }
             bytes = mEncoder->encode(0, block, payload).bytes;
         }
@@ -93,10 +97,20 @@ protected:
     std::map<int, int> reports, packets;
 
 private:
+    /// A seventh chord, whose periods are never quite the same.
+    double chord() {
+        mChordSeconds += 1. / mEncoder->sampleRate();
+        double sum = 0;
+        for (const double hertz : {196., 247., 294., 370., 494.}) {
+            sum += std::sin(2 * std::numbers::pi * hertz * mChordSeconds) / 5;
+        }
+        return sum;
+    }
+
     CodecInst mCodec;
     std::unique_ptr<AudioEncoder> mEncoder;
     std::uint8_t mType = 0;
-    double mAngle = 0;
+    double mAngle = 0, mChordSeconds = 0;
     std::mt19937 mRandom;
 };
 
@@ -272,8 +286,8 @@ TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
     talk(1300, 150);
     EXPECT_LT(buffer.statistics().currentBufferSizeMs, 20) << "after a long one, with a low voice";
     play(2000);
-    for (int i = 0; i < 200; ++i) sendOne(0);
-    talk(1300, 0);
+    for (int i = 0; i < 200; ++i) sendOne(kRain);
+    talk(1300, kRain);
     EXPECT_LT(buffer.statistics().currentBufferSizeMs, 120) << "a sound without any period";
     talk(200);
 
@@ -286,6 +300,14 @@ TEST_F(JitterBufferTest, IsSoonNoLaterThanItHasToBe) {
     }
     EXPECT_LT(buffer.statistics().preferredBufferSizeMs, 30) << "copies tell nothing";
     EXPECT_EQ(buffer.discardedPackets(), 0u);
+}
+
+TEST_F(JitterBufferTest, AChordDoesNotCrackleForAFewMilliseconds) {
+    buffer.setMinimumDelay(60);
+    talk(100, kChord);
+    buffer.setMinimumDelay(30);
+    talk(100, kChord);
+    EXPECT_EQ(buffer.statistics().currentAccelerateRate, 0);
 }
 
 TEST_F(JitterBufferTest, PlaysPacketsOfAnyLength) {

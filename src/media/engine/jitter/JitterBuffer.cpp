@@ -399,11 +399,16 @@ void JitterBuffer::Impl::decode(std::size_t leaveOut) {
 /// Makes the sound longer or shorter, so that it is as far behind as packets need.
 void JitterBuffer::Impl::stretch(const Step& step) {
     constexpr int kRest = 5, kShortRest = 2;
+    constexpr std::int64_t kNoticed = 1920;
     constexpr std::int64_t kLate = 4800;  // worse than a voice that hurries for a moment
+    constexpr double kSimilar = 0.7, kAny = -1;
     const bool isLonger = step.kind == Step::Lengthen;
     const bool isLate = !isLonger && step.samples > kLate;
+    const double alike = isLate                    ? kAny
+                         : step.samples > kNoticed ? kSimilar
+                                                   : SoundLine::kAlike;
     const std::size_t changed =
-        isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples), isLate);
+        isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples), alike);
     auto& counted = isLonger ? figures.now().added : figures.now().removed;
     counted += static_cast<unsigned>(changed);
     untilStretch = changed == 0 ? 1 : isLate ? kShortRest : kRest;

@@ -8,7 +8,6 @@ inline namespace engine {
 namespace {
 
 constexpr std::size_t kStep = 4;  // of the first, coarse comparison
-constexpr double kAlike = 0.7;    // enough to take one period for another
 
 /// How alike two pieces are, whatever their loudness: 1 the same, 0 nothing in common.
 double likeness(const std::int16_t* a, const std::int16_t* b, std::size_t length,
@@ -134,14 +133,14 @@ std::size_t SoundLine::join(std::span<const std::int16_t> sound, std::size_t spa
     return skipped;
 }
 
-std::size_t SoundLine::shorten(std::size_t most, bool isUrgent) {
+std::size_t SoundLine::shorten(std::size_t most, double alike) {
     if (size() < kWindow + kShortestPeriod) return 0;
     most = std::min({most, kLongestPeriod, size() - kWindow, size() / 2});
     if (most < kShortestPeriod) return 0;
     // Of silence nobody misses anything.
     const Period period =
         isQuiet(mNext, 2 * most) ? Period{most, 1} : findPeriod(mNext, true, most);
-    if (period.likeness < kAlike && !isUrgent && !isQuiet(mNext)) return 0;
+    if (period.likeness < alike && !isQuiet(mNext)) return 0;
     // The first period fades into the second, which then is gone.
     for (std::size_t i = 0; i < period.length; ++i) {
         auto& second = mSound[mNext + period.length + i];

@@ -41,10 +41,14 @@ public:
         return most + std::max(most, std::int64_t{kWindow});
     }
 
+    /// How alike two periods have to be so that nobody hears one left out or repeated. In voices
+    /// most are; in chords few, and others crackle.
+    static constexpr double kAlike = 0.95;
+
     /// Both return by how many samples: 0 where the sound has no period that could be left out or
-    /// repeated, or where too little waits. Rain and applause never have one: `isUrgent` takes what
-    /// comes nearest.
-    std::size_t shorten(std::size_t most, bool isUrgent);
+    /// repeated, or where too little waits. Rain and applause never have one: with an `alike` of -1
+    /// what comes nearest is taken.
+    std::size_t shorten(std::size_t most, double alike);
     std::size_t lengthen();
 
     void play(std::span<std::int16_t> out);
