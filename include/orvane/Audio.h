@@ -18,6 +18,8 @@ enum EchoCancellationMode : int {
     EchoCancellationMode_NativeAEC = 7,  ///< the platform's own
 };
 
+/// Moderate at first. It takes held notes for noise and fades them within seconds: music wants
+/// None, and EchoCancellationMode_None with headphones.
 enum NoiseSuppressionMode : int {
     NoiseSuppressionMode_None = 0,
     NoiseSuppressionMode_Low = 1,
@@ -132,10 +134,11 @@ public:
     virtual int queryDeviceVolume(const orv::string& completionUri) = 0;
     virtual int queryDeviceVolume() = 0;
 
-    // ---- Processing. The role is not looked at.
+    // ---- Processing, at once, also in calls. The role is not looked at.
 
     virtual int setEchoCancellationMode(AudioDeviceRole role, EchoCancellationMode mode) = 0;
     virtual int setNoiseSuppressionMode(AudioDeviceRole role, NoiseSuppressionMode mode) = 0;
+    /// For calls that begin afterwards.
     virtual int setVadMode(AudioDeviceRole role, VadMode mode) = 0;
     virtual int setGainSettings(const GainSettings& settings) = 0;
     /// The DSCP value of media packets, 0 to 63. 46 at first.
@@ -150,6 +153,7 @@ public:
                                                   const orv::string& resourceUri) = 0;
     virtual int stopMonitoringRenderDeviceLevels() = 0;
 
+    /// Both for calls that begin afterwards.
     virtual int setCodecConfig(const OpusConfig& config) = 0;
     virtual int setCodecConfig(const G729Config& config) = 0;
 

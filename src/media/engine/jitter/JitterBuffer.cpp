@@ -404,9 +404,7 @@ void JitterBuffer::Impl::stretch(const Step& step) {
     constexpr double kSimilar = 0.7, kAny = -1;
     const bool isLonger = step.kind == Step::Lengthen;
     const bool isLate = !isLonger && step.samples > kLate;
-    const double alike = isLate                    ? kAny
-                         : step.samples > kNoticed ? kSimilar
-                                                   : SoundLine::kAlike;
+    const double alike = isLate ? kAny : step.samples > kNoticed ? kSimilar : SoundLine::kAlike;
     const std::size_t changed =
         isLonger ? line.lengthen() : line.shorten(static_cast<std::size_t>(step.samples), alike);
     auto& counted = isLonger ? figures.now().added : figures.now().removed;
