@@ -89,8 +89,9 @@ public:
 /// tests/services/proxies/*.txt shows them all. "JsonApiServer" hears "login", with "authToken" and
 /// "realm", and "JsonApiClient" then "onLoginResult", with "success":true, "jsonApiUser":1 and
 /// "serverGeneratedHandle":1. Give each client another one, up to 65535: the handles that it makes
-/// come from it. Answers to functions that wait (`answer` in src/services/proxies) name no
-/// question: send them in the order in which the client has asked, and to no other client.
+/// come from it. `create` of an account waits ten seconds for "createResult" with "account", its
+/// handle. Answers to functions that wait (`answer` in src/services/proxies) name no question: send
+/// them in the order in which the client has asked, and to no other client.
 class ORVANE_API JsonApiClient {
 public:
     static constexpr int kBlockingModeInfinite = 0;

@@ -56,10 +56,10 @@ public:
     /// Throws a std::exception when the system gives no more threads or descriptors, and where the
     /// program brings another TLS library than OpenSSL 3.
     static Phone* create();
-    /// Ends the phone with all its managers, and returns when their threads have ended too. Modules
-    /// get up to 6.5 seconds to say goodbye to their servers. Not from a handler that is called on
-    /// the phone's own thread. End your own threads first that call `process` or wait for events of
-    /// a queue: `interruptProcess` and `deleteEventQueue` wake them.
+    /// Ends the phone with all its managers, and returns when their threads have ended too. That
+    /// takes half a second, or up to 6.5 until servers have heard the goodbye. Not from a handler
+    /// that is called on the phone's own thread. End your own threads first that call `process` or
+    /// wait for events of a queue: `interruptProcess` and `deleteEventQueue` wake them.
     static void release(Phone* phone);
     static const orv::string& getVersion();
 
