@@ -105,7 +105,7 @@ void Roster::forgetPresence(const Xmpp::Jid& contact, Item& item) {
 
 void Roster::takeUnreachable(const Xmpp::Jid& contact, Item& item) {
     forgetPresence(contact, item);
-    if (!isVisible(item) || !mUnreachable.insert(contact).second) return;
+    if (!isVisible(item) || !mUnreachable.insert_or_assign(contact, true).second) return;
     mAskDelayMs = kFirstAskMs;
     askLater();
 }
@@ -116,14 +116,17 @@ void Roster::askLater() {
 }
 
 /// Once the servers have found each other again, neither tells who is there: whoever does not
-/// change his status would stay offline for us. Some say nothing of those who are not there.
+/// change his status would stay offline for us. Some servers say nothing of those who are not
+/// there, so who is neither seen nor out of reach for minutes is offline.
 void Roster::onTimer(unsigned short, void*) {
-    std::erase_if(mUnreachable, [this](const Xmpp::Jid& contact) {
-        const Item* const item = find(contact);
-        return !item || !isVisible(*item);
+    constexpr std::uint32_t kVerdictMs = 2 * 60'000;
+    std::erase_if(mUnreachable, [this](const auto& contact) {
+        const Item* const item = find(contact.first);
+        return !item || !isVisible(*item) || (!contact.second && mAskDelayMs >= kVerdictMs);
     });
     if (mUnreachable.empty()) return;
-    for (const Xmpp::Jid& contact : mUnreachable) {
+    for (auto& [contact, hasFailed] : mUnreachable) {
+        hasFailed = false;
         mStream->send(Xmpp::Element("presence").set("type", "probe").set("to", contact.text()));
     }
     mAskDelayMs = std::min(2 * mAskDelayMs, kLongestAskMs);

@@ -4,7 +4,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -87,8 +86,8 @@ private:
     std::vector<Xmpp::Subscription> mSubscriptions;
     std::vector<RosterObserver*> mObservers;
 
-    std::set<Xmpp::Jid>
-        mUnreachable;  ///< contacts behind a server that ours did not get through to
+    /// Contacts whose server ours did not get through to. True: nor when they were last asked.
+    std::map<Xmpp::Jid, bool> mUnreachable;
     std::uint32_t mAskDelayMs = 0;
     resip::DeadlineTimer mAskTimer;
 };
