@@ -26,6 +26,10 @@ constexpr std::uint64_t kEmptyListMs = 6000;
 // on the way may have lost the word that they leave it to us.
 constexpr std::uint64_t kPeersChoiceMs = 6000;
 
+// How long RTCP looks for the way of RTP before another will do. Routers and relays may leave it
+// none, and no sound leaves before both have one.
+constexpr std::uint64_t kLikeRtpMs = 200;
+
 // How long the owner may take to name the peer's candidates for RTCP after those for RTP.
 constexpr std::uint64_t kOwnerMs = 200;
 
@@ -174,7 +178,7 @@ void IceAgent::tick() {
         // The peer may want an answer on all ways before it decides.
         const bool isRelaysTurn = passedMs > kRelayDelayTicks * kTickMs;
         if (isRelaysTurn) flow(component)->openRelay();
-        if (isLeftToUs()) nominate(component);
+        nominate(component);  // what was not good enough a moment ago may do now
         if (isHopeless(one, passedMs)) return fail(component);
     }
     finishIfComplete();
@@ -377,7 +381,9 @@ void IceAgent::nominate(unsigned component) {
     if (isRtcp && isControlling() && !rtp.nominated) return;
     const IceCandidatePair* pair = isControlling() ? nullptr : one.list.chosenByPeer();
     if (!pair && (isControlling() || isLeftToUs())) {
-        pair = one.list.choose(isRtcp && rtp.nominated ? &*rtp.nominated : nullptr);
+        const bool shallBeLikeRtp =
+            isRtcp && rtp.nominated && resip::Clock::monoMs() < rtp.chosenMs + kLikeRtpMs;
+        pair = one.list.choose(shallBeLikeRtp ? &*rtp.nominated : nullptr);
     }
     if (!pair) return;
 
@@ -391,7 +397,7 @@ void IceAgent::take(unsigned component, const IceCandidatePair& pair) {
     Component& one = at(component);
     FlowImpl* const receiver = flow(component);
     one.nominated = pair;
-    one.heardMs = resip::Clock::monoMs();
+    one.chosenMs = one.heardMs = resip::Clock::monoMs();
     one.toldAgainMs = 0;
     one.packetsLeft = kMostPackets;
     one.state = State::Complete;

@@ -68,6 +68,7 @@ private:
         State state = State::Idle;
         std::optional<IceCandidatePair> nominated;
         std::uint32_t priority = 0;
+        std::uint64_t chosenMs = 0;     ///< when `nominated` was
         std::uint64_t heardMs = 0;      ///< when the peer last spoke by the nominated pair
         std::uint64_t toldAgainMs = 0;  ///< when he last heard once more which pair that is
         std::uint64_t checkedMs = 0;    ///< when we last sent a check
