@@ -68,6 +68,21 @@ TEST(WavReader, ReadsWhatItKnowsAndRefusesTheRest) {
     EXPECT_EQ(WavReader::open(folder.path), nullptr);
 }
 
+TEST(WavReader, RepeatsAnAnnouncementWhoseFileIsWrittenAnew) {
+    const TestFolder folder;
+    const std::string file = folder.tone(440);
+    const std::vector<std::int16_t> sound = TestFolder::read(file);
+    const auto wav = WavReader::open(file);
+    ASSERT_NE(wav, nullptr);
+    std::ofstream(file, std::ios::trunc) << "RIFF";
+    for (int time = 0; time < 2; ++time) {
+        std::vector<std::int16_t> heard(sound.size() + 1);
+        heard.resize(wav->read(heard));
+        EXPECT_EQ(heard, sound);
+        EXPECT_TRUE(wav->rewind());
+    }
+}
+
 struct Ends final : VoEFileEventObserver, VoEFileRecorderObserver {
     void OnLocallyPlayingFileFinished(int channel) override { files.push_back(channel); }
     void OnRecorderFileEnded(int recorder) override { recorders.push_back(recorder); }

@@ -29,11 +29,30 @@ bool is(const std::uint8_t* bytes, const char* name) {
     return std::memcmp(bytes, name, 4) == 0;
 }
 
+/// The whole file in memory. Null when it cannot be read.
+WavReader::File copyOf(std::FILE* file, std::size_t size) {
+    std::vector<char> bytes(size);
+    bytes.resize(std::fread(bytes.data(), 1, size, file));
+    if (bytes.empty()) return nullptr;
+    // One byte more: the last one becomes 0.
+    WavReader::File copy(::fmemopen(nullptr, bytes.size() + 1, "w+"));
+    if (!copy || std::fwrite(bytes.data(), 1, bytes.size(), copy.get()) != bytes.size() ||
+        std::fseek(copy.get(), 0, SEEK_SET) != 0) {
+        return nullptr;
+    }
+    return copy;
+}
+
 WavReader::File openFile(const std::string& path) {
     // A pipe would hold up whoever opens it.
     struct stat status {};
     if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
-    return WavReader::File(std::fopen(path.c_str(), "rbe"));
+    WavReader::File file(std::fopen(path.c_str(), "rbe"));
+    // An announcement that is repeated goes on as it began while somebody writes a new one into its
+    // file. Music is too long for that.
+    constexpr off_t kAnnouncement = 1 << 20;
+    if (!file || status.st_size > kAnnouncement) return file;
+    return copyOf(file.get(), static_cast<std::size_t>(status.st_size));
 }
 
 }  // namespace
