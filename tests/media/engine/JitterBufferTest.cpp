@@ -326,6 +326,18 @@ TEST_F(JitterBufferTest, PlaysPacketsOfAnyLength) {
     EXPECT_GT(pitch(std::span(heard).subspan(9600), 48'000, 1000), 0.95);
 }
 
+TEST_F(JitterBufferTest, ASenderWhoHurriedAheadIsHeardWhenHeBeginsAnew) {
+    talk(20);
+    const std::vector<std::uint8_t> scrap(4, 0x55);
+    for (int i = 0; i < 500; ++i, ++number, timestamp += 160) {
+        arrive(0, scrap);
+        if (i % 10 == 9) play(10);
+    }
+    ++ssrc;
+    talk(25);
+    EXPECT_GT(pitch(talk(25), 48'000, 1000), 0.97);
+}
+
 TEST_F(JitterBufferTest, AVanishedPeerIsSilent) {
     use("opus");
     talk(50);

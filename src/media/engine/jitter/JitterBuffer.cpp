@@ -73,6 +73,7 @@ struct JitterBuffer::Impl {
     std::uint32_t ssrc = 0;
     std::uint16_t highest = 0;
     bool isNewStream = true;
+    bool hasBegunAnew = false;  // since the playout thread looked
     unsigned late = 0;  // since the playout thread looked
 
     std::atomic<std::int64_t> clock{0}, minimumDelay{0};
@@ -171,6 +172,7 @@ void JitterBuffer::insert(const RtpPacket& packet) {
     if (impl.isNewStream || impl.ssrc != packet.ssrc ||
         !StreamFollower::isNear(impl.highest, number)) {
         impl.isNewStream = false;
+        impl.hasBegunAnew = true;
         impl.packets.clear();
         impl.arrivals.clear();
         impl.timeline = {};
@@ -210,6 +212,10 @@ void JitterBuffer::pull(std::span<std::int16_t, 480> block) {
     ++impl.outputs;
     {
         const std::lock_guard arriving(impl.arriving);
+        // What the former stream has left for later would hold up the new one until then.
+        if (std::exchange(impl.hasBegunAnew, false) && impl.packet.position > impl.end) {
+            impl.next = Outlook::Packet::Unknown;
+        }
         impl.longestWait = std::max<std::int64_t>(impl.arrivals.longestWait(), impl.minimumDelay);
         if (impl.voice && impl.voice->decoder->hasRedundancy() && impl.figures.isLossy()) {
             impl.longestWait += impl.packetDuration;  // until the one that repeats it is here, too
