@@ -599,56 +599,59 @@ void XmppAccountImpl::giveUpResuming() {
 void XmppAccountImpl::fail(const Xmpp::StreamEnd& end) {
     logReason(mHandle, end);
     const XmppAccountErrorCode code = codeOf(end.reason);
-    bool triesAgain = true;
-    bool isAtOnce = false;
+    const NextTry next = nextTryAfter(end);
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "Reconnection shall " << (next == NextTry::Never ? "not " : "")
+                                 << "proceed after disconnection with error=" << code);
+    if (next == NextTry::Never) {
+        mState = State::Failed;
+    } else {
+        const auto steps = std::min(mRetries + 1, kMostSteps);
+        scheduleConnect(next == NextTry::AtOnce ? 0 : steps * kRetryStepMs + randomDelay());
+    }
+    report(Status::Status_Failure, code);
+}
+
+XmppAccountImpl::NextTry XmppAccountImpl::nextTryAfter(const Xmpp::StreamEnd& end) {
     switch (end.reason) {
         case Reason::TlsFailed:
         case Reason::CompressionFailed:
         case Reason::NoLoginMethod:
         case Reason::LoginRefused:
-            triesAgain = false;
-            break;
+            return NextTry::Never;
         case Reason::BindRefused:
             mBoundResource.clear();
-            triesAgain = mSettings.fallbackOnResourceConflict;
-            break;
+            return mSettings.fallbackOnResourceConflict ? NextTry::Later : NextTry::Never;
+        case Reason::ResumeRefused:
+            return NextTry::AtOnce;  // the server is there, and we have waited for it already
         case Reason::StreamError:
             if (end.condition == "see-other-host" && mSettings.enableSeeOtherHost) {
-                LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-                       "Reconnect immediately with see-other-host: " << end.text);
-                mSeeOtherHost = end.text;
-                isAtOnce = !mSeeOtherHost.empty() && ++mRedirects <= kMostRedirects;
-            } else if (end.condition == "conflict") {
-                LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Resource conflict while connected");
-                // Two clients that take the resource from each other would never end.
-                triesAgain = mSettings.resource.empty() && mSettings.fallbackOnResourceConflict;
-                if (!triesAgain) {
-                    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-                           "Reconnection will not be attempted to avoid circular kicking - "
-                           "resource in settings: "
-                               << mSettings.resource
-                               << ", fallback: " << mSettings.fallbackOnResourceConflict);
-                }
-                mBoundResource.clear();
+                return nextTryAt(end.text);
             }
-            break;
-        case Reason::ResumeRefused:
-            isAtOnce = true;  // the server is there, and we have waited for it already
-            break;
+            return end.condition == "conflict" ? nextTryAfterConflict() : NextTry::Later;
         default:
-            isAtOnce = !mSeeOtherHost.empty() && mRedirects <= kMostRedirects;
-            break;
+            return !mSeeOtherHost.empty() && mRedirects <= kMostRedirects ? NextTry::AtOnce
+                                                                          : NextTry::Later;
     }
+}
+
+XmppAccountImpl::NextTry XmppAccountImpl::nextTryAt(const std::string& otherHost) {
     LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
-           "Reconnection shall " << (triesAgain ? "" : "not ")
-                                 << "proceed after disconnection with error=" << code);
-    if (triesAgain) {
-        const auto steps = std::min(mRetries + 1, kMostSteps);
-        scheduleConnect(isAtOnce ? 0 : steps * kRetryStepMs + randomDelay());
-    } else {
-        mState = State::Failed;
-    }
-    report(Status::Status_Failure, code);
+           "Reconnect immediately with see-other-host: " << otherHost);
+    mSeeOtherHost = otherHost;
+    const bool isAtOnce = !otherHost.empty() && ++mRedirects <= kMostRedirects;
+    return isAtOnce ? NextTry::AtOnce : NextTry::Later;
+}
+
+/// Two clients that take the resource from each other would never end.
+XmppAccountImpl::NextTry XmppAccountImpl::nextTryAfterConflict() {
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT, "Resource conflict while connected");
+    mBoundResource.clear();
+    if (mSettings.resource.empty() && mSettings.fallbackOnResourceConflict) return NextTry::Later;
+    LOG_AT(Info, LogSubsystem::XMPP_ACCOUNT,
+           "Reconnection will not be attempted to avoid circular kicking - resource in settings: "
+               << mSettings.resource << ", fallback: " << mSettings.fallbackOnResourceConflict);
+    return NextTry::Never;
 }
 
 void XmppAccountImpl::disconnect(bool reconnect) {

@@ -153,6 +153,10 @@ private:
     bool canResume(const Xmpp::StreamEnd& end) const;
     void waitToResume(XmppAccountErrorCode code);
     void fail(const Xmpp::StreamEnd& end);
+    enum class NextTry { Never, Later, AtOnce };
+    NextTry nextTryAfter(const Xmpp::StreamEnd& end);
+    NextTry nextTryAt(const std::string& otherHost);
+    NextTry nextTryAfterConflict();
     void giveUpResuming();
     void disconnect(bool reconnect);
     void endSession();

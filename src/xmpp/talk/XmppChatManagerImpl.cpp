@@ -59,6 +59,38 @@ void stamp(Event& event, const Element& message) {
 
 }  // namespace
 
+/// What there is to read in a message.
+struct XmppChatManagerImpl::Content {
+    explicit Content(const Element& message)
+        : body(message.defaultChild("body").text()),
+          html(Xmpp::readHtml(message)),
+          retracted(idOf(message, "retract", Xmpp::XMLNS_MESSAGE_RETRACT, "message retraction")),
+          reactionTo(idOf(message, "reactions", Xmpp::XMLNS_REACTIONS, "reaction")),
+          originId(idOf(message, "origin-id", Xmpp::XMLNS_ORIGIN_ID, "origin")),
+          id(message.attribute("id").empty() ? originId : message.attribute("id")) {
+        for (const Element& reaction :
+             message.child("reactions", Xmpp::XMLNS_REACTIONS).children()) {
+            if (reaction.is("reaction")) reactions.push_back(reaction.text());
+        }
+    }
+
+    bool isEmpty() const {
+        return body.empty() && html.empty() && reactionTo.empty() && retracted.empty();
+    }
+
+    const std::string body, html;
+    const std::string retracted;   ///< the id of a message that he withdraws
+    const std::string reactionTo;  ///< the id of a message that he reacts to
+    orv::vector<orv::string> reactions;
+    const std::string originId, id;
+
+private:
+    static std::string idOf(const Element& message, const char* child, const char* ns,
+                            const char* kind) {
+        return Xmpp::idIn(message.child(child, ns), kind, LogSubsystem::XMPP_CHAT);
+    }
+};
+
 XmppChatManagerImpl::XmppChatManagerImpl(XmppAccount::XmppAccountImpl& account,
                                          XmppChatManagerInterface& module)
     : XmppFeatureEngine(account, module),
@@ -477,70 +509,70 @@ void XmppChatManagerImpl::takeState(XmppChatInfo& chat, const Element& message) 
 }
 
 bool XmppChatManagerImpl::takeContent(XmppChatInfo& chat, const Element& message) {
-    const std::string& body = message.defaultChild("body").text();
-    const std::string html = Xmpp::readHtml(message);
-    const Element& reactions = message.child("reactions", Xmpp::XMLNS_REACTIONS);
-    const std::string& reactionTo = Xmpp::idIn(reactions, "reaction", LogSubsystem::XMPP_CHAT);
-    const std::string& retracted = Xmpp::idIn(message.child("retract", Xmpp::XMLNS_MESSAGE_RETRACT),
-                                              "message retraction", LogSubsystem::XMPP_CHAT);
-    if (body.empty() && html.empty() && reactionTo.empty() && retracted.empty()) return false;
+    const Content content(message);
+    if (content.isEmpty()) return false;
     // He sits there. What his devices tell by themselves says nothing of the kind.
     chat.peer = Xmpp::Jid(message.attribute("from"));
 
-    const std::string& originId = Xmpp::idIn(message.child("origin-id", Xmpp::XMLNS_ORIGIN_ID),
-                                             "origin", LogSubsystem::XMPP_CHAT);
-    const std::string id = message.attribute("id").empty() ? originId : message.attribute("id");
-    if (id.empty()) {
+    if (content.id.empty()) {
         LOG_AT(Warning, LogSubsystem::XMPP_CHAT,
                "XmppChatManagerImpl::handleMessage(): from=" << message.attribute("from")
                                                              << " got empty message ID");
     }
-    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) sendEvent(chat, "delivered", id);
-    // After a broken line the server sends again what we could not acknowledge. The text counts as
-    // well: some peers number their messages anew each time they start.
-    const std::string copy = message.attribute("from") + '\n' + id + '\n' +
-                             std::to_string(std::hash<std::string>()(body));
-    if (!id.empty()) {
-        if (message.child("delay", Xmpp::kDelay) && mTaken.find(copy)) return false;
-        mTaken.set(copy, {});
+    if (mIsLegacy && std::erase(chat.wantedEvents, "delivered")) {
+        sendEvent(chat, "delivered", content.id);
     }
+    if (isRepeated(message, content)) return false;
     const XmppChatMessageHandle handle = mModule.newMessageHandle();
-    chat.incoming.add(handle, id);
+    chat.incoming.add(handle, content.id);
     onMessageReceived(&chat);
+    tellContent(chat, handle, message, content);
+    return true;
+}
 
+/// After a broken line the server sends again what we could not acknowledge. The text counts as
+/// well: some peers number their messages anew each time they start.
+bool XmppChatManagerImpl::isRepeated(const Element& message, const Content& content) {
+    if (content.id.empty()) return false;
+    const std::string copy = message.attribute("from") + '\n' + content.id + '\n' +
+                             std::to_string(std::hash<std::string>()(content.body));
+    if (message.child("delay", Xmpp::kDelay) && mTaken.find(copy)) return true;
+    mTaken.set(copy, {});
+    return false;
+}
+
+void XmppChatManagerImpl::tellContent(const XmppChatInfo& chat, XmppChatMessageHandle handle,
+                                      const Element& message, const Content& content) {
     const auto fill = [&](auto event) {
         event.account = mAccount.handle();
         event.message = handle;
-        event.messageId = id;
+        event.messageId = content.id;
         event.threadId = message.child("thread").text();
         event.from = chat.peer.bareText();
         stamp(event, message);
         return event;
     };
-    if (!reactionTo.empty()) {
+    if (!content.reactionTo.empty()) {
         auto event = fill(NewReactionEvent());
-        event.target = reactionTo;
-        for (const Element& reaction : reactions.children()) {
-            if (reaction.is("reaction")) event.reactions.push_back(reaction.text());
-        }
+        event.target = content.reactionTo;
+        event.reactions = content.reactions;
         fire(chat.handle, "XmppChatHandler::onNewReaction", &XmppChatHandler::onNewReaction, event);
-    } else if (!retracted.empty()) {
+    } else if (!content.retracted.empty()) {
         auto event = fill(NewMessageRetractionEvent());
-        event.target = retracted;
+        event.target = content.retracted;
         fire(chat.handle, "XmppChatHandler::onNewMessageRetraction",
              &XmppChatHandler::onNewMessageRetraction, event);
     } else {
         auto event = fill(NewMessageEvent());
-        event.originId = originId;
+        event.originId = content.originId;
         event.to = Xmpp::Jid(message.attribute("to")).bareText();
-        event.messageContent = body;
-        event.htmlText = html;
+        event.messageContent = content.body;
+        event.htmlText = content.html;
         event.subject = message.defaultChild("subject").text();
         event.replaces = XmppAccount::OrvXepMessageCorrection::read(message).id;
         fire(chat.handle, "XmppChatHandler::onNewMessage", &XmppChatHandler::onNewMessage,
              std::move(event));
     }
-    return true;
 }
 
 void XmppChatManagerImpl::takeCommand(const XmppChatInfo& chat, const Element& message, int type,

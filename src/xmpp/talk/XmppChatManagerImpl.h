@@ -99,6 +99,10 @@ private:
     void takeState(XmppChatInfo& chat, const Xmpp::Element& message);
     /// False when there is nothing to read in it.
     bool takeContent(XmppChatInfo& chat, const Xmpp::Element& message);
+    struct Content;
+    bool isRepeated(const Xmpp::Element& message, const Content& content);
+    void tellContent(const XmppChatInfo& chat, XmppChatMessageHandle handle,
+                     const Xmpp::Element& message, const Content& content);
     void takeCommand(const XmppChatInfo& chat, const Xmpp::Element& message, int type,
                      std::string payload);
 

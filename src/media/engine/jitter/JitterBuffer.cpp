@@ -74,7 +74,7 @@ struct JitterBuffer::Impl {
     std::uint16_t highest = 0;
     bool isNewStream = true;
     bool hasBegunAnew = false;  // since the playout thread looked
-    unsigned late = 0;  // since the playout thread looked
+    unsigned late = 0;          // since the playout thread looked
 
     std::atomic<std::int64_t> clock{0}, minimumDelay{0};
     std::atomic<unsigned> discarded{0};
