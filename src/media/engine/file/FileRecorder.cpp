@@ -160,7 +160,7 @@ void FileRecorder::process() {
     if (mIsFinishing) {  // whatever is missing then, `close` tells
         const bool hangs = !mWriter->hasEnded() && Clock::now() >= mFinishesBy;
         if (mHasToldFinish || !(mWriter->hasEnded() || hangs)) return;
-        if (hangs) closing.noteSlow();
+        if (hangs && mWriting) closing.noteSlow();
         mHasToldFinish = true;
         return mObserver.OnRecorderFinished(mId);
     }
