@@ -5,6 +5,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <utility>
 
 #include "SoundServer.h"
 
@@ -176,6 +178,7 @@ protected:
         pa_stream_set_read_callback(mStream, nullptr, nullptr);
         pa_stream_set_write_callback(mStream, nullptr, nullptr);
         pa_stream_set_underflow_callback(mStream, nullptr, nullptr);
+        pa_stream_set_latency_update_callback(mStream, nullptr, nullptr);
         if (pa_stream_get_state(mStream) == PA_STREAM_CREATING) {
             disconnectOnceOpen(mStream);
         } else {
@@ -279,6 +282,9 @@ public:
         pa_stream_set_underflow_callback(
             mStream, [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->ranDry(); },
             this);
+        pa_stream_set_latency_update_callback(
+            mStream,
+            [](pa_stream*, void* self) { static_cast<PulseSpeaker*>(self)->measureLine(); }, this);
         const pa_buffer_attr buffer = attributes();
         // Where much has to be under way, the server would else take half of it at once, and then
         // none for as long.
@@ -322,7 +328,7 @@ private:
     /// last until what it asks for has come.
     void ranDry() {
         constexpr int kMost = 60, kStep = 10;
-        const int roundTripMs = this->roundTripMs();
+        const int roundTripMs = 2 * mLineMs.value_or(0);
         const int most = kMost + roundTripMs;
         if (mLatencyMs >= most) return;
         mLatencyMs = std::min(std::max(mLatencyMs, roundTripMs + kStep) + kStep, most);
@@ -330,16 +336,19 @@ private:
         forget(pa_stream_set_buffer_attr(mStream, &buffer, nullptr, nullptr));
     }
 
-    int roundTripMs() const {
-        constexpr pa_usec_t kFarthest = 500 * PA_USEC_PER_MSEC;
+    /// The shortest time is the line's own. In any other the server, or this machine, was busy.
+    void measureLine() {
+        constexpr pa_usec_t kFarthest = 500;
         const pa_timing_info* const timing = pa_stream_get_timing_info(mStream);
-        if (!timing) return 0;
-        return static_cast<int>(2 * std::min(timing->transport_usec, kFarthest) / PA_USEC_PER_MSEC);
+        if (!timing) return;
+        const auto now = std::min(timing->transport_usec / PA_USEC_PER_MSEC, kFarthest);
+        mLineMs = std::min(mLineMs.value_or(kFarthest), static_cast<int>(now));
     }
 
-    int mLatencyMs;         // the connection's thread
-    std::size_t mRoom = 0;  // bytes
-    int mDelayMs = 0;       // the owner's thread
+    int mLatencyMs;              // the connection's thread, like the next
+    std::optional<int> mLineMs;  // one way
+    std::size_t mRoom = 0;       // bytes
+    int mDelayMs = 0;            // the owner's thread
 };
 
 // ---- The connection

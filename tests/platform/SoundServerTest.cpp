@@ -102,6 +102,29 @@ TEST(SoundServer, IsLostWhenItSaysNothingForLong) {
     server->unwatch(watch);
 }
 
+// Or a call is late for good, once the machine was busy for a moment.
+TEST(SoundServer, PlaysSoonAgainAfterItStumbled) {
+    if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
+    resip::SoundServer program;
+    const auto server = SoundServer::shared();
+    ASSERT_EQ(server->devices(SoundDirection::Playout).size(), 3u);
+    const auto speaker = server->open(SoundDirection::Playout, "", {});
+    ASSERT_TRUE(speaker);
+    const std::int16_t silence[480]{};
+    const auto play = [&](int blocks) {
+        for (int i = 0; i < blocks && speaker->wait(480, 5s); ++i) speaker->write(silence);
+    };
+    play(100);
+    for (int i = 0; i < 4; ++i) {
+        program.hang();
+        std::this_thread::sleep_for(400ms);
+        program.resume();
+        play(60);
+    }
+    play(100);
+    EXPECT_LT(speaker->delayMs(), 300);
+}
+
 // Pictures wait for the sound of a speaker that is slow.
 TEST(SoundServer, SaysWhenTheSpeakerIsHeard) {
     if (!resip::SoundServer::isInstalled()) GTEST_SKIP() << "needs pulseaudio";
