@@ -310,6 +310,16 @@ TEST_F(JitterBufferTest, AChordDoesNotCrackleForAFewMilliseconds) {
     EXPECT_EQ(buffer.statistics().currentAccelerateRate, 0);
 }
 
+TEST_F(JitterBufferTest, IsReadyForANetworkThatStandsStillAgainAndAgain) {
+    talk(100);
+    for (int i = 0; i < 3; ++i) {
+        play(600);
+        for (int held = 0; held < 30; ++held) sendOne();
+        talk(350);
+    }
+    EXPECT_GT(buffer.statistics().currentBufferSizeMs, 200) << "7 s after the third time";
+}
+
 TEST_F(JitterBufferTest, PlaysPacketsOfAnyLength) {
     std::vector<std::uint8_t> payload;
     for (int i = 0; i < 8; ++i) {

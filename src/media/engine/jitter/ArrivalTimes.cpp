@@ -2,26 +2,15 @@
 
 #include <algorithm>
 #include <numeric>
-#include <span>
 
 namespace webrtc {
 inline namespace engine {
 namespace {
 
+constexpr std::int64_t kMemory = 10 * 48000;
 constexpr std::int64_t kBurst = 4800;
 /// When the network becomes worse, 10 s are too long to wait for a verdict.
 constexpr std::size_t kRecent = 50;
-
-/// A wireless network that stood still once need not do it again: to wait for that would keep both
-/// sides from a conversation for 10 s. Gives the leads without those packets.
-std::span<std::int64_t> withoutStandstill(std::span<std::int64_t> leads, std::int64_t soonest) {
-    const auto isLate = [&](std::int64_t lead) { return lead < soonest - kBurst; };
-    const auto first = std::find_if(leads.begin(), leads.end(), isLate);
-    const auto last = std::find_if_not(first, leads.end(), isLate);
-    const bool isOver = first - leads.begin() > static_cast<std::ptrdiff_t>(kRecent);
-    if (!isOver || std::any_of(last, leads.end(), isLate)) return leads;
-    return {leads.begin(), std::move(last, leads.end(), first)};
-}
 
 /// The lead of the latest packet when so many are too late.
 std::int64_t latestBut(std::size_t lateOnes, std::span<std::int64_t> leads) {
@@ -33,7 +22,7 @@ std::int64_t latestBut(std::size_t lateOnes, std::span<std::int64_t> leads) {
 }  // namespace
 
 void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
-    constexpr std::int64_t kMemory = 10 * 48000, kLongest = 24000;
+    constexpr std::int64_t kLongest = 24000;
     if (mCount == mPackets.size()) dropFirst();
     mPackets[(mFirst + mCount++) % mPackets.size()] = {lead, played};
     while (mPackets[mFirst].played < played - kMemory) dropFirst();
@@ -68,11 +57,24 @@ void ArrivalTimes::add(std::int64_t lead, std::int64_t played) {
                  played);
 
     constexpr std::size_t kLateOfRecent = 2;
-    const auto usual = withoutStandstill(all, mSoonest);
+    const auto usual = withoutStandstill(all, played);
     const std::size_t recent = std::min(mCount, kRecent);
     const std::int64_t now = latestBut(std::min(kLateOfRecent, recent - 1), usual.first(recent));
     const std::int64_t latest = std::min(now, latestBut(usual.size() * 3 / 100, usual));
     mLongestWait = std::min(mSoonest - latest, kLongest);
+}
+
+/// A wireless network that stood still once need not do it again: to wait for that would keep both
+/// sides from a conversation for 10 s. Gives the leads without those packets.
+std::span<std::int64_t> ArrivalTimes::withoutStandstill(std::span<std::int64_t> leads,
+                                                        std::int64_t played) {
+    const auto isLate = [&](std::int64_t lead) { return lead < mSoonest - kBurst; };
+    const auto first = std::find_if(leads.begin(), leads.end(), isLate);
+    const auto last = std::find_if_not(first, leads.end(), isLate);
+    if (std::any_of(last, leads.end(), isLate)) mRestlessUntil = played + kMemory;
+    const bool isOver = first - leads.begin() > static_cast<std::ptrdiff_t>(kRecent);
+    if (!isOver || played < mRestlessUntil) return leads;
+    return {leads.begin(), std::move(last, leads.end(), first)};
 }
 
 void ArrivalTimes::measureDrift(std::int64_t lead, std::int64_t played) {

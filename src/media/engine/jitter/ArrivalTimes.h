@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 namespace webrtc {
 inline namespace engine {
@@ -15,7 +16,8 @@ public:
     void add(std::int64_t lead, std::int64_t played);
     void clear() { *this = {}; }
 
-    /// How long the soonest packet waits when 97 % come in time; 500 ms at most.
+    /// How long the soonest packet waits when 97 % come in time; 500 ms at most. Those that the
+    /// network has held up once, a second ago or longer, do not count.
     std::int64_t longestWait() const { return mLongestWait; }
 
     /// The lead of the soonest.
@@ -32,14 +34,16 @@ private:
         std::int64_t lead, played;
     };
     void dropFirst();
+    std::span<std::int64_t> withoutStandstill(std::span<std::int64_t> leads, std::int64_t played);
     void measureDrift(std::int64_t lead, std::int64_t played);
 
     std::array<Packet, 1024> mPackets;
     std::size_t mFirst = 0, mCount = 0;
     std::int64_t mLongestWait = 0, mSoonest = 0;
     bool mHasBursts = false;
-    int mUnjudged = 0;    // packets since these were made
-    Packet mFirstMean{};  // of the leads, when there were many for the first time
+    std::int64_t mRestlessUntil = 0;  // the network stood still more than once
+    int mUnjudged = 0;                // packets since these were made
+    Packet mFirstMean{};              // of the leads, when there were many for the first time
     int mDrift = 0;
 };
 
