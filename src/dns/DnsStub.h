@@ -50,7 +50,8 @@ public:
 
     /// `Record` is one of those in DnsRecords.h. An answer comes in any case; silent servers get
     /// five seconds each, and the first of them five more. `waitMs` ends that earlier, and so does
-    /// a server that answers other questions but not this one.
+    /// a server that answers other questions but not this one. What was known until a day ago comes
+    /// again after a second or two, in place of a failure.
     template <typename Record>
     void lookup(const Data& name, int protocol, DnsResultSink* sink, std::uint64_t tag = 0,
                 std::uint32_t waitMs = 0);
