@@ -53,7 +53,9 @@ private:
 /// A window of one colour, as an application would have it.
 class Window {
 public:
-    Window(const std::string& title, int x, int y, int width, int height, std::uint32_t colour) {
+    /// The server may hear of it only later, with what comes next, as toolkits have it.
+    Window(const std::string& title, int x, int y, int width, int height, std::uint32_t colour,
+           bool isLate = false) {
         const auto* const screen = xcb_setup_roots_iterator(xcb_get_setup(mConnection)).data;
         xcb_create_window(mConnection, XCB_COPY_FROM_PARENT, id, screen->root,
                           static_cast<std::int16_t>(x), static_cast<std::int16_t>(y),
@@ -64,7 +66,7 @@ public:
                             XCB_ATOM_STRING, 8, static_cast<std::uint32_t>(title.size()),
                             title.data());
         xcb_map_window(mConnection, id);
-        sync();
+        if (!isLate) sync();
     }
     ~Window() { xcb_disconnect(mConnection); }  // the server destroys it
     Window(const Window&) = delete;

@@ -266,6 +266,27 @@ TEST(Video, LeavesNobodyInTheWindow) {
     }
 }
 
+TEST(Video, DrawsIntoAWindowThatTheServerHearsOfLate) {
+    if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
+    const Screen screen;
+    const Window red("red", 0, 0, 320, 240, 0xff0000);
+    Window own("own", 400, 0, 640, 480, 0x0000ff, true);
+    VideoPerson person;
+    person.ext->setScreenshareCaptureDevice(red.id);
+    person.video->setCaptureDevice(Video::kScreenShareDevice);
+    person.video->startCapture();
+    ASSERT_TRUE(person.hears("state0"));
+    person.video->setLocalVideoRenderTarget(own.surface(), VideoSurfaceType_Window);
+    person.phone.drive([n = 0]() mutable { return ++n == 20; });
+    own.touch(0, 0);
+    const auto isDrawn = [&] {
+        const auto grabber = Display::shared()->grab(own.id);
+        GrabbedImage image;
+        return grabber && grabber->grab(image) == Grabber::Result::Ok && image.pixels[0] != 0xff;
+    };
+    EXPECT_TRUE(person.phone.drive(isDrawn));
+}
+
 TEST(Video, WaitsForNoScreenThatHangs) {
     if (!Screen::isInstalled()) GTEST_SKIP() << "needs Xvfb";
     const Screen screen;

@@ -1,5 +1,8 @@
 #include "WindowRenderer.h"
 
+#include <chrono>
+#include <thread>
+
 #include "base/LooseThread.h"
 #include "base/ThreadIf.h"
 
@@ -26,8 +29,15 @@ void WindowRenderer::wake() {
 }
 
 void WindowRenderer::open() {
+    // Many a toolkit tells the server of a new window only after the application has given it here.
+    constexpr std::chrono::milliseconds kLook(50);
+    constexpr int kMostLooks = 40;
     const auto display = Orvane::Display::shared();
     if (display) mCanvas = display->draw(mWindow);
+    for (int i = 1; display && !mCanvas && !mIsStopping && i < kMostLooks; ++i) {
+        std::this_thread::sleep_for(kLook);
+        mCanvas = display->draw(mWindow);
+    }
     mIsThere = mCanvas != nullptr;
     mOpened = mCanvas.get();
     wake();  // for what has changed meanwhile
