@@ -31,9 +31,7 @@ enum MediaEncryptionMode : int {
     MediaEncryptionMode_Unencrypted = 1,
     /// SRTP with keys from the session description: as secret as the signalling.
     MediaEncryptionMode_SRTP_SDES_Encrypted = 2,
-    /// SRTP with keys that the two ends of the stream agree on. Behind a router it wants
-    /// NatTraversalMode_ICE as well: some media relays do not find the caller without it, and
-    /// neither side hears anything.
+    /// SRTP with keys that the two ends of the stream agree on.
     MediaEncryptionMode_SRTP_DTLS_Encrypted = 4,
 };
 

@@ -109,36 +109,12 @@ DtlsSocket::~DtlsSocket() {
 }
 
 std::span<const std::uint8_t> DtlsSocket::requestToBeginAnew() {
-    // RFC 6347 4.1, 4.2.2, 4.2.1: a record with a HelloVerifyRequest, always of DTLS 1.0.
-    static constexpr std::array<std::uint8_t, 29> kRecord{22,
-                                                          0xFE,
-                                                          0xFF,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          16,
-                                                          3,
-                                                          0,
-                                                          0,
-                                                          4,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          0,
-                                                          4,
-                                                          0xFE,
-                                                          0xFF,
-                                                          1,
-                                                          DtlsFactory::kCookie};
+    // RFC 6347: the first record, of 16 bytes (4.1), with the first message, whose 4 bytes come in
+    // one piece (4.2.2): a HelloVerifyRequest (4.2.1). The version is always that of DTLS 1.0.
+    constexpr std::uint8_t kCookie = DtlsFactory::kCookie;
+    static constexpr std::uint8_t kRecord[] = {22, 0xFE, 0xFF, 0, 0, 0,    0,    0, 0,      0,
+                                               0,  0,    16,   3, 0, 0,    4,    0, 0,      0,
+                                               0,  0,    0,    0, 4, 0xFE, 0xFF, 1, kCookie};
     return kRecord;
 }
 
