@@ -491,8 +491,9 @@ ScreenshareDeviceListEvent VideoImpl::screenList(bool screens, bool windows) con
                 event.devices.push_back({static_cast<unsigned>(source.id), source.title, isWindow});
             }
         };
-        // Both at once: over a slow line each wait counts.
-        auto found = std::async(std::launch::async, [&] {
+        // Both at once, if there is a thread left: over a slow line each wait counts.
+        constexpr auto kIfPossible = std::launch::async | std::launch::deferred;
+        auto found = std::async(kIfPossible, [&] {
             return windows ? display.windows() : std::vector<Display::Source>();
         });
         if (screens) add(display.screens(), false);
