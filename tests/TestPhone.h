@@ -32,7 +32,7 @@ public:
         settings.domain = "127.0.0.1:" + std::to_string(port);
         settings.useRegistrar = false;
         settings.sipTransportType = SipAccount::SipAccountTransport_UDP;
-        settings.sourceAddress = "127.0.0.1";
+        if (!watchesNetwork) settings.sourceAddress = "127.0.0.1";  // which needs none
         settings.minSipPort = settings.maxSipPort = port;
         uri = "sip:" + std::string(user) + "@" + std::string(settings.domain);
         if (registrar) {

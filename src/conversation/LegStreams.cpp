@@ -67,6 +67,13 @@ void LegStreams::listen(const Agreement& offer, bool isFirst) {
     }
 }
 
+void LegStreams::takeOver(const Agreement& agreement) {
+    if (!mAreShared) return;
+    for (const StreamPlan& plan : plan(agreement)) {
+        mLeg.set().media().follow(plan, agreement.weOffered);
+    }
+}
+
 void LegStreams::pause() {
     for (const MediaType type : kMediaTypes) {
         const auto stream = mLeg.set().media().stream(type);

@@ -32,8 +32,9 @@ public:
     /// What the peer sends may come before its answer. `isFirst`: nothing was agreed before, which
     /// would hold until then.
     void listen(const Agreement& offer, bool isFirst);
-    /// Other places rang as well when this leg's agreement was followed last.
-    bool areShared() const noexcept { return mAreShared; }
+    /// From other places that rang as well: one may have had them since `follow`, or have wanted
+    /// what this one does without.
+    void takeOver(const Agreement& agreement);
     void pause();
     void stop();
 
@@ -46,7 +47,7 @@ private:
 
     RemoteParticipant& mLeg;
     ProtectionInUse mProtection;
-    bool mAreShared = false;
+    bool mAreShared = false;  ///< other places rang as well when the agreement was followed last
 };
 
 }  // namespace recon

@@ -446,8 +446,10 @@ void MediaNegotiation::onEarlyAnswer(const resip::SdpContents& answer,
     follow(&message);
 }
 
-void MediaNegotiation::onChosen(const resip::SipMessage& response) {
-    if (mStreams.areShared() && follow(&response)) doWithoutRefusedPictures();
+void MediaNegotiation::onChosen() {
+    if (!mLocal || !mRemote) return;
+    mStreams.takeOver(agreement());
+    doWithoutRefusedPictures();
 }
 
 void MediaNegotiation::onRefused(const resip::SipMessage* message) {

@@ -99,9 +99,8 @@ public:
     void onAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
     /// What it will probably answer.
     void onEarlyAnswer(const resip::SdpContents& answer, const resip::SipMessage& message);
-    /// Of all places that rang, this one has the call, and the streams: another one may have had
-    /// them since it answered our offer.
-    void onChosen(const resip::SipMessage& response);
+    /// Of all places that rang, this one has the call, and the streams.
+    void onChosen();
     void onRefused(const resip::SipMessage* message);
     /// It wants an offer inside the call: of all that we want, also of what it did without.
     void onOfferRequired();

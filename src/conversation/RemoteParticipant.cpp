@@ -291,7 +291,7 @@ void RemoteParticipant::onAccepted(const SipMessage& response) {
         inviteSession()->end();
         return;
     }
-    mMedia.onChosen(response);
+    mMedia.onChosen();
     connect(response);
     mSet.dropOthers();
 }
