@@ -13,7 +13,7 @@
 
 namespace Orvane {
 
-/// Accounts stay disabled on a host that has only itself.
+/// Most accounts stay disabled on a host that has only itself.
 class OnNetwork : public testing::Test {
 protected:
     void SetUp() override {
